@@ -1,0 +1,32 @@
+import { execFileSync } from 'node:child_process';
+import { playwright } from '@vitest/browser-playwright';
+import { defineConfig } from 'vitest/config';
+
+const findChromium = () =>
+  process.env.CHROMIUM ||
+  execFileSync('sh', ['-c', 'command -v chromium || command -v google-chrome']).toString().trim();
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        // Unit tests stand beside their code and run in a real browser.
+        test: {
+          name: 'unit',
+          include: ['src/**/*.test.ts'],
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions: { executablePath: findChromium() } }),
+            instances: [{ browser: 'chromium' }],
+          },
+        },
+      },
+      {
+        // These drive the local service, the build and whole pages from outside.
+        test: { name: 'whole', include: ['{test,service,tools}/**/*.test.ts'], testTimeout: 60_000 },
+      },
+    ],
+  },
+});
