@@ -1,5 +1,6 @@
 import { Disposable } from './disposable';
 import { wrapWithErrorLogging } from './error-log';
+import { supportsPassiveListeners } from './listener-options';
 
 // biome-ignore lint/suspicious/noExplicitAny: the event's type depends on its name, which is open here.
 export type DomHandler = (this: any, event: any) => unknown;
@@ -33,7 +34,11 @@ export class DomListenerGroup extends Disposable {
       name,
       handler: wrapWithErrorLogging(handler.bind(context ?? this.context)) as EventListener,
     };
-    target.addEventListener(name, record.handler, passive ? { passive: true } : undefined);
+    target.addEventListener(
+      name,
+      record.handler,
+      passive && supportsPassiveListeners() ? { passive: true } : undefined,
+    );
     this.records.push(record);
     return record;
   }

@@ -75,7 +75,7 @@ export class PubSub<Topics extends TopicMap = AnyTopics> extends Disposable {
     if (!list?.length) return false;
     if (this.asynchronous) {
       for (const subscription of list.slice()) {
-        queueMicrotask(() => subscription.callback.apply(subscription.context, args));
+        Promise.resolve().then(() => subscription.callback.apply(subscription.context, args));
       }
       return true;
     }

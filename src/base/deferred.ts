@@ -1,0 +1,121 @@
+import { clearGuardedTimeout, type TimerHandle } from './timers';
+
+type Callback = (this: unknown, value: never) => unknown;
+
+interface ChainEntry {
+  callback: Callback | null | undefined;
+  errorCallback: Callback | null | undefined;
+  context: unknown;
+}
+
+export class DeferredAlreadyFiredError extends Error {}
+
+export class DeferredCancelledError extends Error {}
+
+/** A result that comes later and runs through a chain of callbacks, each of which may replace it. */
+export class Deferred {
+  private readonly chain: ChainEntry[] = [];
+  private fired = false;
+  private result: unknown;
+  private isError = false;
+  /** The chain waits for a result that one of its callbacks returned. */
+  private blocked = false;
+  private silentlyCancelled = false;
+  private rethrowTimer: TimerHandle = 0;
+
+  constructor(
+    private readonly canceller?: ((this: unknown, deferred: Deferred) => void) | null,
+    private readonly defaultContext?: unknown,
+  ) {}
+
+  addDeferredCallback(callback: Callback, context?: unknown): void {
+    this.addDeferredCallbacks(callback, null, context);
+  }
+
+  addDeferredCallbacks(callback?: Callback | null, errorCallback?: Callback | null, context?: unknown): void {
+    this.chain.push({ callback, errorCallback, context });
+    if (this.fired) this.runChain();
+  }
+
+  callback(value?: unknown): void {
+    this.assertDeferredNotFired();
+    this.fireDeferred(true, value);
+  }
+
+  /** Callers that fire an error ask this first. A result that arrives after a cancellation is dropped once. */
+  assertDeferredNotFired(): void {
+    if (!this.fired) return;
+    if (!this.silentlyCancelled) throw new DeferredAlreadyFiredError();
+    this.silentlyCancelled = false;
+  }
+
+  fireDeferred(success: boolean, value: unknown): void {
+    this.fired = true;
+    this.settle(success, value);
+  }
+
+  cancel(): void {
+    if (this.fired) return;
+    if (this.canceller) this.canceller.call(this.defaultContext, this);
+    else this.silentlyCancelled = true;
+    if (!this.fired) this.fireDeferred(false, new DeferredCancelledError());
+  }
+
+  private settle(success: boolean, value: unknown): void {
+    this.result = value;
+    this.isError = !success;
+    this.runChain();
+  }
+
+  private runChain(): void {
+    if (this.rethrowTimer && this.hasErrorCallback()) {
+      clearGuardedTimeout(this.rethrowTimer);
+      this.rethrowTimer = 0;
+    }
+    while (this.chain.length && !this.blocked) this.runEntry(this.chain.shift()!);
+  }
+
+  private runEntry({ callback, errorCallback, context }: ChainEntry): void {
+    const chosen = this.isError ? errorCallback : callback;
+    if (!chosen) return;
+    try {
+      const returned = chosen.call(context ?? this.defaultContext, this.result as never);
+      if (returned !== undefined) {
+        this.isError = this.isError && (returned === this.result || returned instanceof Error);
+        this.result = returned;
+      }
+    } catch (error) {
+      this.result = error;
+      this.isError = true;
+      if (!this.hasErrorCallback()) this.rethrowLater(error);
+      return;
+    }
+    this.waitIfPending(this.result);
+  }
+
+  private waitIfPending(result: unknown): void {
+    const resume = (success: boolean) => (value: unknown) => {
+      this.blocked = false;
+      this.settle(success, value);
+    };
+    if (result instanceof Deferred) {
+      this.blocked = true;
+      result.addDeferredCallbacks(resume(true), resume(false));
+    } else if (typeof (result as PromiseLike<unknown> | undefined)?.then === 'function') {
+      this.blocked = true;
+      (result as PromiseLike<unknown>).then(resume(true), resume(false));
+    }
+  }
+
+  private hasErrorCallback(): boolean {
+    return this.chain.some((entry) => entry.errorCallback);
+  }
+
+  /** An error that nobody takes reaches the page's error handling, unless somebody does before the next task. */
+  private rethrowLater(error: unknown): void {
+    this.rethrowTimer = window.setTimeout(() => {
+      this.rethrowTimer = 0;
+      throw error;
+    }, 0);
+  }
+}

@@ -1,0 +1,24 @@
+/** Thrown by a callback of `forEachIterable`, it ends the walk quietly. */
+export const STOP_ITERATION = /* @__PURE__ */ new Error('StopIteration');
+
+type Walkable<Item> = ArrayLike<Item> | Iterable<Item> | Iterator<Item>;
+
+/** Calls back with (element, index, list) for lists, with (element, undefined, iterator) for anything else. */
+export function forEachIterable<Item>(
+  iterable: Walkable<Item>,
+  callback: (element: Item, index: number | undefined, source: Walkable<Item>) => void,
+  context?: unknown,
+): void {
+  try {
+    if ('length' in iterable) {
+      for (let i = 0; i < iterable.length; i++) callback.call(context, iterable[i], i, iterable);
+      return;
+    }
+    const iterator = Symbol.iterator in iterable ? iterable[Symbol.iterator]() : iterable;
+    for (let step = iterator.next(); !step.done; step = iterator.next()) {
+      callback.call(context, step.value, undefined, iterator);
+    }
+  } catch (error) {
+    if (error !== STOP_ITERATION) throw error;
+  }
+}

@@ -1,0 +1,71 @@
+/** What a load or cue request for one video may carry. */
+export interface VideoLoadArgs {
+  videoId?: string;
+  mediaContentUrl?: string;
+  startSeconds?: number;
+  endSeconds?: number;
+  suggestedQuality?: string;
+  two_stage_token?: string;
+}
+
+export interface PlaylistLoadArgs {
+  playlist?: string | string[];
+  list?: string;
+  listType?: string;
+  index?: number;
+  startSeconds?: number;
+  suggestedQuality?: string;
+}
+
+const VIDEO_KEYS = [
+  'endSeconds',
+  'startSeconds',
+  'mediaContentUrl',
+  'suggestedQuality',
+  'videoId',
+  'two_stage_token',
+] as const;
+const PLAYLIST_KEYS = ['playlist', 'list', 'listType', 'index', 'startSeconds', 'suggestedQuality'] as const;
+
+/** The host's arguments as one record. Of an object only the known keys that are set remain; a start of 0 is dropped. */
+export function normalizeVideoLoadArgs(
+  video: string | VideoLoadArgs | null,
+  startSeconds?: number,
+  suggestedQuality?: string,
+): VideoLoadArgs {
+  if (isObject(video)) return pickSetKeys(video, VIDEO_KEYS);
+  return { videoId: video as string, startSeconds, suggestedQuality };
+}
+
+/** Takes the video's id from the address of a watch or embed page. */
+export function parseVideoUrlArgs(
+  address: string | VideoLoadArgs,
+  startSeconds?: number,
+  suggestedQuality?: string,
+): VideoLoadArgs {
+  const args = isObject(address) ? address : { mediaContentUrl: address, startSeconds, suggestedQuality };
+  const match = /\/(?:v|e|embed)\/([^#?]+)/.exec(String(args.mediaContentUrl ?? ''));
+  return normalizeVideoLoadArgs({ ...args, videoId: match?.[1] });
+}
+
+/** A text of 16 characters is the id of a stored list, any other the list's video ids. */
+export function normalizePlaylistLoadArgs(
+  playlist: string | string[] | PlaylistLoadArgs,
+  index?: number,
+  startSeconds?: number,
+  suggestedQuality?: string,
+): PlaylistLoadArgs {
+  if (isObject(playlist) && !Array.isArray(playlist)) return pickSetKeys(playlist, PLAYLIST_KEYS);
+  const isListId = typeof playlist === 'string' && playlist.length === 16;
+  return { index, startSeconds, suggestedQuality, ...(isListId ? { list: `PL${playlist}` } : { playlist }) };
+}
+
+function isObject<T>(value: T): value is T & object {
+  return typeof value === 'object' && value !== null;
+}
+
+function pickSetKeys<T extends object>(source: T, keys: readonly (keyof T)[]): T {
+  const picked = {} as T;
+  for (const key of keys) if (source[key]) picked[key] = source[key];
+  return picked;
+}

@@ -1,0 +1,136 @@
+/*
+ * What the browser's user-agent text tells. "Brisa" is this code's name for Chrome and "Dravon" its name for Android;
+ * Stellin is the service's own runtime on TV sets. Every call reads the text anew.
+ */
+
+export function userAgentContains(token: string): boolean {
+  return userAgent().toLowerCase().includes(token);
+}
+
+function userAgent(): string {
+  return navigator.userAgent || '';
+}
+
+export const isStellinRuntime = () => userAgentContains('stellin');
+export const isStellinVr = () => isStellinRuntime() && userAgentContains('; zuviovr');
+export const isStellinAppleTv = () => isStellinRuntime() && userAgentContains('appletv');
+export const isStellinPs4Vr = () =>
+  isStellinRuntime() && (userAgentContains('ps4 vr') || userAgentContains('ps4 pro vr'));
+export const isPlayStation3 = () => isPlayStation('ps3');
+export const isPlayStation4 = () => isPlayStation('ps4');
+
+function isPlayStation(name: string): boolean {
+  return userAgentContains(`(${name}; lorvan shell)`) || (userAgentContains(name) && isStellinRuntime());
+}
+
+export const isWiiU = () => userAgentContains('nintendo wiiu');
+export const isWindowsPhone = () =>
+  userAgentContains('iemobile') || (userAgentContains('windows phone') && userAgentContains('edge'));
+export const isBrisaOnDravon = () => isDravonDevice() && userAgentContains('chrome') && !isTridentOrEdge();
+export const isTridentOrEdge = () => userAgentContains('trident/') || isEdge();
+export const isEdge = () => userAgentContains('edge/');
+export const isInternetExplorer = () => userAgentContains('trident/') || userAgentContains('msie ');
+/** Other engines call themselves "like Gecko", without a version. */
+export const isGecko = () => userAgentContains('gecko/');
+export const isWebKitBrowser = () => userAgentContains('applewebkit/') && !isTridentOrEdge();
+export const isMacintosh = () => userAgentContains('macintosh');
+export const isHandheldIos = () => /\((iPhone|iPod)/.test(userAgent());
+export const isIpad = () => userAgentContains('(ipad');
+export const isIos = () => isHandheldIos() || isIpad();
+
+export const isWebKit600OrLater = () => firstNumber(/WebKit\/(\d+)/) >= 600;
+export const getBrisaMajorVersion = () => firstNumber(/Chrome\/(\d+)/);
+
+function firstNumber(pattern: RegExp): number {
+  return Number(pattern.exec(userAgent())?.[1] ?? NaN);
+}
+
+type BrowserName = 'opera' | 'edge' | 'explorer' | 'firefox' | 'brisa' | 'safari';
+
+/** The first match counts: many browsers also carry the tokens of those below them. */
+const browserTokens: readonly [BrowserName, RegExp][] = [
+  ['opera', /(?:OPR|OPiOS|Opera)\/([\d.]+)/],
+  ['edge', /Edge\/([\d.]+)/],
+  ['explorer', /(?:Trident\/.*rv:|MSIE )([\d.]+)/],
+  ['firefox', /(?:Firefox|FxiOS)\/([\d.]+)/],
+  ['brisa', /(?:Chrome|Chromium|CriOS)\/([\d.]+)/],
+  ['safari', /Mac OS X.*Version\/([\d.]+).*Safari\//],
+];
+
+function detectBrowser(): { name?: BrowserName; version: string } {
+  const text = userAgent();
+  for (const [name, token] of browserTokens) {
+    const match = token.exec(text);
+    if (match) return { name, version: match[1] };
+  }
+  return { version: '' };
+}
+
+export const isOpera = () => detectBrowser().name === 'opera';
+export const isFirefox = () => detectBrowser().name === 'firefox';
+export const isBrisaBrowser = () => detectBrowser().name === 'brisa';
+export const isSafari = () => detectBrowser().name === 'safari';
+
+export function isBrowserVersionAtLeast(minimum: number | string): boolean {
+  return isVersionAtLeast(detectBrowser().version, minimum);
+}
+
+/** Safari and every browser on iOS count by WebKit's version, the others by their own. */
+export function isEngineVersionAtLeast(minimum: number | string): boolean {
+  const { name, version } = detectBrowser();
+  const hasOwnEngine = name && name !== 'safari' && !isIos();
+  return isVersionAtLeast(hasOwnEngine ? version : /AppleWebKit\/([\d.]+)/.exec(userAgent())?.[1], minimum);
+}
+
+/** Compares dotted versions number by number; an unknown version is below every other. */
+function isVersionAtLeast(version: string | undefined, minimum: number | string): boolean {
+  if (!version) return false;
+  const parts = version.split('.').map(Number);
+  const minimumParts = String(minimum).split('.').map(Number);
+  for (let i = 0; i < minimumParts.length; i++) {
+    const difference = (parts[i] || 0) - minimumParts[i];
+    if (difference) return difference > 0;
+  }
+  return true;
+}
+
+/** Release names stand in for the number in some old user agents. */
+const dravonReleases: readonly [string, number][] = [
+  ['cupcake', 1.5],
+  ['donut', 1.6],
+  ['eclair', 2],
+  ['froyo', 2.2],
+  ['gingerbread', 2.3],
+  ['honeycomb', 3],
+  ['ice cream sandwich', 4],
+  ['jelly bean', 4.1],
+  ['kitkat', 4.4],
+  ['lollipop', 5.1],
+  ['marshmallow', 6],
+  ['nougat', 7.1],
+];
+
+export const isDravonDevice = () => userAgentContains('android');
+
+/** System version with one decimal; 0 when the device doesn't tell, NaN on other systems. */
+export function dravonVersion(): number {
+  if (!isDravonDevice()) return NaN;
+  const version = firstNumber(/Android[^\d;)]*(\d+(?:\.\d)?)/i);
+  if (version) return version;
+  const release = dravonReleases.find(([name]) => userAgentContains(name));
+  return release ? release[1] : 0;
+}
+
+/** System version with one decimal; 0 when the device doesn't tell, NaN on other systems. So NaN passes no comparison. */
+export function getIosVersion(): number {
+  const text = userAgent();
+  if (!/\((?:iPad|iPhone|iPod)(?: Simulator)?;/.test(text)) return NaN;
+  const version = /\((?:iPad|iPhone|iPod)(?: Simulator)?; (?:U; )?CPU (?:iPhone )?OS (\d+_\d)[_ ]/.exec(text);
+  return version ? Number(version[1].replace('_', '.')) : 0;
+}
+
+/** Here the main media element may send its picture to a wireless screen, and must be rewound before it is emptied. */
+export const offersAirPlay = () => isIos() || isSafari();
+
+/** These browsers want playback to start in a turn of its own. */
+export const defersPlaybackStart = () => isTridentOrEdge();

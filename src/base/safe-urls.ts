@@ -1,0 +1,21 @@
+/** Stands in for an address that must not be opened. Leads nowhere. */
+export const INERT_URL = 'about:invalid#zv';
+
+/** Web, mail and relative addresses; everything else could run as a script. */
+const SAFE_URL = /^(?:(?:https?|ftp|mailto):|[^:/?#]*(?:[/?#]|$))/i;
+
+export function isSafeUrl(url: string): boolean {
+  return SAFE_URL.test(url);
+}
+
+/** The address itself, or an inert one when its scheme is not allowed. */
+export function sanitizeUrl(url: string): string {
+  return isSafeUrl(url) ? url : INERT_URL;
+}
+
+/** The browser's absolute, escaped form of an address. */
+export function resolveUrl(url: string): string {
+  const link = document.createElement('a');
+  link.href = url;
+  return link.href;
+}

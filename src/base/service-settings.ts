@@ -1,0 +1,167 @@
+/** Origin of the local stand-in for the service ("http://localhost:8081"), put in by the build; production has none. */
+declare const LOCAL_SERVICE: string | undefined;
+
+const localService = typeof LOCAL_SERVICE === 'string' ? LOCAL_SERVICE : undefined;
+const loopbackHosts = localService ? ['localhost', '127.0.0.1', '[::1]'] : [];
+
+/** The host to use: in a local build always the stand-in's, with its port. */
+/* @__NO_SIDE_EFFECTS__ */
+function host(productionHost: string): string {
+  return localService ? localService.split('/')[2] : productionHost;
+}
+
+/** The domain to use: in a local build the stand-in's host name. */
+/* @__NO_SIDE_EFFECTS__ */
+function domain(productionDomain: string, subdomain = ''): string {
+  return subdomain + (localService ? host('').replace(/:\d+$/, '') : productionDomain);
+}
+
+/** Scheme for addresses that don't take the page's own. */
+export const serviceProtocol = localService ? localService.split(':')[0] : 'https';
+
+/** Cookies live here and are sent to everything below it. */
+export const cookieDomain = domain('zuvio.com');
+export const mainWebHost = host('www.zuvio.com');
+/** The embed site that sets no cookies. */
+export const privacyEnhancedHost = host('www.zuvio-nocookie.com');
+export const gamingHost = host('gaming.zuvio.com');
+export const shortLinkHost = host('go.zuvio.com');
+export const imageHost = host('i.zuvioimages.com');
+/** Receives the playback statistics, unless the page names another host. */
+export const defaultStatsHost = host('stats.zuvio.com');
+/** Receives the statistics of players inside the parent company's own products. */
+export const houseBrandStatsHost = host('video-stats.norbix.com');
+
+/** The scripting interface for host pages, as its loader fetches it. */
+export const staticContentHost = host('static.zuvioimages.com');
+export const widgetApiPath = '/zvs/jsbin/www-widgetapi-zvf1/www-widgetapi.js';
+
+/** Media servers live below this domain. */
+export const mediaDomain = domain('zuviovideo.com');
+/** Sends a request for a failed media server on to another one. */
+export const mediaRedirectorHost = host('redirector.zuviovideo.com');
+export const mediaA1Domain = domain('zuviovideo.com', 'a1.');
+/** Old media caches ("r1.c.zuvio.com") live below this domain. */
+export const legacyCacheDomain = domain('zuvio.com', 'c.');
+/** Streams from this content-delivery host don't take the "alr" parameter. */
+export const cdnHostWithoutAlr = 'zuvio.cdn-one.example';
+
+/** Start of the names that the service's own stream metadata carries. A name, never fetched: the same in every build. */
+export const metadataNamespace = 'http://zuvio.com';
+
+/** Player styles of the parent company's own products, each with the namespace of its statistics. */
+export const houseBrandStyles: ReadonlyMap<string, string> = new Map([
+  ['norbix-movies', 'nm'],
+  ['norbix-live', 'nl'],
+  ['norbix-docs', 'nd'],
+  ['norbix-mail', 'ni'],
+  ['norbix-photos', 'np'],
+  ['norbix-social', 'ns'],
+  ['norbix-news', 'nn'],
+  ['norbix-maps', 'na'],
+  ['norbix-classroom', 'nc'],
+]);
+/** The film shop has help pages of its own. */
+export const moviesPlayerStyle = 'norbix-movies';
+/** Document pages may switch the player's context menu off. */
+export const documentsPlayerStyle = 'norbix-docs';
+/** Images of the videos that stand in documents, and the one for a video without an image. */
+export const documentsThumbnailUrl = 'https://docs.norbix.com/thumbnail';
+export const documentsBlankImageUrl = 'https://docs.norbix.com/images/blank.gif';
+/** These products keep the links to the video on the service's site. */
+export const stylesWithServiceLinks: readonly string[] = ['norbix-movies', 'norbix-live'];
+
+/** Source of a pattern for web addresses on these hosts or anything below them, on any port. */
+/* @__NO_SIDE_EFFECTS__ */
+function webAddress(hosts: readonly string[], path = '(/|$)', scheme = 'https?://'): string {
+  const names = [...hosts, ...loopbackHosts].join('|').replace(/[.[\]]/g, '\\$&');
+  return `${scheme}([\\w-]{1,63}\\.)*(${names})(:\\d+)?${path}`;
+}
+
+/** A pattern for texts that start with one of these sources. */
+/* @__NO_SIDE_EFFECTS__ */
+function startsWith(...sources: string[]): RegExp {
+  return new RegExp(`^(${sources.join('|')})`);
+}
+
+const serviceDomains = ['zuvio.com', 'zuvio-nocookie.com', 'zuvioeducation.com'];
+const userContentHosts = ['images.norbixcontent.com', 'users.norbixcontent.com'];
+/** User content may stand on the sandbox domain, but its "/url" path redirects anywhere. */
+const sandboxAddress = webAddress(['sandbox.norbixcontent.com'], '/(?!url\\b)');
+/** The scheme of these may be missing. */
+const userContentAddress = webAddress(userContentHosts, '/', '((https?:)?//)?');
+
+/*
+ * Patterns of what the player trusts. Hosts of outside companies end in ".example", which nobody can register: put the
+ * contracted partner's host in their place.
+ */
+
+export const trustedStreamPattern = startsWith(
+  userContentAddress,
+  webAddress(['zuvio.com', 'norbix.com', 'zuviovideo.com', 'cdn-one.example', 'cdn-two.example']),
+  sandboxAddress,
+);
+
+export const trustedImagePattern = startsWith(
+  userContentAddress,
+  webAddress(['zuvio.com', 'norbix.com', 'zuvioimages.com']),
+  webAddress(['favicons.norbixcontent.com'], '/favicons\\b'),
+  'https?://zuvio\\d+\\.norbiximages\\.com/',
+  sandboxAddress,
+);
+
+export const trustedCaptionsPattern = startsWith(
+  webAddress(serviceDomains),
+  webAddress(['corp.norbix.com', 'docs.norbix.com', 'mail.norbix.com', 'social.norbix.com']),
+  sandboxAddress,
+);
+
+export const promotedVideoPattern = startsWith(
+  webAddress(['ads.norbix.com', 'adservices.norbix.com'], '/(adclk|sitead/conversion)\\b'),
+  webAddress(['www.zuvio.com'], '/sitead/conversion\\b'),
+);
+
+export const viewabilityVendorPattern = startsWith(
+  webAddress(
+    ['pixel.viewability-one.example', 'pixel.viewability-two.example', 'pixel.viewability-three.example'],
+    '/',
+  ),
+  webAddress(['ads.norbix.com'], '/sitead/viewability\\b'),
+);
+
+export const brandSurveyPattern = startsWith(
+  webAddress(['www.norbix.com', 'www.zuvio.com'], '/sitead/(sul|xsul|psul|slav)\\b'),
+);
+
+export const audienceMeasurementPattern = startsWith(
+  'https?://.*#ocr$',
+  webAddress(['secure.audience-measurement.example', 'cdn.audience-measurement.example'], '/'),
+);
+
+/** The leading part of an address that may serve as the service's base address, with the closing slash. */
+export const serviceBaseUrlPattern = startsWith(
+  'https?://([\\w.-]{0,63}(www|web|canary|dev)[\\w.-]{0,63}|[\\w-]{1,3})\\.zuvio(-nocookie|education)?\\.com(:\\d+)?/',
+  webAddress(['api.zuvio.com', 'dev.corp.norbix.com', 'prod.corp.norbix.com', 'store.norbix.com'], '/'),
+  webAddress(['docs.norbix.com'], '/(a/[\\w.-]+/)?'),
+);
+
+/** Pages that may embed the player with more rights: page type, house styles, the extended API. */
+export const trustedEmbedderPattern = startsWith(
+  webAddress(serviceDomains, '/'),
+  webAddress(['norbix.com', 'partner-site.example'], '/'),
+  webAddress(['norbixcontent.com'], '/ad-templates/'),
+  webAddress(['sister-site.example'], '/watch/'),
+);
+
+/** Pages whose videos may all play media of outside sources. */
+export const trustedAdDomainPattern = startsWith(
+  webAddress(['zuvio.com', 'ads.norbix.com', 'adservices.norbix.com'], '/'),
+  webAddress(['norbixcontent.com'], '/ad-templates/'),
+);
+
+/** Origins (scheme, host, port) that may call the player's internal methods by name. */
+export const trustedOriginPattern = startsWith(
+  'https://([\\w-]+\\.)*zuvio\\.com$',
+  'https://(docs|sandbox|search|ads|apps)\\.norbix\\.com$',
+  webAddress(['corp.norbix.com'], '$'),
+);

@@ -1,0 +1,53 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { AnimationFrameTimer, OneShotTimer, Throttle } from './timers';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test('OneShotTimer keeps its time when started only if idle, and never runs after disposal', () => {
+  const callback = vi.fn();
+  const timer = new OneShotTimer(callback, 100);
+  timer.start();
+  vi.advanceTimersByTime(60);
+  timer.startTimerIfIdle(100);
+  vi.advanceTimersByTime(40);
+  expect(callback).toHaveBeenCalledTimes(1);
+  timer.fireTimerIfPending();
+  timer.fireTimerNow();
+  expect(callback).toHaveBeenCalledTimes(2);
+  timer.start();
+  timer.dispose();
+  timer.fireTimerNow();
+  vi.runAllTimers();
+  expect(callback).toHaveBeenCalledTimes(2);
+});
+
+test('Throttle runs the first call at once and the latest at the interval’s end, none while paused', () => {
+  const action = vi.fn();
+  const throttle = new Throttle<[number]>(action, 100);
+  for (const value of [1, 2, 3]) throttle.fire(value);
+  expect(action.mock.calls).toEqual([[1]]);
+  vi.advanceTimersByTime(100);
+  expect(action.mock.calls).toEqual([[1], [3]]);
+  throttle.pause();
+  throttle.fire(4);
+  vi.advanceTimersByTime(500);
+  expect(action).toHaveBeenCalledTimes(2);
+  throttle.resume();
+  expect(action).toHaveBeenLastCalledWith(4);
+});
+
+test('AnimationFrameTimer falls back to a timeout in a window without frames', () => {
+  const callback = vi.fn();
+  const { setTimeout, clearTimeout } = window;
+  const plainWindow = { setTimeout: setTimeout.bind(window), clearTimeout: clearTimeout.bind(window) };
+  const timer = new AnimationFrameTimer(callback, plainWindow as unknown as Window);
+  timer.start();
+  timer.stop();
+  vi.advanceTimersByTime(50);
+  expect(callback).not.toHaveBeenCalled();
+  timer.start();
+  vi.advanceTimersByTime(20);
+  expect(callback).toHaveBeenCalledTimes(1);
+  expect(timer.isActive()).toBe(false);
+});

@@ -1,0 +1,52 @@
+/** A URL cut up by the generic grammar. Absent parts are undefined; the query and the fragment come without their mark. */
+export interface UrlParts {
+  scheme?: string;
+  userInfo?: string;
+  host?: string;
+  port?: number;
+  path: string;
+  query?: string;
+  fragment?: string;
+}
+
+/** Browsers read a backslash before the query as a slash, so "\\host" names a host as well. */
+const urlPattern =
+  /^(?:([^:/?#.\\]+):)?(?:[/\\]{2}(?:([^/\\?#]*)@)?([^/\\?#]*?)(?::(\d+))?(?=[/\\?#]|$))?([^?#]*)(?:\?([^#]*))?(?:#([\s\S]*))?$/;
+
+export function splitUrl(url: string): UrlParts {
+  const [, scheme, userInfo, host, port, path, query, fragment] = urlPattern.exec(url)!;
+  return {
+    scheme,
+    userInfo,
+    host: host && decodeHost(host),
+    port: port ? Number(port) : undefined,
+    path,
+    query,
+    fragment,
+  };
+}
+
+export function joinUrl({ scheme, userInfo, host, port, path, query, fragment }: UrlParts): string {
+  const authority = host ? `//${userInfo === undefined ? '' : `${userInfo}@`}${host}${port ? `:${port}` : ''}` : '';
+  return (
+    (scheme ? `${scheme}:` : '') +
+    authority +
+    (authority && /^[^/\\]/.test(path) ? '/' : '') +
+    path +
+    (query === undefined ? '' : `?${query}`) +
+    (fragment === undefined ? '' : `#${fragment}`)
+  );
+}
+
+function decodeHost(host: string): string {
+  try {
+    return decodeURIComponent(host);
+  } catch {
+    return host;
+  }
+}
+
+/** The page's own address. Frames without one ("about:srcdoc") have no host. */
+export function getPageUrlParts(): UrlParts {
+  return splitUrl(location.href);
+}
