@@ -1,0 +1,38 @@
+/** Codec family of each itag. Several itags share one letter code, so the table is kept by family. */
+const itagsByFamily: Readonly<Record<string, string>> = {
+  f: '0',
+  h: '133 134 135 136 137 138 160 264 266 298 299 304 305',
+  H: '142 143 144 145 146 147 161 222 223 224 225 226 376 377 384 385',
+  a: '140',
+  ah: '141',
+  sa: '327',
+  m: '258',
+  A: '149',
+  M: '261',
+  '9': '242 243 244 247 248 271 272 278 302 303 308 313 315',
+  '9h': '330 331 332 333 334 335 336 337',
+  '(': '273 274 275 276 277 279 280 314 317 318 357 358 359 360',
+  '(h': '362 363 364 365 366 367 368',
+  v: '171',
+  o: '250 251',
+  so: '338',
+  '*': '194 195 196 197 220 221',
+  V: '198',
+  '1': '394 395 396 397 398 399 400 401 402',
+  '3': '386',
+  w: '387',
+  '6': '406',
+};
+
+let codecFamilyByItag: Map<string, string> | undefined;
+
+/** Empty for an unlisted itag. */
+export function getCodecFamily(itag: string): string {
+  if (!codecFamilyByItag) {
+    codecFamilyByItag = new Map();
+    for (const family of Object.keys(itagsByFamily)) {
+      for (const member of itagsByFamily[family].split(' ')) codecFamilyByItag.set(member, family);
+    }
+  }
+  return codecFamilyByItag.get(itag) ?? '';
+}

@@ -1,0 +1,204 @@
+import { LanguageInfo } from '../language-tracks';
+import {
+  AudioInfo,
+  isAudioMimeType,
+  isMp4Format,
+  isVideoMimeType,
+  MediaFormat,
+  type MediaFormatOptions,
+  ProjectionType,
+  StereoLayout,
+  VideoInfo,
+} from '../media-format';
+import type { Representation } from '../representations/representation';
+import { SegmentListRepresentation } from '../representations/segment-list';
+import { SegmentBaseRepresentation } from '../representations/single-file';
+import { parseByteRange } from '../segments/byte-range';
+import type { SegmentRecord } from '../segments/segment-index';
+import { findAttribute, findElement, parseIsoDuration, parseTimestamp, readInteger } from './mpd-values';
+import {
+  makeSegmentRecord,
+  SegmentTimelineSet,
+  type SegmentTimelineState,
+  segmentFromSegmentUrl,
+} from './segment-timeline';
+import { makeStreamUrl } from './stream-url';
+
+/** What the parser fills. */
+export interface MpdTarget {
+  readonly streams: Record<string, Representation>;
+  readonly liveAllowed: boolean;
+  readonly selfInitSegments: boolean;
+  readonly nonzeroFirstSegmentStart: boolean;
+  duration: number;
+  isLive: boolean;
+  isDynamic: boolean;
+  minimumUpdatePeriodMs: number;
+  earliestMediaSequence: number;
+  clockOffset: number;
+  timelineSet: SegmentTimelineSet | null;
+  addStream(stream: Representation): void;
+  setNamespace(mpd: Element): void;
+  prefixedAttributeName(name: string): string;
+  publish(topic: 'refresh'): boolean;
+}
+
+const PROJECTION_TYPES: Record<string, number | undefined> = {
+  rectangular: ProjectionType.RECTANGULAR,
+  equirectangular: ProjectionType.EQUIRECTANGULAR,
+  equirectangular_threed_top_bottom: ProjectionType.EQUIRECTANGULAR_3D_TOP_BOTTOM,
+  mesh: ProjectionType.MESH,
+};
+
+const STEREO_LAYOUTS: Record<string, number | undefined> = {
+  layout_left_right: StereoLayout.LEFT_RIGHT,
+  layout_top_bottom: StereoLayout.TOP_BOTTOM,
+};
+
+const SPATIAL_AUDIO_TYPES: Record<string, number | undefined> = {
+  spatial_audio_type_ambisonics_5_1: 1,
+  spatial_audio_type_ambisonics_quad: 2,
+  spatial_audio_type_foa_with_non_diegetic: 3,
+};
+
+const AUDIO_ROLES: Record<string, number | undefined> = { commentary: 1, alternate: 2, dub: 3, main: 4 };
+
+/** Reads a whole MPD. Throws when the text isn't one. */
+export function readMpd(target: MpdTarget, text: string): void {
+  const document = new DOMParser().parseFromString(text, 'text/xml');
+  const mpd = document.getElementsByTagName('MPD')[0];
+  // Browsers hand out what stood before an error, so a document cut short looks like a shorter one.
+  if (!mpd || document.getElementsByTagName('parsererror').length) throw new Error('The response is no MPD');
+  target.minimumUpdatePeriodMs =
+    1000 * parseIsoDuration(mpd.getAttribute('minimumUpdatePeriod') ?? '') || Number.POSITIVE_INFINITY;
+  target.setNamespace(mpd);
+  target.isLive = Number.isFinite(target.minimumUpdatePeriodMs) && target.liveAllowed;
+  const readOwn = (name: string) => mpd.getAttribute(target.prefixedAttributeName(name)) ?? '';
+  target.earliestMediaSequence = readInteger(readOwn('earliestMediaSequence'));
+  const responseTime = parseTimestamp(readOwn('mpdResponseTime'));
+  if (!Number.isNaN(responseTime)) target.clockOffset = (Date.now() - responseTime) / 1000;
+  if (target.isLive && !mpd.getElementsByTagName('SegmentTimeline').length) return;
+  for (const period of Array.from(mpd.getElementsByTagName('Period'))) readPeriod(target, period);
+}
+
+export function readPeriod(target: MpdTarget, period: Element): void {
+  const hasSegmentLists = ['SegmentList', 'SegmentTemplate'].some((name) => period.getElementsByTagName(name).length);
+  const representations = Array.from(period.getElementsByTagName('Representation'));
+  if (hasSegmentLists) readSegmentedPeriod(target, period, representations);
+  else readSingleFilePeriod(target, period, representations);
+}
+
+function readSegmentedPeriod(target: MpdTarget, period: Element, representations: readonly Element[]): void {
+  target.isDynamic = true;
+  target.timelineSet ??= new SegmentTimelineSet();
+  const timelines = target.timelineSet;
+  timelines.parseSegmentTimelines(period, target.nonzeroFirstSegmentStart);
+  target.publish('refresh');
+  for (const element of representations) {
+    const format = formatFromMpdRepresentation(target, element);
+    const selfInit = target.isLive && isMp4Format(format) && target.selfInitSegments;
+    if (!target.streams[format.id]) target.addStream(makeSegmentListStream(element, format, selfInit));
+    const stream = target.streams[format.id];
+    const timeline = timelines.findTimeline(element);
+    const records = timeline ? makeSegmentRecords(timeline, element, format, selfInit) : [];
+    if (stream instanceof SegmentListRepresentation) {
+      stream.update(records, target.isLive, target.earliestMediaSequence);
+    }
+  }
+  timelines.clearTimelineEntries();
+}
+
+function getStreamUrl(element: Element) {
+  return makeStreamUrl(findElement(element, 'BaseURL')?.textContent?.trim() ?? '');
+}
+
+function makeSegmentListStream(element: Element, format: MediaFormat, selfInit: boolean): SegmentListRepresentation {
+  const url = getStreamUrl(element);
+  if (selfInit) return new SegmentListRepresentation(url, format, '');
+  const initUrl = findAttribute(element, 'sourceURL', 'Initialization');
+  const initRange = parseByteRange(findAttribute(element, 'range', 'Initialization'));
+  return new SegmentListRepresentation(url, format, initUrl, initRange);
+}
+
+function makeSegmentRecords(
+  timeline: SegmentTimelineState,
+  element: Element,
+  format: MediaFormat,
+  selfInit: boolean,
+): SegmentRecord[] {
+  const { entries } = timeline;
+  if (timeline.isTemplate) {
+    return entries.map((entry) =>
+      makeSegmentRecord(
+        entry,
+        timeline.fillMediaTemplate(format.id, 8 * format.byteRate, entry.sequenceNumber, entry.start),
+      ),
+    );
+  }
+  const segmentUrls = findElement(element, 'SegmentList')?.getElementsByTagName('SegmentURL');
+  return Array.from(segmentUrls ?? [])
+    .slice(timeline.skipCount)
+    .slice(0, entries.length)
+    .map((segmentUrl, i) => segmentFromSegmentUrl(segmentUrl, entries[i], selfInit));
+}
+
+function readSingleFilePeriod(target: MpdTarget, period: Element, representations: readonly Element[]): void {
+  target.duration = parseIsoDuration(findAttribute(period, 'mediaPresentationDuration'));
+  for (const element of representations) {
+    const format = formatFromMpdRepresentation(target, element);
+    const segmentBase = findElement(element, 'SegmentBase');
+    const indexRange = parseByteRange(segmentBase?.getAttribute('indexRange'));
+    const initRange = parseByteRange(segmentBase?.getElementsByTagName('Initialization')[0]?.getAttribute('range'));
+    // Without its headers a file can't be played by ranges.
+    if (!indexRange || !initRange) continue;
+    const contentLength = getContentLength(target, element) || Number.NaN;
+    target.addStream(
+      new SegmentBaseRepresentation(getStreamUrl(element), format, initRange, indexRange, contentLength, Number.NaN),
+    );
+  }
+}
+
+function getContentLength(target: MpdTarget, element: Element): number {
+  return readInteger(
+    findElement(element, 'BaseURL')?.getAttribute(target.prefixedAttributeName('contentLength')) ?? '',
+  );
+}
+
+export function formatFromMpdRepresentation(target: MpdTarget, element: Element): MediaFormat {
+  const read = (name: string) => findAttribute(element, name);
+  const readOwn = (name: string) => findAttribute(element, target.prefixedAttributeName(name));
+  const id = read('id').replace(':', ';');
+  const codecs = read('codecs');
+  const mimeType = read('mimeType') + (codecs && `; codecs="${codecs}"`);
+  const contentLength = getContentLength(target, element);
+  const options: MediaFormatOptions = {
+    byteRate: readInteger(read('bandwidth')) / 8,
+    averageByteRate: contentLength && target.duration ? contentLength / target.duration : 0,
+  };
+  if (isVideoMimeType(mimeType)) {
+    options.video = new VideoInfo(readInteger(read('width')), readInteger(read('height')), {
+      fps: readInteger(read('frameRate')),
+      projectionType: PROJECTION_TYPES[readOwn('projectionType')],
+      stereoLayout: STEREO_LAYOUTS[readOwn('stereoLayout')],
+    });
+  }
+  if (isAudioMimeType(mimeType)) {
+    const channels = element.getElementsByTagName('AudioChannelConfiguration')[0]?.getAttribute('value') ?? '';
+    options.audio = new AudioInfo(
+      readInteger(read('audioSamplingRate')),
+      readInteger(channels),
+      SPATIAL_AUDIO_TYPES[readOwn('spatialAudioType')],
+    );
+    options.languageInfo = readLanguageInfo(element, readOwn('langName'));
+  }
+  // Caption streams are found by their language.
+  return new MediaFormat(id === 'captions' ? read('lang') : id, mimeType, options);
+}
+
+function readLanguageInfo(element: Element, trackName: string): LanguageInfo | null {
+  const role = findAttribute(element, 'value', 'Role');
+  const roleNumber = AUDIO_ROLES[role];
+  if (!roleNumber) return null;
+  const language = findAttribute(element, 'lang') || 'und';
+  return new LanguageInfo(trackName || `${language} - ${role}`, `${language}.${roleNumber}`, role === 'main');
+}

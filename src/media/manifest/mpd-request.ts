@@ -1,0 +1,42 @@
+import { PromiseAjaxError, sendPromiseRequestWithRetry } from '../../base/promise-requests';
+import type { RequestOptions } from '../../base/requests';
+import { bytesToText } from '../untrusted-data';
+
+const MAX_REDIRECTS = 5;
+const MAX_URL_LENGTH = 2048;
+const ATTEMPTS = 4;
+const FIRST_RETRY_DELAY_MS = 1000;
+
+type SendRequest = (url: string, options: RequestOptions) => Promise<XMLHttpRequest>;
+
+export function sendManifestRequest(url: string, options: RequestOptions): Promise<XMLHttpRequest> {
+  const send: SendRequest = (target) => sendPromiseRequestWithRetry(target, options, ATTEMPTS, FIRST_RETRY_DELAY_MS);
+  return fetchFollowingRedirects(send, url, options);
+}
+
+/** The service may answer with the address to ask instead, as the whole body. */
+export async function fetchFollowingRedirects(
+  send: SendRequest,
+  url: string,
+  options: RequestOptions,
+): Promise<XMLHttpRequest> {
+  let request = await send(url, options);
+  for (let count = 0; ; count++) {
+    const target = getRedirectUrl(request);
+    if (!target) return request;
+    if (count === MAX_REDIRECTS) throw new PromiseAjaxError('Too many redirects', 'net.badstatus', request);
+    request = await send(target, options);
+  }
+}
+
+/** The address that a finished request's body sends to; empty for any other body. */
+export function getRedirectUrl(request: XMLHttpRequest): string {
+  const text = readBodyText(request);
+  return text.length <= MAX_URL_LENGTH && text.startsWith('https://') ? text : '';
+}
+
+function readBodyText({ responseType, response }: XMLHttpRequest): string {
+  if (responseType === '' || responseType === 'text') return response ?? '';
+  const isShort = responseType === 'arraybuffer' && response?.byteLength <= MAX_URL_LENGTH;
+  return isShort ? bytesToText(new Uint8Array(response)) : '';
+}

@@ -1,0 +1,219 @@
+import { parseByteRange } from '../segments/byte-range';
+import { Cuepoint, type CuepointEvent } from '../segments/live-metadata';
+import { MAX_LISTED_SEGMENTS, SegmentRecord } from '../segments/segment-index';
+import { findAttribute, parseTimestamp, readInteger } from './mpd-values';
+
+const CUEPOINT_EVENTS: readonly string[] = ['predictStart', 'start', 'continue', 'stop'];
+
+/** A segment that a timeline lists. Times are seconds. */
+export interface TimelineEntry {
+  sequenceNumber: number;
+  start: number;
+  durationSecs: number;
+  /** Wall clock; NaN when unknown. */
+  ingestionTime: number;
+  /** The segment's own time in the manifest; NaN when it is 0. */
+  timelineTime: number;
+}
+
+/** One timeline of an MPD over all its refreshes. It remembers where it ended, so that each parse gives what is new. */
+export class SegmentTimelineState {
+  /** What the latest parse brought. */
+  entries: TimelineEntry[] = [];
+  lastEntry: TimelineEntry | null = null;
+  /** Leading segments of the latest timeline that were known before. */
+  skipCount = 0;
+  cuepoints: Cuepoint[] = [];
+  /** The timeline belongs to a template of URLs, not to a list of them. */
+  isTemplate = false;
+  mediaTemplate = '';
+
+  update(timeline: Element, nonzeroFirstStart: boolean): void {
+    const segments = Array.from(timeline.getElementsByTagName('S'));
+    this.skipCount = 0;
+    this.isTemplate = false;
+    this.mediaTemplate = '';
+    if (!segments.length) return;
+
+    const previous = this.lastEntry;
+    const timescale = Number.parseFloat(findAttribute(timeline, 'timescale')) || 1;
+    const readTicks = (element: Element, name: string) =>
+      (Number.parseFloat(element.getAttribute(name) ?? '') || 0) / timescale;
+    let number = readInteger(findAttribute(timeline, 'startNumber'));
+    let timelineTime = readTicks(segments[0], 't');
+    let ingestionTime = parseTimestamp(findAttribute(timeline, 'zv:segmentIngestTime')) / 1000;
+    let start = 0;
+    if (previous) start = previous.start + previous.durationSecs;
+    else if (nonzeroFirstStart) {
+      const offset = Number.parseFloat(findAttribute(timeline, 'presentationTimeOffset')) || 0;
+      start = timelineTime - offset / timescale;
+    }
+    if (timeline.parentElement?.tagName === 'SegmentTemplate') {
+      this.isTemplate = true;
+      this.mediaTemplate = findAttribute(timeline, 'media');
+    }
+    if (previous) this.skipCount = Math.max(previous.sequenceNumber - number + 1, 0);
+
+    for (const segment of segments) {
+      const duration = readTicks(segment, 'd');
+      const ingestionDelay = readTicks(segment, 'zv:sid');
+      const count = Math.max(readInteger(segment.getAttribute('r')) + 1, 0);
+      const known = previous ? Math.min(Math.max(previous.sequenceNumber - number + 1, 0), count) : 0;
+      number += known;
+      timelineTime += known * duration;
+      ingestionTime += known * (duration + ingestionDelay);
+      for (let i = known; i < count && this.entries.length < MAX_LISTED_SEGMENTS; i++) {
+        this.addEntry({
+          sequenceNumber: number,
+          start,
+          durationSecs: duration,
+          ingestionTime: ingestionTime + ingestionDelay || Number.NaN,
+          timelineTime: timelineTime || Number.NaN,
+        });
+        if (segment.hasAttribute('zv:cuepointTimeOffset') && segment.hasAttribute('zv:cuepointDuration')) {
+          const cueStart = start + readTicks(segment, 'zv:cuepointTimeOffset');
+          this.cuepoints.push(makeCuepoint(segment, cueStart, readTicks(segment, 'zv:cuepointDuration')));
+        }
+        number++;
+        start += duration;
+        timelineTime += duration;
+        ingestionTime += duration + ingestionDelay;
+      }
+    }
+  }
+
+  takeCuepoints(): Cuepoint[] {
+    const cuepoints = this.cuepoints;
+    this.cuepoints = [];
+    return cuepoints;
+  }
+
+  /** The URL of one templated segment. "$$" stands for a dollar sign. */
+  fillMediaTemplate(representationId: string, bandwidth: number, number: number, time: number): string {
+    const values: [string, string | number][] = [
+      ['$RepresentationID$', representationId],
+      ['$Number$', number],
+      ['$Bandwidth$', bandwidth],
+      ['$Time$', time],
+    ];
+    return this.mediaTemplate
+      .split('$$')
+      .map((part) => values.reduce((text, [name, value]) => text.replace(name, () => String(value)), part))
+      .join('$');
+  }
+
+  private addEntry(entry: TimelineEntry): void {
+    this.entries.push(entry);
+    this.lastEntry = entry;
+  }
+}
+
+function makeCuepoint(segment: Element, start: number, duration: number): Cuepoint {
+  const event = segment.getAttribute('zv:cuepointEvent') ?? '';
+  return new Cuepoint(
+    start,
+    duration,
+    segment.getAttribute('zv:cuepointContext') ?? undefined,
+    segment.getAttribute('zv:cuepointIdentifier') ?? '',
+    CUEPOINT_EVENTS.includes(event) ? (event as CuepointEvent) : 'unknown',
+  );
+}
+
+/** An AdaptationSet's own name. */
+function getAdaptationSetKey(set: Element | null): string {
+  return set?.getAttribute('id') || set?.getAttribute('mimetype') || set?.getAttribute('mimeType') || '';
+}
+
+/** The timelines of an MPD, each at the level at which it stands. */
+export class SegmentTimelineSet {
+  /** In the order of parses, each parse's by time. */
+  cuepoints: Cuepoint[] = [];
+  private periodTimeline: SegmentTimelineState | undefined;
+  private readonly adaptationSetTimelines = new Map<string, SegmentTimelineState>();
+  private readonly representationTimelines = new Map<string, SegmentTimelineState>();
+
+  getPeriodTimeline(): SegmentTimelineState {
+    this.periodTimeline ??= new SegmentTimelineState();
+    return this.periodTimeline;
+  }
+
+  getAdaptationSetTimeline(key: string): SegmentTimelineState {
+    return getOrCreate(this.adaptationSetTimelines, key);
+  }
+
+  getRepresentationTimeline(id: string): SegmentTimelineState {
+    return getOrCreate(this.representationTimelines, id);
+  }
+
+  parseSegmentTimelines(period: Element, nonzeroFirstStart: boolean): void {
+    const cuepoints: Cuepoint[] = [];
+    for (const timeline of Array.from(period.getElementsByTagName('SegmentTimeline'))) {
+      const state = this.getTimelineOfLevel(timeline.parentElement?.parentElement);
+      if (!state) return;
+      state.update(timeline, nonzeroFirstStart);
+      cuepoints.push(...state.takeCuepoints());
+    }
+    this.cuepoints.push(...cuepoints.sort((a, b) => a.start - b.start));
+  }
+
+  /** The timeline that applies to a Representation: the closest one. */
+  findTimeline(representation: Element): SegmentTimelineState | undefined {
+    let set = representation.parentElement;
+    while (set && set.tagName !== 'AdaptationSet') set = set.parentElement;
+    return (
+      this.representationTimelines.get(representation.getAttribute('id') ?? '') ??
+      this.adaptationSetTimelines.get(getAdaptationSetKey(set)) ??
+      this.periodTimeline
+    );
+  }
+
+  /** Forgets what the latest parse brought, once it has been used. */
+  clearTimelineEntries(): void {
+    const clear = (state: SegmentTimelineState) => {
+      state.entries = [];
+    };
+    if (this.periodTimeline) clear(this.periodTimeline);
+    this.adaptationSetTimelines.forEach(clear);
+    this.representationTimelines.forEach(clear);
+  }
+
+  private getTimelineOfLevel(level: Element | null | undefined): SegmentTimelineState | null {
+    switch (level?.tagName) {
+      case 'Period':
+        return this.getPeriodTimeline();
+      case 'AdaptationSet':
+        return this.getAdaptationSetTimeline(getAdaptationSetKey(level));
+      case 'Representation':
+        return this.getRepresentationTimeline(level.getAttribute('id') ?? '');
+      default:
+        return null;
+    }
+  }
+}
+
+function getOrCreate(states: Map<string, SegmentTimelineState>, key: string): SegmentTimelineState {
+  let state = states.get(key);
+  if (!state) {
+    state = new SegmentTimelineState();
+    states.set(key, state);
+  }
+  return state;
+}
+
+/** `selfInit`: the URL alone fetches the segment with its init data. */
+export function segmentFromSegmentUrl(segmentUrl: Element, entry: TimelineEntry, selfInit: boolean): SegmentRecord {
+  const mediaRange = (!selfInit && segmentUrl.getAttribute('mediaRange')) || '';
+  const isClosed = Number.parseInt(mediaRange.split('-')[1], 10) >= 0;
+  let url = segmentUrl.getAttribute('media') ?? '';
+  if (mediaRange && !isClosed) url += `?range=${mediaRange}`;
+  return makeSegmentRecord(entry, url, isClosed ? parseByteRange(mediaRange) : null);
+}
+
+export function makeSegmentRecord(
+  entry: TimelineEntry,
+  url: string,
+  range: ReturnType<typeof parseByteRange> = null,
+): SegmentRecord {
+  const { sequenceNumber, start, durationSecs, ingestionTime, timelineTime } = entry;
+  return new SegmentRecord(sequenceNumber, start, durationSecs, ingestionTime, url, range, timelineTime || 0);
+}

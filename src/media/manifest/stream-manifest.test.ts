@@ -1,0 +1,173 @@
+import { describe, expect, test } from 'vitest';
+import type { RequestOptions } from '../../base/requests';
+import { ManifestlessRepresentation } from '../representations/manifestless';
+import type { SegmentListRepresentation } from '../representations/segment-list';
+import { SegmentRecord } from '../segments/segment-index';
+import { createManifestFromFormats } from './adaptive-formats';
+import { fetchFollowingRedirects } from './mpd-request';
+import { normalizeUtcTimestamp, parseIsoDuration } from './mpd-values';
+import { ManifestLoadState, StreamManifest } from './stream-manifest';
+
+const makeResponse = (text: string) =>
+  ({ status: 200, responseType: '', response: text, responseText: text }) as XMLHttpRequest;
+
+const NAMESPACE = 'xmlns:x="http://zuvio.com/zv/2012/10/10" xmlns:zv="http://zuvio.com/zv/2012/10/10"';
+
+/** An MPD whose timeline lists `count` segments of 5 s from `first` on. */
+function makeLiveMpd(first: number, count: number, segments: string): string {
+  const ads = 'zv:cuepointTimeOffset="2" zv:cuepointDuration="30" zv:cuepointEvent="start" zv:cuepointIdentifier="ad"';
+  return `<MPD ${NAMESPACE} minimumUpdatePeriod="PT5S" x:earliestMediaSequence="101"><Period>
+    <${segments} startNumber="${first}" media="sq/$Number$/$$/$RepresentationID$">
+      <SegmentTimeline zv:segmentIngestTime="2020-01-01T00:00:00.000"><S t="900" d="5" r="${count - 2}"/><S d="5" ${ads}/>
+      </SegmentTimeline>
+      ${Array.from({ length: count }, (_, i) => `<SegmentURL media="m${first + i}" mediaRange="${i}-"/>`).join('')}
+    </${segments}>
+    <AdaptationSet mimeType="video/mp4" codecs="avc1.4d401f" bandwidth="8000"><Representation id="137:x" width="1920"
+      height="1080"><BaseURL>https://r1.zuviovideo.com/videoplayback/id/1/</BaseURL></Representation></AdaptationSet>
+    </Period></MPD>`;
+}
+
+describe('live MPD', () => {
+  test.each([
+    ['SegmentTemplate', 'sq/105/$/137;x'],
+    ['SegmentList', 'm105?range=5-'],
+  ])('%s: a refresh adds what is new', (segments, url) => {
+    const manifest = new StreamManifest('', null, true);
+    manifest.parseManifestResponse(makeResponse(makeLiveMpd(100, 5, segments)));
+    const { index } = manifest.streams['137;x'] as SegmentListRepresentation;
+    expect([manifest.isLive, manifest.loadState, index.getFirstSegmentNumber()]).toEqual([
+      true,
+      ManifestLoadState.Loaded,
+      101,
+    ]);
+    manifest.parseManifestResponse(makeResponse(makeLiveMpd(100, 10, segments)));
+    expect([manifest.getNextSequenceNumber(), index.getSegmentStartTime(105), index.getSourceUrl(105)]).toEqual([
+      110,
+      25,
+      url,
+    ]);
+    expect(manifest.getIngestionTimeAt(26)).toBe(Date.UTC(2020, 0, 1, 0, 0, 25) / 1000 + 1);
+    expect(manifest.getCuepoints(1)).toMatchObject([{ start: 47, durationSecs: 30, identifier: 'ad', event: 'start' }]);
+    manifest.dispose();
+  });
+
+  test('without live allowed it is a recording', () => {
+    const manifest = new StreamManifest();
+    manifest.parseManifestResponse(makeResponse(makeLiveMpd(100, 5, 'SegmentList')));
+    expect([manifest.isLive, manifest.isDynamic]).toEqual([false, true]);
+    manifest.dispose();
+  });
+});
+
+test('on-demand MPD', () => {
+  const manifest = new StreamManifest('', null, true);
+  manifest.parseManifestResponse(
+    makeResponse(`<MPD ${NAMESPACE} mediaPresentationDuration="PT1M40S"><Period><AdaptationSet mimeType="audio/mp4"
+      codecs="mp4a.40.2" lang="en"><Role value="main"/><Representation id="140" bandwidth="128000">
+      <BaseURL x:contentLength="1000">https://r1.zuviovideo.com/videoplayback</BaseURL>
+      <SegmentBase indexRange="100-199"><Initialization range="0-99"/></SegmentBase></Representation>
+      <Representation id="141"><SegmentBase/></Representation></AdaptationSet></Period></MPD>`),
+  );
+  expect([manifest.duration, manifest.isLive, Object.keys(manifest.streams)]).toEqual([100, false, ['140']]);
+  expect(manifest.streams['140'].info).toMatchObject({
+    mimeType: 'audio/mp4; codecs="mp4a.40.2"',
+    byteRate: 16000,
+    averageByteRate: 10,
+    languageInfo: { name: 'en - main', id: 'en.4', isDefault: true },
+  });
+});
+
+test.each([
+  ['a page', '<html><body>Sorry</body></html>'],
+  ['an MPD cut short', makeLiveMpd(100, 5, 'SegmentList').slice(0, -20)],
+])('%s is a failed load', async (_, text) => {
+  const manifest = new StreamManifest();
+  const events: string[] = [];
+  manifest.subscribe('loaderror', () => events.push('loaderror'));
+  const response = makeResponse(text);
+  await expect(manifest.parseManifestResponse(response)).rejects.toBe(response);
+  expect([manifest.loadState, manifest.responseStatus, events]).toEqual([ManifestLoadState.Failed, 200, ['loaderror']]);
+});
+
+test('redirects in the body are followed five times', async () => {
+  const asked: string[] = [];
+  const makeSender = (redirects: number) => async (url: string, _options: RequestOptions) => {
+    asked.push(url);
+    return makeResponse(asked.length <= redirects ? `https://a.zuvio.com/${asked.length}` : '<MPD/>');
+  };
+  expect((await fetchFollowingRedirects(makeSender(5), 'first', {})).response).toBe('<MPD/>');
+  expect(asked).toHaveLength(6);
+  asked.length = 0;
+  await expect(fetchFollowingRedirects(makeSender(99), 'first', {})).rejects.toThrow('Too many redirects');
+});
+
+test.each([
+  ['PT5S', 5],
+  ['PT1M30S', 90],
+  ['PT1H0.5S', 3600.5],
+  ['12.5', 12.5],
+  ['', 0],
+  ['P1D', Number.NaN],
+])('duration %j', (text, seconds) => {
+  expect(parseIsoDuration(text)).toBe(seconds);
+});
+
+test('only a time without a zone is taken as UTC', () => {
+  expect(normalizeUtcTimestamp('2020-01-01T00:00:00.000')).toMatch(/Z$/);
+  expect(normalizeUtcTimestamp('2020-01-01T00:00:00+01:00')).toMatch(/\+01:00$/);
+});
+
+describe('formats from the arguments', () => {
+  const video = {
+    itag: '137',
+    type: 'video/mp4; codecs="avc1.4d401f"',
+    init: '0-9',
+    index: '10-19',
+    url: 'https://x/',
+  };
+  const audio = { ...video, itag: '258', type: 'audio/mp4; codecs="mp4a.40.2"', clen: '1000', bitrate: '8000' };
+  const otf = { ...video, stream_type: '3' };
+  const flags = (...names: string[]) => ({ isEnabled: (name: string) => names.includes(name) });
+
+  test('a file per stream', () => {
+    const entries = [{ ...audio, xtags: 'a' }, audio, video, { ...video, itag: '999', init: '' }];
+    const manifest = createManifestFromFormats(entries, 10, false, flags());
+    expect(Object.keys(manifest.streams)).toEqual(['137', '258', '258;a']);
+    expect(manifest.streams['258'].info).toMatchObject({ averageByteRate: 100, audio: { numChannels: 6 } });
+    expect(manifest.streams['137'].info.video).toMatchObject({ width: 640, height: 360 });
+    expect(manifest.streams['137'].urlFallback.primary).toBeDefined();
+  });
+
+  test.each([
+    ['html5_manifestless_otf', false],
+    ['', true],
+  ])('on-the-fly streams with the flag %j', (flag, isFile) => {
+    const manifest = createManifestFromFormats([otf, audio], 10, false, flags(flag));
+    expect(manifest.streams['137'].isRangeIndexed()).toBe(isFile);
+  });
+
+  test('live streams share the segments that the loader reports', () => {
+    const manifest = createManifestFromFormats([video, audio], 0, true, flags('html5_manifestless_interpolate'));
+    const stream = manifest.streams['137'] as ManifestlessRepresentation;
+    expect(stream).toBeInstanceOf(ManifestlessRepresentation);
+    const segment = new SegmentRecord(7, 35, 5, 1000, 'sq/7');
+    expect([manifest.addSegmentToStreams(segment, true), manifest.addSegmentToStreams(segment, true)]).toEqual([
+      true,
+      false,
+    ]);
+    expect([manifest.getEndTime(), manifest.getIngestionTimeAt(36), manifest.getAverageSegmentDuration()]).toEqual([
+      40, 1001, 5,
+    ]);
+    expect(manifest.streams['258'].index.hasSegments()).toBe(false);
+  });
+
+  test('a copy with rewritten streams outlives its source', () => {
+    const manifest = createManifestFromFormats([video, audio], 10);
+    expect(manifest.mapStreams(() => null)).toBeNull();
+    const other = createManifestFromFormats([video]).streams['137'];
+    const copy = manifest.mapStreams((_, id) => (id === '137' ? other : null))!;
+    manifest.dispose();
+    expect([copy.duration, copy.streams['137'], copy.streams['258']]).toEqual([10, other, manifest.streams['258']]);
+    expect(copy.subscribe('loaded', () => {})).toBeGreaterThan(0);
+  });
+});

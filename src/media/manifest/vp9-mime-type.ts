@@ -1,0 +1,31 @@
+import type { VideoInfo } from '../media-format';
+import { isMimeTypeSupported } from '../mime-support';
+
+const VP9_TYPE = /^video\/webm; codecs="vp9(\.2)?"$/;
+const TRANSFER_CHARACTERISTICS: Record<string, string | undefined> = { smpte2084: '16', 'arib-std-b67': '18' };
+
+let isVp9NewMimeEnabled = false;
+let checksVp9Strings: boolean | undefined;
+
+/** From now on, VP9 types of this page carry full codec strings, for browsers that tell capabilities by them. */
+export function useFullVp9CodecStrings(): void {
+  isVp9NewMimeEnabled = true;
+}
+
+/** Whether the browser reads full VP9 codec strings: it takes a sound one and refuses a wrong one. */
+function canCheckVp9Strings(): boolean {
+  checksVp9Strings ??=
+    isMimeTypeSupported('video/webm; codecs="vp09.02.51.10.01.09.16.09"') &&
+    !isMimeTypeSupported('video/webm; codecs="vp09.02.51.10.01.09.99.99"');
+  return checksVp9Strings;
+}
+
+/** Writes a plain VP9 type with the full codec string where the browser understands it. */
+export function rewriteVp9MimeType(mimeType: string, video: Pick<VideoInfo, 'primaries' | 'eotf'>): string {
+  const match = VP9_TYPE.exec(mimeType);
+  if (!match || !(isVp9NewMimeEnabled || canCheckVp9Strings())) return mimeType;
+  if (!match[1]) return 'video/webm; codecs="vp09.00.51.08.01.01.01.01"';
+  const colour = video.primaries === 'bt2020' ? '09' : '01';
+  const transfer = TRANSFER_CHARACTERISTICS[video.eotf] ?? '01';
+  return `video/webm; codecs="vp09.02.51.10.01.${colour}.${transfer}.${colour}"`;
+}

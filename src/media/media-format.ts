@@ -1,0 +1,223 @@
+import { translateMessage } from '../base/messages';
+import { getCodecFamily } from './codec-families';
+import type { CaptionStreamInfo, LanguageInfo } from './language-tracks';
+import { isQualityName, type QualityName, qualityFromSize, qualityHeights } from './quality-names';
+
+export const ProjectionType = {
+  UNKNOWN: 0,
+  RECTANGULAR: 1,
+  EQUIRECTANGULAR: 2,
+  EQUIRECTANGULAR_3D_TOP_BOTTOM: 3,
+  MESH: 4,
+} as const;
+
+export const StereoLayout = { NONE: 0, LEFT_RIGHT: 1, TOP_BOTTOM: 2 } as const;
+
+export const ContainerType = { UNKNOWN: 0, MP4: 1, WEBM: 2, FLV: 3, VTT: 4 } as const;
+
+/** Stream type of the segments that the server makes on the fly. */
+export const OTF_STREAM_TYPE = 3;
+
+export interface VideoInfoOptions {
+  fps?: number;
+  projectionType?: number;
+  stereoLayout?: number;
+  quality?: QualityName | null;
+  qualityLabel?: string | null;
+  isAccelerated?: boolean;
+  isAcceleratedUiEnabled?: boolean;
+  eotf?: string;
+  primaries?: string;
+  streamType?: number;
+}
+
+/** Video properties of one format. */
+export class VideoInfo {
+  readonly quality: QualityName;
+  /** Nominal height of the quality; the picture's own may differ. */
+  readonly qualityHeight: number;
+  readonly qualityLabel: string;
+  readonly fps: number;
+  readonly projectionType: number;
+  readonly stereoLayout: number;
+  readonly isAccelerated: boolean;
+  readonly isAcceleratedUiEnabled: boolean;
+  readonly eotf: string;
+  readonly primaries: string;
+  readonly streamType: number;
+
+  constructor(
+    readonly width: number,
+    readonly height: number,
+    options: VideoInfoOptions = {},
+  ) {
+    this.quality = options.quality || qualityFromSize(width, height);
+    this.qualityHeight = qualityHeights[this.quality];
+    this.fps = options.fps || 0;
+    this.projectionType = normaliseProjection(options.projectionType, options.stereoLayout);
+    this.stereoLayout = normaliseStereoLayout(options.projectionType, options.stereoLayout);
+    this.isAccelerated = options.isAccelerated ?? false;
+    this.isAcceleratedUiEnabled = options.isAcceleratedUiEnabled ?? true;
+    this.eotf = options.eotf ?? '';
+    this.primaries = options.primaries ?? '';
+    this.streamType = options.streamType ?? 0;
+    this.qualityLabel = options.qualityLabel || makeQualityLabel(this);
+  }
+}
+
+function normaliseProjection(projection?: number, stereo?: number): number {
+  const isTopBottom = projection === ProjectionType.EQUIRECTANGULAR && stereo === StereoLayout.TOP_BOTTOM;
+  return isTopBottom ? ProjectionType.EQUIRECTANGULAR_3D_TOP_BOTTOM : projection || ProjectionType.UNKNOWN;
+}
+
+/** Only flat video keeps its layout: spherical video tells it by its projection. */
+function normaliseStereoLayout(projection: number = ProjectionType.UNKNOWN, stereo?: number): number {
+  const isFlat = projection === ProjectionType.UNKNOWN || projection === ProjectionType.RECTANGULAR;
+  return (isFlat && stereo) || StereoLayout.NONE;
+}
+
+function makeQualityLabel(video: VideoInfo): string {
+  if (!video.qualityHeight) return translateMessage('ZVP_AUTO');
+  return video.qualityHeight + (isSphericalVideo(video) ? 's' : 'p') + frameRateSuffix(video.fps);
+}
+
+function frameRateSuffix(fps: number): string {
+  if (fps > 55) return '60';
+  if (fps > 49) return '50';
+  return fps > 39 ? '48' : '';
+}
+
+export function isSphericalVideo(video: VideoInfo): boolean {
+  return video.projectionType >= ProjectionType.EQUIRECTANGULAR && video.projectionType <= ProjectionType.MESH;
+}
+
+export function isHdVideo(video: VideoInfo): boolean {
+  return video.width >= 1280 || video.height >= 720;
+}
+
+export function isHdrVideo(video: VideoInfo): boolean {
+  return video.eotf === 'smpte2084' || video.eotf === 'arib-std-b67';
+}
+
+/** Audio properties of one format; 0 means unknown. All three are 0 for muxed and HLS formats. */
+export class AudioInfo {
+  constructor(
+    readonly sampleRate = 0,
+    readonly numChannels = 0,
+    readonly spatialAudioType = 0,
+  ) {}
+}
+
+export interface MediaFormatOptions {
+  audio?: AudioInfo | null;
+  video?: VideoInfo | null;
+  languageInfo?: LanguageInfo | null;
+  /** Bytes per second, as declared. */
+  byteRate?: number;
+  /** Bytes per second over the whole stream. */
+  averageByteRate?: number;
+  captionTrack?: CaptionStreamInfo | null;
+}
+
+/** One stream that the player can play. Shared by reference. */
+export class MediaFormat {
+  readonly containerType: number;
+  readonly audio: AudioInfo | null;
+  readonly video: VideoInfo | null;
+  readonly languageInfo: LanguageInfo | null;
+  readonly byteRate: number;
+  readonly averageByteRate: number;
+  readonly captionTrack: CaptionStreamInfo | null;
+  readonly codecFamily: string;
+  /** Unknown until the device has been asked how smoothly it decodes the format. */
+  isSmooth: boolean | null = null;
+
+  constructor(
+    readonly id: string,
+    readonly mimeType: string,
+    options: MediaFormatOptions = {},
+  ) {
+    this.containerType = containerTypeOf(mimeType);
+    this.audio = options.audio ?? null;
+    this.video = options.video ?? null;
+    this.languageInfo = options.languageInfo ?? null;
+    this.byteRate = options.byteRate || 0;
+    this.averageByteRate = options.averageByteRate || 0;
+    this.captionTrack = options.captionTrack ?? null;
+    this.codecFamily = getCodecFamily(getItag(this));
+  }
+}
+
+function containerTypeOf(mimeType: string): number {
+  if (mimeType.includes('/mp4')) return ContainerType.MP4;
+  if (mimeType.includes('/webm')) return ContainerType.WEBM;
+  if (mimeType.includes('/x-flv')) return ContainerType.FLV;
+  return mimeType.includes('/vtt') ? ContainerType.VTT : ContainerType.UNKNOWN;
+}
+
+/** The id without the extra tags that may follow it. */
+export function getItag(format: { readonly id: string }): string {
+  return format.id.split(';', 1)[0];
+}
+
+export function isMp4Format(format: MediaFormat): boolean {
+  return format.containerType === ContainerType.MP4;
+}
+
+export function isHlsFormat(format: MediaFormat): boolean {
+  return format.mimeType === 'application/x-mpegURL';
+}
+
+export function isVp9Format(format: MediaFormat): boolean {
+  return format.codecFamily === '9' || format.codecFamily === '(' || isVp9HdrFormat(format);
+}
+
+export function isVp9HdrFormat(format: MediaFormat): boolean {
+  return format.codecFamily === '9h' || format.codecFamily === '(h';
+}
+
+const containsAny = (text: string, tokens: readonly string[]) => tokens.some((token) => text.includes(token));
+
+export function isAudioMimeType(mimeType: string): boolean {
+  return containsAny(mimeType, ['opus', 'vorbis', 'mp4a']);
+}
+
+export function isVideoMimeType(mimeType: string): boolean {
+  return containsAny(mimeType, ['vp9', 'vp8', 'avc1', 'av1']);
+}
+
+export function isTextMimeType(mimeType: string): boolean {
+  return containsAny(mimeType, ['vtt', 'text/mp4']);
+}
+
+export interface PlainFormatOptions {
+  width?: string | number;
+  height?: string | number;
+  isAccelerated?: boolean;
+  isAcceleratedUiEnabled?: boolean;
+}
+
+/** Format of a whole stream played from one URL, known only by its type and quality name. */
+export function createFormatFromMimeType(
+  type: string,
+  qualityName: string | undefined,
+  itag: string,
+  { width, height, isAccelerated, isAcceleratedUiEnabled }: PlainFormatOptions = {},
+): MediaFormat {
+  const quality = isQualityName(qualityName) ? qualityName : 'small';
+  const nominal = qualityHeights[quality];
+  const hasSize = Boolean(width && height);
+  const video = new VideoInfo(
+    hasSize ? parseInt(String(width), 10) : Math.round((16 * nominal) / 9),
+    hasSize ? parseInt(String(height), 10) : nominal,
+    { quality, isAccelerated, isAcceleratedUiEnabled },
+  );
+  return new MediaFormat(itag, decodePercentEscapes(type.replace(/&quot;/g, '"')), { audio: new AudioInfo(), video });
+}
+
+/** Reads each escape as one character code, not as UTF-8; malformed escapes stay as they are. */
+function decodePercentEscapes(text: string): string {
+  return text.replace(/%(?:u([\da-f]{4})|([\da-f]{2}))/gi, (_, unit?: string, code?: string) =>
+    String.fromCharCode(parseInt((unit ?? code)!, 16)),
+  );
+}

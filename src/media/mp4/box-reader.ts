@@ -1,0 +1,255 @@
+import { readUntrusted, toDataView } from '../untrusted-data';
+
+/** Four-character codes as big-endian numbers. */
+export enum Mp4BoxType {
+  moof = 0x6d6f6f66,
+  moov = 0x6d6f6f76,
+  trak = 0x7472616b,
+  mdia = 0x6d646961,
+  minf = 0x6d696e66,
+  stbl = 0x7374626c,
+  traf = 0x74726166,
+  mfhd = 0x6d666864,
+  tfhd = 0x74666864,
+  trun = 0x7472756e,
+  tfdt = 0x74666474,
+  mvhd = 0x6d766864,
+  sidx = 0x73696478,
+  emsg = 0x656d7367,
+  ftyp = 0x66747970,
+  styp = 0x73747970,
+  skip = 0x736b6970,
+  mdat = 0x6d646174,
+  saio = 0x7361696f,
+  saiz = 0x7361697a,
+  sbgp = 0x73626770,
+  sgpd = 0x73677064,
+  pssh = 0x70737368,
+  stsd = 0x73747364,
+  avc1 = 0x61766331,
+  avcC = 0x61766343,
+  st3d = 0x73743364,
+  sv3d = 0x73763364,
+  proj = 0x70726f6a,
+  prhd = 0x70726864,
+  /** The service's own mesh projection. */
+  zvmp = 0x7a766d70,
+  mshp = 0x6d736870,
+}
+
+const CONTAINERS: readonly number[] = [
+  Mp4BoxType.moof,
+  Mp4BoxType.moov,
+  Mp4BoxType.mdia,
+  Mp4BoxType.minf,
+  Mp4BoxType.stbl,
+  Mp4BoxType.traf,
+  Mp4BoxType.trak,
+];
+
+/** Valid types besides those of four lower-case letters. */
+const MIXED_TYPES: readonly number[] = [Mp4BoxType.avc1, Mp4BoxType.avcC, Mp4BoxType.sv3d, Mp4BoxType.st3d];
+
+const HEADER_SIZE = 8;
+
+/** One box inside a view, with a read cursor. Reads outside the view throw a RangeError. */
+export class Mp4Box {
+  /** Where the next value is read, relative to `offset`. */
+  cursor: number;
+  /** Where the payload starts in the view. */
+  readonly dataOffset: number;
+
+  /** `isHeaderless`: the header was consumed elsewhere and `offset` points at the payload. */
+  constructor(
+    readonly data: DataView,
+    readonly offset: number,
+    readonly size: number,
+    readonly type: number,
+    readonly isHeaderless = false,
+  ) {
+    this.cursor = isHeaderless ? 0 : HEADER_SIZE;
+    this.dataOffset = offset + this.cursor;
+  }
+
+  readUint8(): number {
+    return this.data.getUint8(this.advance(1));
+  }
+
+  readInt32(): number {
+    return this.data.getInt32(this.advance(4));
+  }
+
+  readUint32(): number {
+    return this.data.getUint32(this.advance(4));
+  }
+
+  readUint64(): number {
+    return this.readUint32() * 2 ** 32 + this.readUint32();
+  }
+
+  readCString(): string {
+    let text = '';
+    for (let byte = this.readUint8(); byte; byte = this.readUint8()) text += String.fromCharCode(byte);
+    return text;
+  }
+
+  skip(byteCount: number): void {
+    this.cursor += byteCount;
+  }
+
+  private advance(byteCount: number): number {
+    const position = this.offset + this.cursor;
+    this.cursor += byteCount;
+    return position;
+  }
+}
+
+function isLowerCaseType(type: number): boolean {
+  for (let shift = 0; shift < 32; shift += 8) {
+    const character = (type >>> shift) & 0xff;
+    if (character < 0x61 || character > 0x7a) return false;
+  }
+  return true;
+}
+
+/** A complete box of a known kind of type. The size forms 0 and 1 (to the end, 64 bits) are not taken. */
+export function isValidBoxAt(view: DataView, offset: number): boolean {
+  const available = view.byteLength - offset;
+  if (available < HEADER_SIZE) return false;
+  const size = view.getUint32(offset);
+  if (size < HEADER_SIZE || size > available) return false;
+  const type = view.getUint32(offset + 4);
+  return isLowerCaseType(type) || MIXED_TYPES.includes(type);
+}
+
+export function readBoxAt(view: DataView, offset: number): Mp4Box {
+  return new Mp4Box(view, offset, view.getUint32(offset), view.getUint32(offset + 4));
+}
+
+/** The first box of the type among those that follow one another from `start`. */
+export function findSiblingBox(view: DataView, start: number, type: number, end = view.byteLength): Mp4Box | null {
+  let offset = start;
+  while (offset < end && isValidBoxAt(view, offset)) {
+    if (view.getUint32(offset + 4) === type) return readBoxAt(view, offset);
+    offset += view.getUint32(offset);
+  }
+  return null;
+}
+
+export function findChildBox(parent: Mp4Box, type: number, payloadOffset = 0): Mp4Box | null {
+  return findSiblingBox(parent.data, parent.dataOffset + payloadOffset, type, parent.offset + parent.size);
+}
+
+/** Visits every box depth first, until `visit` answers true or an invalid box ends the walk. */
+export function walkMp4Boxes(view: DataView, visit: (box: Mp4Box) => unknown): void {
+  let offset = 0;
+  while (isValidBoxAt(view, offset)) {
+    const box = readBoxAt(view, offset);
+    if (visit(box) === true) return;
+    offset += CONTAINERS.includes(box.type) ? HEADER_SIZE : box.size;
+  }
+}
+
+export function findMp4Box(view: DataView, type: number): Mp4Box | null {
+  let found: Mp4Box | null = null;
+  walkMp4Boxes(view, (box) => {
+    if (box.type === type) found = box;
+    return !!found;
+  });
+  return found;
+}
+
+export function findAllMp4Boxes(view: DataView, type: number): Mp4Box[] {
+  const boxes: Mp4Box[] = [];
+  walkMp4Boxes(view, (box) => {
+    if (box.type === type) boxes.push(box);
+  });
+  return boxes;
+}
+
+function findAllSiblings(view: DataView, start: number, type: number, end?: number): Mp4Box[] {
+  const boxes: Mp4Box[] = [];
+  let box = findSiblingBox(view, start, type, end);
+  while (box) {
+    boxes.push(box);
+    box = findSiblingBox(view, box.offset + box.size, type, end);
+  }
+  return boxes;
+}
+
+export function collectPsshBoxes(view: DataView, start: number, end?: number): Mp4Box[] {
+  return findAllSiblings(view, start, Mp4BoxType.pssh, end);
+}
+
+/** Where the first moof ends; null when there is none or it isn't complete yet. */
+export function getMoofEnd(view: DataView): number | null {
+  const moof = findSiblingBox(view, 0, Mp4BoxType.moof);
+  return moof && moof.offset + moof.size;
+}
+
+/** Hides the top-level boxes of a type from the media source, in place. */
+export function renameBoxesToSkip(view: DataView, type: number): void {
+  for (const box of findAllSiblings(view, 0, type)) view.setUint32(box.offset + 4, Mp4BoxType.skip);
+}
+
+export function getMvhdTimescale(mvhd: Mp4Box): number {
+  const isWide = mvhd.data.getUint8(mvhd.dataOffset) !== 0;
+  return mvhd.data.getUint32(mvhd.dataOffset + (isWide ? 20 : 12));
+}
+
+export function getSidxTimescale(sidx: Mp4Box): number {
+  return sidx.data.getUint32(sidx.dataOffset + 8);
+}
+
+/** A segment index. Times are ticks of the timescale. */
+export interface SidxInfo {
+  timescale: number;
+  earliestPresentationTime: number;
+  /** Bytes between the end of the box and the first segment. */
+  firstOffset: number;
+  referencedSizes: number[];
+  subsegmentDurations: number[];
+}
+
+export function parseSidx(sidx: Mp4Box): SidxInfo {
+  const box = new Mp4Box(sidx.data, sidx.offset, sidx.size, sidx.type, sidx.isHeaderless);
+  const isWide = box.readUint8() !== 0;
+  box.skip(7);
+  const info: SidxInfo = {
+    timescale: box.readUint32(),
+    earliestPresentationTime: isWide ? box.readUint64() : box.readUint32(),
+    firstOffset: isWide ? box.readUint64() : box.readUint32(),
+    referencedSizes: [],
+    subsegmentDurations: [],
+  };
+  box.skip(2);
+  const count = box.readUint8() * 256 + box.readUint8();
+  for (let i = 0; i < count; i++) {
+    info.referencedSizes.push(box.readUint32());
+    info.subsegmentDurations.push(box.readUint32());
+    box.skip(4);
+  }
+  return info;
+}
+
+export function getBaseMediaDecodeTime(tfdt: Mp4Box): number {
+  const { data, dataOffset } = tfdt;
+  const high = data.getUint32(dataOffset + 4);
+  return data.getUint8(dataOffset) ? high * 2 ** 32 + data.getUint32(dataOffset + 8) : high;
+}
+
+export function setBaseMediaDecodeTime(tfdt: Mp4Box, value: number): void {
+  const { data, dataOffset } = tfdt;
+  const isWide = data.getUint8(dataOffset) !== 0;
+  // Whole numbers above 2^32 are stored by their low 32 bits.
+  data.setUint32(dataOffset + (isWide ? 8 : 4), value);
+  if (isWide) data.setUint32(dataOffset + 4, Math.floor(value / 2 ** 32));
+}
+
+/** Ticks per second of a stored init segment; NaN when it tells none. */
+export function getInitTimescale(initData: Uint8Array): number {
+  return readUntrusted(() => {
+    const mvhd = findMp4Box(toDataView(initData), Mp4BoxType.mvhd);
+    return mvhd ? getMvhdTimescale(mvhd) : Number.NaN;
+  }, Number.NaN);
+}

@@ -1,0 +1,147 @@
+import { readUntrusted, toBytes } from '../untrusted-data';
+import { collectPsshBoxes, findChildBox, findSiblingBox, type Mp4Box, Mp4BoxType } from './box-reader';
+import { readTrackFragmentHeader, readTrackRun, type TrackSample } from './track-fragment';
+
+/** A new buffer of a fixed length, written from its start. Writing past its end throws. */
+export class Mp4BoxWriter {
+  readonly bytes: Uint8Array;
+  private readonly view: DataView;
+  private cursor = 0;
+
+  constructor(length: number) {
+    this.bytes = new Uint8Array(length);
+    this.view = new DataView(this.bytes.buffer);
+  }
+
+  /** Larger values are written by their low 32 bits. */
+  writeInt32(value: number): void {
+    this.view.setInt32(this.cursor, value);
+    this.cursor += 4;
+  }
+
+  copyBox(box: Mp4Box): void {
+    this.copyBytes(box.data, box.offset, box.size);
+  }
+
+  copyBytes(view: DataView, offset: number, length: number): void {
+    this.bytes.set(toBytes(view).subarray(offset, offset + length), this.cursor);
+    this.cursor += length;
+  }
+}
+
+export interface DurationMismatch {
+  flaw: 'segDurMismatch';
+  /** Ticks found in the fragment, and those expected. */
+  dts: string;
+  seg: string;
+}
+
+const MFHD_SIZE = 16;
+const SAIO_SIZE = 20;
+const DEFAULT_BASE_IS_MOOF = 0x20000;
+const HAS_DESCRIPTION_INDEX = 0x2;
+/** Version 1 with data offset, and duration, size, flags and composition offset of each sample. */
+const TRUN_VERSION_AND_FLAGS = 0x01000f01;
+
+/**
+ * Spreads the samples of a fragment evenly over `targetDuration` ticks. Answers the bytes before the moof and the new
+ * moof, without the media data after it; null when the fragment is of a shape that can't be rewritten.
+ */
+export function rewriteMoofSampleTiming(
+  view: DataView,
+  targetDuration: number,
+  reportMismatch: (mismatch: DurationMismatch) => void,
+): Uint8Array | null {
+  return readUntrusted(() => rewrite(view, targetDuration, reportMismatch), null);
+}
+
+function rewrite(
+  view: DataView,
+  targetDuration: number,
+  reportMismatch: (mismatch: DurationMismatch) => void,
+): Uint8Array | null {
+  const moof = findSiblingBox(view, 0, Mp4BoxType.moof);
+  const mfhd = moof && findChildBox(moof, Mp4BoxType.mfhd);
+  const traf = moof && findChildBox(moof, Mp4BoxType.traf);
+  const tfhd = traf && findChildBox(traf, Mp4BoxType.tfhd);
+  const trun = traf && findChildBox(traf, Mp4BoxType.trun);
+  const tfdt = traf && findChildBox(traf, Mp4BoxType.tfdt);
+  if (!mfhd || mfhd.size !== MFHD_SIZE || !tfhd || !trun || !tfdt) return null;
+
+  const psshBoxes = collectPsshBoxes(view, moof.dataOffset, moof.offset + moof.size);
+  const saio = findChildBox(traf, Mp4BoxType.saio);
+  if (saio && !(saio.size === SAIO_SIZE && saio.readUint32() === 0 && saio.readUint32() === 1)) return null;
+  const sampleGroups = [Mp4BoxType.saiz, Mp4BoxType.sbgp, Mp4BoxType.sgpd]
+    .map((type) => findChildBox(traf, type))
+    .filter((box) => box !== null);
+
+  const header = readTrackFragmentHeader(tfhd);
+  const { dataOffset, samples } = readTrackRun(trun, header);
+  const duration = samples.reduce((sum, sample) => sum + sample.duration, 0);
+  if (Math.abs(duration - targetDuration) >= 1) {
+    reportMismatch({ flaw: 'segDurMismatch', dts: duration.toFixed(0), seg: targetDuration.toFixed(0) });
+  }
+
+  const hasIndex = header.sampleDescriptionIndex !== null;
+  const tfhdSize = hasIndex ? 20 : 16;
+  const trunSize = 20 + 16 * samples.length;
+  const trafSize = 8 + tfhdSize + tfdt.size + trunSize + (saio ? SAIO_SIZE : 0) + sumSizes(sampleGroups);
+  const moofSize = 8 + MFHD_SIZE + trafSize + sumSizes(psshBoxes);
+  const sizeChange = moofSize - moof.size;
+
+  const writer = new Mp4BoxWriter(moof.offset + moofSize);
+  const writeWords = (...words: number[]) => {
+    for (const word of words) writer.writeInt32(word);
+  };
+  writer.copyBytes(view, 0, moof.offset);
+  writeWords(moofSize, Mp4BoxType.moof);
+  writer.copyBox(mfhd);
+  writeWords(trafSize, Mp4BoxType.traf);
+  writeWords(tfhdSize, Mp4BoxType.tfhd, DEFAULT_BASE_IS_MOOF | (hasIndex ? HAS_DESCRIPTION_INDEX : 0), header.trackId);
+  if (header.sampleDescriptionIndex !== null) writer.writeInt32(header.sampleDescriptionIndex);
+  writer.copyBox(tfdt);
+  writeWords(trunSize, Mp4BoxType.trun, TRUN_VERSION_AND_FLAGS, samples.length);
+  writer.writeInt32(header.baseDataOffset + dataOffset + sizeChange);
+  for (const sample of spreadSamples(samples, targetDuration)) {
+    writeWords(sample.duration, sample.size, sample.flags, sample.compositionOffset);
+  }
+  if (saio) writeWords(SAIO_SIZE, Mp4BoxType.saio, 0, 1, saio.readUint32() + sizeChange);
+  for (const box of sampleGroups) writer.copyBox(box);
+  for (const box of psshBoxes) writer.copyBox(box);
+  return writer.bytes;
+}
+
+function sumSizes(boxes: readonly Mp4Box[]): number {
+  return boxes.reduce((sum, box) => sum + box.size, 0);
+}
+
+/** Samples in decode order with new times: evenly spaced in the order in which they are shown. */
+function spreadSamples(samples: readonly TrackSample[], targetDuration: number): TrackSample[] {
+  const ranks = rankByPresentationTime(samples);
+  const slot = (rank: number) => Math.round((targetDuration * rank) / samples.length);
+  let decodeTime = 0;
+  return samples.map((sample, i) => {
+    const shownAt = slot(ranks[i]);
+    const duration = slot(ranks[i] + 1) - shownAt;
+    const compositionOffset = shownAt - decodeTime + samples[0].compositionOffset;
+    decodeTime += duration;
+    return { ...sample, duration, compositionOffset };
+  });
+}
+
+function rankByPresentationTime(samples: readonly TrackSample[]): number[] {
+  let decodeTime = 0;
+  const times = samples.map((sample) => {
+    const time = decodeTime + sample.compositionOffset;
+    decodeTime += sample.duration;
+    return time;
+  });
+  const ranks: number[] = [];
+  times
+    .map((_, i) => i)
+    .sort((a, b) => times[a] - times[b] || a - b)
+    .forEach((sample, rank) => {
+      ranks[sample] = rank;
+    });
+  return ranks;
+}

@@ -1,0 +1,93 @@
+import { findChildBox, type Mp4Box, Mp4BoxType } from './box-reader';
+
+/** Samples without any data of their own in the box. More than this is a damaged count, not a fragment. */
+const MAX_IMPLICIT_SAMPLES = 10_000;
+
+const SAMPLE_DURATION = 0x100;
+const SAMPLE_SIZE = 0x200;
+const SAMPLE_FLAGS = 0x400;
+const SAMPLE_COMPOSITION_OFFSET = 0x800;
+const FIRST_SAMPLE_FLAGS = 0x4;
+
+export interface TrackFragmentHeader {
+  trackId: number;
+  baseDataOffset: number;
+  /** Null when the box has none. */
+  sampleDescriptionIndex: number | null;
+  sampleDuration: number;
+  sampleSize: number;
+  sampleFlags: number;
+}
+
+export function readTrackFragmentHeader(tfhd: Mp4Box): TrackFragmentHeader {
+  const flags = tfhd.readUint32();
+  return {
+    trackId: tfhd.readUint32(),
+    baseDataOffset: flags & 0x1 ? tfhd.readUint64() : 0,
+    sampleDescriptionIndex: flags & 0x2 ? tfhd.readUint32() : null,
+    sampleDuration: flags & 0x8 ? tfhd.readInt32() : 0,
+    sampleSize: flags & 0x10 ? tfhd.readInt32() : 0,
+    sampleFlags: flags & 0x20 ? tfhd.readInt32() : 0,
+  };
+}
+
+export interface TrackSample {
+  duration: number;
+  size: number;
+  flags: number;
+  compositionOffset: number;
+}
+
+interface TrackRunHeader {
+  flags: number;
+  sampleCount: number;
+  dataOffset: number;
+  firstSampleFlags: number | null;
+}
+
+/** Leaves the box's cursor at the first sample. */
+function readTrackRunHeader(trun: Mp4Box): TrackRunHeader {
+  const flags = trun.readUint32();
+  const header = {
+    flags,
+    sampleCount: trun.readUint32(),
+    dataOffset: flags & 0x1 ? trun.readInt32() : 0,
+    firstSampleFlags: flags & FIRST_SAMPLE_FLAGS ? trun.readInt32() : null,
+  };
+  // A damaged count must not keep the player busy or take its memory.
+  const fields = [SAMPLE_DURATION, SAMPLE_SIZE, SAMPLE_FLAGS, SAMPLE_COMPOSITION_OFFSET];
+  const sampleBytes = 4 * fields.filter((field) => flags & field).length;
+  const limit = sampleBytes ? (trun.size - trun.cursor + 4) / sampleBytes : MAX_IMPLICIT_SAMPLES;
+  if (header.sampleCount > limit) throw new RangeError(`Bad sample count: ${header.sampleCount}`);
+  return header;
+}
+
+export function readTrackRun(
+  trun: Mp4Box,
+  defaults: TrackFragmentHeader,
+): { dataOffset: number; samples: TrackSample[] } {
+  const { flags, sampleCount, dataOffset, firstSampleFlags } = readTrackRunHeader(trun);
+  const samples: TrackSample[] = [];
+  for (let i = 0; i < sampleCount; i++) {
+    const sample = {
+      duration: flags & SAMPLE_DURATION ? trun.readInt32() : defaults.sampleDuration,
+      size: flags & SAMPLE_SIZE ? trun.readInt32() : defaults.sampleSize,
+      flags: defaults.sampleFlags,
+      compositionOffset: 0,
+    };
+    if (i === 0 && firstSampleFlags !== null) sample.flags = firstSampleFlags;
+    else if (flags & SAMPLE_FLAGS) sample.flags = trun.readInt32();
+    if (flags & SAMPLE_COMPOSITION_OFFSET) sample.compositionOffset = trun.readInt32();
+    samples.push(sample);
+  }
+  return { dataOffset, samples };
+}
+
+/** Seconds that the samples of the first run last; NaN without a run. */
+export function getTrafDuration(traf: Mp4Box, timescale: number): number {
+  const tfhd = findChildBox(traf, Mp4BoxType.tfhd);
+  const trun = findChildBox(traf, Mp4BoxType.trun);
+  if (!tfhd || !trun) return Number.NaN;
+  const { samples } = readTrackRun(trun, readTrackFragmentHeader(tfhd));
+  return samples.reduce((sum, sample) => sum + sample.duration, 0) / timescale;
+}

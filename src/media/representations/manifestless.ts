@@ -1,0 +1,52 @@
+import type { MediaFormat } from '../media-format';
+import type { MediaUrl } from '../media-url';
+import { SegmentRequestInfo } from '../segment-request-info';
+import { FragmentInfo, FragmentType } from '../segments/fragment-info';
+import { LiveSegmentIndex } from '../segments/live-segment-index';
+import { SegmentListRepresentation } from './segment-list';
+
+/** Seconds behind the live edge that can be seeked to, when the stream doesn't tell. */
+export const DEFAULT_DVR_DURATION = 14400;
+
+/** A live stream without any list of segments: they are asked for by number, and their headers tell their times. */
+export class ManifestlessRepresentation extends SegmentListRepresentation {
+  constructor(
+    mediaUrl: MediaUrl,
+    info: MediaFormat,
+    targetDuration: number,
+    interpolate = false,
+    maxDvrDuration = DEFAULT_DVR_DURATION,
+  ) {
+    const index = new LiveSegmentIndex(targetDuration, maxDvrDuration, interpolate);
+    super(mediaUrl, info, '', null, index, index.targetDuration);
+  }
+
+  override isManifestless(): boolean {
+    return true;
+  }
+
+  override canContinueAfter(): boolean {
+    return true;
+  }
+
+  /** An infinite time asks for the live head, whose number only the server knows. */
+  override getRequestForTime(time: number, next = false): SegmentRequestInfo {
+    return Number.isFinite(time)
+      ? super.getRequestForTime(time, next)
+      : this.buildUnlistedRequest(-1, 0, this.targetDuration, this.getExpectedLength());
+  }
+
+  override buildSegmentRequest(n: number, asMarker = false): SegmentRequestInfo {
+    if (this.index.hasSegment(n)) return super.buildSegmentRequest(n, asMarker);
+    return this.buildUnlistedRequest(n, this.index.getSegmentStartTime(n), 0, asMarker ? 0 : this.getExpectedLength());
+  }
+
+  private getExpectedLength(): number {
+    return this.targetDuration * this.info.byteRate;
+  }
+
+  private buildUnlistedRequest(n: number, start: number, duration: number, length: number): SegmentRequestInfo {
+    const fragment = new FragmentInfo(FragmentType.Media, this, null, n, start, duration, 0, length);
+    return new SegmentRequestInfo([fragment], n < 0 ? '' : `sq/${n}`);
+  }
+}

@@ -1,0 +1,119 @@
+import type { MediaFormat } from '../media-format';
+import type { MediaUrl } from '../media-url';
+import { SegmentRequestInfo } from '../segment-request-info';
+import type { ByteRange } from '../segments/byte-range';
+import { FragmentInfo, FragmentType } from '../segments/fragment-info';
+import type { MediaChunk } from '../segments/media-chunk';
+import type { SegmentRecord } from '../segments/segment-index';
+import { SegmentListIndex } from '../segments/segment-list-index';
+import { Representation } from './representation';
+
+/** Bytes to expect of a segment whose format tells no bitrate. */
+const DEFAULT_SEGMENT_BYTES = 1000;
+
+/** A stream whose segments are fetched by number, each as a whole. */
+export abstract class NumberedRepresentation extends Representation {
+  abstract override readonly index: SegmentListIndex;
+
+  /** As a marker the request stands for the start of the segment and fetches nothing. */
+  abstract buildSegmentRequest(n: number, asMarker?: boolean): SegmentRequestInfo;
+
+  isRangeIndexed(): boolean {
+    return false;
+  }
+
+  isManifestless(): boolean {
+    return false;
+  }
+
+  canContinueAfter(fragment: FragmentInfo): boolean {
+    const next = fragment.sequenceNumber + 1;
+    return (
+      fragment.length === 0 || (this.index.getLastSegmentNumber() >= next && this.index.getFirstSegmentNumber() <= next)
+    );
+  }
+
+  getContinuationRequest(): null {
+    return null;
+  }
+
+  getNextRequest(fragment: FragmentInfo): SegmentRequestInfo {
+    return this.buildSegmentRequest(fragment.sequenceNumber + (fragment.endsSegment ? 1 : 0));
+  }
+
+  getRequestForTime(time: number, next = false): SegmentRequestInfo {
+    const n = this.index.getSegmentNumberAt(time);
+    return this.buildSegmentRequest(next ? Math.min(this.index.getLastSegmentNumber(), n + 1) : n, true);
+  }
+
+  areHeaderRangesAdjacent(): boolean {
+    return false;
+  }
+
+  /** The request of a segment that the index lists. */
+  protected buildListedRequest(n: number, length: number, duration: number, isLast: boolean): SegmentRequestInfo {
+    const start = this.index.getSegmentStartTime(n);
+    const fragment = new FragmentInfo(FragmentType.Media, this, null, n, start, duration, 0, length, isLast);
+    return new SegmentRequestInfo([fragment], this.index.getSourceUrl(n));
+  }
+}
+
+/** A stream whose manifest lists its segments, or the template of their URLs. */
+export class SegmentListRepresentation extends NumberedRepresentation {
+  readonly index: SegmentListIndex;
+  /** The list may still grow. */
+  isLive = true;
+  /** There is no separate init segment. */
+  readonly selfInitializing: boolean;
+
+  /** `initSourceUrl`: URL suffix of the init segment, empty when there is none. */
+  constructor(
+    mediaUrl: MediaUrl,
+    info: MediaFormat,
+    readonly initSourceUrl: string,
+    initRange: ByteRange | null = null,
+    index = new SegmentListIndex(),
+    readonly targetDuration = 0,
+  ) {
+    super(mediaUrl, info, initRange);
+    this.index = index;
+    this.selfInitializing = !initSourceUrl;
+    this.headersRequested = this.selfInitializing;
+  }
+
+  /** Takes what a refreshed manifest lists. */
+  update(records: readonly SegmentRecord[], isLive: boolean, earliestSequenceNumber: number): void {
+    this.index.appendSegments(records);
+    this.index.pruneSegmentsBefore(earliestSequenceNumber);
+    this.isLive = isLive;
+  }
+
+  override isInitialized(): boolean {
+    return this.selfInitializing || super.isInitialized();
+  }
+
+  override hasNoInitSegment(): boolean {
+    return this.selfInitializing;
+  }
+
+  getHeaderRequests(): SegmentRequestInfo[] {
+    if (this.selfInitializing) return [];
+    return [new SegmentRequestInfo([new FragmentInfo(FragmentType.Init, this, this.initRange)], this.initSourceUrl)];
+  }
+
+  override processHeaderChunk(chunk: MediaChunk): void {
+    this.initData = chunk.buffer;
+  }
+
+  getHeaderByteCount(): number {
+    return (!this.selfInitializing && this.initRange?.length) || 0;
+  }
+
+  buildSegmentRequest(n: number, asMarker = false): SegmentRequestInfo {
+    if (asMarker) return this.buildListedRequest(n, 0, 0, false);
+    const duration = this.index.getDuration(n);
+    const length = this.info.byteRate > 0 ? this.info.byteRate * duration : DEFAULT_SEGMENT_BYTES;
+    const isLast = n === this.index.getLastSegmentNumber() && !this.isLive && length > 0;
+    return this.buildListedRequest(n, length, duration, isLast);
+  }
+}

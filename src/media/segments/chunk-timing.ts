@@ -1,0 +1,136 @@
+import { ContainerType } from '../media-format';
+import {
+  findAllMp4Boxes,
+  findChildBox,
+  getBaseMediaDecodeTime,
+  getInitTimescale,
+  getMvhdTimescale,
+  getSidxTimescale,
+  type Mp4Box,
+  Mp4BoxType,
+  parseSidx,
+  setBaseMediaDecodeTime,
+  walkMp4Boxes,
+} from '../mp4/box-reader';
+import { getTrafDuration } from '../mp4/track-fragment';
+import { readUntrusted, toDataView } from '../untrusted-data';
+import { EbmlReader, WebmId } from '../webm/ebml-reader';
+import type { MediaChunk } from './media-chunk';
+
+const isWebm = (chunk: MediaChunk) => chunk.info.stream.info.containerType === ContainerType.WEBM;
+
+/** The box's timescale when it is of a kind that tells one for the whole chunk. */
+function getBoxTimescale(box: Mp4Box): number {
+  if (box.type === Mp4BoxType.sidx) return getSidxTimescale(box);
+  return box.type === Mp4BoxType.mvhd ? getMvhdTimescale(box) : 0;
+}
+
+function getStoredTimescale({ info }: MediaChunk): number {
+  return info.stream.initData ? getInitTimescale(info.stream.initData) : Number.NaN;
+}
+
+/** `ownBytes`: where the chunk's own header would be. */
+function getTimecodeScale(chunk: MediaChunk, ownBytes: DataView): number {
+  const { initData } = chunk.info.stream;
+  const view = initData && !chunk.mayCarryInit ? toDataView(initData) : ownBytes;
+  return new EbmlReader(view).getTimecodeScale();
+}
+
+/** Seconds, as the media data says, else as the index does. */
+export function getChunkStartTime(chunk: MediaChunk): number {
+  const read = isWebm(chunk) ? readWebmStartTime : readMp4StartTime;
+  return readUntrusted(() => read(chunk), Number.NaN) || chunk.info.pieceStart;
+}
+
+function readMp4StartTime(chunk: MediaChunk): number {
+  let timescale = 0;
+  let decodeTime = Number.NaN;
+  walkMp4Boxes(chunk.getBufferView(), (box) => {
+    timescale = getBoxTimescale(box) || timescale;
+    if (box.type === Mp4BoxType.tfdt && Number.isNaN(decodeTime)) decodeTime = getBaseMediaDecodeTime(box);
+  });
+  return decodeTime / (timescale || getStoredTimescale(chunk));
+}
+
+function readWebmStartTime(chunk: MediaChunk): number {
+  const view = chunk.getChunkDataView();
+  const reader = new EbmlReader(view);
+  if (!reader.enterFirstCluster() || !reader.findElement(WebmId.Timecode)) return Number.NaN;
+  return (reader.readUintElement() * getTimecodeScale(chunk, view)) / 1e9;
+}
+
+/** Moves the chunk to another start time, in place. False when it can't be moved; it is then unchanged. */
+export function setChunkStartTime(chunk: MediaChunk, seconds: number): boolean {
+  const write = isWebm(chunk) ? writeWebmStartTime : writeMp4StartTime;
+  return readUntrusted(() => write(chunk, seconds), false);
+}
+
+function writeMp4StartTime(chunk: MediaChunk, seconds: number): boolean {
+  let timescale = 0;
+  const tfdts: Mp4Box[] = [];
+  walkMp4Boxes(chunk.getBufferView(), (box) => {
+    if (box.type === Mp4BoxType.tfdt) {
+      timescale ||= getStoredTimescale(chunk);
+      tfdts.push(box);
+    } else {
+      timescale ||= getBoxTimescale(box);
+    }
+  });
+  const times = tfdts.map(getBaseMediaDecodeTime);
+  const shift = Math.round(seconds * timescale) - times[0];
+  // Without a timescale there is nothing to count in; without a tfdt, nothing to move.
+  if (!tfdts.length) return true;
+  if (Number.isNaN(shift)) return false;
+  tfdts.forEach((tfdt, i) => {
+    setBaseMediaDecodeTime(tfdt, times[i] + shift);
+  });
+  return true;
+}
+
+function writeWebmStartTime(chunk: MediaChunk, seconds: number): boolean {
+  const view = chunk.getBufferView();
+  const reader = new EbmlReader(view);
+  if (!reader.enterFirstCluster() || !reader.findElement(WebmId.Timecode)) return false;
+  const { view: field } = reader.enterElement();
+  let timecode = Math.floor((1e9 * seconds) / getTimecodeScale(chunk, view));
+  if (!(timecode >= 0 && timecode < 256 ** field.byteLength)) return false;
+  for (let i = field.byteLength - 1; i >= 0; i--) {
+    field.setUint8(i, timecode % 256);
+    timecode = Math.floor(timecode / 256);
+  }
+  return true;
+}
+
+/** Seconds, as the media data says, else as the index does. */
+export function getChunkDuration(chunk: MediaChunk): number {
+  const read = isWebm(chunk) ? readWebmDuration : readMp4Duration;
+  return readUntrusted(() => read(chunk), Number.NaN) || chunk.info.pieceDuration;
+}
+
+function readMp4Duration(chunk: MediaChunk): number {
+  const view = chunk.getBufferView();
+  let duration = 0;
+  for (const box of findAllMp4Boxes(view, Mp4BoxType.sidx)) {
+    const { subsegmentDurations, timescale } = parseSidx(box);
+    if (subsegmentDurations.length) duration += subsegmentDurations[0] / timescale;
+  }
+  return duration || sumFragmentDurations(chunk, view);
+}
+
+function sumFragmentDurations(chunk: MediaChunk, view: DataView): number {
+  let timescale = 0;
+  let duration = 0;
+  walkMp4Boxes(view, (box) => {
+    if (box.type === Mp4BoxType.mvhd) timescale = getMvhdTimescale(box);
+    if (box.type !== Mp4BoxType.moof) return;
+    timescale ||= getStoredTimescale(chunk);
+    const traf = findChildBox(box, Mp4BoxType.traf);
+    duration += traf ? getTrafDuration(traf, timescale) : Number.NaN;
+  });
+  return duration;
+}
+
+function readWebmDuration(chunk: MediaChunk): number {
+  const view = chunk.getBufferView();
+  return new EbmlReader(view).getWebmBlockDuration(getTimecodeScale(chunk, view));
+}

@@ -1,0 +1,128 @@
+import { metadataNamespace } from '../../base/service-settings';
+import { findSiblingBox, Mp4BoxType } from '../mp4/box-reader';
+import { bytesToText, readUntrusted, toBytes } from '../untrusted-data';
+import { EbmlReader, WebmId } from '../webm/ebml-reader';
+
+const SEGMENT_METADATA_URI = `${metadataNamespace}/streaming/metadata/segment/102015`;
+/** Marks the block of an init segment that lists the durations of all segments. */
+export const SEGMENT_DURATIONS_URI = `${metadataNamespace}/streaming/otf/durations/112015`;
+
+export type CuepointEvent = 'predictStart' | 'start' | 'continue' | 'stop' | 'unknown';
+
+/** A point in the stream, announced by it, at which something such as an ad break begins or ends. */
+export class Cuepoint {
+  constructor(
+    /** Seconds on the media timeline. */
+    readonly start: number,
+    readonly durationSecs: number,
+    readonly context: string | undefined,
+    readonly identifier: string,
+    readonly event: CuepointEvent,
+  ) {}
+}
+
+const CUEPOINT_EVENTS: Record<string, CuepointEvent | undefined> = {
+  EVENT_PREDICT_START: 'predictStart',
+  EVENT_START: 'start',
+  EVENT_PREDICT_CONTINUE: 'continue',
+  EVENT_PREDICT_STOP: 'stop',
+};
+
+/** A key, a colon, white space, and the value. The key starts where the line or the piece after a colon starts. */
+const ENTRY = /(?:^|:)([^:]+):\s+([\s\S]+)/;
+
+/** Reads "key: value" lines up to the first empty line. Null when there is none: the block isn't complete. */
+export function parseHeaderBlock(text: string): Map<string, string> | null {
+  const lines = text.split('\r\n');
+  const end = lines.indexOf('');
+  if (end < 0) return null;
+  const entries = new Map<string, string>();
+  for (const line of lines.slice(0, end)) {
+    const match = ENTRY.exec(line);
+    if (match) entries.set(match[1], match[2]);
+  }
+  return entries;
+}
+
+/** The header block that live and on-the-fly streams carry in their segments. Times are seconds. */
+export class LiveSegmentMetadata {
+  readonly uri: string;
+  readonly sequenceNumber: number;
+  readonly segmentCount: number;
+  /** Milliseconds, as text: "5000(r=2),4000". */
+  readonly segmentDurations: string;
+  /** Wall clock. */
+  readonly ingestionTime: number;
+  /** Wall clock. */
+  readonly firstFrameTime: number;
+  readonly targetDuration: number;
+  readonly isSlate: boolean;
+  readonly streamFinished: boolean;
+  readonly streamable: boolean;
+
+  constructor(
+    /** The whole block. */
+    readonly entries: Map<string, string>,
+    uri = '',
+    /** Where the block's box starts in the chunk; null in WebM. */
+    readonly emsgOffset: number | null = null,
+  ) {
+    this.uri = uri || SEGMENT_METADATA_URI;
+    this.sequenceNumber = this.getMetadataInt('Sequence-Number');
+    this.segmentCount = this.getMetadataInt('Segment-Count');
+    this.segmentDurations = entries.get('Segment-Durations-Ms') ?? '';
+    this.ingestionTime = this.getMetadataInt('Ingestion-Walltime-Us') / 1e6;
+    this.firstFrameTime =
+      (this.getMetadataInt('First-Frame-Time-Us') + this.getMetadataInt('First-Frame-Uncertainty-Us')) / 1e6;
+    this.targetDuration = this.getMetadataInt('Target-Duration-Us') / 1e6;
+    this.isSlate = entries.get('Overlayed-With-Slate') === 'T';
+    this.streamFinished = entries.get('Stream-Finished') === 'T';
+    this.streamable = entries.get('Streamable') === 'T';
+  }
+
+  getMetadataInt(key: string): number {
+    return Number.parseInt(this.entries.get(key) ?? '', 10) || 0;
+  }
+
+  /** The cue point that the block announces, if any. */
+  getCuepoint(segmentStartTime: number): Cuepoint | null {
+    if (!this.entries.get('Cuepoint-Type')) return null;
+    return new Cuepoint(
+      segmentStartTime + this.getDecimal('Cuepoint-Playhead-Time-Sec'),
+      this.getDecimal('Cuepoint-Total-Duration-Sec'),
+      this.entries.get('Cuepoint-Context'),
+      this.entries.get('Cuepoint-Identifier') ?? '',
+      CUEPOINT_EVENTS[this.entries.get('Cuepoint-Event') ?? ''] ?? 'unknown',
+    );
+  }
+
+  private getDecimal(key: string): number {
+    return Number.parseFloat(this.entries.get(key) ?? '') || 0;
+  }
+}
+
+export function readMp4LiveMetadata(view: DataView): LiveSegmentMetadata | null {
+  return readUntrusted(() => {
+    const emsg = findSiblingBox(view, 0, Mp4BoxType.emsg);
+    if (!emsg) return null;
+    emsg.skip(4);
+    const uri = emsg.readCString();
+    emsg.readCString();
+    // Timescale, presentation time, duration and id of the event say nothing here.
+    emsg.skip(16);
+    if (emsg.cursor > emsg.size) return null;
+    const message = toBytes(view).subarray(emsg.offset + emsg.cursor, emsg.offset + emsg.size);
+    const entries = parseHeaderBlock(bytesToText(message));
+    return entries && new LiveSegmentMetadata(entries, uri, emsg.offset);
+  }, null);
+}
+
+export function readWebmLiveMetadata(view: DataView): LiveSegmentMetadata | null {
+  return readUntrusted(() => {
+    const reader = new EbmlReader(view);
+    const { Segment, Tags, Tag, SimpleTag, TagString } = WebmId;
+    if (!reader.findElementPath(Segment, Tags, Tag, SimpleTag, TagString)) return null;
+    const entries = parseHeaderBlock(bytesToText(toBytes(reader.enterElement().view)));
+    return entries && new LiveSegmentMetadata(entries);
+  }, null);
+}

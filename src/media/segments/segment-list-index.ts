@@ -1,0 +1,137 @@
+import type { SegmentIndex, SegmentRecord } from './segment-index';
+
+/** Position of the last item whose key is at most `key`; -1 when there is none. Keys must ascend. */
+export function findLastAtMost(count: number, key: number, getKey: (position: number) => number): number {
+  let low = 0;
+  let high = count;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (getKey(middle) <= key) low = middle + 1;
+    else high = middle;
+  }
+  return low - 1;
+}
+
+/** Segments in a list that grows at its end. */
+export class SegmentListIndex implements SegmentIndex {
+  /** In ascending order of number, and so of time. */
+  segments: SegmentRecord[] = [];
+
+  addSegment(segment: SegmentRecord): void {
+    this.segments.push(segment);
+  }
+
+  removeSegment(n: number): void {
+    const position = this.findSegmentPosition(n);
+    if (position >= 0) this.segments.splice(position, 1);
+  }
+
+  getDuration(n: number): number {
+    return this.getSegment(n)?.duration ?? 0;
+  }
+
+  getDurationTicks(n: number): number {
+    return this.getDuration(n);
+  }
+
+  getFirstSegmentNumber(): number {
+    return this.segments.length ? this.segments[0].sequenceNumber : -1;
+  }
+
+  getLastSegmentNumber(): number {
+    return this.getLastSegment()?.sequenceNumber ?? -1;
+  }
+
+  getIngestionTime(n: number): number {
+    return this.getSegment(n)?.ingestionTime ?? Number.NaN;
+  }
+
+  getStartTime(): number {
+    return this.segments.length ? this.segments[0].startTime : 0;
+  }
+
+  getEndTime(): number {
+    return this.getLastSegment()?.endTime ?? Number.NaN;
+  }
+
+  getSegmentCount(): number {
+    return this.segments.length;
+  }
+
+  getByteOffset(_n: number): number {
+    return 0;
+  }
+
+  getSegmentNumberAt(t: number): number {
+    return this.findSegmentAt(t)?.sequenceNumber ?? -1;
+  }
+
+  getSourceUrl(n: number): string {
+    return this.getSegment(n)?.sourceURL ?? '';
+  }
+
+  getSegmentStartTime(n: number): number {
+    return this.getSegment(n)?.startTime ?? 0;
+  }
+
+  getTimelineTime(n: number): number {
+    return this.getSegment(n)?.timelineTime ?? 0;
+  }
+
+  hasSegments(): boolean {
+    return this.segments.length > 0;
+  }
+
+  getPeakByteRate(_n: number, _window: number): number {
+    return 0;
+  }
+
+  getSegment(n: number): SegmentRecord | null {
+    return this.segments[this.findSegmentPosition(n)] ?? null;
+  }
+
+  /** The last segment that starts by `t`, else the first. */
+  findSegmentAt(t: number): SegmentRecord | null {
+    const position = findLastAtMost(this.segments.length, t, (i) => this.segments[i].startTime);
+    return this.segments[Math.max(position, 0)] ?? null;
+  }
+
+  /** Whether the segment is listed. Calculated placeholders count only on request. */
+  hasSegment(n: number, includeInterpolated = false): boolean {
+    const segment = this.segments[this.findSegmentPosition(n)];
+    return !!segment && (includeInterpolated || !segment.isInterpolated);
+  }
+
+  /** Position of segment `n`; when missing, minus the position where it belongs, minus one. */
+  findSegmentPosition(n: number): number {
+    const position = findLastAtMost(this.segments.length, n, (i) => this.segments[i].sequenceNumber);
+    return position >= 0 && this.segments[position].sequenceNumber === n ? position : -position - 2;
+  }
+
+  getLastSegment(): SegmentRecord | null {
+    return this.segments[this.segments.length - 1] ?? null;
+  }
+
+  /** Adds what isn't known yet. New segments continue the index's own time line, whatever start times they bring. */
+  appendSegments(records: readonly SegmentRecord[]): void {
+    const last = this.getLastSegment();
+    if (!records.length) return;
+    if (!last) {
+      this.segments = records.slice();
+      return;
+    }
+    let { endTime } = last;
+    const gap = records[0].sequenceNumber - this.getLastSegmentNumber();
+    if (gap > 1) this.segments = [];
+    for (const record of records.slice(Math.max(1 - gap, 0))) {
+      record.startTime = endTime;
+      record.endTime = endTime += record.duration;
+      this.segments.push(record);
+    }
+  }
+
+  pruneSegmentsBefore(n: number): void {
+    const position = this.findSegmentPosition(n);
+    this.segments.splice(0, position < 0 ? -position - 1 : position);
+  }
+}

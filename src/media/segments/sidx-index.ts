@@ -1,0 +1,120 @@
+import type { SegmentIndex } from './segment-index';
+import { findLastAtMost } from './segment-list-index';
+
+/** Segments of one file, as its own index tells them. Segment numbers start at 0. */
+export class SidxSegmentIndex implements SegmentIndex {
+  count = 0;
+  /** First byte of each segment; entry `count` is the end of the last one once `hasEnd`. */
+  offsets = new Float64Array(128);
+  /** First tick of each segment, likewise. */
+  times = new Float64Array(128);
+  /** Ticks per second. */
+  timescale = 1;
+  hasEnd = false;
+
+  /** Writes entry `count`: the start of the next segment, or the end of the last. */
+  setNextEntry(offset: number, ticks: number): void {
+    if (this.offsets.length < this.count + 1) this.growSidxIndex();
+    this.offsets[this.count] = offset;
+    this.times[this.count] = ticks;
+  }
+
+  /** Writes the end of the last segment. */
+  cap(offset: number, ticks: number): void {
+    this.setNextEntry(offset, ticks);
+    this.hasEnd = true;
+  }
+
+  getDuration(n: number): number {
+    const ticks = this.getDurationTicks(n);
+    return ticks < 0 ? -1 : ticks / this.timescale;
+  }
+
+  getDurationTicks(n: number): number {
+    return this.hasNextEntry(n) ? this.times[n + 1] - this.times[n] : -1;
+  }
+
+  getByteLength(n: number): number {
+    return this.hasNextEntry(n) ? this.offsets[n + 1] - this.offsets[n] : -1;
+  }
+
+  getFirstSegmentNumber(): number {
+    return 0;
+  }
+
+  getLastSegmentNumber(): number {
+    return this.count - 1;
+  }
+
+  getIngestionTime(_n: number): number {
+    return Number.NaN;
+  }
+
+  getStartTime(): number {
+    return 0;
+  }
+
+  getEndTime(): number {
+    return this.hasEnd ? this.times[this.count] / this.timescale : Number.NaN;
+  }
+
+  /** -1 when the end is unknown. */
+  getEndOffset(): number {
+    return this.hasEnd ? this.offsets[this.count] : -1;
+  }
+
+  getSegmentCount(): number {
+    return this.count;
+  }
+
+  getByteOffset(n: number): number {
+    return this.offsets[n];
+  }
+
+  getSegmentNumberAt(t: number): number {
+    return Math.max(
+      findLastAtMost(this.count, t * this.timescale, (i) => this.times[i]),
+      0,
+    );
+  }
+
+  getSourceUrl(_n: number): string {
+    return '';
+  }
+
+  getSegmentStartTime(n: number): number {
+    return this.times[n] / this.timescale;
+  }
+
+  getTimelineTime(_n: number): number {
+    return 0;
+  }
+
+  hasSegments(): boolean {
+    return this.count > 0;
+  }
+
+  /** The last segment never counts. */
+  getPeakByteRate(n: number, window: number): number {
+    const end = this.getSegmentStartTime(n) + window;
+    let peak = 0;
+    for (let i = n; i < this.getLastSegmentNumber() && this.getSegmentStartTime(i) < end; i++) {
+      peak = Math.max(peak, this.getByteLength(i) / this.getDuration(i));
+    }
+    return peak;
+  }
+
+  private hasNextEntry(n: number): boolean {
+    return n + 1 < this.count || this.hasEnd;
+  }
+
+  private growSidxIndex(): void {
+    const grow = (entries: Float64Array) => {
+      const larger = new Float64Array(2 * entries.length + 3);
+      larger.set(entries);
+      return larger;
+    };
+    this.offsets = grow(this.offsets);
+    this.times = grow(this.times);
+  }
+}

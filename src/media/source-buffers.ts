@@ -1,0 +1,188 @@
+import { clipTimeRanges, createTimeRanges } from './time-ranges';
+
+/** What a platform buffer may lack; old platforms offer only some of it. */
+export const BufferFeature = {
+  APPEND_BUFFER: 0,
+  TIMESTAMP_OFFSET: 1,
+  REMOVE: 2,
+  EVENTS: 3,
+} as const;
+
+/** A platform source buffer of any age. */
+export interface PlatformSourceBuffer {
+  readonly buffered: TimeRanges;
+  readonly updating?: boolean;
+  timestampOffset?: number;
+  appendBuffer?(data: BufferSource): void;
+  append?(data: BufferSource): void;
+  abort(): void;
+  remove?(start: number, end: number): void;
+  addEventListener?(type: string, listener: EventListener): void;
+  removeEventListener?(type: string, listener: EventListener): void;
+}
+
+/** The same operations over every source buffer, whatever the platform offers. Times are seconds. */
+export interface MediaSourceBuffer {
+  append(data: BufferSource, isInitSegment?: boolean): void;
+  abort(): void;
+  remove(start: number, end: number): void;
+  setTimestampOffset(seconds: number): void;
+  getTimestampOffset(): number;
+  getBuffered(): TimeRanges;
+  isUpdating(): boolean;
+  /** Compared by identity, to append an init segment only when it changes. */
+  setLastInitSegment(data: BufferSource | null): void;
+  getLastInitSegment(): BufferSource | null;
+  supports(feature: number): boolean;
+  addEventListener(type: string, listener: EventListener): void;
+  removeEventListener(type: string, listener: EventListener): void;
+}
+
+export class SourceBufferWrapper implements MediaSourceBuffer {
+  private lastInitSegment: BufferSource | null = null;
+
+  constructor(private readonly buffer: PlatformSourceBuffer) {}
+
+  append(data: BufferSource): void {
+    if (this.supports(BufferFeature.APPEND_BUFFER)) this.buffer.appendBuffer!(data);
+    else this.buffer.append!(data);
+  }
+
+  abort(): void {
+    this.buffer.abort();
+  }
+
+  remove(start: number, end: number): void {
+    this.buffer.remove!(start, end);
+  }
+
+  setTimestampOffset(seconds: number): void {
+    if (this.supports(BufferFeature.TIMESTAMP_OFFSET)) this.buffer.timestampOffset = seconds;
+  }
+
+  getTimestampOffset(): number {
+    return this.buffer.timestampOffset ?? 0;
+  }
+
+  getBuffered(): TimeRanges {
+    try {
+      return this.buffer.buffered;
+    } catch {
+      return createTimeRanges([], []);
+    }
+  }
+
+  isUpdating(): boolean {
+    return this.buffer.updating ?? false;
+  }
+
+  setLastInitSegment(data: BufferSource | null): void {
+    this.lastInitSegment = data;
+  }
+
+  getLastInitSegment(): BufferSource | null {
+    return this.lastInitSegment;
+  }
+
+  supports(feature: number): boolean {
+    switch (feature) {
+      case BufferFeature.APPEND_BUFFER:
+        return Boolean(this.buffer.appendBuffer);
+      case BufferFeature.TIMESTAMP_OFFSET:
+        return this.buffer.timestampOffset !== undefined;
+      case BufferFeature.REMOVE:
+        return Boolean(this.buffer.remove);
+      case BufferFeature.EVENTS:
+        return Boolean(this.buffer.removeEventListener);
+      default:
+        return false;
+    }
+  }
+
+  addEventListener(type: string, listener: EventListener): void {
+    this.buffer.addEventListener?.(type, listener);
+  }
+
+  removeEventListener(type: string, listener: EventListener): void {
+    this.buffer.removeEventListener?.(type, listener);
+  }
+}
+
+/** A buffer whose time 0 lies `shift` seconds into the inner buffer. */
+export class ShiftedSourceBuffer implements MediaSourceBuffer {
+  private timestampOffset = 0;
+
+  constructor(
+    private readonly inner: MediaSourceBuffer,
+    private readonly shift: number,
+  ) {}
+
+  append(data: BufferSource, isInitSegment?: boolean): void {
+    const innerOffset = this.timestampOffset + this.shift;
+    if (this.inner.getTimestampOffset() !== innerOffset) this.inner.setTimestampOffset(innerOffset);
+    this.inner.append(data, isInitSegment);
+  }
+
+  abort(): void {
+    this.inner.abort();
+  }
+
+  remove(start: number, end: number): void {
+    this.inner.remove(start + this.shift, end + this.shift);
+  }
+
+  setTimestampOffset(seconds: number): void {
+    this.timestampOffset = seconds;
+  }
+
+  getTimestampOffset(): number {
+    return this.timestampOffset;
+  }
+
+  getBuffered(): TimeRanges {
+    return clipTimeRanges(this.inner.getBuffered(), this.shift, Infinity);
+  }
+
+  isUpdating(): boolean {
+    return this.inner.isUpdating();
+  }
+
+  setLastInitSegment(data: BufferSource | null): void {
+    this.inner.setLastInitSegment(data);
+  }
+
+  getLastInitSegment(): BufferSource | null {
+    return this.inner.getLastInitSegment();
+  }
+
+  supports(feature: number): boolean {
+    return this.inner.supports(feature);
+  }
+
+  addEventListener(type: string, listener: EventListener): void {
+    this.inner.addEventListener(type, listener);
+  }
+
+  removeEventListener(type: string, listener: EventListener): void {
+    this.inner.removeEventListener(type, listener);
+  }
+}
+
+/** Stands in for the picture of a video that is played without one: always full, swallows everything. */
+export class FakeSourceBuffer implements PlatformSourceBuffer {
+  readonly buffered = createTimeRanges([0], [Infinity]);
+
+  appendBuffer(): void {}
+
+  abort(): void {}
+
+  remove(): void {}
+
+  addEventListener(): void {}
+
+  removeEventListener(): void {}
+
+  dispatchEvent(): boolean {
+    return false;
+  }
+}

@@ -1,0 +1,129 @@
+import { Disposable } from '../base/disposable';
+import { getPageGlobal } from '../base/page-globals';
+import type { MediaElement } from './element/media-element';
+
+/** Reports a playback error that doesn't stop the player. */
+export type AudioErrorReporter = (code: string, details: { name: string }) => void;
+
+/** Calls back at every change of the presenting player's state; answers a function that ends it. */
+export type PlayingStateSource = (listener: (isEffectivelyPlaying: boolean) => void) => () => void;
+
+let sharedContext: AudioContext | string | undefined;
+/** The platform allows one source node for each element, ever. */
+const sourceNodes = new WeakMap<HTMLMediaElement, MediaElementAudioSourceNode>();
+
+/** The page's one audio context, or the name of the failure that kept it from being made. */
+export function getAudioContext(): AudioContext | string {
+  if (sharedContext === undefined) {
+    try {
+      const AudioContextClass = getPageGlobal<typeof AudioContext>('AudioContext');
+      sharedContext = new (AudioContextClass ?? getPageGlobal<typeof AudioContext>('webkitAudioContext')!)();
+    } catch (error) {
+      sharedContext = (error as Error).name;
+    }
+  }
+  return sharedContext;
+}
+
+/**
+ * Lets optional modules work on the sound of the main media element. The node operations need a working context: ask
+ * `isWebAudioAvailable` first.
+ */
+export class WebAudioManager extends Disposable {
+  private mediaElement: MediaElement | null = null;
+  private sourceNode: MediaElementAudioSourceNode | null = null;
+  private readonly nodes: AudioNode[] = [];
+  private stopWaiting: (() => void) | null = null;
+
+  constructor(
+    private readonly reportError: AudioErrorReporter,
+    private readonly listenToState: PlayingStateSource,
+  ) {
+    super();
+  }
+
+  initialize(): void {
+    const context = getAudioContext();
+    if (typeof context === 'string') this.reportError('html5.webaudio', { name: context });
+    else if (context.state === 'suspended') this.resumeWhenPlaying(context);
+  }
+
+  /** Browsers keep a context silent until the viewer has started something. */
+  private resumeWhenPlaying(context: AudioContext): void {
+    this.stopWaiting = this.listenToState((isEffectivelyPlaying) => {
+      if (context.state !== 'suspended' || !isEffectivelyPlaying) return;
+      context.resume().then(
+        () => this.stopWaitingForPlayback(),
+        () => {}, // The next playing state tries again.
+      );
+    });
+  }
+
+  private stopWaitingForPlayback(): void {
+    this.stopWaiting?.();
+    this.stopWaiting = null;
+  }
+
+  createGain(): GainNode {
+    return this.keepNode(this.context.createGain());
+  }
+
+  createChannelSplitter(channels?: number): ChannelSplitterNode {
+    return this.keepNode(this.context.createChannelSplitter(channels));
+  }
+
+  createChannelMerger(channels?: number): ChannelMergerNode {
+    return this.keepNode(this.context.createChannelMerger(channels));
+  }
+
+  private get context(): AudioContext {
+    return getAudioContext() as AudioContext;
+  }
+
+  private keepNode<T extends AudioNode>(node: T): T {
+    this.nodes.push(node);
+    return node;
+  }
+
+  isWebAudioAvailable(): boolean {
+    const context = getAudioContext();
+    return typeof context !== 'string' && 'createMediaElementSource' in context && this.mediaElement !== null;
+  }
+
+  setManagerMediaElement(element: MediaElement): void {
+    if (!element.isHtml5() || element === this.mediaElement) return;
+    if (this.mediaElement) {
+      this.disconnectAudioNodes();
+      this.sourceNode = null;
+    }
+    this.mediaElement = element;
+  }
+
+  getAudioDestination(): AudioDestinationNode {
+    return this.context.destination;
+  }
+
+  getMediaElementSourceNode(): MediaElementAudioSourceNode {
+    this.sourceNode ??= this.makeSourceNode(this.mediaElement!.getElement());
+    return this.sourceNode;
+  }
+
+  private makeSourceNode(element: HTMLMediaElement): MediaElementAudioSourceNode {
+    const node = sourceNodes.get(element) ?? this.context.createMediaElementSource(element);
+    sourceNodes.set(element, node);
+    return node;
+  }
+
+  disconnectAudioNodes(): void {
+    for (let node = this.nodes.pop(); node; node = this.nodes.pop()) node.disconnect();
+    this.sourceNode?.disconnect();
+  }
+
+  protected override releaseResources(): void {
+    this.disconnectAudioNodes();
+    this.mediaElement = null;
+    this.sourceNode = null;
+    this.stopWaitingForPlayback();
+    super.releaseResources();
+  }
+}

@@ -1,0 +1,67 @@
+import { DEFAULT_TIMECODE_SCALE, EbmlReader, WebmId } from './ebml-reader';
+
+const DEFAULT_SCALE_DIVISOR = 1_000_000_000;
+
+/** Where a file's segment data is, and how it counts time. Positions are bytes from the start of the file. */
+export interface WebmSegmentInfo {
+  dataStart: number;
+  dataSize: number;
+  /** Ticks per second. */
+  timescale: number;
+  /** Ticks; 0 when unknown. */
+  duration: number;
+}
+
+/** Null when the data isn't the header of a WebM file. */
+export function readWebmSegmentInfo(initView: DataView): WebmSegmentInfo | null {
+  const reader = new EbmlReader(initView);
+  if (!reader.findElement(WebmId.EbmlHeader)) return null;
+  reader.skipElement();
+  if (!reader.findElement(WebmId.Segment)) return null;
+  const dataSize = reader.readVint(true);
+  const dataStart = reader.position;
+  if (!reader.findElement(WebmId.Info)) return null;
+
+  const info = reader.enterElement();
+  let timecodeScale = DEFAULT_TIMECODE_SCALE;
+  let scaleDivisor = DEFAULT_SCALE_DIVISOR;
+  let duration = 0;
+  while (!info.isAtEnd()) {
+    const id = info.readVint(false);
+    if (id === WebmId.TimecodeScale) timecodeScale = info.readUintElement();
+    else if (id === WebmId.ScaleDivisor) scaleDivisor = info.readUintElement();
+    else if (id === WebmId.Duration) duration = info.readFloatElement();
+    else info.skipElement();
+  }
+  if (!timecodeScale || !scaleDivisor) throw new RangeError('Bad timecode scale');
+  return { dataStart, dataSize, timescale: scaleDivisor / timecodeScale, duration };
+}
+
+export interface WebmCue {
+  time: number;
+  /** Relative to the start of the segment data. */
+  clusterPosition: number;
+}
+
+/** Cue points without a time or a position are left out. */
+export function readWebmCues(cuesView: DataView): WebmCue[] {
+  const reader = new EbmlReader(cuesView);
+  const found: WebmCue[] = [];
+  if (!reader.findElement(WebmId.Cues)) return found;
+  const cues = reader.enterElement();
+  while (cues.findElement(WebmId.CuePoint)) {
+    const point = cues.enterElement();
+    const time = readLastUint(point, WebmId.CueTime);
+    point.position = 0;
+    if (!point.findElement(WebmId.CueTrackPositions)) continue;
+    const clusterPosition = readLastUint(point.enterElement(), WebmId.CueClusterPosition);
+    if (time !== null && clusterPosition !== null) found.push({ time, clusterPosition });
+  }
+  return found;
+}
+
+function readLastUint(reader: EbmlReader, id: WebmId): number | null {
+  let value: number | null = null;
+  while (reader.findElement(id)) value = reader.readUintElement();
+  return value;
+}
