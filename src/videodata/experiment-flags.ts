@@ -1,0 +1,54 @@
+import { logWarning } from '../base/error-log';
+import { parseQueryString, type QueryParams } from '../base/query-strings';
+
+const VISITOR_HEADER_EXPERIMENT = '9414740';
+
+/**
+ * The player's own experiments: ids in `fexp` and flags in `fflags` of its arguments.
+ * The page's flags are others and stand in the page's registry.
+ */
+export class ExperimentFlags {
+  readonly experimentIds: readonly string[];
+  readonly flags: Readonly<QueryParams>;
+  readonly experiments: ReadonlySet<string>;
+  readonly hasVisitorHeaderExperiment: boolean;
+
+  constructor(fexp?: unknown, fflags?: unknown) {
+    this.experimentIds = fexp ? String(fexp).split(',') : [];
+    this.flags = parseFlags(fflags ? String(fflags) : '');
+    this.experiments = new Set(this.experimentIds);
+    this.hasVisitorHeaderExperiment = this.experiments.has(VISITOR_HEADER_EXPERIMENT);
+  }
+
+  /** Only the text "true" turns a flag on: "1" doesn't. */
+  isEnabled(name: string): boolean {
+    return this.flags[name] === 'true';
+  }
+
+  getNumber(name: string): number {
+    return Number.parseFloat(this.getString(name)) || 0;
+  }
+
+  getString(name: string): string {
+    return String(this.flags[name] || '');
+  }
+}
+
+/** A flag with a malformed escape is lost alone. */
+function parseFlags(text: string): QueryParams {
+  try {
+    return parseQueryString(text);
+  } catch (error) {
+    logWarning(error);
+    return parseQueryString(text.split('&').filter(isDecodable).join('&'));
+  }
+}
+
+function isDecodable(piece: string): boolean {
+  try {
+    decodeURIComponent(piece);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,65 @@
+import { describe, expect, test } from 'vitest';
+import { parseQueryString } from '../base/query-strings';
+import type { PlayerArgs } from './argument-parsers';
+import { PlayerConfig } from './player-config';
+import { sampleVideoInfo } from './sample-video-info';
+import { VideoData } from './video-data';
+
+async function load(args: PlayerArgs, config = new PlayerConfig(), isAirPlayActive = false): Promise<VideoData> {
+  const video = new VideoData(args);
+  await video.loadVideoFormats(config, isAirPlayActive);
+  return video;
+}
+
+const sampleArgs = () => parseQueryString(sampleVideoInfo);
+const itags = (video: VideoData) => video.formatSet?.videoInfos.map((format) => format.id);
+
+describe('the formats of the sample', () => {
+  test('come as the whole ladder, with the captions of the audio track', async () => {
+    const video = await load(sampleArgs());
+    expect(itags(video)).toEqual(['137', '136', '135', '134']);
+    expect(video.getDuration()).toBe(62);
+    expect(video.isReadyToPlay()).toBe(true);
+
+    // The first caption track came from an untrusted address; the others keep their languages.
+    const [track] = video.getAvailableAudioTracks();
+    expect(track.captionTracks.map((captions) => captions.languageCode)).toEqual(['en', 'fr']);
+    expect(track.defaultCaptionTrack?.languageCode).toBe('fr');
+    expect(track.captionVisibility).toBe('ON');
+    expect(video.defaultAudioTrack.captionTracks).toHaveLength(2);
+
+    video.audioFormat = video.formatSet?.audioInfos[0];
+    expect(video.getAudioTrack()).toBe(track);
+  });
+
+  test.each<[string, PlayerArgs, boolean]>([
+    ['media source extensions are refused', { dash: '0' }, false],
+    ['AirPlay takes the picture', {}, true],
+  ])('are played by address when %s', async (_, args, isAirPlayActive) => {
+    const video = await load({ ...sampleArgs(), ...args }, new PlayerConfig(), isAirPlayActive);
+    expect(itags(video)).toEqual(['18']);
+    expect(video.formatSet?.videoInfos[0].video).toMatchObject({ width: 640, height: 360 });
+    expect(video.formatSources?.[0].getSourceUrlHandle()?.url).toContain(`cpn=${video.clientPlaybackNonce}`);
+  });
+
+  test('get one fake picture where only sound is played', async () => {
+    const config = new PlayerConfig({ deviceHasDisplay: '0' });
+    const video = await load(sampleArgs(), config);
+    await video.loadVideoFormats(config, false);
+    expect(itags(video)).toEqual(['0']);
+  });
+});
+
+test.each<PlayerArgs>([{}, { adaptive_fmts: 'itag=1&type=video/unknown&url=x', url_encoded_fmt_stream_map: 'url=%' }])(
+  'nothing playable in %o rejects',
+  async (args) => {
+    await expect(load({ video_id: 'v', ...args })).rejects.toBeDefined();
+  },
+);
+
+test('a live video waits for its manifest', () => {
+  const video = new VideoData({ ...sampleArgs(), live_playback: '1', dashmpd: 'https://www.zuvio.com/mpd' });
+  expect(video.manifest).toBeUndefined();
+  expect(video.needsManifestFetch).toBe(true);
+  expect(video.dashManifestUrl).toBe(`https://www.zuvio.com/mpd?cpn=${video.clientPlaybackNonce}`);
+});

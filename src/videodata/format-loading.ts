@@ -1,0 +1,221 @@
+import { logWarning } from '../base/error-log';
+import { isIos, isStellinAppleTv, isWebKit600OrLater } from '../base/platform-tests';
+import { addUrlParams } from '../base/query-strings';
+import { mainWebHost } from '../base/service-settings';
+import { makeRejectedSyncPromise } from '../base/sync-promise';
+import { probeSmoothDecoding } from '../media/decoder-capabilities';
+import {
+  createPlainUrlFormatSources,
+  createProgressiveFormatSources,
+  selectPlayableFormatSources,
+} from '../media/format-sources';
+import { buildHlsFormatSources, parseHlsVariants } from '../media/hls-playlist';
+import { AudioTrack } from '../media/language-tracks';
+import { createManifestFromFormats } from '../media/manifest/adaptive-formats';
+import type { StreamManifest } from '../media/manifest/stream-manifest';
+import { MediaFormat, VideoInfo } from '../media/media-format';
+import { MediaUrl } from '../media/media-url';
+import { ManifestlessRepresentation } from '../media/representations/manifestless';
+import { SegmentBaseRepresentation } from '../media/representations/single-file';
+import { ByteRange } from '../media/segments/byte-range';
+import { type FormatPreferences, selectFormats } from '../streaming/select-formats';
+import {
+  capToAcceleratedQuality,
+  type FormatEntry,
+  parseFormatList,
+  rewriteManifest,
+  setFormatSet,
+  setFormatSources,
+  setVideoManifest,
+} from './loaded-formats';
+import type { PlayerConfig } from './player-config';
+import type { VideoDataTests } from './video-data-tests';
+
+type Loading = PromiseLike<unknown>;
+
+/** Bits per second that an HLS playlist starts with when the page names no rate. */
+const DEFAULT_HLS_BITRATE = '1369843';
+/** Stands for the picture where only sound is played, so that the loader always has two streams. */
+const FAKE_VIDEO_ID = '0';
+
+/** Parameters of every media address that the media element fetches itself. */
+export function getFormatUrlParams(record: VideoDataTests, { clientInfo }: PlayerConfig): Record<string, string> {
+  const params: Record<string, string> = { cpn: record.clientPlaybackNonce, c: clientInfo.c, cver: clientInfo.cver };
+  if (record.partnerTrackingToken) {
+    params.ptk = record.partnerTrackingToken;
+    params.oid = record.partnerTrackingOid ?? '';
+    params.ptchn = record.partnerTrackingChannel ?? '';
+    params.pltype = record.partnerTrackingPlayerType ?? '';
+  }
+  return params;
+}
+
+/** Turns the descriptions of a video into formats that this device can play. */
+export class FormatLoader {
+  constructor(
+    private readonly record: VideoDataTests,
+    private readonly config: PlayerConfig,
+    private readonly isAirPlayActive: boolean,
+  ) {}
+
+  /** Tries one source after the other until one yields formats. */
+  load(): Loading {
+    const { record } = this;
+    record.formatSet = record.currentFormatSource = record.formatSources = null;
+    this.chooseLogging();
+
+    const sources = [
+      this.loadAdaptiveFormatsFromModule,
+      this.loadZenicastFormats,
+      this.loadFormatsFromManifest,
+      this.loadHlsFormats,
+      this.loadExternalMediaFormats,
+      this.loadProgressiveFormats,
+    ];
+    let loading: Loading = makeRejectedSyncPromise();
+    for (const source of sources) loading = loading.then(undefined, () => this.tryOut(source));
+    return loading.then(() => this.probeFormats());
+  }
+
+  /** Damaged descriptions are reported and count like missing ones. */
+  private tryOut(source: () => Loading): Loading {
+    try {
+      return source.call(this);
+    } catch (error) {
+      logWarning(error);
+      return makeRejectedSyncPromise(error);
+    }
+  }
+
+  private chooseLogging(): void {
+    const { experiments, clientInfo } = this.config;
+    if (experiments.isEnabled('disable_rqs')) return;
+    const nonce = this.record.clientPlaybackNonce;
+    this.record.highResLogging =
+      nonce.startsWith('rq') ||
+      (nonce.startsWith('r') && clientInfo.c.includes('NUBREL')) ||
+      experiments.isEnabled('html5_high_res_logging');
+  }
+
+  private probeFormats(): Loading | undefined {
+    const { formatSet } = this.record;
+    if (!formatSet || !this.config.experiments.isEnabled('html5_probe_media_capabilities')) return undefined;
+    return probeSmoothDecoding(formatSet).then((probed) => setFormatSet(this.record, probed));
+  }
+
+  private usesMediaSource(): boolean {
+    return !this.isAirPlayActive && !this.record.isMediaSourceDisabled();
+  }
+
+  private isAudioOnly(): boolean {
+    return !this.config.deviceHasDisplay || (this.record.audioOnly && this.config.isTrustedEmbedder);
+  }
+
+  private selectFormats(manifest: StreamManifest, preferences: FormatPreferences): Loading {
+    const { record, config } = this;
+    return selectFormats(config.decoderCapabilities, manifest, {
+      ...preferences,
+      audioOnly: this.isAudioOnly(),
+      highAac: record.aacHigh && config.isTrustedEmbedder,
+    }).then((formatSet) => setFormatSet(record, formatSet));
+  }
+
+  private loadAdaptiveFormatsFromModule(): Loading {
+    const manifest = this.usesMediaSource() && this.buildModuleManifest();
+    if (!manifest) return makeRejectedSyncPromise();
+    setVideoManifest(this.record, manifest, true);
+    return this.selectFormats(manifest, { preferH264: true }).then(() => capToAcceleratedQuality(this.record));
+  }
+
+  private buildModuleManifest(): StreamManifest | null {
+    const { zenicastAdaptiveFormats, manifest, lengthSeconds } = this.record;
+    if (zenicastAdaptiveFormats) {
+      return createManifestFromFormats(parseFormatList(zenicastAdaptiveFormats), lengthSeconds);
+    }
+    return manifest ? rewriteManifest(this.record, manifest) : null;
+  }
+
+  private loadZenicastFormats(): Loading {
+    const { zenicastFormatMap } = this.record;
+    if (!zenicastFormatMap) return makeRejectedSyncPromise();
+    return this.loadProgressive(parseFormatList(zenicastFormatMap)).then(() => capToAcceleratedQuality(this.record));
+  }
+
+  private loadFormatsFromManifest(): Loading {
+    const { manifest } = this.record;
+    if (!manifest || !this.usesMediaSource()) return makeRejectedSyncPromise();
+    if (this.isAudioOnly()) addFakeVideoStream(manifest, this.record.isLivePlayback);
+    return this.selectFormats(manifest, { spatialAudio: this.config.isSpatialAudioSupported() });
+  }
+
+  private loadHlsFormats(): Loading {
+    const { record, config } = this;
+    if (!record.hlsFormats) return makeRejectedSyncPromise();
+    const entries = parseFormatList(record.hlsFormats);
+    if (!config.experiments.isEnabled('html5_hls_select_audio_killswitch')) {
+      record.hlsAudioTracks = findHlsAudioTracks(entries);
+    }
+    const nonce = config.experiments.isEnabled('html5_hls_cpn_killswitch') ? '' : record.clientPlaybackNonce;
+    return buildHlsFormatSources(config, record.isAd(), entries, record.initialMaxBitrate, nonce).then((sources) =>
+      setFormatSources(record, sources),
+    );
+  }
+
+  private loadExternalMediaFormats(): Loading {
+    const { record, config } = this;
+    if (!record.externalMedia || !record.allowExternalMedia) return makeRejectedSyncPromise();
+    const sources = createPlainUrlFormatSources(record.externalMedia as FormatEntry[]);
+    return selectPlayableFormatSources(sources, config.rejectsUrlFormatSources(record.isAd())).then((playable) =>
+      setFormatSources(record, playable),
+    );
+  }
+
+  private loadProgressiveFormats(): Loading {
+    const { progressiveFormatMap, fmtList, hlsvp } = this.record;
+    const entries = parseFormatList(progressiveFormatMap, fmtList);
+    if (hlsvp) entries.push(this.describeLivePlaylist(hlsvp));
+    return this.loadProgressive(entries);
+  }
+
+  private describeLivePlaylist(hlsvp: string): FormatEntry {
+    const { clientPlaybackNonce: cpn, initialMaxBitrate } = this.record;
+    const ibw = String(initialMaxBitrate || DEFAULT_HLS_BITRATE);
+    const url = addUrlParams(hlsvp, hlsvp.includes('/ibw/') ? { cpn } : { cpn, ibw });
+    return { url, type: 'application/x-mpegURL', quality: 'auto', itag: '93' };
+  }
+
+  private loadProgressive(entries: FormatEntry[]): Loading {
+    const { record, config } = this;
+    const params = getFormatUrlParams(record, config);
+    return createProgressiveFormatSources(config, record.isAd(), entries, params).then((sources) =>
+      setFormatSources(record, sources),
+    );
+  }
+}
+
+function addFakeVideoStream(manifest: StreamManifest, isLive: boolean): void {
+  if (manifest.streams[FAKE_VIDEO_ID]) return;
+  const video = new VideoInfo(0, 0, { quality: 'auto' });
+  const format = new MediaFormat(FAKE_VIDEO_ID, 'fakesb', { video, byteRate: 1 });
+  const url = new MediaUrl(`//${mainWebHost}/videoplayback`);
+  const emptyRange = new ByteRange(0, 0);
+  manifest.addStream(
+    isLive
+      ? new ManifestlessRepresentation(url, format, 0)
+      : new SegmentBaseRepresentation(url, format, emptyRange, emptyRange, 0, 0),
+  );
+}
+
+/** Browsers that play HLS themselves let the viewer choose among the tracks of the playlist. */
+function findHlsAudioTracks(entries: FormatEntry[]): AudioTrack[] | null {
+  if (!isIos() && !isWebKit600OrLater() && !isStellinAppleTv()) return null;
+  const tracks = new Map<string, AudioTrack>();
+  for (const variants of parseHlsVariants(entries).values()) {
+    for (const { languageInfo } of variants) {
+      if (languageInfo && !tracks.has(languageInfo.id)) {
+        tracks.set(languageInfo.id, new AudioTrack(languageInfo.id, languageInfo));
+      }
+    }
+  }
+  return tracks.size ? [...tracks.values()] : null;
+}

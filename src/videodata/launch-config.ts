@@ -1,0 +1,54 @@
+type ValueRecord = Record<string, unknown>;
+
+export interface LaunchAssets {
+  /** Address of the player script. Module scripts are loaded from beside it. */
+  js?: string;
+  css?: string;
+}
+
+/** What the embed page hands to the player: its arguments, where its files stand, and a few flags. */
+export class PlayerLaunchConfig {
+  /** Address of the player script, for the embed page's own use. */
+  url: string;
+  args: ValueRecord;
+  assets: LaunchAssets;
+  /** Attributes of the player's element: id, width, height. */
+  attrs: ValueRecord;
+  fallback: unknown;
+  fallbackMessage: unknown;
+  html5: boolean;
+  /** Technologies that the page has switched off. */
+  disable: ValueRecord;
+  /** The player script has loaded. */
+  loaded: boolean;
+  /** Message texts handed to the player. */
+  messages: Record<string, string>;
+
+  /** Fields that are missing or empty get their defaults. */
+  constructor(record: Partial<PlayerLaunchConfig> = {}) {
+    this.url = record.url || '';
+    this.args = record.args || { enablejsapi: 1 };
+    this.assets = record.assets || {};
+    this.attrs = record.attrs || {};
+    this.fallback = record.fallback || null;
+    this.fallbackMessage = record.fallbackMessage || null;
+    this.html5 = Boolean(record.html5);
+    this.disable = record.disable || {};
+    this.loaded = Boolean(record.loaded);
+    this.messages = record.messages || {};
+  }
+
+  /** A copy whose records can be changed without touching those of the original. */
+  clone(): PlayerLaunchConfig {
+    const copy = new PlayerLaunchConfig();
+    for (const [key, value] of Object.entries(this)) {
+      Object.assign(copy, { [key]: isPlainRecord(value) ? { ...value } : value });
+    }
+    return copy;
+  }
+}
+
+/** The fallback content may be an element, which a copy would break. */
+function isPlainRecord(value: unknown): value is ValueRecord {
+  return Object.prototype.toString.call(value) === '[object Object]';
+}

@@ -1,0 +1,70 @@
+import { isStellinAppleTv } from '../base/platform-tests';
+import { parseQueryStringList } from '../base/query-strings';
+import { FormatSet } from '../media/format-set';
+import type { FormatSource } from '../media/format-sources';
+import { createManifestFromFormats } from '../media/manifest/adaptive-formats';
+import type { StreamManifest } from '../media/manifest/stream-manifest';
+import type { VideoInfo } from '../media/media-format';
+import { createQualityConstraint } from '../media/quality-constraint';
+import type { PlayerArgs } from './argument-parsers';
+import { ExperimentFlags } from './experiment-flags';
+import { attachCaptionTracks } from './tracks';
+import type { VideoDataTests } from './video-data-tests';
+
+export type FormatEntry = Record<string, string>;
+
+/** Sizes stand in a list of their own: "18/640x360/9/0/115,...". */
+const SIZE_PATTERN = /^(\d+)\/(\d+)x(\d+)(\/|$)/;
+
+export function parseFormatList(formatText: string, sizeText = ''): FormatEntry[] {
+  const entries = (formatText ? parseQueryStringList(formatText) : []) as FormatEntry[];
+  for (const piece of sizeText.split(',')) {
+    const [, itag, width, height] = SIZE_PATTERN.exec(piece) ?? [];
+    for (const entry of entries) if (itag && entry.itag === itag) Object.assign(entry, { width, height });
+  }
+  return entries;
+}
+
+/** The last step of a data pass that touches formats: they become a manifest, or one must be fetched. */
+export function readFormats(record: VideoDataTests, args: PlayerArgs): void {
+  if (record.isMediaSourceDisabled()) {
+    if (isStellinAppleTv() && record.isLivePlayback && record.dashManifestUrl) record.needsManifestFetch = true;
+  } else if (record.adaptiveFormats && !record.isLivePlayback) {
+    const entries = parseFormatList(record.adaptiveFormats);
+    const experiments = new ExperimentFlags('', args.fflags);
+    setVideoManifest(record, createManifestFromFormats(entries, record.lengthSeconds, false, experiments));
+  } else if (record.dashManifestUrl) {
+    record.needsManifestFetch = true;
+  }
+}
+
+export function setVideoManifest(record: VideoDataTests, manifest: StreamManifest, disposeOld = false): void {
+  if (disposeOld) record.manifest?.dispose();
+  record.manifest = record.registerDisposable(manifest);
+  if (record.hasProjectedStream()) record.requiredModules.push('webgl');
+  if (!manifest.isLive) record.isLivePlayback = false;
+}
+
+/** The manifest with the streams that an outside module puts in place of its own; null when it changes none. */
+export function rewriteManifest(record: VideoDataTests, manifest: StreamManifest): StreamManifest | null {
+  return record.zenicastStreamRewrite ? manifest.mapStreams(record.zenicastStreamRewrite) : null;
+}
+
+export function setFormatSet(record: VideoDataTests, formatSet: FormatSet): void {
+  record.formatSet = formatSet;
+  attachCaptionTracks(record);
+}
+
+export function setFormatSources(record: VideoDataTests, sources: FormatSource[]): void {
+  record.formatSources = sources;
+  setFormatSet(record, new FormatSet(sources.map((source) => source.format)));
+}
+
+/** Holds playback at the largest format that the device decodes in hardware. */
+export function capToAcceleratedQuality(record: VideoDataTests): void {
+  let best: VideoInfo | undefined;
+  for (const { video } of record.formatSet?.videoInfos ?? []) {
+    if (video?.isAccelerated && (!best || video.height > best.height)) best = video;
+  }
+  if (best) record.acceleratedQualityCap = createQualityConstraint(best.quality, best.quality, true, 'c');
+}

@@ -1,0 +1,62 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { Playlist } from './playlist';
+
+afterEach(() => vi.restoreAllMocks());
+
+const videos = (ids: string) => ids.split('').map((id) => ({ encrypted_id: id }));
+const currentId = (list: Playlist) => list.getVideoDataAt()?.videoId;
+
+function requestOf(args: Record<string, unknown>): string | undefined {
+  const open = vi.spyOn(XMLHttpRequest.prototype, 'open');
+  vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
+  new Playlist(args);
+  return open.mock.calls[0] && decodeURIComponent(String(open.mock.calls[0][1]));
+}
+
+test.each([
+  [{ playlist: 'a,b' }, '/list_ajax?style=json&action_get_templist=1&video_ids=a,b'],
+  [{ api: '1234567890123456', video_id: 'a' }, '/list_ajax?style=json&action_get_list=1&list=PL1234567890123456&v=a'],
+  [{ list: 'PLxyz' }, '/list_ajax?style=json&action_get_list=1&list=PLxyz'],
+  [{ list: 'me', listType: 'user_uploads' }, '/list_ajax?style=json&action_get_user_uploads_by_user=1&username=me'],
+  [{ list: 'cats', listType: 'search', mob: '1' }, '/search_ajax?style=json&embeddable=1&search_query=cats&mob=1'],
+  [{ list: 'PLxyz', fetch: '0' }, undefined],
+])('%o asks for %s', (args, url) => {
+  expect(requestOf(args)).toBe(url);
+});
+
+test('ids play from the given index and wrap around at the ends', () => {
+  const list = new Playlist({ playlist: 'a,b,c', index: '1', fetch: 0 });
+  expect([currentId(list), list.length, list.loaded]).toEqual(['b', 3, true]);
+  list.setPlaylistIndex(99);
+  expect([currentId(list), list.hasNext(), list.hasNext(true)]).toEqual(['c', false, true]);
+  expect(list.getNextPlaylistIndex()).toBe(0);
+  list.setPlaylistIndex(0);
+  expect([list.hasPrevious(), list.getPreviousPlaylistIndex()]).toEqual([false, 2]);
+});
+
+test('the current video stays current through shuffling and through a new answer', () => {
+  const list = new Playlist({ playlist: 'a,b,c,d,e,f,g,h', index: 3, fetch: 0 });
+  for (let round = 0; round < 20; round++) {
+    list.setShuffle(true);
+    expect(currentId(list)).toBe('d');
+    expect(list.order.slice().sort()).toEqual([0, 1, 2, 3, 4, 5, 6, 7]);
+  }
+  list.applyPlaylistResponse({ video: videos('xydz') });
+  expect([currentId(list), list.index, list.shuffle]).toEqual(['d', 2, false]);
+
+  list.setShuffle(true);
+  list.selectVideo({ videoId: 'y' });
+  expect(currentId(list)).toBe('y');
+  list.selectVideo({ videoId: 'unknown' });
+  expect(currentId(list)).toBe('y');
+});
+
+test('an answer may name the index; one without videos changes nothing', () => {
+  const ready = vi.fn();
+  const list = new Playlist({ list: 'PLxyz', fetch: 0, index: 1e12 });
+  list.onReady(ready);
+  list.applyPlaylistResponse({ video: [], title: 'none' });
+  expect([list.loaded, list.title, ready.mock.calls.length]).toEqual([false, '', 0]);
+  list.applyPlaylistResponse({ video: [null, ...videos('abc')], title: 'three', index: 1 });
+  expect([currentId(list), list.length, list.title, ready.mock.calls.length]).toEqual(['b', 3, 'three', 1]);
+});

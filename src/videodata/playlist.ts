@@ -1,0 +1,306 @@
+import { EventPublisher } from '../base/event-publisher';
+import { addUrlParams } from '../base/query-strings';
+import { sendAjaxRequest } from '../base/requests';
+import { setGuardedTimeout } from '../base/timers';
+import { getVideoIdFromArgs, isAbsent, type PlayerArgs } from './argument-parsers';
+import type { PlayerConfig } from './player-config';
+import { PlaylistId } from './playlist-id';
+import { getThumbnailsFromArgs, getThumbnailUrl, type Thumbnails } from './thumbnails';
+import { VideoData } from './video-data';
+
+/** A list as the service answers it, or as the page hands it over. */
+export interface PlaylistResponse {
+  /** Arguments of each video, whose id stands under `encrypted_id`. */
+  video?: unknown;
+  title?: string;
+  description?: string;
+  views?: number;
+  author?: string;
+  loop?: unknown;
+  index?: unknown;
+}
+
+/** Lists that are found by something else than their id. */
+const derivedLists = [
+  {
+    listType: 'user_uploads',
+    type: 'UU',
+    idPrefix: 'PLAYER_',
+    path: '/list_ajax?style=json&action_get_user_uploads_by_user=1',
+    parameter: 'username',
+  },
+  {
+    listType: 'user_favorites',
+    type: 'FL',
+    idPrefix: 'PLAYER_',
+    path: '/list_ajax?style=json&action_get_favorited_by_user=1',
+    parameter: 'username',
+  },
+  {
+    listType: 'search',
+    type: 'SR',
+    idPrefix: '',
+    path: '/search_ajax?style=json&embeddable=1',
+    parameter: 'search_query',
+  },
+];
+
+/** A text of this length under `api` is the id of a stored list; any other is a list of video ids. */
+const STORED_LIST_ID_LENGTH = 16;
+
+/** An absurd index must not build an endless list. */
+const MAX_INDEX = 100_000;
+
+/** These images exist for some videos only. */
+const unreliableThumbnails = ['sddefault.jpg', 'hq720.jpg', 'maxresdefault.jpg'];
+
+export function hasPlaylistArgs(args: PlayerArgs): boolean {
+  return Boolean(args.playlist || args.list || args.api);
+}
+
+/** The videos that play one after the other. `index` counts in the play order, which shuffling changes. */
+export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
+  /** Arguments of each video. A place stays empty until the list has come. */
+  items: (PlayerArgs | undefined)[] = [];
+  /** Told with the arguments before the list itself has come. */
+  length = 0;
+  /** The item played k-th stands at `order[k]` of the items. */
+  order: number[] = [];
+  index: number;
+  shuffle = false;
+  loop: boolean;
+  startSeconds: number;
+  title: string;
+  description: string;
+  author: string;
+  views = 0;
+  listId: PlaylistId | null = null;
+  quality?: string;
+  readonly fetchAllowed: boolean;
+  readonly mobileSearch: boolean;
+  loaded = false;
+  /** Grows with every change of the items or their order. */
+  updateCount = 0;
+  readonly thumbnails: Thumbnails;
+  /** Videos whose images stand for the list. */
+  readonly thumbnailIds: readonly string[];
+  /** A video in the same place carries these; a list never does. */
+  readonly sessionData = undefined;
+  readonly autoplaySessionData = undefined;
+  private readyCallback: (() => void) | null = null;
+
+  constructor(args: PlayerArgs) {
+    super();
+    this.index = Math.min(Math.max(0, Math.floor(Number(args.index)) || 0), MAX_INDEX);
+    this.loop = Boolean(args.loop);
+    this.startSeconds = Number(args.startSeconds) || 0;
+    this.title = String(args.playlist_title || '');
+    this.description = String(args.playlist_description || '');
+    this.author = String(args.author || args.playlist_author || '');
+    this.fetchAllowed = String(args.fetch) !== '0';
+    this.mobileSearch = String(args.mob) === '1';
+    if (args.video_id) this.items[this.index] = args;
+
+    this.readList(args);
+    this.setShuffle(Boolean(args.shuffle));
+
+    if (args.suggestedQuality) this.quality = String(args.suggestedQuality);
+    this.thumbnails = getThumbnailsFromArgs(args, 'playlist_');
+    this.thumbnailIds = args.thumbnail_ids ? String(args.thumbnail_ids).split(',') : [];
+  }
+
+  private readList(args: PlayerArgs): void {
+    const api = args.api ? String(args.api) : '';
+    const isStoredList = api.length === STORED_LIST_ID_LENGTH;
+    const list = isStoredList ? `PL${api}` : String(args.list || '');
+    const videoIds = !isStoredList && api ? api : String(args.playlist || '');
+    const derived = derivedLists.find(({ listType }) => listType === args.listType);
+
+    if (list && derived) {
+      this.listId = new PlaylistId(derived.type, derived.idPrefix + list);
+      const mob = derived.type === 'SR' && this.mobileSearch ? '1' : undefined;
+      this.fetchPlaylist(derived.path, { [derived.parameter]: list, mob });
+    } else if (list) {
+      this.readStoredList(list, args);
+    } else if (videoIds) {
+      this.readVideoIds(videoIds);
+    }
+  }
+
+  private readStoredList(list: string, args: PlayerArgs): void {
+    this.listId = new PlaylistId(list.slice(0, 2), list.slice(2));
+    if (Array.isArray(args.video)) {
+      this.items = args.video.slice();
+      this.loaded = true;
+    } else {
+      this.fetchPlaylist('/list_ajax?style=json&action_get_list=1', { list, v: this.getVideoIdAt(this.index) });
+    }
+    this.length = isAbsent(args.playlist_length) ? this.items.length : Number(args.playlist_length) || 0;
+  }
+
+  private readVideoIds(text: string): void {
+    if (this.index > 0) this.items = [];
+    const ids = text.split(',').filter((id) => id);
+    this.items.push(...ids.map((id) => ({ video_id: id })));
+    this.length = this.items.length;
+    this.fetchPlaylist('/list_ajax?style=json&action_get_templist=1', { video_ids: ids.join(',') });
+    this.loaded = true;
+  }
+
+  private fetchPlaylist(path: string, params: Record<string, string | undefined>): void {
+    if (!this.fetchAllowed) return;
+    sendAjaxRequest(addUrlParams(path, params), {
+      format: 'JSON',
+      onSuccess: (_request, reply) => this.applyPlaylistResponse(reply as PlaylistResponse | null),
+      onError: () => this.publish('error'),
+    });
+  }
+
+  /** Replaces the items. The current video stays current, unless the answer names another index. */
+  applyPlaylistResponse(reply: PlaylistResponse | null | undefined): void {
+    if (this.isDisposed() || !reply || !Array.isArray(reply.video) || !reply.video.length) return;
+    this.title = reply.title ?? '';
+    this.description = reply.description ?? '';
+    this.views = reply.views ?? 0;
+    this.author = reply.author ?? '';
+    if (reply.loop) this.loop = Boolean(reply.loop);
+
+    const currentId = this.getVideoIdAt(this.index);
+    this.items = (reply.video as (PlayerArgs | null)[])
+      .filter((item) => item && typeof item === 'object')
+      .map((item) => ({ ...item, video_id: item!.encrypted_id }));
+    this.length = this.items.length;
+    // The old shuffled order says nothing about the new items.
+    this.resetOrder();
+    if (!reply.index) this.selectVideoId(currentId);
+    this.index = this.clampIndex(Number(reply.index) || this.index);
+
+    this.setShuffle(false);
+    this.loaded = true;
+    this.updateCount++;
+    this.readyCallback?.();
+  }
+
+  /**
+   * Makes the record of one video; no position means the current one. Whoever plays it disposes it: the list keeps
+   * none, so those that were only looked at are simply forgotten.
+   */
+  getVideoDataAt(position = this.index, autoplay = false, autonav = false): VideoData | null {
+    const item = this.getItemAt(position);
+    if (!item) return null;
+    const videoData = new VideoData({
+      ...item,
+      ...(autoplay && { autoplay: '1' }),
+      ...(autonav && { autonav: '1' }),
+    });
+    videoData.startSeconds = this.startSeconds || videoData.clipStart || 0;
+    if (this.listId) videoData.playlistId = this.listId.toString();
+    return videoData;
+  }
+
+  private getItemAt(position: number): PlayerArgs | undefined {
+    return this.items[this.order[position] ?? position];
+  }
+
+  private getVideoIdAt(position: number): string | undefined {
+    const item = this.getItemAt(position);
+    return item && getVideoIdFromArgs(item);
+  }
+
+  /** The current video stays current at its place in the new order. */
+  setShuffle(on: boolean): void {
+    this.shuffle = on;
+    this.index = this.order[this.index] ?? this.index;
+    this.resetOrder();
+    this.updateCount++;
+    if (on) {
+      this.shuffleOrder();
+      this.updateCount++;
+    }
+    this.publish('shuffle');
+  }
+
+  private resetOrder(): void {
+    this.order = Array.from(this.items, (_, position) => position);
+  }
+
+  private shuffleOrder(): void {
+    const { order } = this;
+    const current = order[this.index];
+    for (let k = 1; k < order.length; k++) {
+      const r = Math.floor(Math.random() * (k + 1));
+      [order[k], order[r]] = [order[r], order[k]];
+    }
+    if (current !== undefined) this.index = order.indexOf(current);
+  }
+
+  hasNext(force = false): boolean {
+    return this.loop || force || this.index + 1 < this.length;
+  }
+
+  hasPrevious(force = false): boolean {
+    return this.loop || force || this.index - 1 >= 0;
+  }
+
+  getNextPlaylistIndex(): number {
+    return this.index + 1 < this.length ? this.index + 1 : 0;
+  }
+
+  getPreviousPlaylistIndex(): number {
+    return this.index > 0 ? this.index - 1 : this.clampIndex(this.length - 1);
+  }
+
+  setPlaylistIndex(position: number): void {
+    this.index = this.clampIndex(position);
+    this.startSeconds = 0;
+  }
+
+  private clampIndex(position: number): number {
+    return Math.max(0, Math.min(position, this.length - 1));
+  }
+
+  getIndex(): number {
+    return this.index;
+  }
+
+  getLength(): number {
+    return this.length;
+  }
+
+  /** Makes a video of the list current. One that isn't in the list changes nothing. */
+  selectVideo(video: Pick<VideoData, 'videoId'> | null | undefined): void {
+    if (video && video.videoId !== this.getVideoIdAt(this.index)) this.selectVideoId(video.videoId);
+  }
+
+  private selectVideoId(videoId: string | undefined): void {
+    if (!videoId) return;
+    const position = this.order.findIndex((_, k) => this.getVideoIdAt(k) === videoId);
+    if (position >= 0) this.index = position;
+  }
+
+  /** Runs `callback` whenever the list has come; soon, when it is here already. */
+  onReady(callback: () => void): void {
+    this.readyCallback = callback;
+    if (this.loaded) setGuardedTimeout(() => this.readyCallback?.(), 0);
+  }
+
+  getPlaylistId(): string | null {
+    return this.listId ? this.listId.toString() : null;
+  }
+
+  getThumbnailUrlByName(config: PlayerConfig, name = 'hqdefault.jpg'): string | undefined {
+    const stored = this.thumbnails[name];
+    if (stored || config.hidesServiceLinks || unreliableThumbnails.includes(name)) return stored;
+    return this.thumbnailIds.length ? getThumbnailUrl(config, this.thumbnailIds[0], name) : undefined;
+  }
+
+  getWatchUrl(config: PlayerConfig): string {
+    return config.getVideoUrl(this.getVideoIdAt(this.index) ?? '', this.getPlaylistId());
+  }
+
+  protected override releaseResources(): void {
+    this.readyCallback = null;
+    this.items = [];
+    super.releaseResources();
+  }
+}

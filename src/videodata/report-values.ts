@@ -1,0 +1,90 @@
+import { addUrlParams } from '../base/query-strings';
+import { documentsBlankImageUrl, documentsThumbnailUrl } from '../base/service-settings';
+import { getItag } from '../media/media-format';
+import { isAbsent } from './argument-parsers';
+import type { PlayerConfig } from './player-config';
+import { getThumbnailUrl } from './thumbnails';
+import type { VideoDataTests } from './video-data-tests';
+
+/** An ad of this format plays inside the content's own page type. */
+const IN_PAGE_AD_FORMAT = '1_5';
+
+/** Partner id of videos inside the parent company's documents. */
+const DOCUMENTS_PARTNER_ID = 30;
+/** Not every video has an image of these sizes, so their addresses aren't guessed. */
+const OPTIONAL_THUMBNAILS = ['pop1.jpg', 'pop2.jpg', 'sddefault.jpg', 'hq720.jpg', 'maxresdefault.jpg'];
+
+export function getPageType(record: VideoDataTests, config: PlayerConfig): string {
+  return record.isAd() && record.adFormat !== IN_PAGE_AD_FORMAT ? 'adunit' : config.pageType;
+}
+
+/** The video that an ad interrupts. */
+export function getContentVideoIdForAd(record: VideoDataTests, config: PlayerConfig): string | undefined {
+  return record.isAd() && record.videoId !== config.videoId ? config.videoId : undefined;
+}
+
+export function isAutoplayOrDetailPage(record: VideoDataTests, config: PlayerConfig): boolean {
+  return record.isAutoplay || getPageType(record, config) === 'detailpage';
+}
+
+/** Whether reports count the playback as started without the viewer. */
+export function isAutoplayPlayback(record: VideoDataTests, config: PlayerConfig): boolean {
+  if (!isAutoplayOrDetailPage(record, config)) return false;
+  return getPageType(record, config) !== 'detailpage' || record.autonav || record.reloadCount > 0;
+}
+
+/** Factor for the volume that brings loud videos down to the usual loudness. Quiet ones aren't raised. */
+export function getLoudnessGain(record: VideoDataTests, config: PlayerConfig): number {
+  const gain = Math.min(1, 10 ** (-record.relativeLoudness / 20));
+  return gain || (record.isAd() && config.experiments.getNumber('html5_default_ad_gain')) || 1;
+}
+
+/** What every statistics report says about the video. */
+export function getStatsArgs(record: VideoDataTests): Record<string, unknown> {
+  const { videoFormat, audioFormat, videoId, sdetail, partnerId, osid } = record;
+  const args: Record<string, unknown> = {
+    plid: record.playbackId,
+    ei: record.eventId,
+    list: record.playlistId,
+    cpn: record.clientPlaybackNonce,
+  };
+  if (videoFormat) {
+    args.fmt = getItag(videoFormat);
+    const audioItag = audioFormat && getItag(audioFormat);
+    if (audioItag && audioItag !== args.fmt) args.afmt = audioItag;
+  }
+  if (videoId) args.v = videoId;
+  if (record.isForcedMute) args.infringe = 1;
+  if (record.startedByApi) args.splay = 1;
+  if (record.isLivePlayback) args.live = record.isLiveDvr ? 'dvr' : 'live';
+  if (record.isAutoplay) args.autoplay = 1;
+  if (sdetail) args.sdetail = sdetail;
+  if (partnerId) args.partnerid = partnerId;
+  if (osid) args.osid = osid;
+  return args;
+}
+
+export function formatLocationInfo(record: VideoDataTests): string | null {
+  const info = record.nubrelLocationInfo;
+  if (!info) return null;
+  const { latitudeE7, longitudeE7, locationRadiusMeters, locationOverrideToken } = info;
+  const place = !isAbsent(latitudeE7) && !isAbsent(longitudeE7) ? `${latitudeE7},${longitudeE7}` : ',';
+  const permission = info.clientPermissionState ?? 0;
+  return [place, permission, locationRadiusMeters ?? '', locationOverrideToken ?? ''].join(',');
+}
+
+export function getThumbnailUrlByName(
+  record: VideoDataTests,
+  config: PlayerConfig,
+  name = 'hqdefault.jpg',
+): string | undefined {
+  const { thumbnails, videoId, partnerId } = record;
+  if (partnerId === DOCUMENTS_PARTNER_ID) return thumbnails['default.jpg'] ?? getDocumentThumbnailUrl(record);
+  const canBuild = videoId && !config.hidesServiceLinks && !OPTIONAL_THUMBNAILS.includes(name);
+  return thumbnails[name] ?? (canBuild ? getThumbnailUrl(config, videoId, name) : undefined);
+}
+
+function getDocumentThumbnailUrl({ videoId, authUser, authKey }: VideoDataTests): string {
+  if (!videoId) return documentsBlankImageUrl;
+  return addUrlParams(documentsThumbnailUrl, { id: videoId, authuser: authUser, authkey: authKey });
+}

@@ -1,0 +1,147 @@
+import { addUrlParams } from '../base/query-strings';
+import { applyPageProtocol } from '../base/trusted-urls';
+import type { SegmentIndex } from '../media/segments/segment-index';
+
+/** Where one frame stands in its sheet image. Pages get these records through the player's API. */
+export interface StoryboardFrame {
+  url: string;
+  column: number;
+  /** Grid of this sheet: the last one of a level may be smaller than the others. */
+  columns: number;
+  row: number;
+  rows: number;
+  /** Size of the whole sheet in pixels. */
+  width: number;
+  height: number;
+}
+
+/** One frame size of a storyboard. Its frames stand row by row in sheet images. */
+export class StoryboardLevel {
+  readonly width: number;
+  readonly height: number;
+  readonly frameCount: number;
+  readonly columns: number;
+  readonly rows: number;
+  /** Milliseconds between frames; 0 spreads them over the whole video. */
+  readonly intervalMs: number;
+  readonly name: string;
+  readonly signature: string;
+  readonly loadedSheets = new Set<number>();
+
+  /**
+   * `description` holds eight fields joined with "#": width, height, frame count, columns, rows, interval, name,
+   * signature. `duration` is the video's length in seconds.
+   */
+  constructor(
+    readonly level: number,
+    readonly urlTemplate: string,
+    description: string,
+    readonly duration: number,
+  ) {
+    const fields = description.split('#');
+    [this.width, this.height, this.frameCount, this.columns, this.rows, this.intervalMs] = fields
+      .slice(0, 6)
+      .map((field) => Number.parseInt(field, 10));
+    [this.name = '', this.signature = ''] = fields.slice(6);
+  }
+
+  getFrameCount(): number {
+    return this.frameCount;
+  }
+
+  getMinFrameIndex(): number {
+    return this.frameCount ? 0 : -1;
+  }
+
+  getMaxFrameIndex(): number {
+    return this.frameCount - 1;
+  }
+
+  getFramesPerSheet(): number {
+    return this.columns * this.rows;
+  }
+
+  getSheetOfFrame(frame: number): number {
+    return Math.floor(frame / this.getFramesPerSheet());
+  }
+
+  isDefault(): boolean {
+    return this.name.includes('default');
+  }
+
+  isSheetLoaded(sheet: number): boolean {
+    return this.loadedSheets.has(sheet);
+  }
+
+  getSheetUrl(sheet: number): string {
+    // Functions, because a "$" in a replacement text has a meaning of its own.
+    const url = this.urlTemplate
+      .replace('$N', () => this.name)
+      .replace('$L', String(this.level))
+      .replace('$M', String(sheet));
+    return applyPageProtocol(this.signature ? addUrlParams(url, { sigh: this.signature }) : url);
+  }
+
+  getFrameIndexForTime(seconds: number): number {
+    const frame = this.intervalMs ? (1000 * seconds) / this.intervalMs : (seconds * this.frameCount) / this.duration;
+    return Math.max(0, Math.min(this.frameCount - 1, Math.round(frame)));
+  }
+
+  locateStoryboardFrame(frame: number): StoryboardFrame {
+    const sheet = this.getSheetOfFrame(frame);
+    const position = frame % this.getFramesPerSheet();
+    const remaining = this.getMaxFrameIndex() + 1 - this.getFramesPerSheet() * sheet;
+    const columns = Math.min(this.columns, remaining);
+    const rows = Math.min(this.rows, Math.ceil(remaining / this.columns));
+    return {
+      url: this.getSheetUrl(sheet),
+      column: position % this.columns,
+      columns,
+      row: Math.floor(position / this.columns),
+      rows,
+      width: this.width * columns,
+      height: this.height * rows,
+    };
+  }
+
+  /** Only the frames of a live stream follow its segments. */
+  setSegmentIndex(_index: SegmentIndex): void {}
+}
+
+/** Sheets at the live edge that the service may not have painted yet. */
+const UNFINISHED_LIVE_SHEETS = 3;
+
+/** Has one frame for each segment of a live stream, with the segment's number. */
+export class LiveStoryboardLevel extends StoryboardLevel {
+  private readonly headReserve: number;
+  private segmentIndex: SegmentIndex | null = null;
+
+  /** `description` holds five fields joined with "#": sheet address, width, height, columns, rows. */
+  constructor(level: number, urlTemplate: string, description: string, isLive: boolean) {
+    const [name, width, height, columns, rows] = description.split('#');
+    super(level, urlTemplate, [width, height, 0, columns, rows, -1, name, ''].join('#'), 0);
+    this.headReserve = isLive ? UNFINISHED_LIVE_SHEETS : 0;
+  }
+
+  override setSegmentIndex(index: SegmentIndex): void {
+    this.segmentIndex = index;
+  }
+
+  override getFrameCount(): number {
+    return this.segmentIndex?.getSegmentCount() ?? 0;
+  }
+
+  override getMinFrameIndex(): number {
+    return this.segmentIndex?.getFirstSegmentNumber() ?? -1;
+  }
+
+  override getMaxFrameIndex(): number {
+    return this.segmentIndex?.getLastSegmentNumber() ?? -1;
+  }
+
+  /** -1 where the sheets may be unfinished. */
+  override getFrameIndexForTime(seconds: number): number {
+    const segment = this.segmentIndex?.getSegmentNumberAt(seconds) ?? -1;
+    return segment > this.getMaxFrameIndex() - this.getFramesPerSheet() * this.headReserve ? -1 : segment;
+  }
+}

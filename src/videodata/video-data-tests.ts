@@ -1,0 +1,146 @@
+import { isStellinRuntime, isTridentOrEdge } from '../base/platform-tests';
+import type { StreamManifest } from '../media/manifest/stream-manifest';
+import { isMp4Format, isVp9Format } from '../media/media-format';
+import { isMediaSourceAvailable, isMimeTypeSupported } from '../media/mime-support';
+import { VideoRecord } from './video-record';
+
+/** Id of the live content that the service uses to try out streamed responses. */
+const STREAMING_TRIAL_CONTENT_ID = 21530001;
+
+interface Experiments {
+  isEnabled(name: string): boolean;
+}
+
+/** The questions that the player asks about a video. None of them changes it. */
+export class VideoDataTests extends VideoRecord {
+  isSeekable(): boolean {
+    return !this.isLivePlayback || this.isLiveDvr;
+  }
+
+  isLiveWithoutDvr(): boolean {
+    return this.isLivePlayback && !this.isLiveDvr;
+  }
+
+  isLiveWithDvr(): boolean {
+    return this.isLivePlayback && this.isLiveDvr;
+  }
+
+  isManifestless(): boolean {
+    return this.manifest?.isManifestless ?? false;
+  }
+
+  hasVideoFormats(): boolean {
+    return Boolean(this.formatSet?.videoInfos.length);
+  }
+
+  hasLiveVp9Stream(manifest: StreamManifest): boolean {
+    return (
+      manifest.isManifestless &&
+      isMimeTypeSupported('video/webm; codecs="vp9"') &&
+      manifest.getStreamList().some((stream) => isVp9Format(stream.info))
+    );
+  }
+
+  isMediaSourceDisabled(): boolean {
+    return this.dashDisabled || !isMediaSourceAvailable();
+  }
+
+  hasVideoIdOrMedia(): boolean {
+    return !this.isDisposed() && Boolean(this.videoId || this.externalMedia);
+  }
+
+  /** Whether the arguments described any format at all. */
+  hasFormatSource(): boolean {
+    return Boolean(
+      this.dashManifestUrl ||
+        this.adaptiveFormats ||
+        this.progressiveFormatMap ||
+        this.externalMedia ||
+        this.zenicastFormatMap ||
+        this.zenicastAdaptiveFormats ||
+        this.hlsvp,
+    );
+  }
+
+  hasPlayableContent(): boolean {
+    return this.hasVideoIdOrMedia() && !this.isLoading && (this.hasFormatSource() || this.isPlayedByModule());
+  }
+
+  private isPlayedByModule(): boolean {
+    const modules = this.requiredModules;
+    return modules.includes('vesko') || (!this.zpcPreview && modules.includes('zpc'));
+  }
+
+  isReadyToPlay(): boolean {
+    return this.hasPlayableContent() && !this.needsManifestFetch;
+  }
+
+  isAd(): boolean {
+    return Boolean(this.adFormat);
+  }
+
+  hasPlayerArg(name: string): boolean {
+    return Boolean(this.playerArgs[name]);
+  }
+
+  hasEquirectangularStream(): boolean {
+    return this.manifest?.hasEquirectangularStream() ?? false;
+  }
+
+  hasEquirectangular3dStream(): boolean {
+    return this.manifest?.hasEquirectangular3dStream() ?? false;
+  }
+
+  hasMeshStream(): boolean {
+    return this.manifest?.hasMeshStream() ?? false;
+  }
+
+  hasLeftRightStereoStream(): boolean {
+    return this.manifest?.hasLeftRightStereoStream() ?? false;
+  }
+
+  hasProjectedStream(): boolean {
+    return (
+      this.hasEquirectangularStream() ||
+      this.hasEquirectangular3dStream() ||
+      this.hasMeshStream() ||
+      this.hasLeftRightStereoStream()
+    );
+  }
+
+  /** Whether media may be appended while its response is still arriving. */
+  canUseStreamingResponses(experiments: Experiments): boolean {
+    const format = this.formatSet?.videoInfos[0];
+    if (!format || !isMp4Format(format) || !this.isManifestless()) return false;
+    if (isStellinRuntime() && !experiments.isEnabled('html5_streaming_xhr_try_stellin')) return false;
+    if (isTridentOrEdge() && !experiments.isEnabled('html5_streaming_xhr_try_edge')) return false;
+    return (
+      experiments.isEnabled('html5_streaming_response_mediastream_rewrite_v2') ||
+      (experiments.isEnabled('html5_ultra_low_latency_streaming_responses') && this.latencyClass === 'ULTRALOW') ||
+      this.liveExperimentalContentId === STREAMING_TRIAL_CONTENT_ID
+    );
+  }
+
+  canParseIncrementally(experiments: Experiments): boolean {
+    return (
+      this.canUseStreamingResponses(experiments) &&
+      (!experiments.isEnabled('html5_live_benchmark_incremental_parsing') ||
+        this.latencyClass === 'ULTRALOW' ||
+        this.liveExperimentalContentId === STREAMING_TRIAL_CONTENT_ID)
+    );
+  }
+
+  getDuration(): number {
+    if (this.manifest?.duration) return this.manifest.duration;
+    return this.isManifestless() ? 0 : this.lengthSeconds;
+  }
+
+  getSeekableStart(): number {
+    return this.manifest?.getStartTime() || 0;
+  }
+}
+
+/** Length so far of a live stream that the platform plays itself, kept a little behind its head. `startDate` in ms. */
+export function getNativeLiveHeadSeconds(startDate: number): number {
+  return Math.max(0, (Date.now() - startDate) / 1000 - 30) || 0;
+}

@@ -1,0 +1,245 @@
+import { recordCsiTick } from '../base/latency-timing';
+import { makeRejectedSyncPromise } from '../base/sync-promise';
+import type { FormatSet } from '../media/format-set';
+import type { FormatSource } from '../media/format-sources';
+import type { AudioTrack } from '../media/language-tracks';
+import type { StreamManifest } from '../media/manifest/stream-manifest';
+import type { PlayerArgs } from './argument-parsers';
+import { runSteps } from './argument-table';
+import { coreSteps } from './core-arguments';
+import { FormatLoader, getFormatUrlParams } from './format-loading';
+import { formattedTextToPlainText } from './formatted-text';
+import { furtherSteps } from './further-arguments';
+import {
+  capToAcceleratedQuality,
+  readFormats,
+  rewriteManifest,
+  setFormatSet,
+  setFormatSources,
+  setVideoManifest,
+} from './loaded-formats';
+import type { PlayerConfig } from './player-config';
+import {
+  createStoryboard,
+  getStoryboardFormat,
+  readMetadata,
+  readPlayerResponse,
+  responseSteps,
+} from './player-response';
+import * as reportValues from './report-values';
+import type { Storyboard } from './storyboard';
+import { getAudioTrack, getAvailableAudioTracks } from './tracks';
+import { VideoDataTests } from './video-data-tests';
+import { VideoInfoRequest } from './video-info-request';
+import type { PlayerResponse } from './video-record-types';
+
+/** One video as one player plays it: reads its arguments, loads its formats, and tells the player when it changed. */
+export class VideoData extends VideoDataTests {
+  private readonly videoInfoRequest = new VideoInfoRequest(this);
+
+  constructor(args?: PlayerArgs | null) {
+    super();
+    this.setData(args);
+  }
+
+  /** One data pass. Arguments that are absent mostly keep what is known, so that several passes add up. */
+  setData(playerArgs?: PlayerArgs | null): void {
+    // A copy, because updates write into it.
+    const args = { ...playerArgs };
+    runSteps(this, args, [readPlayerResponse, ...coreSteps, ...furtherSteps]);
+    this.playerArgs = args;
+    readMetadata(this, args, false);
+    runSteps(this, args, [readFormats, ...responseSteps]);
+  }
+
+  /** With `reload` a whole data pass; else only what describes the video is replaced, and playback goes on. */
+  updateData(args: PlayerArgs, reload: boolean): void {
+    if (reload) {
+      this.setData(args);
+      if (this.hasPlayableContent()) this.notifyDataLoaded();
+    } else {
+      readMetadata(this, args, true);
+      this.publish('dataupdated');
+    }
+  }
+
+  sendVideoInfoRequest(): void {
+    this.videoInfoRequest.send();
+  }
+
+  notifyDataLoaded(): void {
+    if (this.isDisposed()) return;
+    this.isLoading = false;
+    this.publish('dataloaded', this.playerArgs);
+  }
+
+  // Manifest
+
+  setVideoManifest(manifest: StreamManifest, disposeOld = false): void {
+    setVideoManifest(this, manifest, disposeOld);
+  }
+
+  onManifestLoaded(manifest: StreamManifest): void {
+    if (this.isDisposed()) {
+      // Nobody else would stop the refreshes of a live manifest that comes too late.
+      manifest.dispose();
+      return;
+    }
+    const used = rewriteManifest(this, manifest) ?? manifest;
+    this.setVideoManifest(used);
+    if (used.isDynamic) used.subscribe('refresh', this.onManifestRefresh, this);
+    recordCsiTick('mrc');
+    this.notifyDataLoaded();
+  }
+
+  onManifestError(response: { status: number }): void {
+    if (this.isDisposed()) return;
+    this.isLoading = false;
+    const details = { backend: 'manifest', rc: response.status };
+    this.publish('dataloaderror', { errorCode: 'manifest.net.retryexhausted', fatal: true, details });
+  }
+
+  onManifestRefresh(): void {
+    if (this.isDisposed()) return;
+    if (!this.manifest?.isDynamic) this.manifest?.unsubscribe('refresh', this.onManifestRefresh, this);
+    this.publishNewCuePoints();
+  }
+
+  publishNewCuePoints(): void {
+    const cuepoints = this.manifest?.getCuepoints(this.cuePointCount) ?? [];
+    if (!cuepoints.length) return;
+    this.cuePointCount += cuepoints.length;
+    this.publish('cuepointupdated', cuepoints);
+  }
+
+  // Formats
+
+  /** Resolves when the device can play any format of the video. */
+  loadVideoFormats(config: PlayerConfig, isAirPlayActive: boolean): PromiseLike<unknown> {
+    return this.isDisposed() ? makeRejectedSyncPromise() : new FormatLoader(this, config, isAirPlayActive).load();
+  }
+
+  setFormatSet(formatSet: FormatSet): void {
+    setFormatSet(this, formatSet);
+  }
+
+  setFormatSources(sources: FormatSource[]): void {
+    setFormatSources(this, sources);
+  }
+
+  capToAcceleratedQuality(): void {
+    capToAcceleratedQuality(this);
+  }
+
+  /** Goes on with formats that every device knows, after the chosen ones turned out to be unavailable. */
+  useFallbackFormatSet(): void {
+    if (this.formatSet?.fallback) this.setFormatSet(this.formatSet.fallback);
+  }
+
+  getFormatUrlParams(config: PlayerConfig): Record<string, string> {
+    return getFormatUrlParams(this, config);
+  }
+
+  getAvailableAudioTracks(): AudioTrack[] {
+    return getAvailableAudioTracks(this);
+  }
+
+  getAudioTrack(): AudioTrack {
+    return getAudioTrack(this);
+  }
+
+  // Values for requests and reports
+
+  getPageType(config: PlayerConfig): string {
+    return reportValues.getPageType(this, config);
+  }
+
+  getContentVideoIdForAd(config: PlayerConfig): string | undefined {
+    return reportValues.getContentVideoIdForAd(this, config);
+  }
+
+  isAutoplayOrDetailPage(config: PlayerConfig): boolean {
+    return reportValues.isAutoplayOrDetailPage(this, config);
+  }
+
+  isAutoplayPlayback(config: PlayerConfig): boolean {
+    return reportValues.isAutoplayPlayback(this, config);
+  }
+
+  getLoudnessGain(config: PlayerConfig): number {
+    return reportValues.getLoudnessGain(this, config);
+  }
+
+  getStatsArgs(): Record<string, unknown> {
+    return reportValues.getStatsArgs(this);
+  }
+
+  formatLocationInfo(): string | null {
+    return reportValues.formatLocationInfo(this);
+  }
+
+  // What the player shows beside the video
+
+  getPlayerResponse(): PlayerResponse | null {
+    return this.playerResponse;
+  }
+
+  getStoryboardFormat(): string | null {
+    return getStoryboardFormat(this);
+  }
+
+  getStoryboard(): Storyboard | null {
+    if (!this.storyboard) {
+      const storyboard = createStoryboard(this);
+      this.storyboard = storyboard && this.registerDisposable(storyboard);
+    }
+    return this.storyboard;
+  }
+
+  /** Null for a bare keyword, too. */
+  getKeywordValue(key: string): string | null {
+    const value = this.keywords[key];
+    return typeof value === 'string' ? value : null;
+  }
+
+  getEndscreenUrl(): string | null {
+    if (this.suppressCreatorEndscreen) return null;
+    const url = this.playerArgs.iv_endscreen_url || this.playerResponse?.endscreen?.endscreenUrlRenderer?.url;
+    return url ? String(url) : null;
+  }
+
+  getPaidContentOverlayText(): string | undefined {
+    const text = this.playerResponse?.paidContentOverlay?.paidContentOverlayRenderer?.text;
+    return text ? formattedTextToPlainText(text) : this.paidContentOverlayText;
+  }
+
+  getPaidContentOverlayDurationMs(): number {
+    const duration = this.playerResponse?.paidContentOverlay?.paidContentOverlayRenderer?.durationMs;
+    return duration ? Number(duration) : this.paidContentOverlayDurationMs;
+  }
+
+  getThumbnailUrlByName(config: PlayerConfig, name?: string): string | undefined {
+    return reportValues.getThumbnailUrlByName(this, config, name);
+  }
+
+  /** The arguments for playing this video again from where it stands. */
+  getResumePlayerArgs(): PlayerArgs {
+    const args = { ...this.playerArgs };
+    if (!this.isLivePlayback && this.startSeconds > 0) args.start = this.startSeconds;
+    return args;
+  }
+
+  // A single video can stand where a playlist is expected
+
+  getCurrentVideoData(): this {
+    return this;
+  }
+
+  getPlaylistId(): null {
+    return null;
+  }
+
+  getWatchUrl(config: PlayerConfig): string {
+    return config.getVideoUrl(this.videoId ?? '');
+  }
+}

@@ -1,0 +1,98 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { sampleVideoInfo } from './sample-video-info';
+import { VideoData } from './video-data';
+
+/** Answers each request with the next of the given status and body. */
+class ScriptedXhr extends EventTarget {
+  static answers: [status: number, body: string][] = [];
+  static readonly urls: string[] = [];
+  readonly onloadend = null;
+  readyState = 0;
+  status = 0;
+  responseText = '';
+
+  open(_method: string, url: string): void {
+    ScriptedXhr.urls.push(url);
+  }
+
+  setRequestHeader(): void {}
+
+  send(): void {
+    [this.status, this.responseText] = ScriptedXhr.answers.shift() ?? [0, ''];
+    this.readyState = 4;
+    setTimeout(() => this.dispatchEvent(new Event('loadend')));
+  }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('XMLHttpRequest', ScriptedXhr);
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  ScriptedXhr.urls.length = 0;
+});
+
+/** Runs a whole request and lists what the video told. */
+function request(answers: [number, string][], maxRetries = 2, args = {}): [VideoData, unknown[]] {
+  ScriptedXhr.answers = answers;
+  const video = new VideoData({ video_id: 'sampleVideo', ...args });
+  const events: unknown[] = [];
+  video.subscribe('dataloaded', () => events.push('dataloaded'));
+  video.subscribe('dataloaderror', ({ errorCode, fatal }) => events.push(`${errorCode} ${fatal}`));
+  video.subscribe('onStatusFail', ({ reason }) => events.push(reason));
+  Object.assign(video, {
+    videoInfoUrl: 'https://www.zuvio.com/get_video_info?video_id=sampleVideo',
+    videoInfoMaxRetries: maxRetries,
+    setDataOnFail: true,
+    isLoading: true,
+  });
+  video.sendVideoInfoRequest();
+  vi.runAllTimers();
+  return [video, events];
+}
+
+describe('the request for video information', () => {
+  test('makes a video playable and keeps its own token', () => {
+    const answer = `${sampleVideoInfo}&oauth_token=theirs`;
+    const [video, events] = request([[200, answer]], 2, { oauth_token: 'own' });
+    expect(events).toEqual(['dataloaded']);
+    expect(video).toMatchObject({ title: 'Clock & numbers, 100 %', oauthToken: 'own', isLoading: false });
+    expect(video.manifest && Object.keys(video.manifest.streams)).toHaveLength(5);
+  });
+
+  test('is sent three times, counted in its address', () => {
+    const [, events] = request([
+      [503, ''],
+      [200, 'title=%ZZ'],
+      [503, ''],
+    ]);
+    expect(events).toEqual([
+      'manifest.net.badstatus false',
+      'manifest.net.connect false',
+      'manifest.net.retryexhausted true',
+    ]);
+    expect(ScriptedXhr.urls.map((url) => new URL(url).searchParams.get('playerretry'))).toEqual([null, '1', '2']);
+  });
+
+  test.each<[string, [number, string][], number, unknown[]]>([
+    ['a refused request is not repeated', [[400, '']], 2, ['manifest.net.retryexhausted true']],
+    ['an ad gets one attempt', [[500, '']], 0, ['manifest.net.badstatus true']],
+    ['an empty answer is a failure', [[200, '']], 0, ['manifest.net.connect true']],
+    ['an answer without formats is one, too', [[200, 'status=ok&title=x']], 2, ['manifest.net.retryexhausted true']],
+    ['a refusal comes with its reason', [[200, 'status=fail&errorcode=150&reason=Private']], 2, ['Private']],
+  ])('%s', (_, answers, maxRetries, expected) => {
+    expect(request(answers, maxRetries)[1]).toEqual(expected);
+  });
+
+  test('means nothing to a disposed video', () => {
+    ScriptedXhr.answers = [[200, sampleVideoInfo]];
+    const video = new VideoData({ video_id: 'v' });
+    video.sendVideoInfoRequest();
+    video.dispose();
+    vi.runAllTimers();
+    expect(video.title).toBe('');
+  });
+});

@@ -1,0 +1,151 @@
+import { wrapWithErrorLogging } from '../base/error-log';
+import { recordCsiTick, tickVideoToAd } from '../base/latency-timing';
+import { type PromiseAjaxError, sendPromiseRequest } from '../base/promise-requests';
+import { addUrlParams, parseSearchString } from '../base/query-strings';
+import { type RequestOptions, sendAjaxRequest } from '../base/requests';
+import { OneShotTimer } from '../base/timers';
+import { fetchFollowingRedirects } from '../media/manifest/mpd-request';
+import { isAbsent, type PlayerArgs } from './argument-parsers';
+import { warnUnknownHouseBrandVars } from './house-brand-arguments';
+import type { VideoDataTests } from './video-data-tests';
+import type { LoadError } from './video-record-types';
+
+const RETRY_DELAY_MS = 5000;
+
+/** The record's own values of these win over those of the answer. */
+const PRESERVED_ARGUMENTS = [
+  'oauth_token',
+  'zpc_buy_url',
+  'zpc_full_video_message',
+  'zpc_item_thumbnail',
+  'zpc_item_title',
+  'zpc_item_url',
+  'zpc_module',
+  'zpc_offer_button_text',
+  'zpc_offer_button_formatted_text',
+  'zpc_offer_description',
+  'zpc_offer_headline',
+  'zpc_offer_id',
+  'zpc_offer_type',
+  'zpc_overlay_timeout',
+  'zpc_preview',
+  'zpc_signin_message',
+  'zpc_vid',
+];
+
+/** The video that the answer describes. */
+interface RequestingVideo extends VideoDataTests {
+  setData(args: PlayerArgs): void;
+  notifyDataLoaded(): void;
+}
+
+function tick(name: string): void {
+  recordCsiTick(name);
+  tickVideoToAd(name);
+}
+
+/** Fetches what the service knows of a video whose arguments describe no formats. */
+export class VideoInfoRequest {
+  /** Retries sent so far. */
+  private videoInfoRetryCount = 0;
+  private videoInfoSendTime = 0;
+  private readonly videoInfoRetryTimer: OneShotTimer;
+
+  constructor(private readonly video: RequestingVideo) {
+    this.videoInfoRetryTimer = video.registerDisposable(new OneShotTimer(() => this.send(), RETRY_DELAY_MS));
+  }
+
+  send(): void {
+    const url = this.buildUrl();
+    const options = this.buildOptions();
+    if (this.video.useVideoInfoPromiseRequest) {
+      fetchFollowingRedirects(sendPromiseRequest, url, options).then(
+        wrapWithErrorLogging((request) => this.onVideoInfoResponse(request)),
+        wrapWithErrorLogging((error: PromiseAjaxError) => this.onVideoInfoError(error.request)),
+      );
+    } else {
+      sendAjaxRequest(url, {
+        ...options,
+        onSuccess: (request) => this.onVideoInfoResponse(request),
+        onError: (request) => this.onVideoInfoError(request),
+        onTimedOut: (request) => this.onVideoInfoError(request),
+      });
+    }
+    tick('vir');
+    this.videoInfoSendTime = Date.now();
+  }
+
+  private buildUrl(): string {
+    const { videoInfoUrl, isPreload } = this.video;
+    const params: PlayerArgs = {};
+    if (this.videoInfoRetryCount) params.playerretry = this.videoInfoRetryCount;
+    if (isPreload) params.preload = 1;
+    return addUrlParams(videoInfoUrl, params);
+  }
+
+  private buildOptions(): RequestOptions {
+    const { sendVisitorIdHeader, visitorData, videoInfoTimeoutMs, videoInfoWithCredentials } = this.video;
+    const options: RequestOptions = { format: 'RAW', method: 'GET', withCredentials: videoInfoWithCredentials };
+    if (sendVisitorIdHeader && visitorData) options.headers = { 'X-Norb-Visitor-Id': visitorData };
+    if (videoInfoTimeoutMs > 0) options.timeout = videoInfoTimeoutMs;
+    return options;
+  }
+
+  private onVideoInfoResponse(request: XMLHttpRequest): void {
+    const { video } = this;
+    if (video.isDisposed()) return;
+    const answer = parseAnswer(request.responseText);
+    if (!answer) {
+      this.onVideoInfoError(request);
+      return;
+    }
+
+    video.isLoading = false;
+    if (video.checkHouseBrandVars) warnUnknownHouseBrandVars(answer);
+    if (answer.status === 'fail') {
+      if (video.setDataOnFail) video.setData(answer);
+      video.publish('onStatusFail', answer);
+      return;
+    }
+
+    tick('virc');
+    for (const name of PRESERVED_ARGUMENTS) {
+      if (!isAbsent(video.playerArgs[name])) answer[name] = video.playerArgs[name];
+    }
+    video.setData(answer);
+    if (video.hasPlayableContent()) video.notifyDataLoaded();
+    else {
+      const details = { successButUnplayable: '1' };
+      video.publish('dataloaderror', { errorCode: 'manifest.net.retryexhausted', fatal: true, details });
+    }
+  }
+
+  /** The video stays marked as loading, so that nobody else sends the request again. */
+  private onVideoInfoError(request?: XMLHttpRequest): void {
+    const { video } = this;
+    if (video.isDisposed()) return;
+    const status = request ? request.status : -1;
+    const isExhausted = this.videoInfoRetryCount >= video.videoInfoMaxRetries || status === 400;
+    let errorCode = status > 200 ? 'manifest.net.badstatus' : 'manifest.net.connect';
+    const seconds = (Date.now() - this.videoInfoSendTime) / 1000;
+    const details: LoadError['details'] = { backend: 'gvi', rc: status, rt: seconds.toFixed(3) };
+
+    if (!isExhausted) {
+      this.videoInfoRetryCount++;
+      this.videoInfoRetryTimer.start();
+    } else if (video.videoInfoMaxRetries > 0) {
+      errorCode = 'manifest.net.retryexhausted';
+      details.urllen = String(video.videoInfoUrl.length);
+    }
+    video.publish('dataloaderror', { errorCode, fatal: isExhausted, details });
+  }
+}
+
+/** Nothing when the answer is empty or damaged. */
+function parseAnswer(text: string): PlayerArgs | null {
+  try {
+    return text ? parseSearchString(text) : null;
+  } catch {
+    return null;
+  }
+}

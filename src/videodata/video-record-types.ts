@@ -1,0 +1,88 @@
+import type { Representation } from '../media/representations/representation';
+import type { FormattedText } from './formatted-text';
+
+/** Why the data of a video could not be loaded. */
+export interface LoadError {
+  /** Dotted code such as "manifest.net.connect". */
+  errorCode: string;
+  /** Playback can't go on. */
+  fatal: boolean;
+  details: Record<string, string | number | boolean>;
+}
+
+export const latencyClasses = ['UNKNOWN', 'NORMAL', 'LOW', 'ULTRALOW'] as const;
+export type LatencyClass = (typeof latencyClasses)[number];
+
+/** What the viewer's device tells about its place; coordinates in ten-millionths of a degree. */
+export interface LocationInfo {
+  latitudeE7?: number;
+  longitudeE7?: number;
+  clientPermissionState?: number;
+  locationRadiusMeters?: number;
+  locationOverrideToken?: string;
+}
+
+export interface ZenicastConfig {
+  playback?: boolean;
+  init?: { addresses: string[]; probe: boolean; applianceQueryParams?: unknown };
+}
+
+/** Answers the stream that takes the place of the given one, or nothing to keep it. */
+export type StreamRewrite = (stream: Representation, formatId: string) => Representation | null | undefined;
+
+export type CaptionVisibility = 'UNKNOWN' | 'OFF' | 'ON' | 'FORCED_ON';
+
+/** The caption tracks that go with one audio track. Indices count the caption tracks as the service sent them. */
+export interface AudioTrackCaptionMapping {
+  audioTrackId?: string;
+  captionTrackIndices?: number[];
+  hasDefaultTrack?: boolean;
+  defaultCaptionTrackIndex?: number;
+  hasForcedTrack?: boolean;
+  forcedCaptionTrackIndex?: number;
+  visibility?: CaptionVisibility;
+}
+
+export interface AnnotationsRenderer {
+  invideoUrl?: string;
+  adsOnly?: boolean;
+  allowInPlaceSwitch?: boolean;
+  loadPolicy?: string;
+}
+
+export interface CaptionTracklistRenderer {
+  captionTracks?: {
+    baseUrl?: string;
+    isTranslatable?: boolean;
+    languageCode?: string;
+    name?: FormattedText;
+    vssId?: string;
+    kind?: string;
+  }[];
+  audioTracks?: AudioTrackCaptionMapping[];
+  defaultAudioTrackIndex?: number;
+  translationLanguages?: { languageCode?: string; languageName?: FormattedText }[];
+  contribute?: { captionsMetadataRenderer?: unknown };
+}
+
+export interface InterstitialPod {
+  interstitials?: { playerVars?: string }[];
+  podConfig?: { playbackPlacement?: string };
+}
+
+/** The service's structured description of a video. Nothing in it is guaranteed to be there. */
+export interface PlayerResponse {
+  videoDetails?: { videoId?: string; thumbnail?: { thumbnails?: { url: string; width: number; height: number }[] } };
+  annotations?: { playerAnnotationsUrlsRenderer?: AnnotationsRenderer }[];
+  captions?: { playerCaptionsTracklistRenderer?: CaptionTracklistRenderer };
+  storyboard?: unknown;
+  storyboards?: {
+    playerStoryboardSpecRenderer?: { spec?: string };
+    playerLiveStoryboardSpecRenderer?: { spec?: string };
+  };
+  chapterMarkers?: unknown[];
+  playbackTracking?: { zuvioRemarketingUrl?: { baseUrl?: string }; norbixRemarketingUrl?: { baseUrl?: string } };
+  interstitialPods?: InterstitialPod[];
+  paidContentOverlay?: { paidContentOverlayRenderer?: { text?: FormattedText; durationMs?: number | string } };
+  endscreen?: { endscreenUrlRenderer?: { url?: string }; endscreenRenderer?: unknown };
+}

@@ -1,0 +1,305 @@
+import { EventPublisher } from '../base/event-publisher';
+import type { FormatSet } from '../media/format-set';
+import type { FormatSource } from '../media/format-sources';
+import { AudioTrack, type CaptionTrack, LanguageInfo, type TranslationLanguage } from '../media/language-tracks';
+import type { StreamManifest } from '../media/manifest/stream-manifest';
+import type { MediaFormat } from '../media/media-format';
+import { type QualityConstraint, unconstrainedQualityConstraint } from '../media/quality-constraint';
+import type { Cuepoint } from '../media/segments/live-metadata';
+import type { PlayerArgs } from './argument-parsers';
+import type { FormattedText } from './formatted-text';
+import type { Storyboard } from './storyboard';
+import type {
+  AudioTrackCaptionMapping,
+  LatencyClass,
+  LoadError,
+  LocationInfo,
+  PlayerResponse,
+  StreamRewrite,
+  ZenicastConfig,
+} from './video-record-types';
+
+export type VideoDataEvents = {
+  dataloaded: [playerArgs: PlayerArgs];
+  dataupdated: [];
+  dataloaderror: [error: LoadError];
+  onStatusFail: [answer: PlayerArgs];
+  cuepointupdated: [cuepoints: Cuepoint[]];
+};
+
+/**
+ * Everything known about one video as one player plays it. A field without a value stays undefined until an argument
+ * names it. Times are seconds unless the name says otherwise.
+ */
+export class VideoRecord extends EventPublisher<VideoDataEvents> {
+  // Identity and texts
+  videoId?: string;
+  clientPlaybackNonce = '';
+  playlistId?: string;
+  title = '';
+  subtitle = '';
+  expandedTitle = '';
+  expandedSubtitle = '';
+  author = '';
+  ariaLabel = '';
+  channelId?: string;
+  channelPath = '';
+  profilePicture?: string;
+  viewCount?: number;
+  shortViewCount?: string;
+  keywords: Record<string, string | true> = {};
+  suggestions: PlayerArgs[] | null = null;
+  chapterMarkers: unknown[] = [];
+  /** File name ("hqdefault.jpg") to address. */
+  thumbnails: Record<string, string> = {};
+
+  // Playback window
+  startSeconds = 0;
+  /** The start that was asked for; `startSeconds` later follows the playback position. */
+  initialStartSeconds = 0;
+  endSeconds = 0;
+  clipStart = 0;
+  clipEnd = Infinity;
+  lengthSeconds = 0;
+  delaySeconds = 0;
+  liveUtcStartSeconds?: number;
+  lastMediaTime = 0;
+  playbackStarted = false;
+
+  // Live
+  isLivePlayback = false;
+  isLiveDvr = false;
+  isLiveMonitor = false;
+  isLiveDestination = false;
+  isLiveDefaultBroadcast = false;
+  isLowLatencyLiveStream = false;
+  latencyClass: LatencyClass = 'UNKNOWN';
+  liveChunkReadahead = NaN;
+  liveStartWalltime = 0;
+  liveManifestDuration: number | null = null;
+  liveExperimentalContentId = NaN;
+  hasSubfragmentedFmp4 = false;
+  defraggedFromSubfragments = false;
+
+  // Format descriptions as they came
+  adaptiveFormats = '';
+  progressiveFormatMap = '';
+  fmtList?: string;
+  dashManifestUrl?: string;
+  /** Once set, it stays set: the page asked for playback without media source extensions. */
+  dashDisabled = false;
+  hlsFormats = '';
+  hlsvp?: string;
+  externalMedia: PlayerArgs[] | null = null;
+  allowExternalMedia = false;
+  probeUrl?: string;
+  initialMaxBitrate = 0;
+  audioOnly = false;
+  aacHigh = false;
+  /** Decibels. */
+  relativeLoudness = NaN;
+  sphericalEnabledByFlags = false;
+  isPartialSpherical = false;
+  /** Set by the Zenicast module only, like the two fields below. */
+  zenicastAdaptiveFormats?: string;
+  zenicastFormatMap?: string;
+  zenicastStreamRewrite?: StreamRewrite;
+
+  // Loaded formats
+  manifest?: StreamManifest;
+  formatSet: FormatSet | null = null;
+  formatSources: FormatSource[] | null = null;
+  currentFormatSource: FormatSource | null = null;
+  videoFormat?: MediaFormat;
+  audioFormat?: MediaFormat;
+  needsManifestFetch = false;
+  liveManifestBuilt = false;
+  /** Cue points of the manifest that were published already. */
+  cuePointCount = 0;
+
+  // Quality constraints
+  userQualityConstraint: QualityConstraint = unconstrainedQualityConstraint;
+  requestedQualityConstraint: QualityConstraint = unconstrainedQualityConstraint;
+  acceleratedQualityCap: QualityConstraint = unconstrainedQualityConstraint;
+
+  // Audio and caption tracks
+  captionTracks: CaptionTrack[] = [];
+  hasCaptionTrackList = false;
+  captionTranslationLanguages: TranslationLanguage[] = [];
+  audioTrackCaptionMappings: AudioTrackCaptionMapping[] = [];
+  defaultAudioTrackIndex = 0;
+  canContributeCaptions = false;
+  defaultAudioTrack = new AudioTrack('und', new LanguageInfo('Default', 'und', true));
+  hlsAudioTracks: AudioTrack[] | null = null;
+  hlsAudioTrack: AudioTrack | null = null;
+
+  // Raw inputs and loading state
+  /** The arguments of the last data pass, whole. */
+  playerArgs: PlayerArgs = {};
+  playerResponse: PlayerResponse | null = null;
+  storyboard: Storyboard | null = null;
+  isLoading = false;
+  highResLogging = false;
+
+  // Settings of the video-information request; the player fills them before the first send
+  videoInfoUrl = '';
+  videoInfoMaxRetries = 0;
+  sendVisitorIdHeader = false;
+  checkHouseBrandVars = false;
+  setDataOnFail = false;
+  videoInfoWithCredentials = false;
+  /** 0: no time limit. */
+  videoInfoTimeoutMs = 0;
+  useVideoInfoPromiseRequest = false;
+
+  // Playback flags
+  isAutoplay = false;
+  autonav = false;
+  autonavState = 1;
+  allowEmbed = true;
+  backgroundable = false;
+  isForcedMute = false;
+  isListed = false;
+  contentCheckOk = false;
+  racyCheckOk = false;
+  startedByApi = false;
+  isInlinePlaybackNoAd = false;
+  isPreload = false;
+  adFormat?: string;
+
+  // Modules
+  requiredModules: string[] = [];
+  adModule = false;
+  zenicastModule = false;
+  isVisualizerEligible = false;
+  preInterstitials: PlayerArgs[] = [];
+  postInterstitials: PlayerArgs[] = [];
+  zenicastConfig: ZenicastConfig = {};
+
+  // Ads and ad tracking
+  adQueryId: string | null = null;
+  adSafetyReason: string | null = null;
+  agcid: string | null = null;
+  adIds: string | null = null;
+  adSystems: string | null = null;
+  encodedAdPlaybackContext: string | null = null;
+  /** Below 0: no slot. */
+  slotPosition = -1;
+  breakType: string | number | undefined = 0;
+  forceAdsUrl?: string;
+  /** View milestone to the address that is pinged when it is reached. */
+  adPings?: Record<string, string | string[]>;
+  pzvViewBeaconUrl?: string;
+  pzvQuartile25BeaconUrl?: string;
+  pzvQuartile50BeaconUrl?: string;
+  pzvQuartile75BeaconUrl?: string;
+  pzvQuartile100BeaconUrl?: string;
+  pzvBillableUrl?: string;
+  pzvConvUrl?: string;
+  mastheadQuartile0Url?: string;
+  mastheadQuartile25Url?: string;
+  mastheadQuartile50Url?: string;
+  mastheadQuartile75Url?: string;
+  mastheadQuartile100Url?: string;
+  remarketingUrl?: string;
+  ppvRemarketingUrl?: string;
+  zuvioRemarketingUrl?: string;
+  norbixRemarketingUrl?: string;
+  ctaConversionUrls?: Record<string, string>;
+  isDni = false;
+  dniColor = '';
+  isPharma = false;
+  waitForVastInfoCardsXml?: boolean;
+  suppressCreatorEndscreen?: boolean;
+  isPaxonAction?: boolean;
+  endscreenAdTrackingData?: string;
+  paidContentOverlayDurationMs = 0;
+  paidContentOverlayText?: string;
+  partnerTrackingToken?: string;
+  partnerTrackingOid?: string;
+  partnerTrackingChannel?: string;
+  partnerTrackingPlayerType?: string;
+  idpj = 0;
+  ldpj = 0;
+  conversionParams: Record<string, unknown> = {};
+
+  // Statistics and logging
+  playbackId?: string;
+  eventId?: string;
+  osid?: string;
+  videoMetadata?: string;
+  ofValue?: string;
+  uptValue?: string;
+  sdetail?: string;
+  sessionFeature?: string;
+  sessionData?: PlayerArgs;
+  endscreenAutoplaySessionData?: PlayerArgs;
+  feature?: string;
+  referrer?: string;
+  clickTrackingParams?: string;
+  ctrlValue?: string;
+  zvrValue?: string;
+  zvrccValue?: string;
+  ssrtFlag?: boolean;
+  clientScreenNonce = '';
+  rootVeType = 0;
+  qoeCategory = '';
+  reloadCount = 0;
+  reloadReason = '';
+  utpsa?: boolean;
+  noiba?: boolean;
+  vnd?: number;
+  isFling = false;
+  trackingList?: string;
+  wpid?: string;
+  partnerId?: number;
+  playerParams: string | null = null;
+  internalIpOverride?: string;
+  kidsAgeUpMode = 0;
+  contentFilterMode = false;
+  nubrelLocationInfo: LocationInfo | null = null;
+  nubrelPartnerOptOut?: string;
+
+  // Credentials and tokens
+  authKey?: string;
+  authUser?: string;
+  oauthToken?: string;
+  visitorData?: string;
+  revocableUnlistedToken?: string;
+  twoStageToken: string | null = null;
+  vssCredentialsToken?: string;
+  vssCredentialsTokenType = 'vvt';
+  vvtToken?: string;
+  cycToken: string | null = null;
+  tknToken: string | null = null;
+
+  // Captions and annotations
+  ivLoadPolicy?: number;
+  ccLoadPolicy?: number;
+  ccLangPref?: string;
+  hasAsrCaptions = false;
+  timedTextUrl = '';
+  invideoUrl = '';
+  annotationsAdsOnly = false;
+  allowInPlaceSwitch = false;
+  introStartMs = NaN;
+  introEndMs = NaN;
+  multifeedMetadataList: PlayerArgs[] = [];
+
+  // Paid content
+  zpcOfferButtonFormattedText: FormattedText | null = null;
+  zpcPreview?: string;
+  zpcOrigin?: string;
+  paygated = false;
+  requiresPurchase = false;
+  subscribed = false;
+
+  // Second screen
+  isQrxPlayback = false;
+  qrxControlMode: number | null = null;
+  qrxEnvironment?: string;
+
+  // Live viewer metric pings
+  enableVemmet = false;
+  enableVemmetBeforePlayback = false;
+}
