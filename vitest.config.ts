@@ -1,10 +1,6 @@
-import { execFileSync } from 'node:child_process';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
-
-const findChromium = () =>
-  process.env.CHROMIUM ||
-  execFileSync('sh', ['-c', 'command -v chromium || command -v google-chrome']).toString().trim();
+import { findChromium } from './tools/set-up.mjs';
 
 export default defineConfig({
   test: {
@@ -25,7 +21,12 @@ export default defineConfig({
       },
       {
         // These drive the local service, the build and whole pages from outside.
-        test: { name: 'whole', include: ['{test,service,tools}/**/*.test.ts'], testTimeout: 60_000 },
+        test: {
+          name: 'whole',
+          include: ['{test,service,tools}/**/*.test.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+        },
       },
     ],
   },

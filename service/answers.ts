@@ -1,0 +1,82 @@
+import type { ServerResponse } from 'node:http';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { Fault } from './faults';
+import type { ReceivedRequest } from './received-request';
+
+export interface Answer {
+  status: number;
+  type?: string;
+  headers?: Record<string, string>;
+  body?: Buffer | string;
+}
+
+export const notFound: Answer = { status: 404, type: 'text/html; charset=utf-8', body: 'Not found' };
+export const badRequest: Answer = { status: 400, type: 'text/html; charset=utf-8', body: 'Bad request' };
+export const noContent: Answer = { status: 204 };
+
+/** Headers of an answer that a script reads beside its body; without this list a page of another origin sees none. */
+const exposedHeaders = 'Content-Length, Content-Type, X-Segment-Lmt, X-Walltime-Ms, X-Bandwidth-Est';
+
+export async function sendAnswer(
+  response: ServerResponse,
+  request: ReceivedRequest,
+  answer: Answer,
+  fault: Fault = {},
+): Promise<void> {
+  if (fault.delayMs) await wait(fault.delayMs);
+  if (fault.noAnswer || response.destroyed) return;
+  const { status, type, headers, body = '' } = spoil(answer, request, fault);
+  const bytes = Buffer.from(body);
+  request.status = status;
+  response.writeHead(status, {
+    'Cache-Control': 'no-store',
+    ...(status === 204 ? {} : { 'Content-Length': bytes.length }),
+    ...(type ? { 'Content-Type': type } : {}),
+    ...crossOriginHeaders(request),
+    ...headers,
+  });
+  if (request.method === 'HEAD' || status === 204) response.end();
+  else await sendBody(response, bytes, fault);
+}
+
+function spoil(answer: Answer, { url }: ReceivedRequest, { status, redirectToOrigin }: Fault): Answer {
+  if (status) return { status, type: 'text/html; charset=utf-8' };
+  if (redirectToOrigin) return { status: 200, type: 'text/plain', body: redirectToOrigin + url.pathname + url.search };
+  return answer;
+}
+
+async function sendBody(response: ServerResponse, bytes: Buffer, { bytesPerSecond, cutAfterBytes }: Fault) {
+  const end = Math.min(cutAfterBytes ?? bytes.length, bytes.length);
+  const step = bytesPerSecond ? Math.max(1, Math.round(bytesPerSecond / 20)) : end;
+  for (let start = 0; start < end && !response.destroyed; start += step) {
+    response.write(bytes.subarray(start, Math.min(start + step, end)));
+    if (bytesPerSecond) await wait(50);
+  }
+  if (end < bytes.length) {
+    // What was written must leave before the connection ends.
+    await wait(20);
+    response.destroy();
+  } else response.end();
+}
+
+/** Pages send their cookies along, which a browser allows only to an answer that names their very origin. */
+function crossOriginHeaders({ headers }: ReceivedRequest): Record<string, string> {
+  if (!headers.origin) return {};
+  return {
+    'Access-Control-Allow-Origin': headers.origin,
+    'Access-Control-Allow-Credentials': 'true',
+    'Access-Control-Expose-Headers': exposedHeaders,
+    'Timing-Allow-Origin': headers.origin,
+    Vary: 'Origin',
+  };
+}
+
+export function answerPreflight({ headers }: ReceivedRequest): Answer {
+  return {
+    status: 204,
+    headers: {
+      'Access-Control-Allow-Methods': 'GET, POST',
+      'Access-Control-Allow-Headers': headers['access-control-request-headers'] ?? '',
+    },
+  };
+}

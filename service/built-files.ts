@@ -1,0 +1,22 @@
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { type Answer, notFound } from './answers';
+
+const types: Record<string, string> = {
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.html': 'text/html; charset=utf-8',
+  '.map': 'application/json',
+};
+
+/** Scripts stand in the build's own folder, those of the player one folder deeper; whatever precedes is a version. */
+export function answerBuiltFile(buildDir: string, address: string): Answer {
+  const match = /(player-[\w.-]+\/)?(?:[\w-]+\/)?([\w-]+(?:\.[\w-]+)+)$/.exec(address);
+  const type = match && types[path.extname(match[0])];
+  if (!type) return notFound;
+  try {
+    return { status: 200, type, body: readFileSync(path.join(buildDir, match[1] ?? '', match[2] ?? '')) };
+  } catch {
+    return notFound;
+  }
+}

@@ -1,0 +1,94 @@
+import { type Answer, badRequest } from './answers';
+import type { ReceivedRequest } from './received-request';
+
+const eventId = 'localEventId0000000000';
+
+/** The page in the player's frame: it hands the player its configuration and starts it. */
+export function answerEmbedPage({ url, headers }: ReceivedRequest, playerFolder: string): Answer {
+  const videoId = decodeVideoId(url.pathname.slice('/embed/'.length));
+  if (!videoId) return badRequest;
+  const quality = url.searchParams.get('vq');
+  const scripts = '/zvs/jsbin';
+  return {
+    status: 200,
+    type: 'text/html; charset=utf-8',
+    body: `<!DOCTYPE html>
+<html lang="en" dir="ltr">
+<head>
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>Zuvio</title>
+<link rel="stylesheet" href="${scripts}/${playerFolder}/base.css">
+<style>html, body, #player { width: 100%; height: 100%; margin: 0; overflow: hidden; background: #000 }</style>
+</head>
+<body>
+<div id="player"></div>
+<script>
+var zv = { config_: ${toScriptValue(describePage(url, videoId, headers.referer, `${scripts}/${playerFolder}`))} };
+var zverr = true;
+${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
+</script>
+<script src="${scripts}/www-embed-player.js"></script>
+<script>writeEmbed();</script>
+</body>
+</html>
+`,
+  };
+}
+
+function decodeVideoId(text: string): string | undefined {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function describePage(url: URL, videoId: string, referrer: string | undefined, playerUrl: string) {
+  const { searchParams: query, origin, host } = url;
+  const given = (name: string) => query.get(name) ?? undefined;
+  return {
+    PLAYER_CONFIG: {
+      args: {
+        video_id: videoId,
+        is_embed: '1',
+        el: 'embedded',
+        loaderUrl: referrer,
+        autoplay: given('autoplay'),
+        list: given('list'),
+        embed_config: given('embed_config'),
+        hl: 'en_US',
+        cr: 'US',
+        eventid: eventId,
+        fflags: '',
+        fexp: '',
+        vss_host: host,
+        BASE_ZV_URL: `${origin}/`,
+        privembed: '1',
+      },
+      assets: { js: `${playerUrl}/base.js`, css: `${playerUrl}/base.css` },
+      attrs: { id: 'video-player' },
+      html5: true,
+    },
+    ENABLE_JS_API: query.get('enablejsapi') === '1',
+    WIDGET_ID: given('widgetid'),
+    POST_MESSAGE_ORIGIN: given('origin'),
+    EVENT_ID: eventId,
+    VISITOR_DATA: 'localVisitorData',
+    ROOT_VE_TYPE: 1,
+    EXPERIMENT_FLAGS: {},
+    COREWIRE_API_KEY: 'local-key',
+    COREWIRE_API_VERSION: 'v1',
+    COREWIRE_CONTEXT_CLIENT_NAME: 'WEB',
+    COREWIRE_CONTEXT_CLIENT_VERSION: '1.0',
+    COREWIRE_CONTEXT_HL: 'en',
+    COREWIRE_CONTEXT_GL: 'US',
+  };
+}
+
+/** Text from the address can't end the script element that it stands in. */
+function toScriptValue(value: unknown): string {
+  return JSON.stringify(value).replace(
+    /[<\u2028\u2029]/g,
+    (c) => `\\u${c.charCodeAt(0).toString(16).padStart(4, '0')}`,
+  );
+}

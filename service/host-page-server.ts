@@ -1,0 +1,30 @@
+import { type Answer, notFound } from './answers';
+import { answerBuiltFile } from './built-files';
+import type { Fault } from './faults';
+import { HttpServer, type ServerSettings } from './http-server';
+import type { LocalService } from './local-service';
+import type { ReceivedRequest } from './received-request';
+
+/** The site that embeds the player: another origin than the service, as for real users. */
+export class HostPageServer extends HttpServer {
+  /** Further pages by path, for tests. */
+  readonly pages = new Map<string, string>();
+
+  constructor(
+    private readonly buildDir: string,
+    private readonly service: LocalService,
+    settings: ServerSettings = {},
+  ) {
+    super(settings);
+  }
+
+  override answer(request: ReceivedRequest): { answer: Answer; fault?: Fault } {
+    const { url } = request;
+    if (url.pathname === '/videoplayback') return this.service.answer(request);
+    const page = this.pages.get(url.pathname);
+    if (page !== undefined) return { answer: { status: 200, type: 'text/html; charset=utf-8', body: page } };
+    if (url.pathname === '/test') return { answer: answerBuiltFile(this.buildDir, 'test.html') };
+    const isPageScript = /^\/test\.js(\.map)?$/.test(url.pathname);
+    return { answer: isPageScript ? answerBuiltFile(this.buildDir, url.pathname) : notFound };
+  }
+}

@@ -1,0 +1,95 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { type Answer, badRequest, sendAnswer } from './answers';
+import type { Fault } from './faults';
+import type { ReceivedRequest } from './received-request';
+
+const maxBodyBytes = 4_000_000;
+
+export interface ServerSettings {
+  /** 0 or none takes a free one. */
+  port?: number;
+  /** Key and certificate in PEM form; with them the server speaks https. */
+  tls?: { key: string; cert: string };
+}
+
+/** Listens on the loopback address only and survives whatever it is sent. */
+export abstract class HttpServer {
+  private readonly server: Server;
+
+  constructor(private readonly settings: ServerSettings) {
+    const handle = (request: IncomingMessage, response: ServerResponse) => {
+      this.handle(request, response).catch((error) => {
+        console.error(`${request.method} ${request.url}:`, error);
+        response.destroy();
+      });
+    };
+    this.server = settings.tls ? createSecureServer(settings.tls, handle) : createServer(handle);
+  }
+
+  get origin(): string {
+    const { port } = this.server.address() as AddressInfo;
+    return `${this.scheme}://localhost:${port}`;
+  }
+
+  listen(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.server.once('error', reject);
+      this.server.listen(this.settings.port ?? 0, '127.0.0.1', resolve);
+    });
+  }
+
+  close(): Promise<void> {
+    return new Promise((resolve) => {
+      this.server.close(() => resolve());
+      this.server.closeAllConnections();
+    });
+  }
+
+  abstract answer(request: ReceivedRequest): { answer: Answer; fault?: Fault };
+
+  private get scheme(): string {
+    return this.settings.tls ? 'https' : 'http';
+  }
+
+  private async handle(message: IncomingMessage, response: ServerResponse): Promise<void> {
+    const request: ReceivedRequest = {
+      kind: 'unknown',
+      method: message.method ?? 'GET',
+      url: new URL(`${this.scheme}://localhost`),
+      headers: message.headers,
+      body: '',
+      receivedAt: Date.now(),
+      status: 0,
+    };
+    const url = parseUrl(`${this.scheme}://${message.headers.host ?? 'localhost'}${message.url}`);
+    const body = await readBody(message);
+    if (!url || body === undefined) return sendAnswer(response, request, badRequest);
+    const { answer, fault } = this.answer(Object.assign(request, { url, body }));
+    return sendAnswer(response, request, answer, fault);
+  }
+}
+
+function parseUrl(text: string): URL | undefined {
+  try {
+    return new URL(text);
+  } catch {
+    return undefined;
+  }
+}
+
+async function readBody(message: IncomingMessage): Promise<string | undefined> {
+  const blocks: Buffer[] = [];
+  let length = 0;
+  try {
+    for await (const block of message) {
+      length += block.length;
+      if (length > maxBodyBytes) return undefined;
+      blocks.push(block);
+    }
+  } catch {
+    return undefined; // The client went away.
+  }
+  return Buffer.concat(blocks).toString('utf8');
+}

@@ -1,0 +1,3 @@
+export { sampleVideoId } from './catalogue';
+export { HostPageServer } from './host-page-server';
+export { LocalService } from './local-service';

@@ -1,0 +1,87 @@
+import { readFileSync } from 'node:fs';
+import { get } from 'node:http';
+import { runInNewContext } from 'node:vm';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { LocalService } from '.';
+
+const service = new LocalService({ projectDir: '.', buildDir: 'no-such-folder', playerFolder: 'player-1' });
+const media = '/videoplayback?id=zvSampleAll&itag=137';
+
+beforeAll(() => service.listen());
+afterEach(() => service.behave());
+afterAll(() => service.close());
+
+/** Sends the path as it stands; fetch would tidy it up first. */
+function getStatus(path: string): Promise<number | undefined> {
+  return new Promise((resolve, reject) => {
+    get(service.origin, { path }, (response) => resolve(response.resume().statusCode)).on('error', reject);
+  });
+}
+
+test.each([
+  ['/nothing', 404],
+  ['/embed/', 400],
+  ['/embed/%E0%A4%A', 400],
+  ['/zvs/jsbin/../../package.json', 404],
+  ['/zvs/jsbin/..%2f..%2fpackage.json', 404],
+  ['/vi/zvSampleAll/..%2fformats.jpg', 404],
+  ['/vi/zvSampleAll/default.jpg', 200],
+  ['/sb/zvSampleAll/1/M1.jpg', 200],
+  ['/videoplayback?id=zvSampleAll&itag=9', 404],
+  [`${media}&range=5-4`, 416],
+  [`${media}&range=99999999-`, 416],
+  [`${media}&range=x`, 400],
+  ['/api/stats/qoe?fmt=137', 204],
+])('GET %s is answered with %i', async (path, status) => {
+  expect(await getStatus(path)).toBe(status);
+});
+
+test('media is exactly the asked bytes, readable by the page that asks', async () => {
+  const response = await fetch(`${service.origin}${media}&range=1000-1999`, { headers: { Origin: 'http://a.test' } });
+  const file = readFileSync('service/media/137.mp4');
+  expect(Buffer.from(await response.arrayBuffer()).equals(file.subarray(1000, 2000))).toBe(true);
+  expect(response.status).toBe(200);
+  expect(response.headers.get('content-type')).toBe('video/mp4');
+  expect(response.headers.get('access-control-allow-origin')).toBe('http://a.test');
+  expect(response.headers.get('access-control-allow-credentials')).toBe('true');
+});
+
+test('the embed page takes only the listed parameters, and none can leave its text', async () => {
+  const attack = '</script><script>stolen = 1</script>';
+  const query = new URLSearchParams({ vq: attack, autoplay: '1', loaderUrl: 'http://evil.test/', fflags: 'a=true' });
+  const response = await fetch(`${service.origin}/embed/${encodeURIComponent(attack)}?${query}`, {
+    headers: { Referer: 'http://app.test/page' },
+  });
+  const [, script] = /<script>([\s\S]*?)<\/script>/.exec(await response.text())!;
+  const page: Record<string, unknown> = {};
+  runInNewContext(script!, page);
+  expect(page).toMatchObject({
+    presetting_video_quality: attack,
+    zv: {
+      config_: {
+        PLAYER_CONFIG: { args: { video_id: attack, autoplay: '1', loaderUrl: 'http://app.test/page', fflags: '' } },
+      },
+    },
+  });
+});
+
+test('misbehaves as told: for the requests that fit, as often as told', async () => {
+  service.misbehave({ kind: 'media', itag: '137', status: 503, count: 1 });
+  service.misbehave({ kind: 'media', itag: '137', cutAfterBytes: 500, count: 1 });
+  service.misbehave({ kind: 'media', itag: '137', redirectToOrigin: 'http://other.test', count: 1 });
+  service.misbehave({ kind: 'media', itag: '137', noAnswer: true, count: 1 });
+  const ask = (itag = 137) => fetch(`${service.origin}/videoplayback?id=zvSampleAll&itag=${itag}&range=0-999`);
+
+  expect((await ask(140)).status).toBe(200);
+  expect((await ask()).status).toBe(503);
+  await expect(ask().then((response) => response.arrayBuffer())).rejects.toThrow();
+  expect(await (await ask()).text()).toBe(`http://other.test${media}&range=0-999`);
+  expect(await Promise.race([ask(), new Promise((resolve) => setTimeout(resolve, 200, 'silence'))])).toBe('silence');
+  expect((await ask()).status).toBe(200);
+  expect(
+    service
+      .getRequests('media')
+      .slice(-6)
+      .map(({ status }) => status),
+  ).toEqual([200, 503, 200, 200, 0, 200]);
+});

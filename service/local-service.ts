@@ -1,0 +1,69 @@
+import path from 'node:path';
+import { type Answer, answerPreflight, noContent, notFound } from './answers';
+import { answerBuiltFile } from './built-files';
+import { Catalogue } from './catalogue';
+import { answerEmbedPage } from './embed-page';
+import { type Fault, FaultList } from './faults';
+import { HttpServer, type ServerSettings } from './http-server';
+import { answerImage, answerMedia } from './media';
+import type { ReceivedRequest, RequestKind } from './received-request';
+import { answerVideoInfo } from './video-info';
+
+export interface ServiceSettings extends ServerSettings {
+  projectDir: string;
+  buildDir: string;
+  /** Folder of the player core in `buildDir`. */
+  playerFolder: string;
+}
+
+interface Route {
+  kind: RequestKind;
+  path: RegExp;
+  answer: (request: ReceivedRequest) => Answer;
+}
+
+const reports =
+  /^\/(api\/stats\/(qoe|playback|watchtime|delayplay|engage)|(csi|error|player|live|generate|ad_data)_204|ptracking|zvi\/[\w.]+\/(log_event|log_interaction))$/;
+
+/** Stands in for the Zuvio service: the same content under any host name, and a record of all that it was asked. */
+export class LocalService extends HttpServer {
+  readonly requests: ReceivedRequest[] = [];
+  private readonly faults = new FaultList();
+  private readonly routes: Route[];
+
+  constructor({ projectDir, buildDir, playerFolder, ...server }: ServiceSettings) {
+    super(server);
+    const catalogue = new Catalogue(path.join(projectDir, 'service/media'));
+    const builtFile = ({ url }: ReceivedRequest) => answerBuiltFile(buildDir, url.pathname);
+    this.routes = [
+      { kind: 'media', path: /^\/videoplayback(\/|$)/, answer: (request) => answerMedia(catalogue, request) },
+      { kind: 'report', path: reports, answer: () => noContent },
+      { kind: 'videoinfo', path: /^\/get_video_info$/, answer: (request) => answerVideoInfo(catalogue, request) },
+      { kind: 'embed', path: /^\/embed\//, answer: (request) => answerEmbedPage(request, playerFolder) },
+      { kind: 'script', path: /^\/player_api$/, answer: () => answerBuiltFile(buildDir, 'player_api.js') },
+      { kind: 'script', path: /^\/(zvs\/jsbin\/|player[-_])/, answer: builtFile },
+      { kind: 'image', path: /^\/(vi|sb)\//, answer: (request) => answerImage(catalogue, request) },
+    ];
+  }
+
+  misbehave(fault: Fault): void {
+    this.faults.add(fault);
+  }
+
+  behave(): void {
+    this.faults.clear();
+  }
+
+  /** What was asked of one kind, oldest first. */
+  getRequests(kind: RequestKind): ReceivedRequest[] {
+    return this.requests.filter((request) => request.kind === kind);
+  }
+
+  override answer(request: ReceivedRequest): { answer: Answer; fault?: Fault } {
+    if (request.method === 'OPTIONS') return { answer: answerPreflight(request) };
+    const route = this.routes.find(({ path }) => path.test(request.url.pathname));
+    request.kind = route?.kind ?? 'unknown';
+    this.requests.push(request);
+    return { answer: route ? route.answer(request) : notFound, fault: this.faults.take(request) };
+  }
+}

@@ -1,0 +1,46 @@
+import { type Answer, badRequest, notFound } from './answers';
+import type { Catalogue } from './catalogue';
+import type { ReceivedRequest } from './received-request';
+
+const rangeNotSatisfiable: Answer = { status: 416, type: 'text/html; charset=utf-8' };
+
+/**
+ * The player asks for bytes in the query ("range=0-99") and gets them as a whole answer. The browser's own player asks
+ * with a Range header.
+ */
+export function answerMedia(catalogue: Catalogue, { url, headers }: ReceivedRequest): Answer {
+  const { searchParams } = url;
+  const format = catalogue.findFormat(searchParams.get('id') ?? '', searchParams.get('itag') ?? '');
+  const data = format && catalogue.readFile(format.file);
+  if (!data) return notFound;
+
+  const wanted = searchParams.get('range') ?? headers.range?.replace(/^bytes=/, '') ?? '0-';
+  const match = /^(\d+)-(\d*)$/.exec(wanted);
+  if (!match) return badRequest;
+  const first = Number(match[1]);
+  const last = match[2] ? Math.min(Number(match[2]), data.length - 1) : data.length - 1;
+  if (first > last) return rangeNotSatisfiable;
+
+  const isPartial = headers.range !== undefined && !searchParams.has('range');
+  return {
+    status: isPartial ? 206 : 200,
+    type: format.type.split(';')[0],
+    headers: {
+      'Accept-Ranges': 'bytes',
+      'X-Segment-Lmt': catalogue.clip.lastModified,
+      'X-Walltime-Ms': String(Date.now()),
+      ...(isPartial ? { 'Content-Range': `bytes ${first}-${last}/${data.length}` } : {}),
+    },
+    body: data.subarray(first, last + 1),
+  };
+}
+
+/** /vi/{id}/{name}.jpg is a poster, /sb/{id}/{level}/{name}.jpg a sheet of preview frames. */
+export function answerImage(catalogue: Catalogue, { url }: ReceivedRequest): Answer {
+  const match = /^\/(?:vi\/([\w-]+)|sb\/([\w-]+)\/(\d+))\/(\w+)\.jpg$/.exec(url.pathname);
+  if (!match) return notFound;
+  const [, posterId, sheetId, level, name] = match;
+  if (!catalogue.getVideo(posterId ?? sheetId ?? '')) return notFound;
+  const body = catalogue.readFile(posterId ? `${name}.jpg` : `storyboard-${level}-${name}.jpg`);
+  return body ? { status: 200, type: 'image/jpeg', body } : notFound;
+}

@@ -1,0 +1,15 @@
+import type { IncomingHttpHeaders } from 'node:http';
+
+export type RequestKind = 'embed' | 'script' | 'videoinfo' | 'media' | 'image' | 'report' | 'unknown';
+
+export interface ReceivedRequest {
+  kind: RequestKind;
+  method: string;
+  /** With the host name and port that the client used. */
+  url: URL;
+  headers: IncomingHttpHeaders;
+  body: string;
+  receivedAt: number;
+  /** What the service answered; 0 while, or when, it didn't. */
+  status: number;
+}

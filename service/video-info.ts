@@ -1,0 +1,98 @@
+import type { Answer } from './answers';
+import type { AdaptiveFormat, Catalogue, Video } from './catalogue';
+import type { ReceivedRequest } from './received-request';
+
+const posters = [
+  { key: 'iurl', name: 'default', width: 120, height: 68 },
+  { key: 'iurlmq', name: 'mqdefault', width: 320, height: 180 },
+  { key: 'iurlhq', name: 'hqdefault', width: 480, height: 270 },
+  { key: 'iurlsd', name: 'sddefault', width: 640, height: 360 },
+  { key: 'iurlhq720', name: 'hq720', width: 1280, height: 720 },
+];
+
+const refusedVideos = new Map([['zvForbidden', 'The owner of this video does not allow it to be embedded.']]);
+
+export function answerVideoInfo(catalogue: Catalogue, { url }: ReceivedRequest): Answer {
+  const id = url.searchParams.get('video_id');
+  if (!id) return textAnswer({ status: 'fail', errorcode: '2', reason: 'Invalid parameters.' });
+  const video = catalogue.getVideo(id);
+  if (video) return textAnswer(describeVideo(catalogue, id, video, url));
+  const refusal = refusedVideos.get(id);
+  return textAnswer({
+    status: 'fail',
+    errorcode: refusal ? '150' : '100',
+    reason: refusal ?? 'This video is unavailable.',
+    video_id: id,
+  });
+}
+
+function describeVideo({ clip }: Catalogue, id: string, video: Video, { origin, protocol, host }: URL) {
+  const mediaUrl = (format: { itag: number; type: string }) =>
+    `${protocol}//${getMediaHost(host)}/videoplayback?${toQuery({
+      id,
+      itag: format.itag,
+      source: 'sample',
+      mime: format.type.split(';')[0],
+      lmt: clip.lastModified,
+      dur: clip.seconds.toFixed(3),
+    })}`;
+  const thumbnails = posters.map(({ name, width, height }) => ({
+    url: `${origin}/vi/${id}/${name}.jpg`,
+    width,
+    height,
+  }));
+  const storyboard = [`${origin}/sb/${id}/$L/$N.jpg`, ...clip.storyboard].join('|');
+  const author = 'Zuvio samples';
+  return {
+    status: 'ok',
+    video_id: id,
+    title: video.title,
+    author,
+    length_seconds: clip.seconds,
+    view_count: 1234,
+    keywords: 'clock,sample',
+    allow_embed: 1,
+    ...Object.fromEntries(posters.map(({ key }, i) => [key, thumbnails[i]?.url])),
+    storyboard_spec: storyboard,
+    adaptive_fmts: video.adaptive
+      .map((format) => toQuery({ ...describeAdaptive(format), lmt: clip.lastModified, url: mediaUrl(format) }))
+      .join(','),
+    fmt_list: video.progressive.map(({ itag, size }) => `${itag}/${size}/9/0/115`).join(','),
+    url_encoded_fmt_stream_map: video.progressive
+      .map((format) =>
+        toQuery({ itag: format.itag, type: format.type, quality: format.quality, url: mediaUrl(format) }),
+      )
+      .join(','),
+    player_response: JSON.stringify({
+      playabilityStatus: { status: 'OK' },
+      videoDetails: {
+        videoId: id,
+        title: video.title,
+        author,
+        lengthSeconds: String(clip.seconds),
+        thumbnail: { thumbnails },
+      },
+      storyboards: { playerStoryboardSpecRenderer: { spec: storyboard } },
+    }),
+  };
+}
+
+function describeAdaptive({ file: _, ...format }: AdaptiveFormat) {
+  if (format.size) return format;
+  return { ...format, name: 'English', audio_track_id: 'en.0', isDefault: 1 };
+}
+
+/** Media comes from another host than the pages, as in real life; the pages' own host serves it too, as the fallback. */
+function getMediaHost(host: string): string {
+  return host.replace(/^localhost(?=:|$)/, '127.0.0.1');
+}
+
+function textAnswer(record: Record<string, string | number | undefined>): Answer {
+  return { status: 200, type: 'application/x-www-form-urlencoded', body: toQuery(record) };
+}
+
+function toQuery(record: object): string {
+  return Object.entries(record)
+    .map(([key, value]) => `${key}=${encodeURIComponent(value)}`)
+    .join('&');
+}

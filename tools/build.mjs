@@ -1,0 +1,188 @@
+import { existsSync, readdirSync } from 'node:fs';
+import { copyFile, mkdir, readFile } from 'node:fs/promises';
+import path from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import esbuild from 'esbuild';
+
+export const projectDir = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..');
+const srcDir = path.join(projectDir, 'src');
+
+/** Scripts that stand alone in their page. The player core is `base`; the module scripts extend it. */
+const pageScripts = ['player_api', 'www-widgetapi', 'www-embed-player', 'test'];
+const moduleScripts = ['captions', 'annotations_module', 'endscreen', 'remote'];
+
+/** Page global through which the core hands its files to the module scripts. */
+const sharedFiles = 'zv.player.sharedFiles_';
+
+const { version } = JSON.parse(await readFile(path.join(projectDir, 'package.json'), 'utf8'));
+export const playerFolder = `player-${version}`;
+
+/**
+ * @typedef {object} BuildSettings
+ * @property {string} outdir
+ * @property {string} [localService] Origin of the local service; without it the player belongs to the real one.
+ * @property {boolean} [minify]
+ */
+
+/**
+ * Builds everything that the service and the host page hand out.
+ * @param {Partial<BuildSettings>} [settings]
+ */
+export async function build({ outdir = path.join(projectDir, 'build'), localService, minify = true } = {}) {
+  const settings = { outdir, localService, minify };
+  const playerDir = path.join(outdir, playerFolder);
+  await mkdir(playerDir, { recursive: true });
+  await Promise.all([
+    esbuild.build({ ...baseOptions(settings), entryPoints: existingScripts(pageScripts), outdir }),
+    copyHostPage(outdir),
+    buildStyleSheet(playerDir, minify),
+    ...existingScripts(['base']).map((core) =>
+      buildPlayer({ ...settings, outdir: playerDir }, core, existingScripts(moduleScripts)),
+    ),
+  ]);
+}
+
+/**
+ * Builds the player core and its module scripts. What the core already holds isn't bundled again: a module script
+ * looks it up in the page, so that both sides share classes and state.
+ * @param {BuildSettings} settings
+ * @param {string} core
+ * @param {string[]} modules
+ */
+export async function buildPlayer(settings, core, modules) {
+  const options = baseOptions(settings);
+  /** @type {Set<string>} */
+  const used = new Set();
+  if (modules.length > 0) {
+    const held = await listBundledFiles(options, core);
+    await esbuild.build({
+      ...options,
+      entryPoints: modules,
+      outdir: settings.outdir,
+      plugins: [lookUpSharedFiles(held, used)],
+    });
+  }
+  await esbuild.build({
+    ...options,
+    stdin: { contents: coreWithSharedFiles(core, [...used].sort()), resolveDir: projectDir, sourcefile: 'core.ts' },
+    outfile: path.join(settings.outdir, 'base.js'),
+  });
+}
+
+/** @param {BuildSettings} settings @returns {esbuild.BuildOptions} */
+function baseOptions({ localService, minify }) {
+  return {
+    absWorkingDir: projectDir,
+    bundle: true,
+    format: 'iife',
+    target: ['chrome64', 'safari11.1'],
+    // Old Safari's faults with these don't touch ordinary code, and lowering them is impossible or costs bytes.
+    supported: { destructuring: true, 'template-literal': true },
+    minify,
+    sourcemap: true,
+    legalComments: 'none',
+    logLevel: 'silent',
+    define: {
+      // The oldest web views don't know the name globalThis.
+      globalThis: 'window',
+      LOCAL_SERVICE: localService ? JSON.stringify(localService) : 'undefined',
+    },
+  };
+}
+
+/** @param {string[]} names */
+function existingScripts(names) {
+  return names.map((name) => path.join(srcDir, 'scripts', `${name}.ts`)).filter((file) => existsSync(file));
+}
+
+/** @param {esbuild.BuildOptions} options @param {string} entry */
+async function listBundledFiles(options, entry) {
+  const result = await esbuild.build({
+    ...options,
+    entryPoints: [entry],
+    outdir: projectDir,
+    sourcemap: false,
+    write: false,
+    metafile: true,
+  });
+  const files = Object.values(result.metafile.outputs).flatMap((output) => Object.entries(output.inputs));
+  return new Set(files.filter(([, { bytesInOutput }]) => bytesInOutput > 0).map(([file]) => file));
+}
+
+/**
+ * @param {Set<string>} held Files that the core holds.
+ * @param {Set<string>} used Receives those of them that a module script needs.
+ * @returns {esbuild.Plugin}
+ */
+function lookUpSharedFiles(held, used) {
+  return {
+    name: 'look-up-shared-files',
+    setup({ onResolve, onLoad, resolve }) {
+      onResolve({ filter: /^\./ }, async ({ path: imported, pluginData, ...options }) => {
+        if (pluginData === 'resolving') return undefined;
+        const resolved = await resolve(imported, { ...options, pluginData: 'resolving' });
+        const name = path.relative(projectDir, resolved.path);
+        if (resolved.errors.length > 0 || !held.has(name)) return resolved;
+        used.add(name);
+        return { path: name, namespace: 'shared' };
+      });
+      onLoad({ filter: /./, namespace: 'shared' }, ({ path: name }) => ({
+        contents: `module.exports = ${sharedFiles}[${JSON.stringify(name)}];`,
+      }));
+    },
+  };
+}
+
+/** @param {string} core @param {string[]} shared */
+function coreWithSharedFiles(core, shared) {
+  const entry = `import ${JSON.stringify(core)};`;
+  if (shared.length === 0) return entry;
+  const imports = shared.map((file, i) => `import * as file${i} from ${JSON.stringify(`./${file}`)};`);
+  const record = shared.map((file, i) => `${JSON.stringify(file)}: file${i}`);
+  return [
+    entry,
+    ...imports,
+    "import { setPageGlobal } from './src/base/page-globals';",
+    `setPageGlobal('${sharedFiles}', { ${record.join(', ')} });`,
+  ].join('\n');
+}
+
+/** All style sheets below src/, in the order of their paths, become the one that the player loads. */
+async function buildStyleSheet(/** @type {string} */ outdir, /** @type {boolean} */ minify) {
+  const sheets = readdirSync(srcDir, { recursive: true, encoding: 'utf8' }).filter((file) => file.endsWith('.css'));
+  await esbuild.build({
+    absWorkingDir: projectDir,
+    bundle: true,
+    stdin: {
+      contents: sheets
+        .sort()
+        .map((sheet) => `@import ${JSON.stringify(`./${sheet}`)};`)
+        .join('\n'),
+      resolveDir: srcDir,
+      loader: 'css',
+    },
+    outfile: path.join(outdir, 'base.css'),
+    target: ['chrome64', 'safari11.1'],
+    loader: { '.svg': 'dataurl', '.png': 'dataurl' },
+    minify,
+    sourcemap: true,
+    logLevel: 'silent',
+  });
+}
+
+/** @param {string} outdir */
+async function copyHostPage(outdir) {
+  const page = path.join(srcDir, 'scripts/test.html');
+  if (existsSync(page)) await copyFile(page, path.join(outdir, 'test.html'));
+}
+
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
+  const start = performance.now();
+  try {
+    await build({ localService: process.env.LOCAL_SERVICE });
+    console.log(`Built in ${Math.round(performance.now() - start)} ms.`);
+  } catch (error) {
+    console.error(error instanceof Error ? error.message : error);
+    process.exitCode = 1;
+  }
+}

@@ -1,0 +1,64 @@
+// Provides what a fresh machine lacks. Runs before the packages are there, so it uses none.
+import { execFileSync, spawnSync } from 'node:child_process';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const projectDir = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..');
+
+/** Prints one line and ends the process. @param {string} message @returns {never} */
+export function giveUp(message) {
+  console.error(message);
+  process.exit(1);
+}
+
+/** Installs the npm packages unless those of this very lock file are there. */
+export function installPackages() {
+  const lock = readFileSync(path.join(projectDir, 'package-lock.json'), 'utf8');
+  const stamp = path.join(projectDir, 'node_modules/.installed-lock');
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return;
+  console.log('Installing npm packages ...');
+  const { error, status, stderr } = spawnSync('npm', ['install', '--no-audit', '--no-fund', '--no-save'], {
+    cwd: projectDir,
+    encoding: 'utf8',
+  });
+  if (error) giveUp(`The npm packages can't be installed: ${error.message}`);
+  if (status !== 0) giveUp(`The npm packages can't be installed: ${findReason(stderr)}`);
+  writeFileSync(stamp, lock);
+}
+
+/** The first line that says more than an error code. @param {string} output */
+function findReason(output) {
+  const lines = output.split('\n').map((line) => line.replace(/^npm (error|ERR!) ?/, ''));
+  return lines.find((line) => line.trim() && !/^(code|errno|syscall|path|npm warn) /i.test(line)) ?? 'npm failed.';
+}
+
+/** @returns {string | undefined} */
+export function findChromium() {
+  if (process.env.CHROMIUM) return process.env.CHROMIUM;
+  const names = ['chromium', 'chromium-browser', 'google-chrome'];
+  const folders = (process.env.PATH ?? '').split(path.delimiter);
+  return names.flatMap((name) => folders.map((folder) => path.join(folder, name))).find((file) => existsSync(file));
+}
+
+/** Finds Chromium or, where that is allowed, installs it. */
+export function provideChromium() {
+  if (!findChromium() && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')) installChromium();
+  const chromium = findChromium();
+  if (!chromium) giveUp('The tests need Chromium: install the package "chromium", or set CHROMIUM to its path.');
+  if (!existsSync(chromium)) giveUp(`There is no Chromium at ${chromium}: set CHROMIUM to its path.`);
+}
+
+function installChromium() {
+  console.log('Installing Chromium ...');
+  const options = /** @type {const} */ ({
+    stdio: 'ignore',
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+  });
+  try {
+    execFileSync('apt-get', ['update'], options);
+    execFileSync('apt-get', ['install', '-y', '--no-install-recommends', 'chromium'], options);
+  } catch {
+    // The caller says what is missing.
+  }
+}

@@ -1,0 +1,61 @@
+// Checks types and style and runs all tests. The last line counts the tests.
+import { spawn } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { installPackages, provideChromium } from './set-up.mjs';
+
+process.chdir(path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..'));
+installPackages();
+provideChromium();
+
+const checks = await Promise.all([
+  runCheck('Type check', 'tsc', ['--noEmit']),
+  runCheck('Lint', 'biome', ['check', '--max-diagnostics=50']),
+]);
+const { passed, failed, finished } = await runTests();
+if (!finished) console.error('The test run broke off: see above.');
+for (const { name, succeeded } of checks) console.log(`${name}: ${succeeded ? 'passed' : 'FAILED, see above'}.`);
+console.log(`${passed} passed, ${failed} failed`);
+process.exitCode = finished && failed === 0 && checks.every(({ succeeded }) => succeeded) ? 0 : 1;
+
+/** @param {string} name @param {string} tool @param {string[]} args */
+async function runCheck(name, tool, args) {
+  return { name, succeeded: (await run(tool, args)) === 0 };
+}
+
+async function runTests() {
+  const folder = mkdtempSync(path.join(tmpdir(), 'zuvio-tests-'));
+  const report = path.join(folder, 'report.json');
+  try {
+    const status = await run('vitest', ['run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`]);
+    const counts = countTests(JSON.parse(readFileSync(report, 'utf8')));
+    return { ...counts, finished: status === 0 || counts.failed > 0 };
+  } catch {
+    return { passed: 0, failed: 0, finished: false };
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}
+
+/**
+ * A file that fails before its first test counts as one failed test.
+ * @param {{ numPassedTests: number, numFailedTests: number,
+ *   testResults: { status: string, assertionResults: { status: string }[] }[] }} report
+ */
+function countTests({ numPassedTests, numFailedTests, testResults }) {
+  const brokenFiles = testResults.filter(
+    ({ status, assertionResults }) => status === 'failed' && !assertionResults.some((test) => test.status === 'failed'),
+  );
+  return { passed: numPassedTests, failed: numFailedTests + brokenFiles.length };
+}
+
+/** @param {string} tool @param {string[]} args @returns {Promise<number | null>} */
+function run(tool, args) {
+  return new Promise((resolve, reject) => {
+    const child = spawn(path.join('node_modules/.bin', tool), args, { stdio: 'inherit' });
+    child.on('error', reject);
+    child.on('exit', resolve);
+  });
+}
