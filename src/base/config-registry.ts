@@ -31,3 +31,9 @@ export function getPlayerConfigValue(): Record<string, unknown> {
 export function getExperimentFlag(name: string): unknown {
   return getConfigValue<Record<string, unknown>>('EXPERIMENT_FLAGS', {})?.[name];
 }
+
+/** Whether the page's viewer is signed in. */
+export function isLoggedIn(): boolean {
+  const args = getPlayerConfigValue()?.args as Record<string, unknown> | undefined;
+  return Boolean((args && 'authuser' in args) || registry.SESSION_INDEX || registry.LOGGED_IN);
+}

@@ -6,6 +6,7 @@ interface GlobalScheduler {
   addJob(job: () => void, priority: number, delay?: number): number;
   cancelJob(id: number): void;
   setPriorityThreshold?(priority: number): void;
+  clearPriorityThreshold?(): void;
 }
 
 function getGlobalScheduler(): GlobalScheduler | undefined {
@@ -39,4 +40,10 @@ export function cancelScheduledJob(id: number | undefined): void {
 
 export function setSchedulerPriorityThreshold(priority: number): void {
   getGlobalScheduler()?.setPriorityThreshold?.(priority);
+}
+
+export function clearSchedulerPriorityThreshold(): void {
+  const scheduler = getGlobalScheduler();
+  if (scheduler?.clearPriorityThreshold) scheduler.clearPriorityThreshold();
+  else scheduler?.setPriorityThreshold?.(0);
 }

@@ -208,3 +208,10 @@ function toPagePoint(clientX: number, clientY: number): PagePoint {
     y: clientY + body.scrollTop + documentElement.scrollTop,
   };
 }
+
+type ClickEvent = Partial<Pick<MouseEvent, 'button' | 'shiftKey' | 'altKey' | 'metaKey' | 'ctrlKey'>>;
+
+/** A click that asks for nothing special, such as a new tab. Events without a button count, too. */
+export function isPlainLeftClick(event: ClickEvent): boolean {
+  return !event.button && !event.shiftKey && !event.altKey && !event.metaKey && !event.ctrlKey;
+}

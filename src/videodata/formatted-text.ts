@@ -47,3 +47,7 @@ function renderLink({ url, target }: { url?: string; target?: string }, content:
 export function formattedTextToPlainText(text: FormattedText | null | undefined): string {
   return text?.simpleText || (text && renderFormattedText(text).textContent) || '';
 }
+
+export function renderFormattedTextOrNull(text: FormattedText | null | undefined): Node | null {
+  return text ? renderFormattedText(text) : null;
+}

@@ -1,0 +1,139 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { pageWindow } from '../base/page-globals';
+import { FormatSet } from '../media/format-set';
+import type { StreamManifest } from '../media/manifest/stream-manifest';
+import { AudioInfo, MediaFormat, VideoInfo } from '../media/media-format';
+import { createQualityConstraint, unconstrainedQualityConstraint } from '../media/quality-constraint';
+import type { Representation } from '../media/representations/representation';
+import { BandwidthEstimator, BandwidthEstimatorPolicy } from './bandwidth-estimator';
+import { FormatSelector } from './format-selector';
+import { LoaderPolicy } from './loader-policy';
+import { RequestSizer } from './request-sizer';
+
+const heights = [144, 240, 360, 480, 720, 1080, 1440];
+const audio = new MediaFormat('250', 'audio/webm; codecs="opus"', { audio: new AudioInfo(48_000, 2), byteRate: 16 });
+
+/** Video formats "0", "1", ... of the given rates in KB/s, lowest first. */
+function makeSelector(rates: number[], usableRate: number) {
+  const videos = rates.map((byteRate, i) => {
+    const video = new VideoInfo(Math.round((heights[i] * 16) / 9), heights[i]);
+    return new MediaFormat(String(i), 'video/mp4; codecs="avc1.4d401f"', { video, byteRate });
+  });
+  const streams: Record<string, Representation> = {};
+  for (const info of [...videos, audio]) {
+    const index = { hasSegments: () => true, getPeakByteRate: () => 0, getSegmentNumberAt: (time: number) => time };
+    const marks = { errorCode: '', lastFailureTime: 0, restartCount: 0, urlFallback: { failureCount: 0 } };
+    streams[info.id] = { info, index, ...marks } as unknown as Representation;
+  }
+  const policy = new LoaderPolicy();
+  const sizer = new RequestSizer(new BandwidthEstimator(new BandwidthEstimatorPolicy()), policy);
+  const rate = vi.spyOn(sizer, 'getUsableByteRate').mockReturnValue(usableRate);
+  const getStreamList = () => Object.values(streams);
+  const manifest = { streams, getStreamList, allVideoHeaderRangesAdjacent: () => true } as unknown as StreamManifest;
+  const selector = new FormatSelector(sizer, policy, manifest, new FormatSet(videos.reverse(), [audio]));
+  selector.buildFormatLadder(unconstrainedQualityConstraint);
+  selector.selectAudioTrack();
+  selector.currentAudio = selector.targetAudio;
+  return { selector, streams, setRate: (value: number) => rate.mockReturnValue(value) };
+}
+
+const ladderIds = (selector: FormatSelector) => selector.ladder.map((format) => format.id);
+
+beforeEach(() => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.useFakeTimers({ toFake: ['Date'], now: 1_700_000_000_000 });
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+  delete pageWindow.presetting_video_quality;
+});
+
+describe('FormatSelector', () => {
+  test('climbs only with headroom, steps down early and does not climb back at once', () => {
+    const { selector, setRate } = makeSelector([100, 200, 400, 800], 500);
+    selector.ladderIndex = 1;
+    selector.chooseVideoFormat();
+    expect(selector.ladderIndex).toBe(2);
+    setRate(420);
+    selector.chooseVideoFormat();
+    expect(selector.ladderIndex).toBe(1);
+    selector.chooseVideoFormat();
+    expect(selector.ladderIndex).toBe(1);
+  });
+
+  test('leaves out formats that hardly differ and follows the constraint', () => {
+    const { selector } = makeSelector([100, 300, 330, 800], 500);
+    expect(ladderIds(selector)).toEqual(['0', '2', '3']);
+    selector.buildFormatLadder(createQualityConstraint('auto', 'medium', false, 's'));
+    expect(ladderIds(selector)).toEqual(['0', '2']);
+  });
+
+  test.each([
+    ['hd1080', 7, 5],
+    ['hd1080', 5, 4],
+    ['large', 7, 3],
+    ['medium', 7, 1],
+    [undefined, 7, 1],
+  ])('preset %s starts a ladder of %i at position %i', (preset, length, position) => {
+    pageWindow.presetting_video_quality = preset;
+    const { selector } = makeSelector([100, 200, 400, 800, 1600, 3200, 6400].slice(0, length), 300);
+    selector.chooseInitialVideoFormat();
+    expect(selector.ladderIndex).toBe(position);
+    expect(selector.targetVideo!.info.id).toBe(String(position));
+  });
+
+  test('holds a choice for some seconds unless the bandwidth is ample', () => {
+    const { selector, setRate } = makeSelector([100, 200, 400, 800], 500);
+    selector.chooseInitialVideoFormat();
+    selector.noteRequestedFormat(selector.targetVideo!);
+    setRate(150);
+    selector.reevaluate(3);
+    expect(selector.ladderIndex).toBe(2);
+    vi.setSystemTime(Date.now() + 8000);
+    selector.reevaluate(3);
+    expect(selector.ladderIndex).toBe(0);
+    expect(selector.noteRequestedFormat(selector.targetVideo!)).toMatchObject({ reason: 'a' });
+    setRate(5000);
+    selector.reevaluate(3);
+    expect(selector.ladderIndex).toBe(3);
+  });
+
+  test('a quality asked for by the viewer switches at once and stays', () => {
+    const { selector, setRate } = makeSelector([100, 200, 400, 800], 10_000);
+    selector.chooseInitialVideoFormat();
+    const choice = selector.setQualityConstraint(createQualityConstraint('small', 'small', true, 'm'), 'm');
+    expect(choice).toMatchObject({ reason: 'm', video: { info: { id: '1' } } });
+    setRate(1);
+    selector.reevaluate(5);
+    expect(selector.targetVideo!.info.id).toBe('1');
+    expect(selector.setQualityConstraint(unconstrainedQualityConstraint, 'm')).toBeNull();
+    expect(ladderIds(selector)).toHaveLength(4);
+  });
+
+  test('a failed format is left out for a minute, but never all of them', () => {
+    const { selector, streams } = makeSelector([100, 200], 10_000);
+    selector.markFormatFailed(streams['1']);
+    expect(ladderIds(selector)).toEqual(['0']);
+    selector.markFormatFailed(streams['0']);
+    expect(ladderIds(selector)).toEqual(['0', '1']);
+    vi.setSystemTime(Date.now() + 60_000);
+    expect(selector.hasRecentFormatFailure()).toBe(false);
+  });
+
+  test('an unknown format named by the server is reported and ignored', () => {
+    const { selector, streams } = makeSelector([100], 100);
+    expect(selector.findRepresentationByItag('250')).toBe(streams['250']);
+    expect(selector.findRepresentationByItag('999')).toBeNull();
+  });
+});
+
+test.each([
+  [10, 1_000_000, 2 * 1024 * 1024],
+  [0.01, 10_000, 65_536],
+  [5, 100_000, 500_000],
+  [0.5, 2_000_000, 4_000_000],
+])('a request for %d s at %d B/s takes %d bytes', (seconds, byteRate, bytes) => {
+  const sizer = new RequestSizer(new BandwidthEstimator(new BandwidthEstimatorPolicy()), new LoaderPolicy());
+  expect(sizer.clampRequestBytes(seconds, byteRate)).toBe(bytes);
+});

@@ -1,0 +1,324 @@
+import { logWarning } from '../base/error-log';
+import { getPageGlobal } from '../base/page-globals';
+import type { FormatSet } from '../media/format-set';
+import type { StreamManifest } from '../media/manifest/stream-manifest';
+import { getItag, isHdVideo, type MediaFormat } from '../media/media-format';
+import {
+  allowsFormat,
+  isLocked,
+  type QualityConstraint,
+  type QualityReason,
+  qualityConstraintsEqual,
+  unconstrainedQualityConstraint,
+} from '../media/quality-constraint';
+import type { Representation } from '../media/representations/representation';
+import type { LoaderPolicy } from './loader-policy';
+import type { RequestSizer } from './request-sizer';
+
+const FAILURE_MEMORY_MS = 60_000;
+/** More failed requests or restarts than this drop a format. */
+const MAX_FAILURES = 4;
+/** Plain formats that every device and server copes with. */
+const SAFE_ITAGS = ['140', '134', '243'];
+const PEAK_WINDOW_SECONDS = 15;
+
+/** Starting position in the ladder of each preset quality. A position, not a lookup: the ladder may hold others there. */
+const PRESET_LADDER_POSITIONS: Readonly<Record<string, number>> = { hd1440: 6, hd1080: 5, hd720: 4, large: 3 };
+
+export interface FormatChoice {
+  audio: Representation;
+  video: Representation;
+  reason: QualityReason;
+}
+
+/** Chooses which audio and video formats the tracks fetch next. */
+export class FormatSelector {
+  constraint: QualityConstraint = unconstrainedQualityConstraint;
+  /** Video formats to choose from, lowest byte rate first. */
+  ladder: MediaFormat[] = [];
+  ladderIndex = 0;
+  /** What the tracks fetch next. */
+  targetVideo: Representation | null = null;
+  targetAudio: Representation | null = null;
+  /** What was requested last. */
+  currentVideo: Representation | null = null;
+  currentAudio: Representation | null = null;
+  /** Reason that the next reported choice will carry. */
+  pendingReason: QualityReason = 'i';
+  /** A choice for another video format was made. */
+  switchChosen = false;
+  /** A relaxed constraint made the target better than what is being fetched. */
+  upgradePending = false;
+  /** -1 lets the next evaluation switch at once. */
+  private lastSwitchTime = -1;
+  /** Segment from which byte rates are looked up; -1 while the target has no segments. */
+  private rateWindowStart = 0;
+  private readonly rateCache = new Map<string, number>();
+
+  constructor(
+    private readonly requestSizer: RequestSizer,
+    private readonly policy: LoaderPolicy,
+    private readonly manifest: StreamManifest,
+    private readonly formatSet: FormatSet,
+  ) {}
+
+  /** Answers a choice when the constraint switches the format at once. */
+  setQualityConstraint(constraint: QualityConstraint, trigger: QualityReason): FormatChoice | null {
+    if (qualityConstraintsEqual(constraint, this.constraint)) return null;
+    let reason = this.policy.reasonReportingMigration ? constraint.reason : trigger;
+    if (constraint.reason === 'm') {
+      if (isLocked(constraint)) return this.switchToLockedQuality(constraint, reason);
+      if (isLocked(this.constraint)) reason = 'a';
+    }
+
+    const isResize = constraint.reason === 'r';
+    if (isResize) this.lastSwitchTime = -1;
+    this.buildFormatLadder(constraint);
+    this.chooseVideoFormat();
+    if (isResize && this.targetVideo === this.currentVideo) return this.makeTargetChoice(reason);
+
+    this.pendingReason = reason;
+    if (/[ruv]/.test(constraint.reason) && this.isTargetBetter()) this.upgradePending = true;
+    return null;
+  }
+
+  private switchToLockedQuality(constraint: QualityConstraint, reason: QualityReason): FormatChoice {
+    this.pendingReason = reason;
+    this.buildFormatLadder(constraint);
+    this.ladderIndex = this.ladder.length - 1;
+    this.chooseAudioFormat();
+    this.chooseVideoFormat();
+    this.noteSwitchChosen();
+    this.currentVideo = this.targetVideo;
+    return this.makeTargetChoice(reason);
+  }
+
+  private makeTargetChoice(reason: QualityReason): FormatChoice {
+    return { audio: this.targetAudio!, video: this.targetVideo!, reason };
+  }
+
+  private isTargetBetter(): boolean {
+    const { currentVideo, targetVideo } = this;
+    return (
+      !!currentVideo &&
+      !!targetVideo &&
+      this.getFormatByteRate(currentVideo.info) < this.getFormatByteRate(targetVideo.info)
+    );
+  }
+
+  private noteSwitchChosen(): void {
+    if (this.targetVideo !== this.currentVideo) this.switchChosen = true;
+  }
+
+  buildFormatLadder(constraint: QualityConstraint): void {
+    this.constraint = constraint;
+    const all = this.formatSet.videoInfos;
+    const usable = isLocked(constraint) ? all : this.dropFailingFormats(all);
+    const candidates = usable.length ? usable : all;
+    const allowed = candidates.filter((format) => allowsFormat(constraint, format));
+    this.ladder = this.thinLadder(allowed.length ? allowed : candidates.slice(0, 1));
+    this.policy.raiseLimitsForFormat(this.ladder[this.ladder.length - 1]);
+  }
+
+  private dropFailingFormats(formats: readonly MediaFormat[]): readonly MediaFormat[] {
+    const usable = formats.filter((format) => {
+      const { errorCode, restartCount, urlFallback } = this.getRepresentation(format);
+      return (
+        format.byteRate <= this.policy.maxFormatByteRate &&
+        !this.hasFailedRecently(format) &&
+        urlFallback.failureCount <= MAX_FAILURES &&
+        restartCount <= MAX_FAILURES &&
+        !errorCode
+      );
+    });
+    if (!this.hasRecentFormatFailure()) return usable;
+    const safe = usable.filter((format) => SAFE_ITAGS.includes(getItag(format)));
+    return safe.length ? safe : usable;
+  }
+
+  /** Sorts the formats and drops those that cost more than a neighbour without being larger, or hardly differ from it. */
+  private thinLadder(formats: MediaFormat[]): MediaFormat[] {
+    const ladder = formats.slice().sort((a, b) => this.getFormatByteRate(a) - this.getFormatByteRate(b));
+    for (let i = 1; i < ladder.length; ) {
+      const lower = ladder[i - 1];
+      const upper = ladder[i];
+      if (lower.video!.width > upper.video!.width) ladder.splice(i, 1);
+      else if (this.getFormatByteRate(lower) * this.policy.upSwitchFactor > this.getFormatByteRate(upper)) {
+        ladder.splice(i - 1, 1);
+      } else i++;
+    }
+    return ladder;
+  }
+
+  /** What the format needs in the coming seconds, else on average, else as declared. */
+  getFormatByteRate(format: MediaFormat): number {
+    const cached = this.rateCache.get(format.id);
+    if (cached) return cached;
+    const hasSegments = !!this.currentVideo?.index.hasSegments();
+    const rate = this.getPeakByteRate(format) || (hasSegments && format.averageByteRate) || format.byteRate;
+    this.rateCache.set(format.id, rate);
+    return rate;
+  }
+
+  private getPeakByteRate(format: MediaFormat): number {
+    const { index } = this.getRepresentation(format);
+    if (this.rateWindowStart < 0 || !index.hasSegments()) return 0;
+    return index.getPeakByteRate(this.rateWindowStart, PEAK_WINDOW_SECONDS);
+  }
+
+  /** Takes the format with the id, else the default audio track's, else the best. */
+  selectAudioTrack(formatId?: string | null): void {
+    const formats = this.formatSet.audioInfos;
+    const chosen = formatId ? this.manifest.streams[formatId] : undefined;
+    const standard = formats.find((format) => format.languageInfo?.getIsDefault()) ?? formats[0];
+    this.targetAudio = chosen ?? this.getRepresentation(standard);
+    this.chooseAudioFormat();
+  }
+
+  /** The best audio, or the second best where the better one would cost the picture its quality. */
+  chooseAudioFormat(): void {
+    // Formats of a named track are other languages, not other qualities.
+    if (!this.targetAudio || this.targetAudio.info.languageInfo) return;
+    const [best, second] = this.formatSet.audioInfos;
+    this.targetAudio = this.getRepresentation(second && this.isAudioTooDear(best) ? second : best);
+  }
+
+  private isAudioTooDear(audio: MediaFormat): boolean {
+    if (isLocked(this.constraint)) return this.constraint.maxHeight < 240;
+    const video = this.ladder.find((format) => format.video!.quality !== 'tiny') ?? this.ladder[this.ladder.length - 1];
+    const needed = this.getFormatByteRate(audio) + this.getFormatByteRate(video);
+    return needed > this.requestSizer.getByteRatePerMediaSecond() / this.policy.upSwitchFactor;
+  }
+
+  /** Moves along the ladder: down as soon as the bandwidth is short, up only with headroom to spare. */
+  chooseVideoFormat(): void {
+    const { ladder, policy } = this;
+    const last = ladder.length - 1;
+    if (isLocked(this.constraint)) {
+      this.targetVideo = this.getRepresentation(ladder[last]);
+      return;
+    }
+    const byteRate = this.requestSizer.getByteRatePerMediaSecond();
+    const audioRate = this.getAudioByteRate();
+    const keepBelow = byteRate / policy.downSwitchFactor - audioRate;
+    const climbBelow = byteRate / policy.upSwitchFactor - audioRate;
+    let index = Math.min(this.ladderIndex, last);
+    while (index > 0 && this.getFormatByteRate(ladder[index]) > keepBelow) index--;
+    while (index < last && this.getFormatByteRate(ladder[index + 1]) < climbBelow) index++;
+    this.setLadderIndex(index);
+  }
+
+  chooseInitialVideoFormat(): void {
+    const { ladder } = this;
+    const affordable =
+      this.requestSizer.getByteRatePerMediaSecond() / this.policy.downSwitchFactor - this.getAudioByteRate();
+    let index = ladder.length - 1;
+    while (index > 0 && this.getFormatByteRate(ladder[index]) >= affordable) index--;
+    console.log('Starting format by bandwidth:', index, ladder[index].id);
+
+    const preset = getPageGlobal<string>('presetting_video_quality');
+    index = Math.min(PRESET_LADDER_POSITIONS[preset ?? ''] ?? index, ladder.length - 1);
+    console.log('Starting format:', index, ladder[index].id);
+    this.setLadderIndex(index);
+  }
+
+  private setLadderIndex(index: number): void {
+    this.ladderIndex = index;
+    this.targetVideo = this.getRepresentation(this.ladder[index]);
+  }
+
+  private getAudioByteRate(): number {
+    return this.targetAudio ? this.getFormatByteRate(this.targetAudio.info) : 0;
+  }
+
+  /** The formats being fetched, as they are reported. */
+  takeFormatChoice(): FormatChoice {
+    const reason = this.pendingReason;
+    this.pendingReason = 'a';
+    this.lastSwitchTime = Date.now();
+    this.upgradePending = false;
+    return { audio: this.currentAudio!, video: this.currentVideo!, reason };
+  }
+
+  /** Looks again at the choice for the media around `time`. */
+  reevaluate(time: number): void {
+    const index = this.targetVideo?.index;
+    const segment = index?.hasSegments() ? index.getSegmentNumberAt(time) : 0;
+    if (segment !== this.rateWindowStart) {
+      this.rateCache.clear();
+      this.rateWindowStart = segment;
+      this.buildFormatLadder(this.constraint);
+    }
+    if (!this.isHoldingChoice() || this.hasAmpleBandwidth()) {
+      this.chooseAudioFormat();
+      this.chooseVideoFormat();
+      this.noteSwitchChosen();
+    }
+    if (!this.targetVideo?.index.hasSegments()) this.rateWindowStart = -1;
+  }
+
+  /** After a switch the choice stays for some seconds, so that playback doesn't flicker between formats. */
+  private isHoldingChoice(): boolean {
+    if (isLocked(this.constraint) || this.lastSwitchTime < 0) return false;
+    return Date.now() - this.lastSwitchTime < 1000 * this.policy.minSecondsBetweenSwitches;
+  }
+
+  private hasAmpleBandwidth(): boolean {
+    const { targetVideo } = this;
+    return (
+      !!targetVideo && 3 * this.getFormatByteRate(targetVideo.info) < this.requestSizer.getByteRatePerMediaSecond()
+    );
+  }
+
+  /** Called for every media request; answers a choice when it is the first from another video format. */
+  noteRequestedFormat(representation: Representation): FormatChoice | null {
+    if (!representation.info.video) {
+      this.currentAudio = representation;
+      return null;
+    }
+    if (representation === this.currentVideo) return null;
+    this.currentVideo = representation;
+    return this.takeFormatChoice();
+  }
+
+  /** Keeps the format out of the ladder for a minute. */
+  markFormatFailed(representation: Representation): void {
+    representation.lastFailureTime = Date.now();
+    this.lastSwitchTime = -1;
+    this.buildFormatLadder(this.constraint);
+  }
+
+  hasRecentFormatFailure(): boolean {
+    return this.formatSet.videoInfos.some((format) => this.hasFailedRecently(format));
+  }
+
+  private hasFailedRecently(format: MediaFormat): boolean {
+    return Date.now() - this.getRepresentation(format).lastFailureTime < FAILURE_MEMORY_MS;
+  }
+
+  /** Lower formats that the server may send instead when it is busy; none while the viewer asked for a quality. */
+  getAlternativeItags(): string[] {
+    const { ladder, ladderIndex } = this;
+    if (/[sm]/.test(this.constraint.reason) || !this.manifest.allVideoHeaderRangesAdjacent()) return [];
+    const offered = ladder.slice(Math.max(0, ladderIndex - 2), ladderIndex).reverse();
+    if (this.policy.peakShaveAlwaysIncludeSd && offered.every((format) => isHdVideo(format.video!))) {
+      const below = ladder.slice(0, Math.max(0, ladderIndex - 2)).reverse();
+      const standard = below.find((format) => !isHdVideo(format.video!));
+      if (standard) offered.push(standard);
+    }
+    return offered.map(getItag);
+  }
+
+  /** The stream that the server says it sent. An unknown one is reported and to be ignored. */
+  findRepresentationByItag(itag: string): Representation | null {
+    for (const representation of this.manifest.getStreamList()) {
+      if (getItag(representation.info) === itag) return representation;
+    }
+    logWarning(new Error(`Itag ${itag} from server not known.`));
+    return null;
+  }
+
+  private getRepresentation(format: MediaFormat): Representation {
+    return this.manifest.streams[format.id];
+  }
+}

@@ -1,0 +1,34 @@
+import type { SegmentRequestInfo } from '../media/segment-request-info';
+import type { LoaderPolicy } from './loader-policy';
+import type { MediaTransport } from './media-transport';
+import { TimingMode } from './request-timing';
+import { isStreamedMp4Response } from './streamed-responses';
+
+interface LiveRequest {
+  readonly policy: LoaderPolicy;
+  readonly info: SegmentRequestInfo;
+  readonly transport: MediaTransport | null;
+}
+
+/** The request fetches a segment that the server is still making; assumed until the response headers tell. */
+export function isLiveHeadRequest({ policy, info, transport }: LiveRequest): boolean {
+  if (!policy.subfragmentedFmp4 || info.headm > 0) return false;
+  if (!transport?.hasHeaders()) return true;
+  if (!isStreamedMp4Response(transport)) return false;
+  const headNumber = Number.parseInt(transport.getHeader('X-Head-Seqnum') ?? '', 10);
+  return !(Number.isNaN(info.headm) && headNumber > info.fragments[0].sequenceNumber);
+}
+
+export function chooseTimingMode(request: LiveRequest): TimingMode {
+  if (!isLiveHeadRequest(request)) return TimingMode.Ordinary;
+  const { policy, info, transport } = request;
+  const canMeasurePackets =
+    policy.packetTrainResponseRate &&
+    policy.optimizeLengthlessMp4 &&
+    typeof window.performance?.now === 'function' &&
+    transport?.hasHeaders() &&
+    transport.isStreaming() &&
+    isStreamedMp4Response(transport);
+  if (!canMeasurePackets) return TimingMode.LiveHead;
+  return info.fragments[0].stream.info.video ? TimingMode.PacketTrain : TimingMode.Unmeasured;
+}

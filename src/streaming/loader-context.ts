@@ -1,0 +1,105 @@
+import type { EventPublisher } from '../base/event-publisher';
+import type { ErrorDetails, PlaybackError } from '../base/playback-error';
+import type { OneShotTimer } from '../base/timers';
+import type { FormatSet } from '../media/format-set';
+import type { StreamManifest } from '../media/manifest/stream-manifest';
+import type { MediaSourceWrapper } from '../media/media-source';
+import type { Representation } from '../media/representations/representation';
+import type { MediaSourceBuffer } from '../media/source-buffers';
+import type { BandwidthEstimator } from './bandwidth-estimator';
+import type { EwmaEstimator } from './ewma-estimator';
+import type { FormatChoice, FormatSelector } from './format-selector';
+import type { HeadArrivalPredictor } from './head-arrival-predictor';
+import type { HostStatsMap } from './host-stats';
+import type { LoaderPolicy } from './loader-policy';
+import type { RequestSizer } from './request-sizer';
+import type { ResolvablePromise } from './resolvable-promise';
+import type { SegmentRequest } from './segment-request';
+import type { StreamTrack } from './stream-track';
+import type { SubsegmentReadahead } from './subsegment-readahead';
+
+export type LoaderEvents = {
+  videoformatchange: [choice: FormatChoice];
+  /** Raised through the loader by the player when the viewer picks another audio track. */
+  audioformatchange: [choice: FormatChoice];
+  /** The init segment that a source buffer now works with. */
+  initsegment: [data: Uint8Array];
+  /** After a fatal one the loader is disposed. */
+  error: [error: PlaybackError];
+  /** A value for the playback statistics; with `once` only the first of its key counts. */
+  ctmp: [key: string, value: string, once: boolean];
+  /** The player must seek; Infinity is the live head. `mayReachHead` allows a target beyond the playable live edge. */
+  seekplayerrequired: [seconds: number, mayReachHead?: boolean];
+  /** The media element alone must seek. The loader's users listen to it, the loader itself never raises it. */
+  seekelementrequired: [];
+  /** The media source must be built anew. */
+  reattachrequired: [];
+  /** Init segment and index of a stream have arrived. */
+  metadata: [representation: Representation];
+  /** The server sent another video quality than was asked for. */
+  constraint: [qualityName: string];
+  /** The first media timestamp, in the units of its timescale. */
+  timestamp: [timestamp: number];
+};
+
+/** Where the ad breaks are, in milliseconds. */
+export interface AdCueSource {
+  getCueRanges(): readonly { readonly namespace: string; readonly start: number }[];
+}
+
+/** Added to a time to look just past a boundary, in seconds. */
+export const FRAME_STEP = 2 / 24;
+
+/** How the parts of a streaming loader see it. Times are seconds unless told. */
+export interface LoaderContext extends EventPublisher<LoaderEvents> {
+  readonly bandwidthEstimator: BandwidthEstimator;
+  readonly policy: LoaderPolicy;
+  readonly manifest: StreamManifest;
+  readonly formatSet: FormatSet;
+  readonly cueRangeManager: AdCueSource | null;
+  readonly requestSizer: RequestSizer;
+  readonly formatSelector: FormatSelector;
+  readonly hostStats: HostStatsMap;
+  readonly headLagEstimator: EwmaEstimator;
+  readonly subsegmentController: SubsegmentReadahead | null;
+  readonly requestPredictor: HeadArrivalPredictor | null;
+
+  readonly pumpSoonTimer: OneShotTimer;
+  readonly pumpSecondTimer: OneShotTimer;
+  readonly readaheadCheckTimer: OneShotTimer;
+  readonly watchdogTimer: OneShotTimer;
+
+  readonly videoTrack: StreamTrack;
+  readonly audioTrack: StreamTrack;
+  readonly mediaSource: MediaSourceWrapper | null;
+
+  currentTime: number;
+  seeking: boolean;
+  /** Milliseconds of the clock. */
+  lastSeekTime: number;
+  readonly paused: boolean;
+  readonly suspended: boolean;
+  rebuffered: boolean;
+  mediaSourceDuration: number;
+  pathProbeUrl: string;
+  firstVideoAppendTime: number;
+  firstAudioAppendTime: number;
+  firstVideoResponseUrl: string;
+  firstAudioResponseUrl: string;
+  videoHostLabel: string;
+  headReadaheadSegments: number;
+  headMffaMs: number;
+  syncSeekPending: boolean;
+  pendingHeadSeek: ResolvablePromise<number> | null;
+
+  getOtherTrack(track: StreamTrack): StreamTrack;
+  getSourceBuffer(track: StreamTrack): MediaSourceBuffer | null;
+  pumpLoader(): void;
+  onRequestStateChange(request: SegmentRequest): void;
+  clearTracks(): void;
+  detachIfMediaSourceClosed(): void;
+  publishVideoFormatChange(choice: FormatChoice): void;
+  publishDiagnostic(key: string, value: string, once?: boolean): void;
+  recordTick(name: string, navigationOffsetMs?: number): void;
+  raiseLoaderError(fatal: boolean, errorCode: string, details: ErrorDetails): void;
+}

@@ -1,0 +1,223 @@
+import { setSchedulerPriorityThreshold } from '../base/job-scheduler';
+import { tickVideoToAd } from '../base/latency-timing';
+import { ManifestLoadState } from '../media/manifest/stream-manifest';
+import type { MediaSourceWrapper } from '../media/media-source';
+import { getLastRangeEnd, getRangeEndAt } from '../media/time-ranges';
+import { AppendGate } from './append-gate';
+import { FRAME_STEP, type LoaderContext } from './loader-context';
+import type { ManifestlessSync } from './manifestless-sync';
+import { PathProbe } from './path-probe';
+import type { RequestScheduler } from './request-scheduler';
+import { RequestState } from './segment-request';
+import type { SourceBufferAppender } from './source-buffer-appender';
+import type { StreamTrack } from './stream-track';
+
+/** A live media source ends this far ahead of playback. It is extended when half of that is used up. */
+const LIVE_DURATION_SECONDS = 3600;
+/** From now on the page's scheduler lets playback go first. */
+const PLAYBACK_PRIORITY = 4;
+
+/** One pass moves everything forward: received data to the tracks, queued media to the platform, new requests out. */
+export class LoaderPump {
+  private readonly gate: AppendGate;
+
+  constructor(
+    private readonly loader: LoaderContext,
+    private readonly scheduler: RequestScheduler,
+    private readonly appender: SourceBufferAppender,
+    private readonly sync: ManifestlessSync,
+  ) {
+    this.gate = new AppendGate(loader, scheduler);
+  }
+
+  /** Safe at any time. Whatever a step reports may dispose the loader, so each looks again. */
+  pumpLoader(): void {
+    const { loader } = this;
+    if (loader.isDisposed()) return;
+    loader.detachIfMediaSourceClosed();
+    if (loader.mediaSource) this.updateDuration(loader.mediaSource);
+    if (this.hasLostManifest() || this.hasLeftLiveWindow()) return;
+    this.collectReceivedData();
+    if (loader.mediaSource) this.feedMediaSource(loader.mediaSource);
+    if (loader.isDisposed()) return;
+    this.sendRequests();
+    if (!loader.isDisposed()) this.scheduleNextPass();
+  }
+
+  private updateDuration(source: MediaSourceWrapper): void {
+    if (!source.isMediaSourceOpen() || source.isSourceBufferUpdating()) return;
+    const { manifest, policy, videoTrack, audioTrack, currentTime, mediaSourceDuration } = this.loader;
+    const hasEnded = policy.lastSliceTransition && videoTrack.isLastAppendedEndOfStream();
+    if (manifest.isLive && !hasEnded) {
+      const extended = currentTime + LIVE_DURATION_SECONDS;
+      if (Number.isNaN(mediaSourceDuration)) this.setDuration(source, extended);
+      else if (mediaSourceDuration <= currentTime + LIVE_DURATION_SECONDS / 2) {
+        this.setDuration(source, Math.max(mediaSourceDuration + LIVE_DURATION_SECONDS / 2, extended));
+      }
+      return;
+    }
+    const duration = Math.max(videoTrack.getDuration(), audioTrack.getDuration());
+    if (duration > 0 && duration !== mediaSourceDuration) this.setDuration(source, duration);
+  }
+
+  private setDuration({ mediaSource }: MediaSourceWrapper, seconds: number): void {
+    this.loader.mediaSourceDuration = seconds;
+    try {
+      mediaSource.duration = seconds;
+    } catch {
+      // Another format may end some milliseconds earlier than what is buffered already. The longer duration stays.
+    }
+  }
+
+  private hasLostManifest(): boolean {
+    const { manifest } = this.loader;
+    if (!manifest.isManifestRefreshDue() || manifest.loadState !== ManifestLoadState.Failed) return false;
+    const details = { rc: String(manifest.responseStatus) };
+    this.loader.raiseLoaderError(true, 'manifest.net.retryexhausted', details);
+    return true;
+  }
+
+  private hasLeftLiveWindow(): boolean {
+    const { loader } = this;
+    const { manifest, videoTrack, audioTrack } = loader;
+    if (!manifest.isDynamic || !(videoTrack.isNextBeforeWindow() || audioTrack.isNextBeforeWindow())) return false;
+    loader.clearTracks();
+    loader.publish('seekplayerrequired', Number.POSITIVE_INFINITY);
+    return true;
+  }
+
+  private collectReceivedData(): void {
+    const { loader } = this;
+    const { videoTrack, audioTrack, manifest } = loader;
+    loader.detachIfMediaSourceClosed();
+    videoTrack.collectFinishedRequests();
+    if (!loader.isDisposed()) audioTrack.collectFinishedRequests();
+    if (loader.isDisposed() || !manifest.isManifestless) return;
+    videoTrack.fixNextSequenceNumber();
+    audioTrack.fixNextSequenceNumber();
+    this.sync.syncManifestlessTracks();
+    this.sync.reportStreamability();
+  }
+
+  private feedMediaSource(source: MediaSourceWrapper): void {
+    const { loader } = this;
+    if (this.gate.shouldHoldAppends()) {
+      if (loader.policy.appendInitWhilePaused) this.appendInitSegments();
+      return;
+    }
+    this.watchLiveHead(source);
+    const isVideoFed = this.feedTrack(loader.videoTrack);
+    if (loader.mediaSource !== source || source.isMediaSourceClosed()) return;
+    const isAudioFed = this.feedAudio(source);
+    if (loader.mediaSource !== source) return;
+    this.endStreamIfComplete(source);
+    // Without events of its buffers nobody else tells when to go on.
+    if ((isVideoFed || isAudioFed) && !source.supportsAppendBuffer()) loader.pumpSoonTimer.startTimerIfIdle();
+  }
+
+  private appendInitSegments(): void {
+    for (const track of [this.loader.audioTrack, this.loader.videoTrack]) {
+      const chunk = track.processor.peekFirstOutput();
+      const buffer = this.loader.getSourceBuffer(track);
+      if (chunk && buffer && !buffer.getLastInitSegment()) this.appender.appendInitSegment(buffer, chunk);
+    }
+  }
+
+  /** While the newest live segment arrives too slowly, the player moves to where it has arrived already. */
+  private watchLiveHead(source: MediaSourceWrapper): void {
+    const { subsegmentController: controller, audioTrack } = this.loader;
+    if (!controller) return;
+    if (controller.isTracking()) {
+      const target = controller.checkSubsegmentProgress(getLastRangeEnd(source.videoBuffer?.getBuffered()));
+      if (target) this.loader.publish('seekplayerrequired', target, true);
+      return;
+    }
+    const chunk = audioTrack.processor.peekFirstOutput();
+    const [request] = audioTrack.requests;
+    const metadata = chunk?.liveMetadata;
+    const isStreamedHead =
+      request?.state >= RequestState.Streaming &&
+      request.state !== RequestState.Failed &&
+      request.info.headm === 0 &&
+      request.isStreamingTransport();
+    if (isStreamedHead && metadata?.streamable && metadata.firstFrameTime) {
+      controller.startTracking(request, metadata, chunk!.info);
+    }
+  }
+
+  private feedTrack(track: StreamTrack, timeLimit?: number): boolean {
+    const { loader } = this;
+    const buffer = loader.getSourceBuffer(track);
+    if (!buffer || !this.appender.appendFromTrack(track, buffer, timeLimit)) return false;
+    const isVideo = track === loader.videoTrack;
+    if (isVideo ? loader.firstVideoAppendTime : loader.firstAudioAppendTime) return true;
+    loader[isVideo ? 'firstVideoAppendTime' : 'firstAudioAppendTime'] = Date.now();
+    const tick = isVideo ? 'vda' : 'ada';
+    loader.recordTick(tick);
+    tickVideoToAd(tick);
+    if (loader.firstVideoAppendTime && loader.firstAudioAppendTime) setSchedulerPriorityThreshold(PLAYBACK_PRIORITY);
+    return true;
+  }
+
+  /** Audio never runs ahead of the picture that is being played. */
+  private feedAudio(source: MediaSourceWrapper): boolean {
+    const { videoTrack, audioTrack, policy, currentTime } = this.loader;
+    const videoEnd = getRangeEndAt(source.videoBuffer?.getBuffered(), currentTime + FRAME_STEP);
+    const hasVideoEnded = videoTrack.isLastAppendedEndOfStream();
+    if (Number.isNaN(videoEnd) && !hasVideoEnded && source.audioBuffer?.getBuffered().length) return false;
+    return this.feedTrack(audioTrack, hasVideoEnded || policy.disableAudioAppendCap ? undefined : videoEnd);
+  }
+
+  private endStreamIfComplete(source: MediaSourceWrapper): void {
+    const { videoTrack, audioTrack, bandwidthEstimator } = this.loader;
+    const isComplete = videoTrack.isLastAppendedEndOfStream() && audioTrack.isLastAppendedEndOfStream();
+    if (!isComplete || !source.isMediaSourceOpen() || source.isSourceBufferUpdating()) return;
+    source.mediaSource.endOfStream();
+    bandwidthEstimator.storeEstimate();
+  }
+
+  private sendRequests(): void {
+    const { scheduler } = this;
+    const { videoTrack, audioTrack } = this.loader;
+    scheduler.updateFormatSelection();
+    scheduler.requestHeaders(videoTrack, videoTrack.representation);
+    scheduler.requestHeaders(audioTrack, audioTrack.representation);
+    if (this.hasUnusableHeaders()) return;
+    if (scheduler.canRequestNext(videoTrack, audioTrack)) scheduler.requestNext(videoTrack, audioTrack);
+    if (scheduler.canRequestNext(audioTrack, videoTrack)) scheduler.requestNext(audioTrack, videoTrack);
+    this.probePath();
+  }
+
+  private hasUnusableHeaders(): boolean {
+    const video = this.loader.videoTrack.representation.errorCode;
+    const audio = this.loader.audioTrack.representation.errorCode;
+    if (!video && !audio) return false;
+    const isUnparseable = video === 'fmt.unparseable' || audio === 'fmt.unparseable';
+    const errorCode = isUnparseable ? 'fmt.unparseable' : 'net.retryexhausted';
+    this.loader.raiseLoaderError(true, errorCode, { metadata: '1', video, audio });
+    return true;
+  }
+
+  private probePath(): void {
+    const { loader } = this;
+    const { policy, pathProbeUrl, paused, bandwidthEstimator } = loader;
+    if (!policy.pathProbeEnabled || !pathProbeUrl || paused || !bandwidthEstimator.isSampleStale()) return;
+    loader.pathProbeUrl = '';
+    const onResult = policy.pathProbeReports
+      ? (details: string) => loader.publishDiagnostic('pathprobe', details)
+      : null;
+    new PathProbe(pathProbeUrl, 'cms', onResult, (error) => loader.publish('error', error)).send();
+  }
+
+  private scheduleNextPass(): void {
+    const { policy, manifest, subsegmentController, pumpSecondTimer, readaheadCheckTimer, watchdogTimer } = this.loader;
+    if (policy.disableNewLiveFlags && manifest.isDynamic) pumpSecondTimer.startTimerIfIdle();
+    if (subsegmentController?.isTracking()) {
+      const { lastCheckTime, trackingStart, timedOut } = subsegmentController;
+      const nextCheck = lastCheckTime + policy.subsegmentLoadSpeedCheckInterval;
+      const timeout = timedOut ? nextCheck : trackingStart + policy.subsegmentTimeoutSeconds;
+      readaheadCheckTimer.startTimerIfIdle(Math.max(0, 1000 * Math.min(nextCheck, timeout) - Date.now()));
+    }
+    watchdogTimer.startTimerIfIdle();
+  }
+}

@@ -1,0 +1,135 @@
+import { SegmentListIndex } from '../media/segments/segment-list-index';
+import type { MediaSourceBuffer } from '../media/source-buffers';
+import { findTimeRangeIndex, getRangeEndAt } from '../media/time-ranges';
+import { FRAME_STEP, type LoaderContext } from './loader-context';
+import type { RequestScheduler } from './request-scheduler';
+import type { StreamTrack } from './stream-track';
+
+/** Timestamps are shrunk so that the first one lies no later than this. */
+const MAX_FIRST_TIMESTAMP_SECONDS = 18_000;
+const HEAD_MARGIN_SECONDS = 0.1;
+
+/** Moves the tracks of a loader in time. */
+export class LoaderSeeks {
+  /** What media times are shrunk by, in seconds; fixed by the first timestamp. */
+  timestampOffset = Number.NaN;
+
+  constructor(
+    private readonly loader: LoaderContext,
+    private readonly scheduler: RequestScheduler,
+  ) {}
+
+  seek(target: number): Promise<number | undefined> {
+    const { loader } = this;
+    const { videoTrack, audioTrack, policy } = loader;
+    if (loader.isDisposed()) return Promise.reject(new Error('The loader is disposed'));
+    if (videoTrack.headPending || audioTrack.headPending) return Promise.resolve(undefined);
+
+    loader.detachIfMediaSourceClosed();
+    loader.lastSeekTime = Date.now();
+    this.scheduler.updateFormatSelection(target);
+    const previousNumber = videoTrack.nextFragment?.sequenceNumber;
+    const videoStart = this.seekTrack(videoTrack, target);
+    const audioStart = this.seekTrack(audioTrack, policy.frameAccurateSeeks ? target : videoStart);
+    loader.currentTime = Math.max(target, videoStart, audioStart);
+    loader.seeking = true;
+    if (loader.manifest.isManifestless && policy.manifestlessSynchronized && this.leadsToUnknownMedia(previousNumber)) {
+      loader.syncSeekPending = true;
+    }
+    loader.pumpSoonTimer.startTimerIfIdle();
+    return Promise.resolve(target);
+  }
+
+  private leadsToUnknownMedia(previousNumber: number | undefined): boolean {
+    const { representation, nextFragment } = this.loader.videoTrack;
+    const number = nextFragment?.sequenceNumber ?? -1;
+    const { index } = representation;
+    return number !== previousNumber && !(index instanceof SegmentListIndex && index.hasSegment(number));
+  }
+
+  /** Answers the time from which the track will serve. */
+  private seekTrack(track: StreamTrack, time: number): number {
+    if (!track.representation.isInitialized()) {
+      if (time !== 0) track.dropAllRequests();
+      return time;
+    }
+    const buffer = this.loader.getSourceBuffer(track);
+    const servable = buffer ? this.getServableTime(track, time, buffer) : track.getQueuedStartTime(time);
+    if (!Number.isNaN(servable)) return servable;
+
+    track.clearTrack();
+    const bufferedEnd = getRangeEndAt(buffer?.getBuffered(), time);
+    if (buffer && Number.isNaN(bufferedEnd)) return track.setNextFragmentForTime(time);
+    track.setNextFragmentForTime(buffer ? bufferedEnd + FRAME_STEP : time);
+    return time;
+  }
+
+  /** From where the track serves the time with what it has buffered or queued; NaN when it can't. */
+  private getServableTime(track: StreamTrack, time: number, buffer: MediaSourceBuffer, lastBefore = false): number {
+    return this.isBufferedUpToQueue(track, time, buffer) ? time : track.getQueuedStartTime(time, lastBefore);
+  }
+
+  /** The buffered range at the time is the one that the track is still adding to. */
+  private isBufferedUpToQueue(track: StreamTrack, time: number, buffer: MediaSourceBuffer): boolean {
+    const { lastAppended, nextFragment } = track;
+    if (!lastAppended || !nextFragment?.length) return false;
+    const buffered = buffer.getBuffered();
+    const range = findTimeRangeIndex(buffered, time);
+    if (range < 0 || range !== findTimeRangeIndex(buffered, lastAppended.startTime)) return false;
+    return track.isContiguousFrom(track.getKnownFragments(), 0);
+  }
+
+  /** Both tracks can play from the time at once. `strict` waits while a head's place isn't known. */
+  canServeTime(time: number, strict: boolean): boolean {
+    const { videoTrack, audioTrack, mediaSource, manifest, policy } = this.loader;
+    const videoBuffer = mediaSource?.videoBuffer;
+    const audioBuffer = mediaSource?.audioBuffer;
+    if (!videoBuffer || !audioBuffer) return false;
+    if (!videoTrack.representation.isInitialized() || !audioTrack.representation.isInitialized()) return false;
+    const isHeadUnknown = videoTrack.headSequenceNumber === -1 || audioTrack.headSequenceNumber === -1;
+    if (strict && manifest.isManifestless && isHeadUnknown) return true;
+    const videoTime = this.getServableTime(videoTrack, time, videoBuffer, strict);
+    if (Number.isNaN(videoTime)) return false;
+    const audioTarget = policy.frameAccurateSeeks ? time : videoTime;
+    return !Number.isNaN(this.getServableTime(audioTrack, audioTarget, audioBuffer, strict));
+  }
+
+  seekToLiveHead(): number {
+    const { loader } = this;
+    const { videoTrack, audioTrack, manifest } = loader;
+    loader.clearTracks();
+    loader.subsegmentController?.setSubsegmentRepresentation(videoTrack.representation);
+    const start = Math.max(videoTrack.processor.getNextMediaTime(), audioTrack.processor.getNextMediaTime());
+    for (const track of [videoTrack, audioTrack]) {
+      track.headPending = true;
+      track.headSequenceNumber = -1;
+      track.setNextFragmentForTime(Number.POSITIVE_INFINITY);
+      track.processor.pendingStartTime = track.headStartTime = start;
+    }
+    for (const { index } of manifest.getStreamList()) {
+      if (index instanceof SegmentListIndex) index.segments = [];
+    }
+    if (loader.policy.manifestlessSynchronized) loader.syncSeekPending = true;
+    loader.currentTime = start;
+    loader.seeking = true;
+    loader.pumpSoonTimer.startTimerIfIdle();
+    return start + HEAD_MARGIN_SECONDS;
+  }
+
+  setLiveReadahead(segments: number, allowableDriftSeconds: number, headMffaMs: number): void {
+    const { loader } = this;
+    loader.headReadaheadSegments = Math.max(segments - 1, 0);
+    if (loader.subsegmentController) loader.subsegmentController.allowableDriftSeconds = allowableDriftSeconds;
+    loader.headMffaMs = headMffaMs;
+  }
+
+  /** Moves the times of a stream that has been live for long near to 0, where every platform counts exactly. */
+  mapMediaTimestamp(timestamp: number, timescale: number): number {
+    const seconds = timestamp / timescale;
+    if (Number.isNaN(this.timestampOffset)) {
+      this.loader.publish('timestamp', timestamp);
+      this.timestampOffset = seconds - Math.min(seconds, MAX_FIRST_TIMESTAMP_SECONDS);
+    }
+    return (seconds - this.timestampOffset) * timescale;
+  }
+}

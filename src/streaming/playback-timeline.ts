@@ -1,0 +1,327 @@
+import { DomListenerGroup } from '../base/dom-listener-group';
+import { EventPublisher } from '../base/event-publisher';
+import { isStellinAppleTv } from '../base/platform-tests';
+import { formatErrorDetails } from '../base/playback-error';
+import { OneShotTimer } from '../base/timers';
+import type { MediaElement } from '../media/element/media-element';
+import { findTimeRangeIndex } from '../media/time-ranges';
+import type { LiveReadahead } from './live-readahead';
+import { ResolvablePromise } from './resolvable-promise';
+import type { StreamingPlayerConfig, StreamingVideoData } from './streaming-host';
+
+const SEEK_TIMEOUT_MS = 10_000;
+/** A seek this close to the end ends the video. */
+const END_MARGIN_SECONDS = 0.1;
+const NUDGE_SECONDS = 0.1;
+/** Starts beyond this are seconds of the wall clock, not of the media. */
+const FIRST_UTC_START = 1_000_000_000;
+/** What the platform's own live player needs between itself and the head. */
+const NATIVE_LIVE_DELAY_SECONDS = 30;
+
+interface TimelineVideoData extends StreamingVideoData {
+  subscribe(topic: 'dataupdated' | 'dataloaded', callback: () => void): number;
+  unsubscribeByKey(key: number): boolean;
+}
+
+/** What the timeline sees of the streaming loader. Times are those of the element. */
+interface TimelineLoader {
+  /** Settled by the loader once it knows where the live head starts. */
+  pendingHeadSeek: ResolvablePromise<number> | null;
+  getCurrentTime(): number;
+  seek(time: number): PromiseLike<unknown>;
+  seekToLiveHead(): number;
+  getLoaderDebugInfo(): Record<string, unknown>;
+  subscribe(topic: 'timestamp', callback: (seconds: number) => void): number;
+  subscribe(topic: 'seekelementrequired', callback: () => void): number;
+  subscribe(topic: 'seekplayerrequired', callback: (time: number, upToLiveHead?: boolean) => void): number;
+  unsubscribeByKey(key: number): boolean;
+}
+
+type PlaybackTimelineEvents = {
+  seekto: [target: number, now: boolean];
+  seekstart: [];
+  seekend: [];
+  ended: [];
+  ctmp: [key: string, details: string];
+};
+
+/**
+ * Answers the current time and the seekable range, and carries out seeks: first in the loader, then in the element.
+ * Its times are the player's: those of loader and element plus `elementOffset`.
+ */
+export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
+  /** Set by the player for live video. */
+  liveReadahead: LiveReadahead | null = null;
+  /** The time being sought; NaN while no seek is under way. */
+  targetTime = Number.NaN;
+  elementOffset = 0;
+  private loader: TimelineLoader | null = null;
+  private loaderSubscriptions: number[] = [];
+  private element: MediaElement | null = null;
+  private readonly elementListeners = this.registerDisposable(new DomListenerGroup(this));
+  /** Answered while the element can't tell. */
+  lastKnownTime: number;
+  private lastElementSeekTime = Number.NaN;
+  /** The whole seek, its loader half and its element half. */
+  private pendingSeek: ResolvablePromise<number> | null = null;
+  private loaderSeek: PromiseLike<unknown> | null = null;
+  private pendingElementSeek: ResolvablePromise<number> | null = null;
+  /** The seek is carried out, not only announced. */
+  private seekInProgress = false;
+  private elementInitiatedSeek = false;
+  private readonly seekTimeoutTimer = this.registerDisposable(
+    new OneShotTimer(() => this.onSeekTimeout(), SEEK_TIMEOUT_MS),
+  );
+  private readonly delayedSeekTimer = this.registerDisposable(new OneShotTimer(() => this.performSeek()));
+
+  constructor(
+    private readonly videoData: TimelineVideoData,
+    private readonly config: StreamingPlayerConfig,
+  ) {
+    super();
+    this.lastKnownTime = videoData.startSeconds || 0;
+    const takeStart = () => {
+      this.lastKnownTime = videoData.startSeconds || this.lastKnownTime;
+    };
+    const keys = [videoData.subscribe('dataupdated', takeStart), videoData.subscribe('dataloaded', takeStart)];
+    this.addDisposeCallback(() => {
+      for (const key of keys) videoData.unsubscribeByKey(key);
+    });
+  }
+
+  getCurrentTime(): number {
+    if (Number.isFinite(this.targetTime)) return this.targetTime;
+    return this.canSeekElement() ? this.element!.getCurrentTime() + this.elementOffset : this.lastKnownTime;
+  }
+
+  getSeekableStart(): number {
+    return this.videoData.getSeekableStart() + this.elementOffset;
+  }
+
+  /** `useManifestEdge`: up to the newest media of a live video, not only to what can be played well. */
+  getSeekableEnd(useManifestEdge = false): number {
+    const { videoData, liveReadahead, elementOffset } = this;
+    if (!videoData.isLivePlayback) return videoData.getDuration();
+    if (this.isLiveByUrl()) return this.getElementLiveEnd();
+    if (liveReadahead && !useManifestEdge) return liveReadahead.getPlayableLiveEdge();
+    return videoData.getDuration() + elementOffset;
+  }
+
+  private getElementLiveEnd(): number {
+    const { element, elementOffset } = this;
+    if (element && isStellinAppleTv()) {
+      const startDate = element.getStartDate()?.getTime() ?? Number.NaN;
+      return Math.max((Date.now() - startDate) / 1000 - NATIVE_LIVE_DELAY_SECONDS, 0) || 0;
+    }
+    return (element?.getElementSeekableEnd() || 0) + elementOffset;
+  }
+
+  /** The platform plays the live stream by itself. */
+  private isLiveByUrl(): boolean {
+    return this.videoData.isLivePlayback && !this.videoData.hasVideoFormats();
+  }
+
+  /** Without `now` the seek is only announced, and carried out after the delay or by a later call. */
+  startSeek(time: number, now = true, useManifestEdge = false, delayMs = 0): void {
+    if (this.seekInProgress) {
+      if (time === this.targetTime) return;
+      this.resetSeek();
+    }
+    this.pendingSeek ??= new ResolvablePromise();
+    this.targetTime = this.keepsTarget(time) ? time : this.clampTime(time, useManifestEdge);
+    this.publish('seekto', this.targetTime, now);
+    if (now) this.performSeek();
+    else if (delayMs) this.delayedSeekTimer.start(delayMs);
+  }
+
+  /** An infinite time means the live head, which these streams find by themselves. */
+  private keepsTarget(time: number): boolean {
+    const awaitsMetadata = this.isLiveByUrl() && !this.element?.getReadyState();
+    return !Number.isFinite(time) && (this.videoData.isManifestless() || awaitsMetadata);
+  }
+
+  private clampTime(time: number, useManifestEdge: boolean): number {
+    return Math.max(Math.min(time, this.getSeekableEnd(useManifestEdge)), this.getSeekableStart());
+  }
+
+  private performSeek(): void {
+    this.delayedSeekTimer.stop();
+    this.seekInProgress = true;
+    this.seekLoaderToTarget();
+    this.waitForElementSeek();
+    this.seekTimeoutTimer.start();
+    this.publish('seekstart');
+  }
+
+  private seekLoaderToTarget(): void {
+    if (this.loaderSeek) return;
+    const seek = this.startLoaderSeek();
+    this.loaderSeek = seek;
+    seek.then(undefined, () => {
+      if (this.loaderSeek === seek) this.resetSeek();
+    });
+  }
+
+  private startLoaderSeek(): PromiseLike<unknown> {
+    const { loader, elementOffset } = this;
+    if (!loader) return Promise.resolve(this.targetTime - elementOffset);
+    if (Number.isFinite(this.targetTime)) return loader.seek(this.targetTime - elementOffset);
+    loader.seekToLiveHead();
+    loader.pendingHeadSeek = new ResolvablePromise();
+    this.targetTime = loader.getCurrentTime() + elementOffset;
+    return loader.pendingHeadSeek.promise;
+  }
+
+  private waitForElementSeek(): void {
+    this.pendingElementSeek ??= new ResolvablePromise();
+    const seek = this.pendingElementSeek;
+    seek.then((elementTime) => {
+      // A newer seek may have taken its place.
+      if (this.pendingElementSeek !== seek) return;
+      this.pendingSeek?.resolve(elementTime);
+      this.publish('seekend');
+      this.resetSeek();
+    });
+    this.seekElementToTarget();
+  }
+
+  /** Does nothing while the element can't take the time; data that arrives tries again. */
+  private seekElementToTarget(): void {
+    const { pendingElementSeek, element } = this;
+    const isTaken = this.targetTime - this.elementOffset === this.lastElementSeekTime;
+    if (!pendingElementSeek || !element || !Number.isFinite(this.targetTime) || isTaken || !this.canSeekElement()) {
+      return;
+    }
+    const end = this.getSeekableEnd();
+    if (!this.videoData.isLivePlayback && this.targetTime >= end - END_MARGIN_SECONDS) {
+      this.targetTime = end;
+      pendingElementSeek.resolve(end);
+      this.publish('ended');
+    }
+    this.setElementTime(element);
+  }
+
+  private setElementTime(element: MediaElement): void {
+    const time = this.targetTime - this.elementOffset;
+    try {
+      element.setCurrentTime(time);
+    } catch {
+      return;
+    }
+    this.lastElementSeekTime = time;
+    this.lastKnownTime = this.targetTime;
+  }
+
+  private canSeekElement(): boolean {
+    const { element, targetTime } = this;
+    if (!element?.getReadyState()) return false;
+    const hasPosition = element.getCurrentTime() > 0;
+    const seekable = element.getSeekable();
+    if (hasPosition && !(targetTime >= 0 && seekable.length)) return true;
+    return findTimeRangeIndex(seekable, targetTime - this.elementOffset) >= 0;
+  }
+
+  private resetSeek(): void {
+    this.targetTime = this.lastElementSeekTime = Number.NaN;
+    this.pendingElementSeek = this.pendingSeek = this.loaderSeek = null;
+    this.seekInProgress = this.elementInitiatedSeek = false;
+    this.seekTimeoutTimer.stop();
+    this.delayedSeekTimer.stop();
+  }
+
+  private onSeekTimeout(): void {
+    const { element, targetTime } = this;
+    const details: Record<string, unknown> = {
+      target: targetTime,
+      ...this.loader?.getLoaderDebugInfo(),
+      ...element?.getDebugInfo(),
+    };
+    const mayReseek = !this.config.experiments.isEnabled('html5_reseek_element_killswitch');
+    const isStuckAtStart = targetTime > 0 && this.canSeekElement() && element!.getCurrentTime() === 0;
+    if (mayReseek && Number.isFinite(targetTime) && isStuckAtStart) {
+      element!.setCurrentTime(targetTime - this.elementOffset);
+      details.elem = '1';
+    }
+    this.publish('ctmp', 'seektimeout', formatErrorDetails(details));
+  }
+
+  setTimelineMediaElement(element: MediaElement | null): void {
+    this.elementListeners.removeAllDomListeners();
+    this.element = element;
+    if (element) this.bindElementSeekEvents(element);
+    else this.resetSeek();
+  }
+
+  private bindElementSeekEvents(element: MediaElement): void {
+    const listeners = this.elementListeners;
+    listeners.listen(element, 'loadedmetadata', this.onLoadedMetadata);
+    listeners.listen(element, 'progress', this.seekElementToTarget);
+    listeners.listen(element, 'seeking', this.onElementSeeking);
+    listeners.listen(element, 'seeked', () => this.pendingElementSeek?.resolve(element.getCurrentTime()));
+  }
+
+  /** The viewer used the element's own controls, or the platform jumped. */
+  private onElementSeeking(): void {
+    const time = this.element!.getCurrentTime() + this.elementOffset;
+    const isElsewhere = this.elementInitiatedSeek && time !== this.targetTime;
+    if (this.pendingElementSeek && !isElsewhere) return;
+    this.resetSeek();
+    this.pendingElementSeek = new ResolvablePromise();
+    this.startSeek(time);
+    this.elementInitiatedSeek = true;
+  }
+
+  private onLoadedMetadata(): void {
+    if (!this.config.experiments.isEnabled('html5_utc_start_seconds_killswitch')) this.seekToRequestedStart();
+    this.seekElementToTarget();
+  }
+
+  private seekToRequestedStart(): void {
+    const { videoData } = this;
+    const { manifest, initialStartSeconds: start } = videoData;
+    const isUtcStart = Number.isFinite(start) && start > FIRST_UTC_START;
+    if (manifest && isUtcStart && videoData.isLiveWithDvr()) {
+      const end = this.getSeekableEnd();
+      this.startSeek(end - manifest.getIngestionTimeAt(end) + start);
+    } else if (start && videoData.isManifestless()) {
+      this.startSeek(start);
+    } else if (this.targetTime === Number.POSITIVE_INFINITY && this.isLiveByUrl()) {
+      this.targetTime = this.getSeekableEnd();
+    }
+  }
+
+  setTimelineLoader(loader: TimelineLoader | null): void {
+    for (const key of this.loaderSubscriptions) this.loader?.unsubscribeByKey(key);
+    this.loaderSubscriptions = [];
+    this.loader = loader;
+    if (loader) this.listenToLoader(loader);
+    else this.resetSeek();
+  }
+
+  private listenToLoader(loader: TimelineLoader): void {
+    this.loaderSubscriptions = [
+      loader.subscribe('seekelementrequired', () => this.nudgeElementSeek()),
+      loader.subscribe('seekplayerrequired', (time, upToLiveHead) =>
+        this.startSeek(time + this.elementOffset, true, upToLiveHead),
+      ),
+    ];
+    if (!this.config.experiments.isEnabled('html5_unrewrite_timestamps')) return;
+    const key = loader.subscribe('timestamp', (seconds) => {
+      this.elementOffset = seconds;
+    });
+    this.loaderSubscriptions.push(key);
+  }
+
+  /** Moves the element a little without asking the loader. */
+  private nudgeElementSeek(): void {
+    const time = this.getCurrentTime() + NUDGE_SECONDS;
+    this.resetSeek();
+    this.loaderSeek = Promise.resolve(time - this.elementOffset);
+    this.startSeek(time);
+  }
+
+  protected override releaseResources(): void {
+    this.setTimelineLoader(null);
+    super.releaseResources();
+  }
+}

@@ -1,0 +1,279 @@
+import { isDravonDevice, isHandheldIos, isMacintosh, isWindowsPhone, userAgentContains } from '../base/platform-tests';
+import { getPreferredQuality } from '../base/player-settings';
+import { getMsSinceLastActivity } from '../base/user-activity';
+import type { FormatSet } from '../media/format-set';
+import { getItag, isSphericalVideo, isVp9Format, type MediaFormat } from '../media/media-format';
+import {
+  createQualityConstraint,
+  intersectQualityConstraints,
+  isAutoQualityConstraint,
+  type QualityConstraint,
+  type QualityReason,
+  unconstrainedQualityConstraint,
+} from '../media/quality-constraint';
+import { qualityFromSize } from '../media/quality-names';
+import { hasHighFrameRate } from './select-formats';
+import type { StreamingPlayerConfig, StreamingVideoData } from './streaming-host';
+
+const STALL_MEMORY_MS = 60_000;
+const STALLS_BEFORE_CAP = 4;
+const WEAK_DEVICE_HEIGHT = 480;
+const MOBILE_WEB_HEIGHT = 360;
+/** The player's size alone never pushes the quality below this. */
+const MIN_SIZE_CAP = 360;
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+/** Layout sizes of the watch page. The player's own size would change the quality with every small resize. */
+export const defaultPlayerSizes: readonly [query: string, size: Size][] = [
+  ['(max-width: 656px)', { width: 426, height: 240 }],
+  ['(max-width: 856px)', { width: 640, height: 360 }],
+  ['(max-width: 999px)', { width: 854, height: 480 }],
+  ['(min-width: 1720px) and (min-height: 980px)', { width: 1280, height: 720 }],
+  ['(min-width: 1294px) and (min-height: 630px)', { width: 854, height: 480 }],
+  ['(min-width: 1000px)', { width: 640, height: 360 }],
+];
+
+/** The player's root element, as far as the quality depends on it. */
+export interface PlayerSizeSource {
+  getPlayerSize(): Size;
+  isFullscreen(): boolean;
+  isWidescreen(): boolean;
+}
+
+interface ConstrainedPlayer {
+  readonly videoData: StreamingVideoData;
+  isPageBackground(): boolean;
+}
+
+/** Says which qualities a playback may use, from everything that has a say in it. */
+export class QualityConstraintPolicy {
+  /** Set back to 0 by the player on every change of the video format. */
+  stallCount = 0;
+  private lastStallTime = 0;
+
+  constructor(
+    private readonly config: StreamingPlayerConfig,
+    private readonly sizeSource: PlayerSizeSource,
+  ) {}
+
+  /** What the player applies. Later constraints give way to a forced earlier one, so the order is part of the rule. */
+  computePlayerQualityConstraint(player: ConstrainedPlayer): QualityConstraint {
+    console.log('The resolution may be being calculated', player);
+    const { videoData } = player;
+    const constraint = intersectAll(
+      this.getRequestedQualityConstraint(videoData),
+      this.getUserQualityConstraint(videoData),
+      this.getBackgroundQualityConstraint(player.isPageBackground()),
+      videoData.requestedQualityConstraint,
+      this.getLowEngagementQualityConstraint(),
+    );
+    console.log('The resolution may be being calculated', JSON.stringify(constraint));
+    return constraint;
+  }
+
+  /** The newer rules, which tell the optimal format under an experiment. */
+  computeQualityConstraint(videoData: StreamingVideoData, inBackground: boolean): QualityConstraint {
+    let constraint = createQualityConstraint('auto', getPreferredQuality(), false, 's');
+    if (isAutoQualityConstraint(constraint) || this.breaksStickyQuality(videoData)) {
+      constraint = intersectAll(
+        this.getSizeQualityCap(videoData),
+        capTo(this.getDecodingCap(videoData), 'o'),
+        capTo(this.getDefaultCaps(videoData), 'd'),
+        this.getBackgroundQualityConstraint(inBackground),
+        this.getLowEngagementQualityConstraint(),
+        this.config.qualityConstraint,
+        videoData.requestedQualityConstraint,
+      );
+    }
+    return intersectAll(videoData.userQualityConstraint, constraint, videoData.acceleratedQualityCap);
+  }
+
+  getUserQualityConstraint(videoData: StreamingVideoData): QualityConstraint {
+    const quality = getPreferredQuality();
+    if (quality === 'auto' || this.breaksStickyQuality(videoData)) return this.getAutoQualityConstraint(videoData);
+    return createQualityConstraint('auto', quality, false, 's');
+  }
+
+  private breaksStickyQuality({ clientPlaybackNonce }: StreamingVideoData): boolean {
+    return clientPlaybackNonce.startsWith('i') && this.config.experiments.isEnabled('html5_break_sticky');
+  }
+
+  getAutoQualityConstraint(videoData: StreamingVideoData): QualityConstraint {
+    if (this.isExactTvClient()) return unconstrainedQualityConstraint;
+    const { formatSet } = videoData;
+    const sizeFit = this.getSizeFit(formatSet);
+    let height = sizeFit.maxHeight;
+    if (this.isWeakForVp9(formatSet)) height = Math.min(height, WEAK_DEVICE_HEIGHT);
+    if (this.isPlainMobileWeb()) height = Math.min(height, MOBILE_WEB_HEIGHT);
+    height = Math.max(height, MIN_SIZE_CAP);
+    height = Math.min(height, this.getDefaultQualityCap(videoData) || height);
+    if (this.config.experiments.isEnabled('html5_use_media_capabilities')) {
+      height = Math.min(height, this.getSmoothPlaybackHeight(formatSet));
+    }
+    height = Math.min(height, this.getHighFrameRateCap(formatSet) || height);
+    return height === sizeFit.maxHeight ? sizeFit : { ...sizeFit, maxHeight: height, reason: 'r' };
+  }
+
+  getRequestedQualityConstraint(videoData: StreamingVideoData): QualityConstraint {
+    console.log('Tna called');
+    const { userQualityConstraint, acceleratedQualityCap } = videoData;
+    const constraint = intersectQualityConstraints(userQualityConstraint, acceleratedQualityCap);
+    // A viewer who prefers a quality keeps it through stalls.
+    if (getPreferredQuality() !== 'auto') return constraint;
+    return intersectQualityConstraints(constraint, this.config.qualityConstraint);
+  }
+
+  getBackgroundQualityConstraint(inBackground: boolean): QualityConstraint {
+    const { experiments } = this.config;
+    const cap = experiments.getNumber('html5_background_quality_cap');
+    const isIdle = getMsSinceLastActivity() / 1000 >= experiments.getNumber('html5_background_cap_idle_secs');
+    const applies = cap && inBackground && isIdle && getPreferredQuality() === 'auto';
+    return applies ? capTo(cap, 'v') : unconstrainedQualityConstraint;
+  }
+
+  getLowEngagementQualityConstraint(): QualityConstraint {
+    if (!this.config.userEngaged) return unconstrainedQualityConstraint;
+    return capTo(this.config.experiments.getNumber('low_engagement_player_quality_cap'), 'e');
+  }
+
+  applyTvSizeQualityCap(videoData: StreamingVideoData, constraint: QualityConstraint): QualityConstraint {
+    if (!this.config.isTvClient()) return constraint;
+    return intersectQualityConstraints(constraint, this.getSizeQualityCap(videoData));
+  }
+
+  getSizeQualityCap({ formatSet }: StreamingVideoData): QualityConstraint {
+    if (!formatSet) return capTo(0, 'r');
+    const best = formatSet.videoInfos[0];
+    const height = best && this.isExactTvClient() ? best.video!.qualityHeight : this.getSizeFit(formatSet).maxHeight;
+    return capTo(height && Math.max(height, MIN_SIZE_CAP), 'r');
+  }
+
+  private getSizeFit(formatSet: FormatSet | null): QualityConstraint {
+    const size = this.getFormatFitSize(!!formatSet?.isAdaptive());
+    return this.getSizeFitConstraint(size, formatSet?.videoInfos ?? []);
+  }
+
+  /** The best format that the area doesn't have to shrink by much. */
+  getSizeFitConstraint(size: Size | null, formats: readonly MediaFormat[]): QualityConstraint {
+    if (!formats.length) return unconstrainedQualityConstraint;
+    // Of a spherical picture only a part is seen at a time.
+    const factor = isSphericalVideo(formats[0].video!) && !isDravonDevice() ? 0.45 : 0.85;
+    const fits = ({ video }: MediaFormat) =>
+      !size || (video!.width * factor < size.width && video!.height * factor < size.height);
+    const format = formats.find(fits) ?? formats[formats.length - 1];
+    const { width, height, quality } = format.video!;
+    const name = getItag(format) === '93' ? qualityFromSize(width, height) : quality;
+    return createQualityConstraint('auto', name, false, 'r');
+  }
+
+  getFormatFitSize(adaptive: boolean): Size | null {
+    const size = this.getDisplaySize();
+    if (!size) return null;
+    const countsDevicePixels = isHandheldIos() || isMacintosh() || adaptive;
+    const ratio = countsDevicePixels ? Math.max(1, window.devicePixelRatio || 1) : 1;
+    return { width: size.width * ratio, height: size.height * ratio };
+  }
+
+  private getDisplaySize(): Size | null {
+    const { config, sizeSource } = this;
+    if (config.isFullscreenOnlyDevice() && window.screen?.width) {
+      return { width: window.screen.width, height: window.screen.height };
+    }
+    if (config.videoContainerSize) return config.videoContainerSize;
+    const fillsLayout = !config.isEmbed && !sizeSource.isFullscreen() && !sizeSource.isWidescreen();
+    const snapped =
+      fillsLayout && this.snapsToLayout() && defaultPlayerSizes.find(([query]) => window.matchMedia(query).matches);
+    return snapped ? snapped[1] : sizeSource.getPlayerSize();
+  }
+
+  private snapsToLayout(): boolean {
+    const { config } = this;
+    return (
+      config.playerStyle === 'desktop-palmir' &&
+      config.experiments.isEnabled('force_snap_player_size_for_format_size') &&
+      config.isWatchPagePlayer() &&
+      !config.experiments.isEnabled('force_snap_player_size_for_format_size_killswitch')
+    );
+  }
+
+  /** Picture height of the best format that the device says it decodes smoothly. */
+  getSmoothPlaybackHeight(formatSet: FormatSet | null): number {
+    const formats = formatSet?.videoInfos ?? [];
+    if (!formats.length) return 0;
+    const smooth = formats[0].isSmooth === null ? undefined : formats.find((format) => format.isSmooth);
+    return (smooth ?? formats[0]).video!.height;
+  }
+
+  private getDecodingCap({ formatSet }: StreamingVideoData): number {
+    return this.getSmoothPlaybackHeight(formatSet) || (this.isWeakForVp9(formatSet) ? WEAK_DEVICE_HEIGHT : 0);
+  }
+
+  private getDefaultCaps(videoData: StreamingVideoData): number {
+    const caps = [
+      this.isPlainMobileWeb() ? MOBILE_WEB_HEIGHT : 0,
+      this.getDefaultQualityCap(videoData),
+      this.getHighFrameRateCap(videoData.formatSet),
+    ].filter(Boolean);
+    return caps.length ? Math.min(...caps) : 0;
+  }
+
+  /** 0 when it doesn't apply. */
+  private getDefaultQualityCap({ formatSet, ctrlValue }: StreamingVideoData): number {
+    const { experiments, schedule } = this.config;
+    const cap = experiments.getNumber('html5_default_quality_cap');
+    const minAge = experiments.getNumber('html5_quality_cap_min_age_secs');
+    const isOldEnough = !minAge || Date.now() - schedule.firstUseTime > 1000 * minAge;
+    return formatSet?.isAdaptive() && !ctrlValue && isOldEnough ? cap : 0;
+  }
+
+  private getHighFrameRateCap(formatSet: FormatSet | null): number {
+    const applies = formatSet?.isAdaptive() && formatSet.videoInfos.some(hasHighFrameRate);
+    return applies ? this.config.experiments.getNumber('html5_hfr_quality_cap') : 0;
+  }
+
+  /** A TV that tells exactly which heights it plays needs no caution. */
+  private isExactTvClient(): boolean {
+    return this.config.isTvClient() && this.config.decoderCapabilities.isCodecAttributeHonoured('height');
+  }
+
+  private isWeakForVp9(formatSet: FormatSet | null): boolean {
+    const best = formatSet?.videoInfos[0];
+    const isWeakDevice = userAgentContains('armv7') || isDravonDevice();
+    return !!best && isVp9Format(best) && isWeakDevice && !this.config.isTvClient();
+  }
+
+  private isPlainMobileWeb(): boolean {
+    const { config } = this;
+    return (
+      config.isMobile &&
+      !config.isEmbeddedPage() &&
+      !isWindowsPhone() &&
+      !config.experiments.isEnabled('mweb_monoview_auto_quality') &&
+      !config.experiments.isEnabled('hls_for_vod')
+    );
+  }
+
+  /** Answers true when the stalls have just set a new cap, which the player then applies with the reason "b". */
+  recordPlaybackStall(format: MediaFormat): boolean {
+    const now = Date.now();
+    if (now - this.lastStallTime > STALL_MEMORY_MS) this.stallCount = 0;
+    this.stallCount++;
+    this.lastStallTime = now;
+    const height = format.video?.qualityHeight ?? 0;
+    if (this.stallCount !== STALLS_BEFORE_CAP || height <= (this.config.isMobile ? 240 : 360)) return false;
+    this.config.qualityConstraint = capTo(height - 1, 'b');
+    return true;
+  }
+}
+
+function capTo(maxHeight: number, reason: QualityReason): QualityConstraint {
+  return { minHeight: 0, maxHeight, forced: false, reason };
+}
+
+function intersectAll(...constraints: QualityConstraint[]): QualityConstraint {
+  return constraints.reduce(intersectQualityConstraints);
+}

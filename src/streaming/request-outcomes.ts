@@ -1,0 +1,190 @@
+import { setSchedulerPriorityThreshold } from '../base/job-scheduler';
+import { formatErrorDetails } from '../base/playback-error';
+import { getRepresentation, type Representation } from '../media/representations/representation';
+import { SegmentBaseRepresentation } from '../media/representations/single-file';
+import { LiveSegmentIndex } from '../media/segments/live-segment-index';
+import { HostProbes } from './host-probes';
+import type { LoaderContext } from './loader-context';
+import type { RequestScheduler } from './request-scheduler';
+import { RequestState, type SegmentRequest } from './segment-request';
+import type { StreamTrack } from './stream-track';
+
+const PLAYBACK_PRIORITY = 4;
+/** Statuses by which a server says that it doesn't serve this format. */
+const FORMAT_UNAVAILABLE_STATUSES: readonly number[] = [410, 500, 503];
+
+/** What the loader does about each change of a request: statistics, redirects, other formats, failures. */
+export class RequestOutcomes {
+  private readonly probes: HostProbes;
+
+  constructor(
+    private readonly loader: LoaderContext,
+    private readonly scheduler: RequestScheduler,
+  ) {
+    this.probes = new HostProbes(loader, scheduler);
+  }
+
+  /** Called at every change of state, repeatedly while data streams in. */
+  onRequestStateChange(request: SegmentRequest): void {
+    const { loader } = this;
+    if (loader.isDisposed()) return;
+    this.probes.probeFallbackWhenSlow(request);
+    if (request.state < RequestState.Streaming) return;
+    this.markTimes(request);
+    if (request.state >= RequestState.Redirected) this.reportStatistics(request);
+    if (request.state === RequestState.Redirected) {
+      this.scheduler.send(request);
+      return;
+    }
+    if (this.probes.isProbe(request)) {
+      this.probes.finishProbe(request);
+      return;
+    }
+    if (loader.policy.peakShave && request.peakShaveCandidate && request.state >= RequestState.NearlyDone) {
+      this.acceptServerFormat(request);
+    }
+    if (this.hasUsableData(request)) this.takeResponse(request);
+    if (request.state === RequestState.Failed) this.handleFailure(request);
+    loader.pumpLoader();
+    this.probes.probePrimaryWhileOnFallback(request);
+  }
+
+  private getTrack(request: SegmentRequest): StreamTrack {
+    return isVideoRequest(request) ? this.loader.videoTrack : this.loader.audioTrack;
+  }
+
+  private markTimes(request: SegmentRequest): void {
+    const { loader } = this;
+    const isVideo = isVideoRequest(request);
+    if (isVideo ? loader.firstVideoResponseUrl : loader.firstAudioResponseUrl) return;
+    if (request.state === RequestState.Redirected) loader.recordTick(isVideo ? 'vrr' : 'arr');
+    if (request.state === RequestState.Complete) {
+      loader[isVideo ? 'firstVideoResponseUrl' : 'firstAudioResponseUrl'] = request.getUrlText();
+    }
+    const isArriving = request.state === RequestState.NearlyDone || request.state === RequestState.Complete;
+    if (isVideo && isArriving) setSchedulerPriorityThreshold(PLAYBACK_PRIORITY);
+  }
+
+  private reportStatistics({ timing, requestNumber, sawServerBwe3 }: SegmentRequest): void {
+    const { loader } = this;
+    if (loader.policy.logRequestStats) {
+      const { rt, pt, stall, elbowTime: elt, elbowBytes: elb } = timing.getTimingSummary();
+      const rn = String(requestNumber);
+      if (timing.trace) loader.publishDiagnostic('rqd', formatErrorDetails({ rn, d: timing.trace.join('') }));
+      loader.publishDiagnostic('rqs', formatErrorDetails({ rn, rt, pt, stall, elt, elb }));
+    }
+    if (sawServerBwe3) loader.publishDiagnostic('sbwe3', '1', true);
+  }
+
+  /** A busy server may have sent a lower format than was asked for, out of those that the request offered. */
+  private acceptServerFormat(request: SegmentRequest): void {
+    request.peakShaveCandidate = false;
+    const itag = request.getHeader('X-Response-Itag');
+    const served = itag ? this.loader.formatSelector.findRepresentationByItag(itag) : null;
+    if (!served) return;
+    const mediaBytes = (request.info.range?.length ?? 0) - served.getHeaderByteCount();
+    const [info] = served.getHeaderRequests(mediaBytes);
+    if (!info) return;
+    getRepresentation(request.info.fragments[0]).headersRequested = false;
+    served.headersRequested = true;
+    request.replaceInfo(info);
+
+    const { videoTrack } = this.loader;
+    videoTrack.representation = served;
+    if (videoTrack.nextFragment) videoTrack.nextFragment = info.fragments[info.fragments.length - 1];
+    this.loader.publish('constraint', served.info.video?.quality ?? '');
+    if (isOtherVersion(served, request.getHeader('X-Segment-Lmt'))) videoTrack.dropRequest(request);
+  }
+
+  private hasUsableData({ state }: SegmentRequest): boolean {
+    const isArriving = state === RequestState.Streaming || state === RequestState.NearlyDone;
+    return state === RequestState.Complete || (isArriving && this.loader.policy.streamResponses);
+  }
+
+  private takeResponse(request: SegmentRequest): void {
+    const track = this.getTrack(request);
+    const { fragments } = request.info;
+    if (this.loader.manifest.isManifestless) this.learnLiveHead(request, track);
+    if (!fragments[0].isHeaderFragment() || !fragments[fragments.length - 1].isHeaderFragment()) return;
+    for (const slice of request.slicer?.slices ?? []) track.feedSlice(slice);
+    const representation = getRepresentation(fragments[0]);
+    if (!this.loader.policy.killswitchMetadataEvents) this.loader.publish('metadata', representation);
+    const isAllFetched = request.state === RequestState.Complete && !this.scheduler.isFetchingHeaders(representation);
+    if (isAllFetched && representation.isRangeIndexed() && !representation.isInitialized()) {
+      // Nothing would ask for them again, and without them nothing can be played.
+      representation.errorCode = 'fmt.unparseable';
+    }
+  }
+
+  private learnLiveHead(request: SegmentRequest, track: StreamTrack): void {
+    const { headLagEstimator, manifest } = this.loader;
+    track.headPending = false;
+    if (request.walltimeLagSeconds) headLagEstimator.addSample(1, request.walltimeLagSeconds);
+    const headNumber = Number.parseInt(request.getHeader('X-Head-Seqnum') ?? '', 10);
+    if (!headNumber) return;
+    for (const { index } of manifest.getStreamList()) {
+      if (!(index instanceof LiveSegmentIndex)) continue;
+      index.headSequenceNumber = Math.max(index.headSequenceNumber, headNumber);
+    }
+  }
+
+  private handleFailure(request: SegmentRequest): void {
+    const { loader } = this;
+    const details = request.getRequestDebugInfo();
+    const representation = getRepresentation(request.info.fragments[0]);
+    if (!request.isHostHealthy()) {
+      loader.raiseLoaderError(false, request.errorCode, details);
+      if (request.info.isHeaderRequest()) representation.errorCode = request.errorCode;
+      else loader.raiseLoaderError(true, 'net.retryexhausted', {});
+      return;
+    }
+    const isFormatBlamed = this.isFormatBlamed(request, representation);
+    if (isFormatBlamed) details.stun = '1';
+    loader.raiseLoaderError(false, request.errorCode, details);
+    if (loader.isDisposed()) return;
+    if (isFormatBlamed) loader.formatSelector.markFormatFailed(representation);
+    if (this.isStuck(request, representation)) loader.publish('reattachrequired');
+    else this.getTrack(request).dropRequest(request);
+  }
+
+  private isFormatBlamed({ responseStatus }: SegmentRequest, representation: Representation): boolean {
+    const hasFailedForGood =
+      representation.urlFallback.failureCount > 1 || FORMAT_UNAVAILABLE_STATUSES.includes(responseStatus);
+    return !!representation.info.video && hasFailedForGood && !this.loader.formatSelector.hasRecentFormatFailure();
+  }
+
+  /** Playback waits for the rest of a segment in a format that was given up meanwhile. */
+  private isStuck(request: SegmentRequest, representation: Representation): boolean {
+    const { policy, rebuffered } = this.loader;
+    const { fragments } = request.info;
+    return (
+      policy.reattachOnStuck &&
+      rebuffered &&
+      fragments.length === 1 &&
+      fragments[0].offset > 0 &&
+      representation !== this.getTrack(request).representation
+    );
+  }
+
+  /** The platform couldn't decode what it was fed last. */
+  reportUnplayableFormat({ lastAppended, previousAppended }: StreamTrack): void {
+    const details = lastAppended?.getFragmentDebugInfo() ?? {};
+    const previous = previousAppended?.getFragmentDebugInfo() ?? {};
+    for (const key of Object.keys(previous)) details[`prev_${key}`] = previous[key];
+    this.loader.raiseLoaderError(true, 'fmt.unplayable', details);
+  }
+}
+
+function isVideoRequest({ info }: SegmentRequest): boolean {
+  return !!info.fragments[0].stream.info.video;
+}
+
+/** The file has changed since its index was announced. */
+function isOtherVersion(representation: Representation, lastModified: string | null): boolean {
+  return (
+    !!lastModified &&
+    representation instanceof SegmentBaseRepresentation &&
+    !Number.isNaN(representation.lastModified) &&
+    representation.lastModified !== Number(lastModified)
+  );
+}

@@ -1,0 +1,112 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { FormatSet } from '../media/format-set';
+import { StreamManifest } from '../media/manifest/stream-manifest';
+import { AudioInfo, MediaFormat, VideoInfo } from '../media/media-format';
+import { createQualityConstraint, unconstrainedQualityConstraint } from '../media/quality-constraint';
+import { SegmentBaseRepresentation } from '../media/representations/single-file';
+import { ByteRange } from '../media/segments/byte-range';
+import { testUrl } from '../media/test-bytes';
+import { BandwidthEstimator, BandwidthEstimatorPolicy } from './bandwidth-estimator';
+import type { AdCueSource } from './loader-context';
+import { LoaderPolicy } from './loader-policy';
+import { StreamingLoader } from './streaming-loader';
+
+let requests: { status: number; onload(): void }[];
+
+beforeEach(() => {
+  requests = [];
+  vi.useFakeTimers();
+  vi.stubGlobal(
+    'XMLHttpRequest',
+    class {
+      status = 0;
+      response = new ArrayBuffer(0);
+      onload = () => {};
+      open() {}
+      abort() {}
+      getResponseHeader = () => null;
+      send() {
+        requests.push(this);
+      }
+    },
+  );
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const makeFile = (info: MediaFormat) =>
+  new SegmentBaseRepresentation(testUrl(), info, new ByteRange(0, 99), new ByteRange(100, 199), 10_000, 0);
+
+function makeLoader(policy: Partial<LoaderPolicy> = {}, cues: AdCueSource | null = null) {
+  const video = new MediaFormat('137', 'video/mp4', { byteRate: 250_000, video: new VideoInfo(1920, 1080) });
+  const audio = new MediaFormat('140', 'audio/mp4', { byteRate: 16_000, audio: new AudioInfo() });
+  const manifest = new StreamManifest();
+  for (const info of [video, audio]) manifest.addStream(makeFile(info));
+  const loader = new StreamingLoader(
+    new BandwidthEstimator(new BandwidthEstimatorPolicy()),
+    Object.assign(new LoaderPolicy(), policy),
+    manifest,
+    new FormatSet([video], [audio]),
+    cues,
+  );
+  const errors: [string, boolean][] = [];
+  const diagnostics: string[] = [];
+  loader.subscribe('error', ({ errorCode, fatal }) => errors.push([errorCode, fatal]));
+  loader.subscribe('ctmp', (key, value) => diagnostics.push(`${key} ${value}`));
+  return { loader, manifest, errors, diagnostics };
+}
+
+test('a host that refuses for good ends playback with an error', () => {
+  const { loader, errors } = makeLoader();
+  loader.initialize(0, unconstrainedQualityConstraint);
+  for (let i = 0; i < requests.length; i++) {
+    requests[i].status = 404;
+    requests[i].onload();
+    vi.advanceTimersByTime(30_000);
+  }
+  expect(errors.slice(-2)).toEqual([
+    ['net.badstatus', false],
+    ['net.retryexhausted', true],
+  ]);
+  expect(errors.filter(([, fatal]) => fatal)).toHaveLength(1);
+  expect(loader.isDisposed()).toBe(true);
+});
+
+test.each([0, 30])('disposed at %i s, it leaves the headers to the next loader', async (startSeconds) => {
+  const { loader, manifest } = makeLoader();
+  loader.initialize(startSeconds, unconstrainedQualityConstraint);
+  const wereRequested = () => manifest.getStreamList().map(({ headersRequested }) => headersRequested);
+  expect(wereRequested()).toEqual([true, true]);
+  loader.dispose();
+  expect(wereRequested()).toEqual([false, false]);
+  await expect(loader.seek(5)).rejects.toThrow();
+});
+
+describe('readahead', () => {
+  const locked = createQualityConstraint('hd1080', 'hd1080', true, 'm');
+
+  test.each([
+    ['by its buffer', {}, unconstrainedQualityConstraint, 83.9],
+    ['at a quality that the viewer holds', {}, locked, 251.7],
+    ['within a limit of seconds', { maxBufferSeconds: 60 }, unconstrainedQualityConstraint, 60],
+    ['on a slow network', { readaheadBandwidthCap: 10 }, unconstrainedQualityConstraint, 83.9],
+  ])('%s', (_, policy, constraint, seconds) => {
+    const { loader } = makeLoader(policy);
+    loader.initialize(0, constraint);
+    expect(loader.getReadaheadSeconds(loader.videoTrack)).toBeCloseTo(seconds, 1);
+    loader.pauseLoader();
+    expect(loader.getReadaheadSeconds(loader.videoTrack)).toBe(1);
+  });
+});
+
+test('media times that began long ago are moved near to 0', () => {
+  const { loader } = makeLoader();
+  const timestamps: number[] = [];
+  loader.subscribe('timestamp', (timestamp) => timestamps.push(timestamp));
+  expect(loader.mapMediaTimestamp(100_000_000, 1000)).toBe(18_000_000);
+  expect(loader.mapMediaTimestamp(200_008, 2)).toBe(36_008);
+  expect(timestamps).toEqual([100_000_000]);
+  expect(makeLoader().loader.mapMediaTimestamp(50, 1)).toBe(50);
+});

@@ -1,0 +1,409 @@
+import { EventPublisher } from '../base/event-publisher';
+import { tickVideoToAd } from '../base/latency-timing';
+import { getPageGlobal } from '../base/page-globals';
+import { type ErrorDetails, PlaybackError } from '../base/playback-error';
+import { OneShotTimer } from '../base/timers';
+import type { FormatSet } from '../media/format-set';
+import type { StreamManifest } from '../media/manifest/stream-manifest';
+import type { MediaFormat } from '../media/media-format';
+import type { MediaSourceWrapper } from '../media/media-source';
+import {
+  isLocked,
+  type QualityConstraint,
+  type QualityReason,
+  qualityConstraintsEqual,
+} from '../media/quality-constraint';
+import { LiveSegmentIndex } from '../media/segments/live-segment-index';
+import { BufferFeature, type MediaSourceBuffer } from '../media/source-buffers';
+import { findTimeRangeIndex, formatTimeRanges } from '../media/time-ranges';
+import type { BandwidthEstimator } from './bandwidth-estimator';
+import { EwmaEstimator } from './ewma-estimator';
+import { type FormatChoice, FormatSelector } from './format-selector';
+import { HeadArrivalPredictor } from './head-arrival-predictor';
+import { HostStatsMap } from './host-stats';
+import { type AdCueSource, FRAME_STEP, type LoaderContext, type LoaderEvents } from './loader-context';
+import type { LoaderPolicy } from './loader-policy';
+import { LoaderPump } from './loader-pump';
+import { LoaderSeeks } from './loader-seeks';
+import { ManifestlessSync } from './manifestless-sync';
+import { RequestOutcomes } from './request-outcomes';
+import { RequestScheduler } from './request-scheduler';
+import { RequestSizer } from './request-sizer';
+import type { ResolvablePromise } from './resolvable-promise';
+import type { SegmentRequest } from './segment-request';
+import { SourceBufferAppender } from './source-buffer-appender';
+import { createSourceBuffer, SourceBufferEvents } from './source-buffer-setup';
+import { StreamTrack } from './stream-track';
+import { isFetchStreamingSupported } from './streamed-responses';
+import { SubsegmentReadahead } from './subsegment-readahead';
+
+const HEAD_LAG_HALF_LIFE = 5;
+const WATCHDOG_MS = 10_000;
+/** Playback this close after the target of a seek has arrived there. */
+const SEEK_SETTLED_SECONDS = 10;
+
+/**
+ * Streams one playback: fetches audio and video, chooses their formats and keeps the media source fed. Create,
+ * `initialize`, then `attachMediaSource` once the media source is open. Everything is reported by events.
+ */
+export class StreamingLoader extends EventPublisher<LoaderEvents> implements LoaderContext {
+  readonly requestSizer: RequestSizer;
+  readonly formatSelector: FormatSelector;
+  readonly hostStats = new HostStatsMap();
+  /** How many seconds the data of the live head is behind the wall clock. */
+  readonly headLagEstimator = new EwmaEstimator(HEAD_LAG_HALF_LIFE);
+  readonly subsegmentController: SubsegmentReadahead | null;
+  requestPredictor: HeadArrivalPredictor | null = null;
+
+  readonly pumpSoonTimer = this.makePumpTimer(0);
+  readonly pumpSecondTimer = this.makePumpTimer(1000);
+  readonly readaheadCheckTimer = this.makePumpTimer();
+  readonly watchdogTimer = this.makePumpTimer(WATCHDOG_MS);
+
+  /** Both tracks exist from `initialize` on. */
+  videoTrack!: StreamTrack;
+  audioTrack!: StreamTrack;
+  mediaSource: MediaSourceWrapper | null = null;
+
+  /** Position of playback; during a seek its target. */
+  currentTime = Number.NaN;
+  seeking = false;
+  /** Requests are held back. */
+  paused = false;
+  /** Held back without exception. */
+  suspended = false;
+  /** Playback ran dry. Set by the player. */
+  rebuffered = false;
+  mediaSourceDuration = Number.NaN;
+  lastSeekTime = 0;
+  /** Milliseconds of the clock by tick name. */
+  readonly ticks: Record<string, number> = {};
+  /** Measured once the network is idle. Set by the player. */
+  pathProbeUrl = '';
+  firstVideoAppendTime = 0;
+  firstAudioAppendTime = 0;
+  firstVideoResponseUrl = '';
+  firstAudioResponseUrl = '';
+  videoHostLabel = '';
+
+  // Live streams that are fetched by number.
+  /** Segments to stay behind the live head; NaN until the player tells. */
+  headReadaheadSegments = Number.NaN;
+  headMffaMs = Number.NaN;
+  /** The player still has to seek to where both tracks begin. */
+  syncSeekPending = false;
+  /** Waits for the time at which the live head was found. Set by the timeline. */
+  pendingHeadSeek: ResolvablePromise<number> | null = null;
+
+  private readonly scheduler = new RequestScheduler(this);
+  private readonly sync = new ManifestlessSync(this);
+  private readonly pump = new LoaderPump(
+    this,
+    this.scheduler,
+    new SourceBufferAppender(this, this.scheduler),
+    this.sync,
+  );
+  private readonly outcomes = new RequestOutcomes(this, this.scheduler);
+  private readonly seeks = new LoaderSeeks(this, this.scheduler);
+  private readonly bufferEvents = new SourceBufferEvents(this);
+
+  constructor(
+    readonly bandwidthEstimator: BandwidthEstimator,
+    readonly policy: LoaderPolicy,
+    readonly manifest: StreamManifest,
+    readonly formatSet: FormatSet,
+    readonly cueRangeManager: AdCueSource | null = null,
+  ) {
+    super(policy.loaderUseAsync);
+    this.requestSizer = new RequestSizer(bandwidthEstimator, policy);
+    this.formatSelector = new FormatSelector(this.requestSizer, policy, manifest, formatSet);
+    this.subsegmentController = this.makeSubsegmentController();
+  }
+
+  private makePumpTimer(delay?: number): OneShotTimer {
+    return this.registerDisposable(new OneShotTimer(() => this.pumpLoader(), delay));
+  }
+
+  private makeSubsegmentController(): SubsegmentReadahead | null {
+    const { policy } = this;
+    const isWanted =
+      policy.subsegmentReadahead &&
+      policy.subfragmentedFmp4 &&
+      policy.streamResponses &&
+      isFetchStreamingSupported() &&
+      (!policy.subsegmentRequiresWhitelist || policy.frameAccurateSeeks);
+    if (!isWanted) return null;
+    const controller = new SubsegmentReadahead(policy, this.bandwidthEstimator, this.headLagEstimator, (time, strict) =>
+      this.seeks.canServeTime(time, strict),
+    );
+    controller.subscribe('ctmp', (key, value, once) => this.publish('ctmp', key, value, once));
+    return this.registerDisposable(controller);
+  }
+
+  /**
+   * Chooses the first formats and, unless `deferStart`, asks for the first media at once.
+   * @param audioFormat format of the chosen audio track; without it the default track plays
+   */
+  initialize(
+    startSeconds: number | undefined,
+    constraint: QualityConstraint,
+    deferStart = false,
+    audioFormat: MediaFormat | null = null,
+  ): void {
+    const choice = this.chooseFirstFormats(constraint, audioFormat);
+    this.createTracks(choice);
+    console.log('Streaming format:', choice.video.info.id);
+    this.publishVideoFormatChange(choice);
+    this.syncSeekPending = this.videoTrack.headPending;
+    this.subsegmentController?.setSubsegmentRepresentation(choice.video);
+    if (this.policy.streamResponses && isFetchStreamingSupported()) this.publishDiagnostic('streaming', '1', true);
+
+    this.currentTime = this.manifest.isManifestless ? 0 : startSeconds || 0;
+    if (deferStart) {
+      this.pauseLoader();
+      this.pumpSecondTimer.startTimerIfIdle();
+      return;
+    }
+    const isAtStart = this.currentTime === 0;
+    this.scheduler.requestHeaders(this.videoTrack, choice.video, isAtStart);
+    this.scheduler.requestHeaders(this.audioTrack, choice.audio, isAtStart);
+    this.seek(this.currentTime).catch(() => {});
+    this.recordTick('gv');
+  }
+
+  private chooseFirstFormats(constraint: QualityConstraint, audioFormat: MediaFormat | null): FormatChoice {
+    const selector = this.formatSelector;
+    const tellsOwnReason = this.policy.reasonReportingMigration || constraint.reason === 's';
+    selector.pendingReason = tellsOwnReason ? constraint.reason : 'i';
+    selector.buildFormatLadder(constraint);
+    selector.selectAudioTrack(audioFormat?.id);
+    selector.currentAudio = selector.targetAudio;
+    selector.chooseInitialVideoFormat();
+    selector.currentVideo = selector.targetVideo;
+    return selector.takeFormatChoice();
+  }
+
+  private createTracks({ audio, video }: FormatChoice): void {
+    const mapTimestamp = (timestamp: number, timescale: number) => this.mapMediaTimestamp(timestamp, timescale);
+    this.audioTrack = new StreamTrack(this.policy, audio, mapTimestamp);
+    this.videoTrack = new StreamTrack(this.policy, video, mapTimestamp);
+    const isPredictable = this.policy.manifestlessRequestPrediction && this.manifest.isManifestless;
+    if (isPredictable && video.index instanceof LiveSegmentIndex) {
+      this.requestPredictor = new HeadArrivalPredictor(this.policy, video.index);
+    }
+    this.subscribeToMediaDataProcessor(this.audioTrack);
+    this.subscribeToMediaDataProcessor(this.videoTrack);
+    this.videoTrack.processor.peerProcessor = this.audioTrack.processor;
+  }
+
+  private subscribeToMediaDataProcessor(track: StreamTrack): void {
+    const processor = this.registerDisposable(track.processor);
+    processor.subscribe('error', (details) => this.raiseLoaderError(true, 'fmt.unparseable', details));
+    processor.subscribe('timestamprewrite', (details) => this.raiseLoaderError(false, 'qoe.avsync', details));
+    this.sync.followProcessor(track);
+  }
+
+  /** `source` must be open. The loader starts to feed it, even when it was paused. */
+  attachMediaSource(source: MediaSourceWrapper): void {
+    source.audioBuffer = createSourceBuffer(source, this.audioTrack.representation, this.policy);
+    source.videoBuffer = createSourceBuffer(source, this.videoTrack.representation, this.policy);
+    this.mediaSource = source;
+    for (const track of [this.videoTrack, this.audioTrack]) {
+      track.hasAppended = false;
+      track.lastAppended = track.previousAppended = null;
+    }
+    this.resume();
+    if (source.supportsAppendBuffer()) this.bufferEvents.listen(source.audioBuffer, source.videoBuffer);
+    this.recordTick('msa');
+    tickVideoToAd('msa');
+    measureWaitForMediaSource();
+    if (this.firstVideoResponseUrl && this.firstAudioResponseUrl) {
+      getPageGlobal<PageScheduler>('zv.scheduler.instance')?.enablePriorityThreshold?.(1);
+    }
+    if (this.policy.logTimestampOffset) {
+      this.publishDiagnostic('toff', String(source.audioBuffer.supports(BufferFeature.TIMESTAMP_OFFSET)), true);
+    }
+    this.pumpLoader();
+  }
+
+  private detachMediaSource(): void {
+    this.bufferEvents.stopListening();
+    this.mediaSource = null;
+    this.pauseLoader();
+    this.clearTracks();
+  }
+
+  detachIfMediaSourceClosed(): void {
+    if (this.mediaSource?.isMediaSourceClosed()) this.detachMediaSource();
+  }
+
+  clearTracks(): void {
+    this.videoTrack?.clearTrack();
+    this.audioTrack?.clearTrack();
+  }
+
+  getOtherTrack(track: StreamTrack): StreamTrack {
+    return track === this.videoTrack ? this.audioTrack : this.videoTrack;
+  }
+
+  getSourceBuffer(track: StreamTrack): MediaSourceBuffer | null {
+    return (
+      this.mediaSource && (track === this.videoTrack ? this.mediaSource.videoBuffer : this.mediaSource.audioBuffer)
+    );
+  }
+
+  /** A paused loader still fetches a little while the network is idle, a suspended one nothing. */
+  pauseLoader(suspended = false): void {
+    this.paused = true;
+    this.suspended = suspended;
+  }
+
+  resume(): void {
+    if (!this.paused && !this.rebuffered) return;
+    this.paused = this.suspended = this.rebuffered = false;
+    this.pumpLoader();
+  }
+
+  /** Takes the media element's time at every update. */
+  updatePlaybackPosition(elementTime: number): void {
+    const { timestampOffset } = this.seeks;
+    const isShifted = this.policy.unrewriteTimestamps && !Number.isNaN(timestampOffset);
+    const time = isShifted ? elementTime - timestampOffset : elementTime;
+    if (time !== this.currentTime) this.resume();
+    if (this.seeking && this.hasArrivedAt(time)) this.seeking = false;
+    if (!this.seeking) this.currentTime = time;
+    this.pumpSecondTimer.startTimerIfIdle();
+  }
+
+  private hasArrivedAt(time: number): boolean {
+    const { currentTime: target, mediaSource } = this;
+    if (!mediaSource || mediaSource.isMediaSourceClosed()) return false;
+    const isNearTarget = target <= time && time < target + SEEK_SETTLED_SECONDS;
+    return isNearTarget && findTimeRangeIndex(mediaSource.videoBuffer?.getBuffered(), target + FRAME_STEP) >= 0;
+  }
+
+  applyQualityConstraint(constraint: QualityConstraint, reason: QualityReason): void {
+    const { formatSelector, videoTrack } = this;
+    if (this.isDisposed() || !videoTrack || qualityConstraintsEqual(formatSelector.constraint, constraint)) return;
+    const choice = formatSelector.setQualityConstraint(constraint, reason);
+    if (choice) this.publishVideoFormatChange(choice);
+    this.scheduler.updateFormatSelection();
+
+    const isSwitchedByViewer =
+      isLocked(formatSelector.constraint) && constraint.reason === 'm' && formatSelector.switchChosen;
+    if (constraint.reason === 'b' || isSwitchedByViewer) {
+      this.publish('reattachrequired');
+      return;
+    }
+    if (videoTrack.hasPendingUpswitch()) this.scheduler.trimReadaheadForSwitch(videoTrack, this.audioTrack);
+    this.pumpSoonTimer.startTimerIfIdle();
+  }
+
+  /** Resolves with the target, without a value while the live head is still awaited; rejects once disposed. */
+  seek(target: number): Promise<number | undefined> {
+    return this.seeks.seek(target);
+  }
+
+  /** Answers the position from which playback will go on. */
+  seekToLiveHead(): number {
+    return this.seeks.seekToLiveHead();
+  }
+
+  setLiveReadahead(segments: number, allowableDriftSeconds: number, headMffaMs: number): void {
+    this.seeks.setLiveReadahead(segments, allowableDriftSeconds, headMffaMs);
+  }
+
+  mapMediaTimestamp(timestamp: number, timescale: number): number {
+    return this.seeks.mapMediaTimestamp(timestamp, timescale);
+  }
+
+  pumpLoader(): void {
+    this.pump.pumpLoader();
+  }
+
+  onRequestStateChange(request: SegmentRequest): void {
+    this.outcomes.onRequestStateChange(request);
+  }
+
+  /** A source buffer gave up on what it was fed. */
+  reportUnplayableFormat(isAudio: boolean): void {
+    this.outcomes.reportUnplayableFormat(isAudio ? this.audioTrack : this.videoTrack);
+  }
+
+  getCurrentTime(): number {
+    return this.currentTime;
+  }
+
+  getHeadLagEstimate(): number {
+    return this.headLagEstimator.getEstimate() || 0;
+  }
+
+  /** How far ahead of playback the track reads. */
+  getReadaheadSeconds(track: StreamTrack): number {
+    return this.scheduler.getTrackReadaheadSeconds(track);
+  }
+
+  publishVideoFormatChange(choice: FormatChoice): void {
+    this.publish('videoformatchange', choice);
+  }
+
+  publishDiagnostic(key: string, value: string, once = false): void {
+    this.publish('ctmp', key, value, once);
+  }
+
+  /** Marks now, or a moment counted from the start of the page's navigation. */
+  recordTick(name: string, navigationOffsetMs?: number): void {
+    this.ticks[name] =
+      navigationOffsetMs === undefined ? Date.now() : window.performance.timing.navigationStart + navigationOffsetMs;
+  }
+
+  raiseLoaderError(fatal: boolean, errorCode: string, details: ErrorDetails): void {
+    if (this.isDisposed()) return;
+    this.publish('error', new PlaybackError(errorCode, fatal, details));
+    if (!fatal) return;
+    // Listeners that are called later must still hear why the playback ended.
+    if (this.policy.loaderUseAsync) Promise.resolve().then(() => this.dispose());
+    else this.dispose();
+  }
+
+  getLoaderDebugInfo(): Record<string, string> {
+    const { bandwidthEstimator, videoTrack, audioTrack, mediaSource } = this;
+    const { byterate, delay, stall } = bandwidthEstimator.getBandwidthSnapshot();
+    const info: Record<string, string> = {
+      lct: this.currentTime.toFixed(3),
+      lsk: String(this.seeking),
+      lmf: String(isLocked(this.formatSelector.constraint)),
+      lbw: byterate.toFixed(3),
+      lhd: delay.toFixed(3),
+      lst: (1e9 * stall).toFixed(3),
+      laa: audioTrack?.lastAppended?.formatFragmentDebug() ?? '',
+      lva: videoTrack?.lastAppended?.formatFragmentDebug() ?? '',
+      lar: audioTrack?.nextFragment?.formatFragmentDebug() ?? '',
+      lvr: videoTrack?.nextFragment?.formatFragmentDebug() ?? '',
+      lvh: this.videoHostLabel,
+    };
+    if (mediaSource && !mediaSource.isMediaSourceClosed()) {
+      info.lab = formatTimeRanges(mediaSource.audioBuffer?.getBuffered());
+      info.lvb = formatTimeRanges(mediaSource.videoBuffer?.getBuffered());
+    }
+    return info;
+  }
+
+  protected override releaseResources(): void {
+    this.detachMediaSource();
+    this.scheduler.dropUnqueuedRequests();
+    super.releaseResources();
+  }
+}
+
+interface PageScheduler {
+  enablePriorityThreshold?(priority: number): void;
+}
+
+/** Shows in the browser's own timeline how long the element's source took to open. */
+function measureWaitForMediaSource(): void {
+  const { performance } = window;
+  if (performance?.measure && performance.getEntriesByName?.('mark_vta').length) {
+    performance.measure('measure_vta_to_msa', 'mark_vta');
+  }
+}

@@ -1,0 +1,44 @@
+import { MediaFormat, VideoInfo } from '../media/media-format';
+import { ManifestlessRepresentation } from '../media/representations/manifestless';
+import { SegmentBaseRepresentation } from '../media/representations/single-file';
+import type { SegmentRequestInfo } from '../media/segment-request-info';
+import { byteRangeFromLength } from '../media/segments/byte-range';
+import { FragmentType } from '../media/segments/fragment-info';
+import { box, makeChunk, testUrl, uints } from '../media/test-bytes';
+import { BandwidthEstimator, BandwidthEstimatorPolicy } from './bandwidth-estimator';
+import { HostStatsMap } from './host-stats';
+import type { LoaderPolicy } from './loader-policy';
+import { RequestTiming } from './request-timing';
+import { SegmentRequest } from './segment-request';
+
+/** Small streams for tests. */
+const makeFormat = () => new MediaFormat('137', 'video/mp4', { byteRate: 200, video: new VideoInfo(1920, 1080) });
+
+/** One file: 100 bytes of init segment, 68 of index, then four segments of 1000 bytes and 5 s. */
+export function makeFileStream(isIndexed = true): SegmentBaseRepresentation {
+  const init = byteRangeFromLength(0, 100);
+  const index = byteRangeFromLength(100, 80);
+  const file = new SegmentBaseRepresentation(testUrl(), makeFormat(), init, index, 4180, Number.NaN);
+  if (isIndexed) {
+    file.processHeaderChunk(makeChunk(file, makeIndexBytes(), FragmentType.Index));
+    file.processHeaderChunk(makeChunk(file, box('moov'), FragmentType.Init));
+  }
+  return file;
+}
+
+export function makeIndexBytes(): Uint8Array {
+  const segment = [1000, 50, 0];
+  return box('sidx', uints(0, 1, 10, 0, 0, 4, ...segment, ...segment, ...segment, ...segment));
+}
+
+export const makeLiveStream = () => new ManifestlessRepresentation(testUrl(), makeFormat(), 2);
+
+export function makeRequest(
+  info: SegmentRequestInfo,
+  policy: LoaderPolicy,
+  hosts = new HostStatsMap(),
+): SegmentRequest {
+  const estimator = new BandwidthEstimator(new BandwidthEstimatorPolicy());
+  const bytes = info.getExpectedBytes();
+  return new SegmentRequest(policy, info, new RequestTiming(estimator, bytes, bytes - 100, info), hosts);
+}

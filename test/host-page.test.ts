@@ -1,0 +1,182 @@
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { ActedFrame, actFrames } from './fixtures/acted-frame';
+import { type LocalPages, openLocalPages } from './local-pages';
+
+let pages: LocalPages;
+let page: Page;
+let lines: string[];
+
+beforeAll(async () => {
+  pages = await openLocalPages();
+});
+afterAll(() => pages?.close());
+
+beforeEach(async () => {
+  await page?.close();
+  pages.service.behave();
+  page = await pages.browser.newPage({ viewport: { width: 1080, height: 800 } });
+  lines = [];
+  page.on('console', (message) => message.type() === 'log' && lines.push(message.text()));
+  page.on('pageerror', (error) => lines.push(`thrown: ${error.message}`));
+  await actFrames(page);
+});
+
+/** Stands in for the phone app's bridge: writes down every call. */
+const recordingBridge = `
+  window.heard = [];
+  window.injectedObject = new Proxy({}, { get: (_, name) => (...values) => heard.push([name, ...values].join(' ')) });
+`;
+const readHeard = () => page.evaluate<string[]>('heard.splice(0)');
+
+test('a measurement: the video and quality of the address, and everything that happens told to the app', async () => {
+  await page.addInitScript(recordingBridge);
+  await page.goto(`${pages.host.origin}/test?VIDEOID=a%2Fb%3Fc&Quality=hd1080`);
+  const frame = await ActedFrame.find(page);
+  expect(await frame.takeCommands(6)).toEqual([
+    'addEventListener onReady',
+    'addEventListener onStateChange',
+    'addEventListener onError',
+    'addEventListener onPlaybackQualityChange',
+    'setPlaybackQuality hd1080',
+    'playVideo',
+  ]);
+  const origin = encodeURIComponent(pages.host.origin);
+  expect(frame.url).toBe(
+    `${pages.service.origin}/embed/a%2Fb%3Fc?autoplay=1&vq=hd1080&enablejsapi=1&origin=${origin}&widgetid=1`,
+  );
+  expect(await page.locator('#player').boundingBox()).toMatchObject({ x: 0, y: 0, width: 1080, height: 607.5 });
+
+  await frame.send('infoDelivery', { playerState: 2, currentTime: 12, playbackQuality: 'large' });
+  await frame.send('onStateChange', 2);
+  await frame.send('onPlaybackQualityChange', 'large');
+  await frame.send('onPlaybackQualityChange', 'hd1080');
+  await frame.send('onError', 150);
+  await page.evaluate('stopVideo()');
+  expect(await frame.takeCommands(2)).toEqual(['setPlaybackQuality hd1080', 'stopVideo']);
+  expect(await readHeard()).toEqual([
+    'onPlayerReady 60',
+    'onPlayerStateChange 2 large',
+    'onPlaybackQualityChange large 12',
+    'onPlaybackQualityChange hd1080 12',
+    'onPlayerError 150',
+  ]);
+  expect(lines).toEqual([
+    'Zuvio Video vid - a/b?c quality - hd1080 client width:1080',
+    'onZuvioIframeAPIReady called, client width: 1080',
+    'onPlayerReady called, duration: 60 set quality:hd1080',
+    'onPlayerStateChange 2 duration:60 quality:large Fraction:0.5 currentTime:12',
+    'onPlaybackQualityChange:large Fraction:0.5 currentTime:12',
+    'onPlaybackQualityChange set quality: hd1080',
+    'onPlaybackQualityChange:hd1080 Fraction:0.5 currentTime:12',
+    'onPlaybackQualityChange the quality playing is hd1080 matches the input quality:hd1080',
+    'onPlayerError 150',
+  ]);
+});
+
+test('without a bridge and with the quality "default" the page plays and leaves the quality alone', async () => {
+  await page.goto(`${pages.host.origin}/test?quality=default`);
+  const frame = await ActedFrame.find(page);
+  await frame.takeCommands(6);
+  await frame.send('onPlaybackQualityChange', 'large');
+  await frame.send('onError', 2);
+  await expect.poll(() => lines.slice(-2)).toEqual([
+    'onPlaybackQualityChange the quality playing is large matches the input quality:default',
+    'onPlayerError 2',
+  ]);
+  expect(await frame.takeCommands(0)).toEqual([]);
+});
+
+test('the loader of the scripting interface blocked, late, and loaded twice', async () => {
+  const address = `${pages.host.origin}/test`;
+  await page.addInitScript(recordingBridge);
+  await page.route('**/player_api', (route) => route.abort());
+  await page.goto(address);
+  await page.evaluate('stopVideo()');
+  expect(await page.evaluate('[document.querySelectorAll("div#player").length, heard.length]')).toEqual([1, 0]);
+  expect(lines).toHaveLength(1);
+
+  await page.unroute('**/player_api');
+  pages.service.misbehave({ kind: 'script', delayMs: 700 });
+  await page.goto(address);
+  await page.addScriptTag({ url: `${pages.service.origin}/player_api` });
+  await (await ActedFrame.find(page)).takeCommands(6);
+  await page.addScriptTag({ url: `${pages.service.origin}/player_api` });
+  expect(await page.evaluate('[document.querySelectorAll("#www-widgetapi-script, iframe").length, ...heard]')).toEqual([
+    2,
+    'onPlayerReady 60',
+  ]);
+  expect(lines.filter((line) => line.startsWith('thrown'))).toEqual([]);
+});
+
+/** A page of somebody else, with the loader in it. */
+async function openOtherPage(body: string): Promise<void> {
+  pages.host.pages.set('/other', `<!DOCTYPE html>${body}<script src="${pages.service.origin}/player_api"></script>`);
+  await page.goto(`${pages.host.origin}/other`);
+}
+
+test('placeholders become players that the page finds, hears, replaces the video of, and removes', async () => {
+  await openOtherPage(`
+    <div id="one" class="zv-player" data-videoid="first" data-width="400" style=""></div>
+    <zv:player id="two" videoid="second"></zv:player>
+    <script>
+      var heard = [];
+      var onZuvioIframeAPIReady = () => {
+        ZV.subscribe('player.onError', ({ target, data }) => heard.push(target.getIframe().id + data));
+        ZV.get('one').addEventListener('onReady', 'onOneReady').addEventListener('onReady', () => heard.push('again'));
+      };
+      var onOneReady = ({ target }) => heard.push(target === ZV.get('one') && target.getDuration());
+    </script>`);
+  const [one, two] = [await ActedFrame.find(page, 'one'), await ActedFrame.find(page, 'two')];
+  expect(await one.takeCommands(2)).toEqual(['addEventListener onError', 'addEventListener onReady']);
+  expect(await two.takeCommands(1)).toEqual(['addEventListener onError']);
+  await one.send('onError', 5);
+  await two.send('onError', 2);
+  await expect.poll(readHeard).toEqual([60, 'again', 'one5', 'two2']);
+  expect(await page.evaluate('[...ZV.get("one").getIframe().attributes].map(({ name }) => name)')).toEqual(
+    expect.not.arrayContaining(['style']),
+  );
+
+  // Nothing is known of the new video yet.
+  await page.evaluate('ZV.get("one").loadVideoById("third", 30)');
+  expect(await one.takeCommands(1)).toEqual(['loadVideoById third 30']);
+  expect(await page.evaluate('ZV.get("one").getDuration() === undefined')).toBe(true);
+
+  // A frame that was loaded again has forgotten what the page listens to.
+  await one.reload();
+  expect(await one.takeCommands(2)).toEqual(['addEventListener onError', 'addEventListener onReady']);
+
+  await page.evaluate('ZV.get("one").destroy()');
+  expect(await page.evaluate('[ZV.get("one") === undefined, document.getElementById("one").tagName]')).toEqual([
+    true,
+    'DIV',
+  ]);
+});
+
+test('the time runs on between reports, for a second at most', async () => {
+  await openOtherPage('<div id="player" class="zv-player" data-videoid="zvSampleAll"></div>');
+  const frame = await ActedFrame.find(page);
+  await page.waitForFunction('ZV.get("player").getCurrentTime');
+  await page.evaluate('Date.now = () => 1000_000');
+  const readTime = async (reported: object) => {
+    await frame.send('infoDelivery', { currentTime: 10, playbackRate: 2, ...reported });
+    return page.evaluate<number>('ZV.get("player").getCurrentTime()');
+  };
+  expect(await readTime({ playerState: 1, currentTimeLastUpdated_: 999.7 })).toBeCloseTo(10.6);
+  expect(await readTime({ playerState: 1, currentTimeLastUpdated_: 995 })).toBe(11);
+  expect(await readTime({ playerState: 1, currentTimeLastUpdated_: 1003 })).toBe(10);
+  expect(await readTime({ playerState: 2, currentTimeLastUpdated_: 999.7 })).toBe(10);
+});
+
+test('only the service may speak for a player', async () => {
+  await page.route('**/embed/**', (route) => route.fulfill({ contentType: 'text/html', body: '' }));
+  await openOtherPage('<div id="player" class="zv-player" data-videoid="zvSampleAll"></div>');
+  await page.waitForSelector('iframe');
+  const forged = JSON.stringify({ event: 'initialDelivery', info: { apiInterface: ['playVideo'] }, id: 1 });
+  const post = `postMessage(${JSON.stringify(forged)}, '*')`;
+  const hasMethod = 'new Promise((resolve) => setTimeout(() => resolve("playVideo" in ZV.get("player")), 50))';
+  await page.evaluate(post);
+  expect(await page.evaluate(hasMethod)).toBe(false);
+  await page.frames()[1].evaluate(`parent.${post}`);
+  expect(await page.evaluate(hasMethod)).toBe(true);
+});

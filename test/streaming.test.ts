@@ -1,0 +1,164 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { LocalService } from '../service';
+import { buildPlayer, playerFolder, projectDir } from '../tools/build.mjs';
+import { findChromium } from '../tools/set-up.mjs';
+import { LiveSource } from './fixtures/live-source';
+import type { PlaybackSettings } from './fixtures/streaming-page';
+
+let browser: Browser;
+const cleanups: (() => unknown)[] = [];
+
+const launchBrowser = (...args: string[]) =>
+  chromium.launch({ executablePath: findChromium(), args: ['--autoplay-policy=no-user-gesture-required', ...args] });
+
+beforeAll(async () => {
+  browser = await launchBrowser();
+});
+
+afterAll(async () => {
+  await browser.close();
+  await Promise.all(cleanups.map((cleanup) => cleanup()));
+});
+
+/** A page of its own service, so that tests can run side by side and see only their own requests. */
+async function openPage(inBrowser = browser) {
+  const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-streaming-'));
+  const service = new LocalService({ projectDir, buildDir, playerFolder });
+  await service.listen();
+  const entry = path.join(projectDir, 'test/fixtures/streaming-page');
+  await buildPlayer({ outdir: buildDir, localService: service.origin }, entry, []);
+  const page = await inBrowser.newPage();
+  await page.goto(`${service.origin}/vi/zvSampleAll/default.jpg`);
+  await page.addScriptTag({ path: path.join(buildDir, 'base.js') });
+  cleanups.push(
+    () => service.close(),
+    () => rmSync(buildDir, { recursive: true }),
+  );
+  return { page, service };
+}
+
+async function play(page: Page, settings: Partial<PlaybackSettings> = {}): Promise<void> {
+  const defaults = { videoItags: ['137'], audioItag: '140', startSeconds: 0, isLive: false, policy: {} };
+  await page.evaluate(`streaming.load(${JSON.stringify({ ...defaults, ...settings })})`);
+}
+
+const waitUntilPlaying = (page: Page, from: number, to: number) =>
+  page.waitForFunction(`streaming.element.currentTime > ${from} && streaming.element.currentTime < ${to}`);
+
+function getRanges(service: LocalService, itag: string): number[][] {
+  const requests = service.getRequests('media').filter(({ url }) => url.searchParams.get('itag') === itag);
+  return requests.map(({ url }) => url.searchParams.get('range')!.split('-').map(Number));
+}
+
+test.concurrent.each<[string, Partial<PlaybackSettings>]>([
+  ['H.264 and AAC', {}],
+  ['VP9 and Opus', { videoItags: ['247'], audioItag: '251' }],
+  ['responses that are read while they arrive', { policy: { streamResponses: true } }],
+])('%s play to the end and fetch each byte once', async (_, settings) => {
+  const { page, service } = await openPage();
+  await play(page, settings);
+  await page.evaluate('streaming.element.playbackRate = 8');
+  await page.waitForFunction('streaming.element.ended');
+  expect(await page.evaluate('[streaming.source.mediaSource.readyState, streaming.errors]')).toEqual(['ended', []]);
+  for (const itag of [settings.videoItags?.[0] ?? '137', settings.audioItag ?? '140']) {
+    const ranges = getRanges(service, itag);
+    const length = await page.evaluate(`streaming.loader.manifest.streams[${itag}].contentLength`);
+    // Headers and the first media come in one request.
+    expect(ranges[0]![1]).toBeGreaterThan(60_000);
+    expect([...ranges.map(([start]) => start), length]).toEqual([0, ...ranges.map(([, end]) => end! + 1)]);
+  }
+});
+
+test.concurrent('a far seek fetches what is there, a seek back into the buffer nothing', async () => {
+  const { page, service } = await openPage();
+  await play(page);
+  await waitUntilPlaying(page, 1, 10);
+  const before = getRanges(service, '137').length;
+  await page.evaluate('streaming.seek(49)');
+  await waitUntilPlaying(page, 49.5, 60);
+  const segmentStart = 'streaming.loader.manifest.streams[137].index.getByteOffset(12)';
+  expect(getRanges(service, '137')[before]![0]).toBe(await page.evaluate(segmentStart));
+
+  const all = service.getRequests('media').length;
+  await page.evaluate('streaming.seek(3)');
+  await waitUntilPlaying(page, 3.5, 10);
+  expect(service.getRequests('media')).toHaveLength(all);
+});
+
+test.concurrent.each([
+  ['404', { status: 404 }, ['net.badstatus']],
+  ['503', { status: 503 }, ['net.badstatus']],
+  ['a body cut short', { cutAfterBytes: 20_000 }, ['net.connect']],
+  ['no answer', { noAnswer: true }, ['net.timeout']],
+  ['a redirect', { redirectToOrigin: '' }, []],
+  ['a slow server', { bytesPerSecond: 60_000, count: 5 }, []],
+])('playback survives %s, at its start and after a seek', async (_, fault, errors) => {
+  const { page, service } = await openPage();
+  const spoilNextRequest = () => {
+    const target = 'redirectToOrigin' in fault ? { redirectToOrigin: service.origin } : {};
+    service.misbehave({ kind: 'media', count: 1, ...fault, ...target });
+  };
+  spoilNextRequest();
+  await play(page);
+  await waitUntilPlaying(page, 0.5, 10);
+  spoilNextRequest();
+  await page.evaluate('streaming.seek(40)');
+  await waitUntilPlaying(page, 40.5, 50);
+  expect(await page.evaluate('streaming.errors')).toEqual([...errors, ...errors]);
+});
+
+test.concurrent('the picture follows the network without a gap', async () => {
+  const { page, service } = await openPage();
+  service.misbehave({ kind: 'media', bytesPerSecond: 30_000 });
+  await play(page, { videoItags: ['264', '137', '136', '135', '134', '133', '160'] });
+  await page.waitForFunction('streaming.formats.length === 2');
+  service.behave();
+  await page.evaluate('streaming.element.playbackRate = 8');
+  await page.waitForFunction('streaming.formats.length === 3');
+  await page.waitForFunction('streaming.source.mediaSource.readyState === "ended"');
+  expect(await page.evaluate('[streaming.formats, streaming.element.buffered.length, streaming.errors]')).toEqual([
+    ['264', expect.stringMatching(/^13[3-6]$/), '264'],
+    1,
+    [],
+  ]);
+});
+
+test.concurrent('a format with unreadable headers gives way to the next', async () => {
+  const { page } = await openPage();
+  await page.route(/videoplayback.*itag=137/, async (route) => {
+    const response = await route.fetch();
+    await route.fulfill({ response, body: Buffer.alloc((await response.body()).length) });
+  });
+  await play(page, { videoItags: ['137', '135'] });
+  await waitUntilPlaying(page, 0.5, 10);
+  expect(await page.evaluate('streaming.formats')).toEqual(['137', '135']);
+});
+
+test.concurrent('a full buffer is made smaller and playback goes on', async () => {
+  const smallBrowser = await launchBrowser('--mse-video-buffer-size-limit-mb=1');
+  cleanups.push(() => smallBrowser.close());
+  const { page } = await openPage(smallBrowser);
+  await play(page, { videoItags: ['264'], policy: { initialReadaheadSeconds: 0 } });
+  await page.waitForFunction('streaming.loader.policy.videoBufferBytes < 20 * 2 ** 20');
+  await page.evaluate('streaming.element.playbackRate = 8');
+  await page.waitForFunction('streaming.element.ended');
+  expect(await page.evaluate('streaming.errors')).toEqual([]);
+});
+
+test.concurrent('a live stream starts behind its head, with both tracks at the same segment', async () => {
+  const { page } = await openPage();
+  const source = new LiveSource();
+  await page.route('**/videoplayback**', (route) => source.answer(route));
+  await play(page, { isLive: true, policy: { isLiveStream: true, manifestlessSynchronized: true } });
+  await page.waitForFunction('streaming.element.buffered.length && streaming.element.buffered.end(0) > 15');
+  await waitUntilPlaying(page, 3, 15);
+  for (const itag of ['137', '140']) {
+    const served = source.served.filter((entry) => entry.startsWith(itag));
+    expect(served.slice(0, 4)).toEqual([97, 98, 99, 100].map((n) => `${itag}:${n}`));
+  }
+  expect(await page.evaluate('streaming.errors')).toEqual([]);
+});

@@ -1,0 +1,127 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { LocalService } from '../service';
+import { buildPlayer, playerFolder, projectDir } from '../tools/build.mjs';
+import { findChromium } from '../tools/set-up.mjs';
+
+const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-video-player-'));
+const service = new LocalService({ projectDir, buildDir, playerFolder });
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  await service.listen();
+  const settings = { outdir: buildDir, localService: service.origin, minify: false };
+  [browser] = await Promise.all([
+    chromium.launch({ executablePath: findChromium(), args: ['--autoplay-policy=no-user-gesture-required'] }),
+    buildPlayer(settings, path.join(projectDir, 'test/fixtures/player-page'), []),
+  ]);
+});
+
+afterEach(async () => {
+  service.behave();
+  service.requests.length = 0;
+  await page.close();
+});
+
+afterAll(async () => {
+  await Promise.all([browser.close(), service.close()]);
+  rmSync(buildDir, { recursive: true });
+});
+
+async function openPlayer(videoId: string, { fflags = '', withClock = false } = {}): Promise<void> {
+  page = await browser.newPage();
+  if (withClock) await page.clock.install();
+  await page.goto(`${service.origin}/vi/zvSampleAll/default.jpg`);
+  await page.addScriptTag({ path: path.join(buildDir, 'base.js') });
+  await page.evaluate(`playerPage.create(${JSON.stringify({ fflags })})`);
+  await page.evaluate(`playerPage.load({ video_id: '${videoId}' })`);
+}
+
+const playsFrom = (seconds: number) =>
+  page.waitForFunction(`playerPage.video.currentTime > ${seconds} && playerPage.player.states.state.flags === 8`);
+
+/** What was published since the last call. */
+const takeLog = () => page.evaluate('playerPage.log.splice(0)');
+
+async function seek(seconds: number): Promise<unknown> {
+  await page.evaluate(`playerPage.player.seeking.seekTo(${seconds}, true)`);
+  await playsFrom(seconds);
+  return takeLog();
+}
+
+const getReports = (name: string) =>
+  service.getRequests('report').filter(({ url }) => url.pathname === `/api/stats/${name}`);
+
+test.each(['', 'html5_new_seeking=true'])('plays, pauses, seeks, ends and plays again: %s', async (fflags) => {
+  await openPlayer('zvSampleAll', { fflags });
+  await playsFrom(0.3);
+  expect(await takeLog()).toEqual(['newdata', 'dataloaded', 'playbackready', 'playing', 'playbackstarted']);
+
+  await page.evaluate('playerPage.player.states.pauseVideo()');
+  await page.waitForFunction('playerPage.video.paused');
+  await page.evaluate('playerPage.player.playback.playVideo()');
+  await playsFrom(0.4);
+  expect(await takeLog()).toEqual(['paused', 'playing']);
+
+  expect(await seek(5)).toEqual(['seekto 5', 'buffering', 'playing']);
+  expect(await seek(58)).toEqual(['seekto 58', 'buffering', 'playing']);
+  await page.waitForFunction('playerPage.player.states.state.flags === 14');
+  expect(await takeLog()).toEqual(['ended']);
+  await expect.poll(() => getReports('watchtime').length).toBe(1);
+  const [watched] = getReports('watchtime');
+  expect(watched.url.searchParams.get('st')).toBe('0,5,58');
+
+  await page.evaluate('playerPage.player.playback.playVideo()');
+  await playsFrom(0.1);
+  expect(await page.evaluate('playerPage.video.currentTime')).toBeLessThan(5);
+
+  await page.evaluate('playerPage.player.dispose()');
+  expect(await page.evaluate('playerPage.video.currentSrc && playerPage.video.src')).toBe('');
+  await expect.poll(() => getReports('watchtime').some(({ url }) => url.searchParams.has('final'))).toBe(true);
+  const sequence = getReports('qoe').map(({ url }) => Number(url.searchParams.get('seq')));
+  expect(sequence).toEqual(sequence.map((_, i) => i + 1));
+});
+
+test('renews expired addresses, in a pause only with the next play', async () => {
+  await openPlayer('zvSampleAll');
+  await playsFrom(0.3);
+  await takeLog();
+  const expire = () => service.misbehave({ kind: 'media', status: 403, count: 1 });
+
+  expire();
+  expect(await seek(25)).toContain('signatureexpired');
+
+  await page.evaluate('playerPage.player.states.pauseVideo()');
+  expire();
+  await page.evaluate('playerPage.player.seeking.seekTo(50, true)');
+  await page.waitForFunction('playerPage.player.recovery.reloadOnResume');
+  expect(await takeLog()).not.toContain('signatureexpired');
+  await page.evaluate('playerPage.player.playback.playVideo()');
+  await playsFrom(50);
+  expect(await takeLog()).toContain('signatureexpired');
+});
+
+test('reports a playback that does not start within 15 seconds', async () => {
+  service.misbehave({ kind: 'media', noAnswer: true });
+  await openPlayer('zvSampleAll', { withClock: true });
+  await expect.poll(() => service.getRequests('media').length).toBeGreaterThan(0);
+  await page.clock.runFor(14_000);
+  expect(await takeLog()).not.toContain('loadsofttimeout');
+  await page.clock.runFor(7_000);
+  expect(await takeLog()).toContain('loadsofttimeout');
+  await expect.poll(() => getReports('qoe').some(({ body }) => body.includes('qoe.start15s'))).toBe(true);
+});
+
+test('ends with the reason when the service refuses the video', async () => {
+  await openPlayer('zvForbidden');
+  await page.waitForFunction('playerPage.player.states.state.isError()');
+  expect(await page.evaluate('playerPage.player.states.state.errorInfo')).toMatchObject({
+    errorCode: 'auth',
+    errorDetail: 'sec.150',
+    message: 'The owner of this video does not allow it to be embedded.',
+  });
+});
