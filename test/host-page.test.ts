@@ -80,10 +80,12 @@ test('without a bridge and with the quality "default" the page plays and leaves 
   await frame.takeCommands(6);
   await frame.send('onPlaybackQualityChange', 'large');
   await frame.send('onError', 2);
-  await expect.poll(() => lines.slice(-2)).toEqual([
-    'onPlaybackQualityChange the quality playing is large matches the input quality:default',
-    'onPlayerError 2',
-  ]);
+  await expect
+    .poll(() => lines.slice(-2))
+    .toEqual([
+      'onPlaybackQualityChange the quality playing is large matches the input quality:default',
+      'onPlayerError 2',
+    ]);
   expect(await frame.takeCommands(0)).toEqual([]);
 });
 

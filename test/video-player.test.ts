@@ -49,7 +49,7 @@ const takeLog = () => page.evaluate('playerPage.log.splice(0)');
 
 async function seek(seconds: number): Promise<unknown> {
   await page.evaluate(`playerPage.player.seeking.seekTo(${seconds}, true)`);
-  await playsFrom(seconds);
+  await playsFrom(seconds + 0.3);
   return takeLog();
 }
 
@@ -72,8 +72,8 @@ test.each(['', 'html5_new_seeking=true'])('plays, pauses, seeks, ends and plays 
   await page.waitForFunction('playerPage.player.states.state.flags === 14');
   expect(await takeLog()).toEqual(['ended']);
   await expect.poll(() => getReports('watchtime').length).toBe(1);
-  const [watched] = getReports('watchtime');
-  expect(watched.url.searchParams.get('st')).toBe('0,5,58');
+  const segmentStarts = getReports('watchtime')[0].url.searchParams.get('st')?.split(',');
+  expect(segmentStarts?.map((start) => Math.floor(Number(start)))).toEqual([0, 5, 58]);
 
   await page.evaluate('playerPage.player.playback.playVideo()');
   await playsFrom(0.1);

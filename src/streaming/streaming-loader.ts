@@ -299,6 +299,17 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.pumpSoonTimer.startTimerIfIdle();
   }
 
+  /** The media source must be filled anew, with the other sound. */
+  selectAudioTrack(trackId: string): void {
+    if (this.isDisposed()) return;
+    const { formatSelector } = this;
+    formatSelector.selectAudioTrack(trackId);
+    formatSelector.currentAudio = formatSelector.targetAudio;
+    formatSelector.pendingReason = 'm';
+    this.publish('audioformatchange', formatSelector.takeFormatChoice());
+    this.publish('reattachrequired');
+  }
+
   /** Resolves with the target, without a value while the live head is still awaited; rejects once disposed. */
   seek(target: number): Promise<number | undefined> {
     return this.seeks.seek(target);

@@ -202,7 +202,7 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
     return this.items[this.order[position] ?? position];
   }
 
-  private getVideoIdAt(position: number): string | undefined {
+  getVideoIdAt(position: number): string | undefined {
     const item = this.getItemAt(position);
     return item && getVideoIdFromArgs(item);
   }
@@ -256,7 +256,8 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   }
 
   private clampIndex(position: number): number {
-    return Math.max(0, Math.min(position, this.length - 1));
+    // Hosts give any value as a position.
+    return Math.max(0, Math.min(position, this.length - 1)) || 0;
   }
 
   getIndex(): number {

@@ -1,0 +1,56 @@
+import { getConfigValue, getConfigValueOrUndefined, getPlayerConfigValue } from '../base/config-registry';
+import type { DisposableLike } from '../base/disposable';
+import type { PlayerLaunchConfig } from '../videodata/launch-config';
+import type { PlayerApi } from './player-api';
+import { PlayerApiRelay } from './player-api-relay';
+import { loadPlayer } from './player-loader';
+import { PostApiPort } from './post-api';
+import { PlayerApiBridge } from './post-api-bridge';
+import { attachTwoStageToken } from './two-stage-tokens';
+import { VisualElementHandlers } from './visual-element-handlers';
+
+/** The page in the player's frame: one player, and its connections to the outside. */
+export class EmbedPage {
+  private api: PlayerApi | undefined;
+  /** In the order in which they go. */
+  private connections: DisposableLike[] = [];
+
+  /** Starts the player that the page's settings describe. A second call gives it the settings of now. */
+  writeEmbed(): void {
+    const config: Partial<PlayerLaunchConfig> = getPlayerConfigValue();
+    config.args ??= {};
+    completeArguments(config.args);
+    const api = loadPlayer(document.getElementById('player')!, config);
+    if (api === this.api) return;
+    this.api = api;
+    const logging = new VisualElementHandlers(api);
+    this.connections = [...connectToParent(api), logging];
+  }
+
+  unload(): void {
+    const { api, connections } = this;
+    this.api = undefined;
+    this.connections = [];
+    api?.sendAbandonmentPing?.();
+    for (const connection of connections) connection.dispose();
+    api?.destroy();
+  }
+}
+
+function completeArguments(args: PlayerLaunchConfig['args']): void {
+  if (args.ps === 'qmz') document.body.style.background = 'transparent';
+  const { referrer } = document;
+  if (window.parent !== window && referrer && referrer !== location.href) args.loaderUrl = referrer;
+  if (getConfigValueOrUndefined('LIGHTWEIGHT_AUTOPLAY')) args.autoplay = '1';
+  if (args.autoplay) attachTwoStageToken(args);
+}
+
+/** The page around the frame speaks one protocol or the other. */
+function connectToParent(api: PlayerApi): DisposableLike[] {
+  if (getConfigValueOrUndefined('ENABLE_JS_API')) return [new PlayerApiRelay(api)];
+  const id = getConfigValue<unknown>('POST_MESSAGE_ID', 'player');
+  const origin = getConfigValueOrUndefined('POST_MESSAGE_ORIGIN');
+  if (!getConfigValueOrUndefined('ENABLE_POST_API') || typeof id !== 'string' || typeof origin !== 'string') return [];
+  const port = new PostApiPort(window.parent, id, origin);
+  return [new PlayerApiBridge(api, port.channel), port];
+}

@@ -1,0 +1,17 @@
+import { getPrefsFlagWord, setPrefsFlagWord, UserPrefs } from '../base/user-preferences';
+
+const flagWord = 'f4';
+const highDensityFlag = 1 << 26;
+
+/** The service's pages choose the sharp or the ordinary logo by this preference. */
+export function updateLogoDensity(): void {
+  const isHighDensity = window.devicePixelRatio > 1;
+  const { classList } = document.body;
+  if (classList.contains('exp-invert-logo')) classList.toggle('inverted-hdpi', isHighDensity);
+
+  const preferences = UserPrefs.getInstance();
+  const word = getPrefsFlagWord(flagWord) ?? 0;
+  if (Boolean(word & highDensityFlag) === isHighDensity) return;
+  setPrefsFlagWord(flagWord, word + (isHighDensity ? highDensityFlag : -highDensityFlag));
+  preferences.save();
+}

@@ -1,0 +1,172 @@
+import { getConfigValueOrUndefined } from '../base/config-registry';
+import { Disposable } from '../base/disposable';
+import { normalizePlaylistLoadArgs, normalizeVideoLoadArgs, parseVideoUrlArgs } from '../base/load-arguments';
+import { type ApiListener, canCallPlayer, type PlayerApi } from './player-api';
+import { attachTwoStageToken } from './two-stage-tokens';
+import {
+  type ApiInfo,
+  apiInfoDelivery,
+  type FrameMessage,
+  getValueKey,
+  infoDelivery,
+  initialDelivery,
+  isLoadMethod,
+  type PlayerValues,
+} from './widget-messages';
+import { WidgetChannel } from './window-message-channel';
+
+/** Connects a widget in the host page with the events of something in this frame. */
+export abstract class ApiEventRelay extends Disposable {
+  /** The host listens and has got everything that was there before. */
+  private isDelivered = false;
+  private waiting: FrameMessage[] = [];
+  private readonly forwardedEvents = new Set<string>();
+  private readonly channel = this.registerDisposable(new WidgetChannel());
+
+  constructor() {
+    super();
+    const { channel } = this;
+    channel.isEnforced = Boolean(getConfigValueOrUndefined('WIDGET_ID_ENFORCE'));
+    channel.sessionId = getConfigValueOrUndefined('WIDGET_ID') || undefined;
+    channel.onCommand = (method, args, origin) => this.dispatch(method, args, origin);
+  }
+
+  protected abstract subscribe(event: string, listener: ApiListener): void;
+  protected abstract runCommand(method: string, args: unknown[], origin: string): void;
+  protected abstract getSnapshot(): PlayerValues;
+
+  /** Answers the next "listening" with all that the host needs to begin. */
+  protected armInitialDelivery(): void {
+    this.channel.onListening = () => {
+      this.isDelivered = true;
+      this.send(initialDelivery, this.getSnapshot());
+      this.send('onReady');
+      for (const message of this.waiting) this.channel.send(message);
+      this.waiting = [];
+    };
+  }
+
+  protected send(event: string, info: unknown = null): void {
+    if (this.isDelivered) this.channel.send({ event, info });
+    else this.waiting.push({ event, info });
+  }
+
+  private dispatch(method: string, args: unknown[], origin: string): void {
+    if (method === 'addEventListener' && args.length) this.forwardEvent(String(args[0]));
+    else this.runCommand(method, args, origin);
+  }
+
+  private forwardEvent(event: string): void {
+    if (event === 'onReady' || this.forwardedEvents.has(event)) return;
+    this.forwardedEvents.add(event);
+    this.subscribe(event, (value?: unknown) => this.send(event, value));
+  }
+}
+
+/** Makes the player in this frame work for a widget in the host page. */
+export class PlayerApiRelay extends ApiEventRelay {
+  private registrations: [event: string, listener: ApiListener][] = [];
+
+  constructor(private readonly api: PlayerApi) {
+    super();
+    // These come before all that the host subscribes to: what it reads then is up to date.
+    this.subscribe('onReady', () => this.armInitialDelivery());
+    this.sendUpdatesOn('onVideoProgress', 'currentTime', [
+      ...['getVideoBytesLoaded', 'getVideoLoadedFraction', 'getPlaybackRate', 'getMediaReferenceTime'],
+      'getProgressState',
+    ]);
+    this.sendUpdatesOn('onVolumeChange', null, ['isMuted', 'getVolume']);
+    this.subscribe('onApiChange', () => this.send(apiInfoDelivery, this.getModuleOptions()));
+    this.sendUpdatesOn('onPlaybackQualityChange', 'playbackQuality');
+    this.sendUpdatesOn('onPlaybackRateChange', 'playbackRate');
+    this.sendUpdatesOn('onStateChange', 'playerState', [
+      ...['getCurrentTime', 'getDuration', 'getVideoData', 'getVideoStartBytes', 'getVideoBytesTotal'],
+      ...['getVideoLoadedFraction', 'getPlaybackQuality', 'getAvailableQualityLevels', 'getVideoUrl', 'getPlaylist'],
+      ...['getPlaylistIndex', 'getPlaybackRate', 'getMediaReferenceTime'],
+      ...['getVideoContentRect', 'getProgressState', 'getStoryboardFormat'],
+    ]);
+    this.sendUpdatesOn('onWebglSettingsChanged', null, ['getSphericalProperties']);
+  }
+
+  protected override subscribe(event: string, listener: ApiListener): void {
+    this.registrations.push([event, listener]);
+    this.api.addEventListener(event, listener);
+  }
+
+  /** `key` names the event's own value. */
+  private sendUpdatesOn(event: string, key: string | null, getters: readonly string[] = []): void {
+    this.subscribe(event, (value: unknown) => {
+      const values = this.readValues(getters);
+      if (key) values[key] = value;
+      if (Object.keys(values).length) this.send(infoDelivery, addReadingTime(values));
+    });
+  }
+
+  /** Not every player has every getter. */
+  private readValues(getters: readonly string[]): PlayerValues {
+    const values: PlayerValues = {};
+    for (const getter of getters) {
+      const key = getValueKey(getter);
+      if (key && this.api[getter]) values[key] = this.api[getter]!();
+    }
+    return values;
+  }
+
+  protected override getSnapshot(): PlayerValues {
+    const apiInterface = this.api.getApiInterface!() as string[];
+    return addReadingTime({ ...this.readValues(apiInterface), apiInterface });
+  }
+
+  private getModuleOptions(): ApiInfo {
+    const { getOption, getOptions } = this.api;
+    const namespaces = (getOptions?.() as string[] | undefined) ?? [];
+    const info: ApiInfo = { namespaces };
+    for (const module of namespaces) {
+      const options = (getOptions?.(module) as string[] | undefined) ?? [];
+      const values: Record<string, unknown> = { options };
+      for (const option of options) values[option] = getOption?.(module, option);
+      info[module] = values;
+    }
+    return info;
+  }
+
+  protected override runCommand(method: string, args: unknown[], origin: string): void {
+    if (!canCallPlayer(this.api, method)) return;
+    const isLoad = isLoadMethod(method);
+    this.api.handleExternalCall!(method, isLoad && args.length ? [buildLoadRequest(method, args)] : args, origin);
+    if (isLoad) this.send(infoDelivery, this.getSnapshot());
+  }
+
+  protected override releaseResources(): void {
+    for (const [event, listener] of this.registrations) this.api.removeEventListener(event, listener);
+    this.registrations = [];
+    super.releaseResources();
+  }
+}
+
+/** The host lets the time run on from here. */
+function addReadingTime(values: PlayerValues): PlayerValues {
+  if ('currentTime' in values) values.currentTimeLastUpdated_ = Date.now() / 1000;
+  return values;
+}
+
+function buildLoadRequest(method: string, args: unknown[]): object {
+  const [first] = args;
+  const isRequest = typeof first === 'object' && first !== null && !Array.isArray(first);
+  const request = isRequest ? first : normalizeLoadArgs(method, args);
+  attachTwoStageToken(request);
+  return request;
+}
+
+function normalizeLoadArgs(method: string, args: unknown[]): object {
+  switch (method.replace(/^(?:cue|load)/, '')) {
+    case 'VideoById':
+      return normalizeVideoLoadArgs(...(args as Parameters<typeof normalizeVideoLoadArgs>));
+    case 'VideoByUrl':
+      return parseVideoUrlArgs(...(args as Parameters<typeof parseVideoUrlArgs>));
+    case 'Playlist':
+      return normalizePlaylistLoadArgs(...(args as Parameters<typeof normalizePlaylistLoadArgs>));
+    default:
+      return {};
+  }
+}

@@ -1,0 +1,268 @@
+import { Disposable } from '../base/disposable';
+import { getDataAttribute, getNextDomId } from '../base/element-data';
+import { logError } from '../base/error-log';
+import { publishGlobalTopic } from '../base/global-topics';
+import { recordCsiTick } from '../base/latency-timing';
+import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../base/page-globals';
+import { cancelScriptCallback, loadScript, loadStylesheet } from '../base/script-loader';
+import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timers';
+import { PlayerLaunchConfig } from '../videodata/launch-config';
+import { ElementMethods, type PlayerElement } from './element-methods';
+import { LoaderEvents } from './loader-events';
+import type { ApiListener, PlayerApi, PlayerMethod } from './player-api';
+
+/** The player script defines it. */
+const createFunctionName = 'zv.player.Application.create';
+const pollInterval = 50;
+
+type CreateFunction = (root: HTMLElement, config: PlayerLaunchConfig) => unknown;
+
+/** Brings the player into an element of the page, and another one when a new configuration asks for it. */
+export class PlayerLoader extends Disposable {
+  /** Stays the same object; the player's methods come and go with the player. */
+  readonly api = {} as PlayerApi;
+  private readonly loaderMethods: Pick<PlayerApi, string>;
+  private readonly events: LoaderEvents;
+  private readonly methods = new ElementMethods();
+  private givenConfig: PlayerLaunchConfig | undefined;
+  /** A copy of the given one, for the loader's own changes. */
+  private config = new PlayerLaunchConfig();
+  private elementId = '';
+  private playerType: 'html5' | undefined;
+  private isReady = false;
+  /** From the start of a creation until the player answers. */
+  private isCreating = false;
+  private onPlayerReady: ((api: PlayerApi) => void) | undefined;
+  /** Runs when the player script is there. */
+  private pendingCreation: (() => void) | undefined;
+  /** A player that was taken out of the page and may come back. */
+  private keptElement: PlayerElement | undefined;
+  private pollTimer: TimerHandle | undefined;
+
+  constructor(
+    private readonly root: HTMLElement,
+    private readonly key: string,
+  ) {
+    super();
+    this.events = new LoaderEvents(key);
+    this.loaderMethods = {
+      addEventListener: (event: string, listener: ApiListener) => this.addEventListener(event, listener),
+      removeEventListener: (event: string, listener: ApiListener) => this.events.removeListener(event, listener),
+      destroy: () => this.dispose(),
+      getLastError: () => this.methods.lastError,
+      getPlayerType: () => this.playerType ?? (this.findElement() ? 'html5' : undefined),
+      getCurrentVideoConfig: () => this.givenConfig,
+      loadNewVideoConfig: (config: Partial<PlayerLaunchConfig>) => this.loadNewVideoConfig(config),
+      isReady: () => this.isReady,
+    };
+    Object.assign(this.api, this.loaderMethods);
+  }
+
+  loadNewVideoConfig(config: Partial<PlayerLaunchConfig>): void {
+    if (this.isDisposed()) return;
+    this.givenConfig = config instanceof PlayerLaunchConfig ? config : new PlayerLaunchConfig(config);
+    this.config = this.givenConfig.clone();
+    this.chooseElementId();
+    Object.assign(this.config.args, { enablejsapi: '1', playerapiid: this.key });
+    this.takeReadyCallback();
+    const { width, height } = this.config.attrs;
+    if (width) this.root.style.width = toCssLength(width);
+    if (height) this.root.style.height = toCssLength(height);
+    this.create();
+    if (this.isReady) this.startVideo();
+  }
+
+  private chooseElementId(): void {
+    const { attrs } = this.config;
+    let id = String(attrs.id || this.elementId);
+    if (id === 'video-player') id = this.key;
+    else if (id === this.root.id) id += '-player';
+    attrs.id = id;
+    this.elementId = id;
+  }
+
+  /** The first configuration decides which page function hears of the player. */
+  private takeReadyCallback(): void {
+    const { args } = this.config;
+    const name = String(args.jsapicallback || 'onZuvioPlayerReady');
+    this.onPlayerReady ??= (api) => getPageGlobal<PlayerMethod>(name)?.(api);
+    args.jsapicallback = null;
+  }
+
+  private create(): void {
+    if (this.isCreating) return;
+    const element = this.findElement();
+    const isScriptCurrent = this.isScriptCurrent(element);
+    if (isScriptCurrent && element) {
+      this.playerType = 'html5';
+      if (!this.isReady) this.waitForApi();
+      return;
+    }
+    this.clear(element, isScriptCurrent);
+    this.playerType = 'html5';
+    if (isScriptCurrent && this.keptElement) {
+      this.root.appendChild(this.keptElement);
+      this.waitForApi();
+      return;
+    }
+    this.isCreating = true;
+    if (isScriptCurrent) this.createPlayer();
+    else this.loadPlayerScript();
+  }
+
+  private isScriptCurrent(element: PlayerElement | undefined): boolean {
+    if (!getPageGlobal(createFunctionName)) return false;
+    return !element || getDataAttribute(element, 'version') === this.config.assets.js;
+  }
+
+  private loadPlayerScript(): void {
+    const { js = '', css } = this.config.assets;
+    this.pendingCreation = () => {
+      this.pendingCreation = undefined;
+      this.createPlayer();
+    };
+    loadScript(js, this.pendingCreation);
+    if (css) loadStylesheet(css);
+    // The old script's function must not serve in the meantime.
+    if (this.pendingCreation !== undefined && this.mustDestroyOldVersion()) setPageGlobal(createFunctionName, null);
+  }
+
+  private mustDestroyOldVersion(): boolean {
+    return String(this.config.args.fflags).includes('player_destroy_old_version=true');
+  }
+
+  private createPlayer(): void {
+    // The create function ends an earlier player of the same root, and itself loads the video.
+    this.keptElement = undefined;
+    this.config.loaded = true;
+    try {
+      getPageGlobal<CreateFunction>(createFunctionName)!(this.root, this.config.clone());
+    } catch (error) {
+      this.isCreating = false;
+      throw error;
+    }
+    this.waitForApi();
+  }
+
+  private findElement(): PlayerElement | undefined {
+    if (!this.elementId) return undefined;
+    const element =
+      document.getElementById(this.elementId) ?? this.root.querySelector(`#${CSS.escape(this.elementId)}`);
+    return (element as PlayerElement | null) ?? undefined;
+  }
+
+  private waitForApi(): void {
+    clearGuardedTimeout(this.pollTimer);
+    if (this.isDisposed()) return;
+    const element = this.findElement();
+    if (!element || !callMethod(element, 'getApiInterface')) {
+      this.pollTimer = setGuardedTimeout(() => this.waitForApi(), pollInterval);
+      return;
+    }
+    this.isCreating = false;
+    if (!callMethod(element, 'isNotServable', this.config.args.video_id)) this.expose(element);
+  }
+
+  private expose(element: PlayerElement): void {
+    this.reset();
+    this.isReady = true;
+    const names = ['getApiInterface', 'getInternalApiInterface'].map((list) => callMethod(element, list) as string[]);
+    for (const name of names[0].concat(names[1] ?? [])) this.api[name] ??= this.methods.wrap(element, name);
+    this.events.connect({
+      addEventListener: this.methods.wrap(element, 'addEventListener'),
+      removeEventListener: this.methods.wrap(element, 'removeEventListener'),
+    });
+    this.startVideo();
+    this.onPlayerReady?.(this.api);
+    this.events.publish('onReady', this.api);
+  }
+
+  /** Only a player that is used again has to be told of its video. */
+  private startVideo(): void {
+    const { args, loaded } = this.config;
+    if (loaded) return;
+    this.config.loaded = true;
+    if (args.autoplay === '0') this.api.cueVideoByPlayerVars?.(args);
+    else this.api.loadVideoByPlayerVars?.(args);
+  }
+
+  private addEventListener(event: string, listener: ApiListener): void {
+    const callback = this.events.addListener(event, listener);
+    if (callback && event === 'onReady' && this.isReady) setGuardedTimeout(() => callback(this.api), 0);
+  }
+
+  private reset(): void {
+    this.isReady = false;
+    this.events.disconnect();
+    for (const name of Object.keys(this.api)) this.api[name] = undefined;
+    Object.assign(this.api, this.loaderMethods);
+  }
+
+  private clear(element = this.findElement(), isScriptCurrent = this.isScriptCurrent(element)): void {
+    recordCsiTick('dcp');
+    this.cancelCreation();
+    this.reset();
+    this.playerType = undefined;
+    this.config.loaded = false;
+    if (element) {
+      const isKept = isScriptCurrent || !this.mustDestroyOldVersion();
+      this.keptElement = isKept ? element : undefined;
+      if (!isKept) callMethod(element, 'destroy');
+    }
+    this.root.textContent = '';
+  }
+
+  private cancelCreation(): void {
+    if (this.pendingCreation) cancelScriptCallback(this.config.assets.js ?? '', this.pendingCreation);
+    this.pendingCreation = undefined;
+    clearGuardedTimeout(this.pollTimer);
+    this.isCreating = false;
+  }
+
+  protected override releaseResources(): void {
+    this.clear();
+    try {
+      if (this.keptElement) callMethod(this.keptElement, 'destroy');
+    } catch (error) {
+      logError(error);
+    }
+    this.keptElement = undefined;
+    this.givenConfig = undefined;
+    this.events.dispose();
+    super.releaseResources();
+  }
+}
+
+function callMethod(element: PlayerElement, name: string, ...args: unknown[]): unknown {
+  const method = element[name];
+  return typeof method === 'function' ? method.apply(element, args) : undefined;
+}
+
+/** A number counts pixels. */
+function toCssLength(size: unknown): string {
+  return Number.isNaN(Number(size)) ? String(size) : `${size}px`;
+}
+
+/** By loader key. */
+const getLoaders = () => adoptPageGlobal<Record<string, PlayerLoader>>('zv.player.loaders_', () => ({}));
+
+/** Gives the configuration to the loader of the element, which is made when there is none yet. */
+export function loadPlayer(root: HTMLElement, config: Partial<PlayerLaunchConfig>): PlayerApi {
+  const key = (root.dataset.loaderKey ??= `${getKeyPrefix()}_${getNextDomId()}`);
+  const loaders = getLoaders();
+  const existing = loaders[key];
+  if (existing) {
+    existing.loadNewVideoConfig(config);
+    return existing.api;
+  }
+  const loader = new PlayerLoader(root, key);
+  loaders[key] = loader;
+  loader.addDisposeCallback(() => delete loaders[key]);
+  publishGlobalTopic('player-added', loader.api);
+  setGuardedTimeout(() => loader.loadNewVideoConfig(config), 0);
+  return loader.api;
+}
+
+function getKeyPrefix(): string {
+  return adoptPageGlobal('zv.player.uid_', () => `player_uid_${Math.floor(Math.random() * 1e9)}`);
+}

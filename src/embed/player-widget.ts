@@ -1,0 +1,105 @@
+import { Widget, type WidgetKind } from './widget';
+import { buildEmbedCode, buildPlayerParams } from './widget-frame';
+import type { WidgetOptions } from './widget-host-config';
+import {
+  type ApiInfo,
+  apiInfoDelivery,
+  type FrameMessage,
+  getValueKey,
+  infoDelivery,
+  initialDelivery,
+  isLoadMethod,
+  type PlayerValues,
+} from './widget-messages';
+
+export const PlayerState = { UNSTARTED: -1, ENDED: 0, PLAYING: 1, PAUSED: 2, BUFFERING: 3, CUED: 5 };
+
+const playerKind: WidgetKind = {
+  name: 'player',
+  defaults: { title: 'video player', videoId: '', width: 640, height: 360 },
+  buildParams: buildPlayerParams,
+};
+
+/** Seconds that the clock may run ahead of the frame's last report. */
+const maxTimeAhead = 1;
+
+type PlayerMethod = (...args: unknown[]) => unknown;
+
+/**
+ * A player in the host page. The frame tells which methods it has; they appear here. What they read comes from values
+ * that the frame keeps up to date, everything else is sent there.
+ */
+export class Player extends Widget {
+  private knownValues: PlayerValues = {};
+  private apiInfo: ApiInfo = {};
+  private hasDelivery = false;
+
+  constructor(elementOrId: Element | string, options?: WidgetOptions) {
+    if (!elementOrId) throw new Error('Zuvio player element ID required.');
+    super(elementOrId, options, playerKind);
+  }
+
+  getVideoEmbedCode(): string {
+    return buildEmbedCode(this.config);
+  }
+
+  /** Names of the modules, or of one module's options. */
+  getOptions(module?: string): string[] {
+    if (!module) return this.apiInfo.namespaces ?? [];
+    return (this.getModuleInfo(module)?.options as string[] | undefined) ?? [];
+  }
+
+  getOption(module: string, option: string): unknown {
+    return this.getModuleInfo(module)?.[option];
+  }
+
+  protected override handleMessage(message: Partial<FrameMessage>): void {
+    // Its "load" event can come after the first delivery and start the polling again.
+    this.connection?.stopPolling();
+    const { event, info } = message;
+    if (event === initialDelivery) this.handleInitialDelivery(info as PlayerValues);
+    else if (event === infoDelivery) Object.assign(this.knownValues, info);
+    else if (event === apiInfoDelivery) Object.assign(this.apiInfo, info);
+    else super.handleMessage(message);
+  }
+
+  private handleInitialDelivery(values: PlayerValues | null | undefined): void {
+    this.forgetValues();
+    for (const name of values?.apiInterface ?? []) this.addMethod(name);
+    Object.assign(this.knownValues, values);
+    if (this.hasDelivery) this.repeatEventRequests();
+    this.hasDelivery = true;
+  }
+
+  private addMethod(name: string): void {
+    if (!(name in this)) (this as unknown as Record<string, PlayerMethod>)[name] = this.createMethod(name);
+  }
+
+  private createMethod(name: string): PlayerMethod {
+    if (name === 'getCurrentTime') return () => this.estimateCurrentTime();
+    const key = getValueKey(name);
+    if (key !== undefined) return () => this.knownValues[key];
+    return (...args) => {
+      if (isLoadMethod(name)) this.forgetValues();
+      this.connection?.sendCommand(name, args);
+      return this;
+    };
+  }
+
+  private estimateCurrentTime(): number | undefined {
+    const { currentTime, playerState, playbackRate = 1, currentTimeLastUpdated_: reportedAt } = this.knownValues;
+    if (currentTime === undefined || reportedAt === undefined || playerState !== PlayerState.PLAYING)
+      return currentTime;
+    const ahead = (Date.now() / 1000 - reportedAt) * playbackRate;
+    return currentTime + Math.min(Math.max(ahead, 0), maxTimeAhead);
+  }
+
+  private getModuleInfo(module: string): Record<string, unknown> | undefined {
+    return this.apiInfo[module] as Record<string, unknown> | undefined;
+  }
+
+  private forgetValues(): void {
+    this.knownValues = {};
+    this.apiInfo = {};
+  }
+}

@@ -1,0 +1,28 @@
+import { hasOwn } from '../base/own-properties';
+import { getStoredValue, setStoredValue } from '../base/stored-values';
+
+const storageKey = 'zv-player-two-stage-token';
+/** Seconds. */
+const lifetime = 300;
+
+interface VideoRequest {
+  video_id?: unknown;
+  videoId?: unknown;
+  two_stage_token?: unknown;
+}
+
+/** Tokens by video id, as another page of the service left them. */
+export function readTwoStageTokens(): unknown {
+  return getStoredValue(storageKey);
+}
+
+/** Gives the request the token that waits for its video. Each token serves once. */
+export function attachTwoStageToken(request: VideoRequest): void {
+  const videoId = request.video_id || request.videoId;
+  if (typeof videoId !== 'string') return;
+  const stored = readTwoStageTokens();
+  const tokens: Record<string, unknown> = stored && typeof stored === 'object' ? { ...stored } : {};
+  if (hasOwn(tokens, videoId) && tokens[videoId]) request.two_stage_token = tokens[videoId];
+  delete tokens[videoId];
+  setStoredValue(storageKey, tokens, lifetime);
+}

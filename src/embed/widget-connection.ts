@@ -1,0 +1,101 @@
+import { Disposable } from '../base/disposable';
+import { DomListenerGroup } from '../base/dom-listener-group';
+import { logWarning } from '../base/error-log';
+import { setGuardedInterval, type TimerHandle } from '../base/timers';
+import type { WidgetHostConfig } from './widget-host-config';
+import { type FrameMessage, type HostMessage, parseMessage, widgetChannelName } from './widget-messages';
+
+const pollInterval = 250;
+
+/** Way from a widget to the player in its frame. Calls wait until the frame has answered. */
+export class WidgetConnection extends Disposable {
+  private ready = false;
+  private waiting: HostMessage[] = [];
+  private poll: TimerHandle = 0;
+
+  constructor(
+    private readonly widgetId: number,
+    private readonly frame: HTMLIFrameElement,
+    private readonly config: WidgetHostConfig,
+    readonly handleMessage: (message: Partial<FrameMessage>) => void,
+  ) {
+    super();
+    this.registerDisposable(new DomListenerGroup(this)).listen(frame, 'load', this.startPolling);
+    this.startPolling();
+    router.add(widgetId, this, config);
+  }
+
+  sendCommand(func: string, args: unknown[]): void {
+    const message: HostMessage = { event: 'command', func, args, id: this.widgetId, channel: widgetChannelName };
+    if (this.ready) this.post(message);
+    else this.waiting.push(message);
+  }
+
+  receive(message: Partial<FrameMessage>): void {
+    this.ready = true;
+    const waiting = this.waiting;
+    this.waiting = [];
+    for (const command of waiting) this.post(command);
+    this.handleMessage(message);
+  }
+
+  stopPolling(): void {
+    window.clearInterval(this.poll);
+  }
+
+  private startPolling(): void {
+    this.stopPolling();
+    this.poll = setGuardedInterval(() => {
+      if (!this.frame.contentWindow) this.stopPolling();
+      else this.post({ event: 'listening', id: this.widgetId, channel: widgetChannelName });
+    }, pollInterval);
+  }
+
+  private post(message: HostMessage): void {
+    const target = this.frame.contentWindow;
+    if (!target) throw new Error('The Zuvio player is not attached to the DOM.');
+    const text = JSON.stringify(message);
+    for (const origin of this.config.getTargetOrigins(this.frame.src)) {
+      try {
+        target.postMessage(text, origin);
+      } catch (error) {
+        if ((error as Error | undefined)?.name !== 'SyntaxError') throw error;
+        logWarning(error);
+      }
+    }
+  }
+
+  protected override releaseResources(): void {
+    this.stopPolling();
+    router.remove(this.widgetId);
+    super.releaseResources();
+  }
+}
+
+/** Hands the messages of all frames to their widgets. The page's first widget decides which origin they come from. */
+class MessageRouter {
+  private readonly connections = new Map<string, WidgetConnection>();
+  private config: WidgetHostConfig | undefined;
+
+  add(widgetId: number, connection: WidgetConnection, config: WidgetHostConfig): void {
+    this.connections.set(String(widgetId), connection);
+    if (this.config) return;
+    this.config = config;
+    window.addEventListener('message', (event) => this.route(event, config));
+  }
+
+  remove(widgetId: number): void {
+    this.connections.delete(String(widgetId));
+  }
+
+  private route({ origin, data }: MessageEvent, config: WidgetHostConfig): void {
+    if (!config.isFrameOrigin(origin)) return;
+    const message = parseMessage<FrameMessage>(data);
+    if (!message) return;
+    config.hasSeenMessage = true;
+    if (/^https:/.test(origin)) config.isSecure = true;
+    this.connections.get(String(message.id))?.receive(message);
+  }
+}
+
+const router = /* @__PURE__ */ new MessageRouter();

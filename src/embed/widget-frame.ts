@@ -1,0 +1,115 @@
+import type { WidgetHostConfig } from './widget-host-config';
+
+/** Parameters of the embed address, in their order. */
+export type EmbedParams = Record<string, unknown>;
+
+const maxReferrerLength = 256;
+const framePermissions = 'autoplay; encrypted-media';
+
+export function supportsMessaging(): boolean {
+  return Boolean(window.postMessage);
+}
+
+/** A frame with the embed page. It keeps the placeholder's id, class and other attributes. */
+export function createWidgetFrame(
+  placeholder: Element,
+  config: WidgetHostConfig,
+  params: EmbedParams,
+): HTMLIFrameElement {
+  const frame = document.createElement('iframe');
+  for (const attribute of placeholder.attributes) {
+    // A copied node keeps names that only the page's parser accepts ("@click").
+    if (attribute.value && attribute.value !== 'null') frame.setAttributeNode(attribute.cloneNode() as Attr);
+  }
+  frame.setAttribute('frameBorder', '0');
+  frame.setAttribute('allowfullscreen', '1');
+  frame.setAttribute('allow', framePermissions);
+  frame.setAttribute('title', `Zuvio ${config.getOption('title')}`);
+  for (const name of ['width', 'height'] as const) {
+    const size = config.getOption(name);
+    if (size) frame.setAttribute(name, String(size));
+  }
+  frame.src = `${getEmbedUrl(config)}?${serializeParams(params)}`;
+  return frame;
+}
+
+export function buildPlayerParams(config: WidgetHostConfig): EmbedParams {
+  const params: EmbedParams = { ...config.getOption('playerVars') };
+  if (window.parent !== window && document.referrer) {
+    params.widget_referrer = document.referrer.slice(0, maxReferrerLength);
+  }
+  const embedConfig = config.getOption('embedConfig');
+  if (embedConfig) params.embed_config = toJsonText(embedConfig);
+  return params;
+}
+
+function toJsonText(value: object | string): object | string {
+  if (typeof value === 'string') return value;
+  try {
+    return JSON.stringify(value);
+  } catch (error) {
+    console.error('Invalid embed config JSON', error);
+    return value;
+  }
+}
+
+export function buildThumbnailParams(config: WidgetHostConfig): EmbedParams {
+  return {
+    player: 0,
+    thumb_width: config.getOption('thumbWidth'),
+    thumb_height: config.getOption('thumbHeight'),
+    thumb_align: config.getOption('thumbAlign'),
+  };
+}
+
+/** What the embed page needs to talk to this page. */
+export function buildMessagingParams(widgetId: number): EmbedParams {
+  const pageQuery = new URLSearchParams(location.search);
+  return {
+    enablejsapi: supportsMessaging() ? 1 : 0,
+    origin: location.host ? `${location.protocol}//${location.host}` : undefined,
+    widgetid: widgetId,
+    debugjs: pageQuery.get('debugjs'),
+    debugcss: pageQuery.get('debugcss'),
+  };
+}
+
+/** Unlike in other addresses of the player, 0 and false keep their value here. */
+function serializeParams(params: EmbedParams): string {
+  const pairs: string[] = [];
+  for (const key of Object.keys(params)) {
+    const value = params[key];
+    for (const item of Array.isArray(value) ? value : [value]) {
+      if (item === undefined || item === null) continue;
+      const name = encodeURIComponent(key);
+      pairs.push(item === '' ? name : `${name}=${encodeURIComponent(String(item))}`);
+    }
+  }
+  return pairs.join('&');
+}
+
+/** The id is outside text: encoded, it can't choose another page of the service. */
+function getEmbedUrl(config: WidgetHostConfig): string {
+  return `${config.getOption('host')}/embed/${encodeURIComponent(config.getOption('videoId') ?? '')}`;
+}
+
+const entities: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+  '\0': '&#0;',
+};
+
+/** Markup that shows the same video on another page. */
+export function buildEmbedCode(config: WidgetHostConfig): string {
+  const [width, height] = [config.getOption('width'), config.getOption('height')].map((size) =>
+    Number.parseInt(String(size), 10),
+  );
+  const source = getEmbedUrl(config).replace(/[&<>"'\0]/g, (character) => entities[character]);
+  return (
+    `<iframe width="${width}" height="${height}" src="${source}" frameborder="0" ` +
+    `allow="${framePermissions}" allowfullscreen></iframe>`
+  );
+}

@@ -1,0 +1,75 @@
+import { getPageGlobal } from '../base/page-globals';
+import { mainWebHost, serviceProtocol } from '../base/service-settings';
+import { joinUrl, splitUrl } from '../base/url-parts';
+
+/** The loader gives this id to the element that loads the scripting interface. */
+export const interfaceScriptId = 'www-widgetapi-script';
+
+/** A function, or the name of a page-global one. */
+// biome-ignore lint/suspicious/noExplicitAny: pages write these functions, with whatever event type they like.
+export type WidgetListener = ((event: any) => unknown) | string;
+
+export interface WidgetOptions {
+  title?: string;
+  videoId?: string;
+  width?: number | string;
+  height?: number | string;
+  /** Scheme and host of the embed page. */
+  host?: string;
+  playerVars?: Record<string, unknown>;
+  embedConfig?: object | string;
+  events?: Record<string, WidgetListener>;
+  thumbWidth?: number | string;
+  thumbHeight?: number | string;
+  thumbAlign?: string;
+}
+
+/** What a widget was told, and what it has learned about the way to its frame. */
+export class WidgetHostConfig {
+  /** Whether the frame's page comes over https, whatever its address says. */
+  isSecure: boolean;
+  hasSeenMessage = false;
+
+  constructor(private readonly options: WidgetOptions) {
+    const script = document.getElementById(interfaceScriptId) as HTMLScriptElement | null;
+    this.isSecure = location.protocol === 'https:' || /^https:/.test(script?.src ?? '');
+    if (!this.isSecure) return;
+    for (const record of [options, getPageDefaults()]) {
+      if (record?.host) record.host = record.host.replace('http://', 'https://');
+    }
+  }
+
+  /** The widget's own option, else the page's default for all widgets. */
+  getOption<Name extends keyof WidgetOptions>(name: Name): WidgetOptions[Name] {
+    return this.options[name] ?? getPageDefaults()?.[name] ?? undefined;
+  }
+
+  isFrameOrigin(origin: string): boolean {
+    const host = this.getOption('host')!;
+    return origin === host || origin === toSecure(host);
+  }
+
+  /** While nothing is known about the frame, it may have been sent on to https. */
+  getTargetOrigins(frameUrl: string): string[] {
+    const origin = getOrigin(frameUrl);
+    if (/^https:/.test(origin)) return [origin];
+    if (this.isSecure) return [toSecure(origin)];
+    return this.hasSeenMessage ? [origin] : [origin, toSecure(origin)];
+  }
+}
+
+export function getDefaultHost(element: Element): string {
+  return element instanceof HTMLIFrameElement ? getOrigin(element.src) : `${serviceProtocol}://${mainWebHost}`;
+}
+
+function getPageDefaults(): WidgetOptions | undefined {
+  return getPageGlobal<WidgetOptions>('ZVConfig');
+}
+
+function getOrigin(url: string): string {
+  return joinUrl({ ...splitUrl(url), path: '', query: undefined, fragment: undefined });
+}
+
+function toSecure(origin: string): string {
+  return origin.replace(/^http:/, 'https:');
+}

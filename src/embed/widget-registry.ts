@@ -1,0 +1,59 @@
+import { PubSub } from '../base/pub-sub';
+
+/** What a page's listeners get: the widget that it happened to, and the event's value. */
+export interface WidgetEvent {
+  target: unknown;
+  data: unknown;
+}
+
+interface RegisteredWidget {
+  /** Starts the topics of this kind of widget: "player" in "player.onStateChange". */
+  readonly kind: { name: string };
+  requestEvent(name: string): void;
+}
+
+/** All widgets of the page by their element id, and what the page wants to hear from all of one kind. */
+class WidgetRegistry {
+  private readonly widgets = new Map<string, RegisteredWidget>();
+  private readonly topics = new Set<string>();
+  private readonly pubSub = new PubSub();
+
+  get(elementId: string): RegisteredWidget | undefined {
+    return this.widgets.get(elementId);
+  }
+
+  add(elementId: string, widget: RegisteredWidget): void {
+    this.widgets.set(elementId, widget);
+  }
+
+  /** A later widget may have taken over the element: it stays. */
+  remove(elementId: string, widget: RegisteredWidget): void {
+    if (this.widgets.get(elementId) === widget) this.widgets.delete(elementId);
+  }
+
+  subscribe(topic: string, callback: (event: WidgetEvent) => unknown, context?: unknown): void {
+    this.pubSub.subscribe(topic, callback, context);
+    this.topics.add(topic);
+    for (const widget of this.widgets.values()) requestTopic(widget, topic);
+  }
+
+  unsubscribe(topic: string, callback: (event: WidgetEvent) => unknown, context?: unknown): void {
+    this.pubSub.unsubscribe(topic, callback, context);
+  }
+
+  publish(widget: RegisteredWidget, eventName: string, event: WidgetEvent): void {
+    this.pubSub.publish(`${widget.kind.name}.${eventName}`, event);
+  }
+
+  /** Makes a new widget's frame send what the page has asked for already. */
+  requestKnownTopics(widget: RegisteredWidget): void {
+    for (const topic of this.topics) requestTopic(widget, topic);
+  }
+}
+
+function requestTopic(widget: RegisteredWidget, topic: string): void {
+  const parts = topic.split('.');
+  if (parts.length === 2 && parts[0] === widget.kind.name) widget.requestEvent(parts[1]);
+}
+
+export const widgetRegistry = /* @__PURE__ */ new WidgetRegistry();

@@ -1,0 +1,113 @@
+import type { TopicCallback } from '../../base/pub-sub';
+import type { Playlist } from '../../videodata/playlist';
+import type { VideoData } from '../../videodata/video-data';
+import { PlayerTypes } from '../app/player-numbers';
+import type { PlayerType } from '../video/player-context';
+import { PlayerApi } from './player-api';
+
+/**
+ * What modules and controls hold of the player. It answers with the player's own objects, hears its internal events,
+ * and takes every setting for the viewer's wish, which is stored.
+ */
+export class PlayerModuleApi extends PlayerApi {
+  /** Undefined for the object that follows the presenting player. */
+  getPlayerType(): PlayerType | undefined {
+    return this.playerType;
+  }
+
+  getRootNode(): HTMLElement {
+    return this.application.rootView.element;
+  }
+
+  override getPlaylist(): Playlist | null {
+    return this.application.playlists.playlist;
+  }
+
+  override getVideoData(type = this.playerType): VideoData | null {
+    return this.getPlayer(type)?.videoData ?? null;
+  }
+
+  isWidescreen(): boolean {
+    return this.application.widescreen;
+  }
+
+  // biome-ignore lint/suspicious/noExplicitAny: what an internal event carries depends on its name.
+  override addEventListener(event: string, listener: TopicCallback<any[]>): void {
+    this.application.events.internalChannel.subscribe(event, listener);
+  }
+
+  // biome-ignore lint/suspicious/noExplicitAny: what an internal event carries depends on its name.
+  override removeEventListener(event: string, listener: TopicCallback<any[]>): void {
+    this.application.events.internalChannel.unsubscribe(event, listener);
+  }
+
+  // Playback
+
+  override playVideo(type?: PlayerType): void {
+    const { commands, modules } = this.application;
+    if (this.isOnSecondScreen()) modules.slots.remote?.sendCommand('control_play');
+    else commands.startPlayback(type);
+  }
+
+  /** The video stays loaded. */
+  override stopVideo(type?: PlayerType): void {
+    this.application.players.getPlayerByType(type)?.states.stopLoading();
+  }
+
+  isSeekAllowed(): boolean {
+    const { config, players } = this.application;
+    const { loading, videoData } = players.mainPlayer;
+    if (config.playbackUiDisabled || !videoData.hasPlayableContent() || videoData.isLiveWithoutDvr()) return false;
+    const presentingType = players.computePresentingPlayerType();
+    if (presentingType === PlayerTypes.Ad) return false;
+    return presentingType === PlayerTypes.Remote || !loading.hasPlaybackHold();
+  }
+
+  override setPlaybackQuality(quality: string): void {
+    this.setPlaybackQualityRange(quality, quality);
+  }
+
+  override setPlaybackRate(rate: number, store?: boolean): void {
+    this.application.commands.applyPlaybackRate(rate, store);
+  }
+
+  // Volume. The controls move it in steps finer than whole numbers.
+
+  override setVolume(volume: number): void {
+    const level = Math.max(0, Math.min(100, volume));
+    this.application.volume.setVolumeState({ volume: level, muted: this.isMuted() }, true);
+  }
+
+  override mute(): void {
+    this.mutePlayer(true);
+  }
+
+  override unMute(): void {
+    this.unmutePlayer(true);
+  }
+
+  // What is shown and told
+
+  /** `mainWhileAd`: the video that the ad interrupts rather than the ad. */
+  override getVideoUrl(withoutTime = false, shortLink = false, continued = false, mainWhileAd = false): string {
+    const { config, players } = this.application;
+    const presentingType = players.computePresentingPlayerType();
+    const isAd = presentingType === PlayerTypes.Ad;
+    const usesMain = presentingType === PlayerTypes.Remote || (isAd && mainWhileAd);
+    const type = usesMain ? PlayerTypes.Main : presentingType;
+    const videoData = this.getVideoData(type);
+    if (!videoData) return '';
+    const listId = isAd && !usesMain ? null : this.getPlaylistId();
+    const time = withoutTime || videoData.isLivePlayback ? undefined : Math.floor(this.getCurrentTime(type));
+    return config.getVideoUrl(videoData.videoId ?? '', listId, time, shortLink, continued);
+  }
+
+  override setCardsVisible(visible: boolean, flag?: boolean, reason?: string): void {
+    this.application.modules.slots.annotations_module?.setDrawerOpen(visible, flag, reason);
+  }
+
+  /** Calls back when the ping is through, or at once when none is sent. */
+  override sendVideoStatsEngageEvent(code: number | string, onDone?: () => void, type = this.playerType): void {
+    if (!this.sendEngagePing(code, this.getPlayer(type), onDone)) onDone?.();
+  }
+}

@@ -1,0 +1,77 @@
+import type { ModuleSlots } from '../modules/module-types';
+
+interface OptionReader {
+  /** Reads the option when no value is given. */
+  option(name: string, value?: unknown): unknown;
+}
+
+interface OptionModule {
+  find(slots: Readonly<ModuleSlots>): Partial<OptionReader> | null;
+  /** What the module's options are called; absent where they aren't told. */
+  list?(slots: Readonly<ModuleSlots>): readonly string[] | undefined;
+}
+
+const adOptions = [
+  'addata',
+  'adstate',
+  'breakscount',
+  'displaystate',
+  'getContentVideoData',
+  'isExternalShelfAllowedFor',
+  'loadedadbreaks',
+  'midrollfreqcap',
+];
+
+const remoteOptions = ['casting', 'receivers', 'currentReceiver', 'quickCast'];
+
+const liveTvOptions = [
+  'settingsMenuShown',
+  'hideSettingsMenu',
+  'setSettingsMenuParentNode',
+  'showSettingsMenu',
+  'getStoryboardFrameData',
+  'getStoryboardFrameIndex',
+  'getStoryboardFrameIntervalSeconds',
+  'getStoryboardMaxFrameIndex',
+];
+
+/** The modules with options that only trusted pages and the player itself reach. */
+const optionModules: ReadonlyMap<string, OptionModule> = new Map<string, OptionModule>([
+  ['ad', { find: ({ ad }) => ad, list: ({ ad }) => (ad?.option ? adOptions : undefined) }],
+  ['remote', { find: ({ remote }) => remote, list: ({ remote }) => (remote ? remoteOptions : undefined) }],
+  [
+    'annotations_module',
+    {
+      find: ({ annotations_module }) => annotations_module,
+      list: ({ annotations_module }) => annotations_module?.getOptions(),
+    },
+  ],
+  [
+    'creatorendscreen',
+    {
+      find: ({ creatorendscreen }) => creatorendscreen,
+      list: ({ creatorendscreen }) => creatorendscreen?.getOptions(),
+    },
+  ],
+  ['nubrel', { find: ({ nubrel }) => nubrel, list: ({ nubrel }) => (nubrel ? liveTvOptions : undefined) }],
+  // Its options can't be set.
+  ['zenicast', { find: ({ zenicast }) => zenicast && { option: (name) => zenicast.option?.(name) } }],
+]);
+
+export function findOptionModule(slots: Readonly<ModuleSlots>, name: string): OptionReader | null {
+  const module = optionModules.get(name)?.find(slots);
+  return module?.option ? (module as OptionReader) : null;
+}
+
+export function listModuleOptions(slots: Readonly<ModuleSlots>, name: string): string[] | null {
+  return optionModules.get(name)?.list?.(slots)?.slice() ?? null;
+}
+
+/** Names of the existing modules that tell their options. */
+export function listOptionModules(slots: Readonly<ModuleSlots>): string[] {
+  const names: string[] = [];
+  optionModules.forEach(({ find, list }, name) => {
+    if (list && find(slots)) names.push(name);
+  });
+  return names;
+}

@@ -1,0 +1,35 @@
+import type { ApplicationContext } from '../app/application-context';
+import type { PlayerType } from '../video/player-context';
+import type { VideoPlayer } from '../video/video-player';
+
+/** Everything that a progress bar shows beside the position and the length. */
+export function describeProgress(application: ApplicationContext, type?: PlayerType): Record<string, unknown> {
+  const { players } = application;
+  const { clipEnd, clipStart } = players.getVideoData();
+  const player = players.getPlayerByType(type) ?? players.mainPlayer;
+  const { live, seeking } = player;
+  return {
+    allowSeeking: application.allowsSeeking(),
+    clipEnd,
+    clipStart,
+    displayedStart: -1,
+    ingestionTime: live.getLiveIngestionTime(),
+    isPeggedToLive: live.isAtLiveHead(),
+    loaded: getLoadedEnd(players.presentingPlayer),
+    seekableEnd: isHeldAtHead(player) ? seeking.getCurrentTime() : seeking.getSeekableEnd(),
+    seekableStart: seeking.getSeekableStart(),
+  };
+}
+
+/** End of the media that is loaded around the position. */
+function getLoadedEnd(player: VideoPlayer | null): number {
+  if (!player) return 0;
+  const end = player.mediaElement?.getBufferedEndAtCurrentTime() ?? Number.NaN;
+  return Number.isNaN(end) ? player.seeking.getCurrentTime() : end;
+}
+
+/** A live video then ends where it is watched. */
+function isHeldAtHead({ live, videoData }: VideoPlayer): boolean {
+  if (!videoData.isLivePlayback) return false;
+  return live.isAtLiveHead() || live.isPeggedToLive() || videoData.isLiveWithoutDvr();
+}

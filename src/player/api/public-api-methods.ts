@@ -1,0 +1,448 @@
+import { Disposable } from '../../base/disposable';
+import { exitFullscreen } from '../../base/fullscreen-interface';
+import { normalizeVideoLoadArgs, parseVideoUrlArgs, type VideoLoadArgs } from '../../base/load-arguments';
+import { addUrlParams } from '../../base/query-strings';
+import type { PlayerLaunchConfig } from '../../videodata/launch-config';
+import type { Playlist } from '../../videodata/playlist';
+import type { VideoData } from '../../videodata/video-data';
+import type { ApplicationContext } from '../app/application-context';
+import { buildDebugText } from '../app/debug-text';
+import { getPlaybackQuality } from '../app/playback-quality';
+import { PlayerTypes } from '../app/player-numbers';
+import { getPublicErrorNumber } from '../app/player-reactions';
+import type { ModuleOptions, WebglModule } from '../modules/module-types';
+import type { PlayerType } from '../video/player-context';
+import type { VideoPlayer } from '../video/video-player';
+import { buildEmbedCode, buildResponsiveEmbedCode } from './embed-code';
+import { describeVideo } from './video-summary';
+
+/** Type of the player that shows what stands before a video and belongs to neither the video nor its ads. */
+const INTERSTITIAL_PLAYER = 5;
+/** Muted players come back at least this loud. */
+const MIN_UNMUTED_VOLUME = 5;
+
+/** What the player does for its host page. All methods work before anything is loaded. */
+export class PublicApiMethods extends Disposable {
+  /** Whether the statistics tell that a script started the playback. */
+  protected readonly marksPlayback: boolean = true;
+
+  /** Without a type the methods mean the player that presents. */
+  constructor(
+    readonly application: ApplicationContext,
+    protected readonly playerType?: PlayerType,
+  ) {
+    super();
+  }
+
+  protected getPlayer(type = this.playerType): VideoPlayer | null {
+    return this.application.players.getPlayerByType(type);
+  }
+
+  protected isOnSecondScreen(): boolean {
+    return this.application.players.computePresentingPlayerType() === PlayerTypes.Remote;
+  }
+
+  private markPlayback(): void {
+    this.application.commands.markScriptedPlayback(this.marksPlayback, this.playerType);
+  }
+
+  // Loading
+
+  cueVideoById(video: string | VideoLoadArgs, startSeconds?: number, suggestedQuality?: string): void {
+    this.cueVideo(normalizeVideoLoadArgs(video, startSeconds, suggestedQuality));
+  }
+
+  loadVideoById(video: string | VideoLoadArgs, startSeconds?: number, suggestedQuality?: string): void {
+    this.loadVideo(normalizeVideoLoadArgs(video, startSeconds, suggestedQuality));
+  }
+
+  cueVideoByUrl(address: string | VideoLoadArgs, startSeconds?: number, suggestedQuality?: string): void {
+    this.cueVideo(parseVideoUrlArgs(address, startSeconds, suggestedQuality));
+  }
+
+  loadVideoByUrl(address: string | VideoLoadArgs, startSeconds?: number, suggestedQuality?: string): void {
+    this.loadVideo(parseVideoUrlArgs(address, startSeconds, suggestedQuality));
+  }
+
+  private cueVideo(args: VideoLoadArgs): void {
+    this.application.loading.cueVideoFromVars({ ...args }, this.playerType);
+  }
+
+  private loadVideo(args: VideoLoadArgs): void {
+    if (this.application.loading.loadVideoFromVars({ ...args }, this.playerType)) this.markPlayback();
+  }
+
+  /** Part of the contract, without a meaning. */
+  clearVideo(): void {}
+
+  // Playback
+
+  playVideo(): void {
+    this.markPlayback();
+    if (this.sendToPresentingModule('control_play')) return;
+    const isInterstitial = this.application.players.computePresentingPlayerType() === INTERSTITIAL_PLAYER;
+    this.application.commands.startPlayback(isInterstitial ? INTERSTITIAL_PLAYER : this.playerType);
+  }
+
+  pauseVideo(): void {
+    if (!this.sendToPresentingModule('control_pause')) this.application.commands.pausePlayback(this.playerType);
+  }
+
+  /** Answers whether a module is in charge of the playback. */
+  private sendToPresentingModule(command: string): boolean {
+    const { modules, players } = this.application;
+    const type = players.computePresentingPlayerType();
+    if (type === PlayerTypes.Ad) modules.slots.ad?.sendCommand(command);
+    else if (type === PlayerTypes.Remote) modules.slots.remote?.sendCommand(command);
+    else return false;
+    return true;
+  }
+
+  stopVideo(): void {
+    const { config, events, fullscreen, loading, rootView } = this.application;
+    if (config.isOnServiceSite) {
+      const keepsFullscreen = config.experiments.isEnabled('player_external_control_on_classic_desktop');
+      if (fullscreen.isFullscreen() && !keepsFullscreen) exitFullscreen(rootView.element);
+      events.raiseInternalEvent('pageTransition');
+    }
+    loading.stopPlayback();
+  }
+
+  seekTo(seconds: number, allowSeekAhead?: boolean | number, delayMs?: number): void {
+    this.markPlayback();
+    this.application.commands.seekFromApi(seconds, allowSeekAhead, delayMs, this.playerType);
+  }
+
+  getPlayerState(): number {
+    return this.application.states.getApiPlayerState(this.playerType);
+  }
+
+  // Playlist
+
+  cuePlaylist(list: unknown, index?: number, startSeconds?: number, suggestedQuality?: string): void {
+    const { playlists } = this.application;
+    playlists.cueOnly = true;
+    playlists.openPlaylist(list, index, startSeconds, suggestedQuality);
+  }
+
+  loadPlaylist(list: unknown, index?: number, startSeconds?: number, suggestedQuality?: string): void {
+    const { playlists } = this.application;
+    playlists.cueOnly = false;
+    playlists.openPlaylist(list, index, startSeconds, suggestedQuality);
+    this.markPlayback();
+  }
+
+  nextVideo(): void {
+    this.application.playlists.playNextVideo();
+    this.markPlayback();
+  }
+
+  previousVideo(): void {
+    this.application.playlists.playPreviousVideo();
+    this.markPlayback();
+  }
+
+  playVideoAt(index: number): void {
+    this.application.playlists.playVideoAt(index);
+    this.markPlayback();
+  }
+
+  setShuffle(on: boolean): void {
+    this.application.playlists.playlist?.setShuffle(on);
+  }
+
+  setLoop(on: boolean): void {
+    const { playlist } = this.application.playlists;
+    if (playlist) playlist.loop = on;
+  }
+
+  getPlaylist(): string[] | Playlist | null {
+    const { playlist } = this.application.playlists;
+    if (!playlist) return null;
+    const ids = Array.from({ length: playlist.getLength() }, (_, position) => playlist.getVideoIdAt(position));
+    return ids.filter((id): id is string => Boolean(id));
+  }
+
+  getPlaylistIndex(): number {
+    return this.application.playlists.playlist?.index ?? -1;
+  }
+
+  getPlaylistId(): string | null {
+    return this.application.playlists.playlist?.getPlaylistId() ?? null;
+  }
+
+  // Modules and their options
+
+  loadModule(name: string): void {
+    const { captions } = this.application.modules.slots;
+    if (name === 'captions' && captions && !captions.loaded) captions.load();
+  }
+
+  unloadModule(name: string): void {
+    const { captions } = this.application.modules.slots;
+    if (name === 'captions' && captions?.loaded) captions.unload();
+  }
+
+  /** Reads the option when no value is given. */
+  setOption(moduleName: string, option: string, value?: unknown): unknown {
+    return option ? (this.getOptionModule(moduleName)?.option(option, value) ?? null) : null;
+  }
+
+  getOption(moduleName: string, option: string, value?: unknown): unknown {
+    return this.setOption(moduleName, option, value);
+  }
+
+  /** Names of the module's options; without a name those of the modules that have any. */
+  getOptions(moduleName?: string): string[] | null {
+    const { captions } = this.application.modules.slots;
+    if (!moduleName) return captions ? ['captions'] : [];
+    return moduleName === 'captions' && captions ? captions.getOptions() : null;
+  }
+
+  protected getOptionModule(name: string): Pick<ModuleOptions, 'option'> | null {
+    return name === 'captions' ? this.application.modules.slots.captions : null;
+  }
+
+  // Volume
+
+  setVolume(volume: number): void {
+    this.setPlayerVolume(volume);
+  }
+
+  getVolume(): number {
+    return this.application.volume.state.volume;
+  }
+
+  mute(): void {
+    this.mutePlayer();
+  }
+
+  unMute(): void {
+    this.unmutePlayer();
+  }
+
+  isMuted(): boolean {
+    return this.application.volume.state.muted;
+  }
+
+  /** What is no number changes nothing. */
+  protected setPlayerVolume(volume: number, store?: boolean): void {
+    const level = Math.max(0, Math.min(100, Math.floor(volume)));
+    if (Number.isNaN(level)) return;
+    this.application.volume.setVolumeState({ volume: level, muted: this.isMuted() }, store);
+  }
+
+  protected mutePlayer(store?: boolean): void {
+    this.application.volume.setVolumeState({ volume: this.getVolume(), muted: true }, store);
+  }
+
+  protected unmutePlayer(store?: boolean): void {
+    const volume = Math.max(MIN_UNMUTED_VOLUME, this.getVolume());
+    this.application.volume.setVolumeState({ volume, muted: false }, store);
+  }
+
+  // Rate and quality
+
+  getPlaybackRate(): number {
+    return this.application.players.mainPlayer.playbackRate;
+  }
+
+  setPlaybackRate(rate: number): void {
+    this.application.commands.applyPlaybackRate(rate);
+  }
+
+  getAvailablePlaybackRates(): number[] {
+    return this.application.commands.getAvailablePlaybackRates().slice();
+  }
+
+  getPlaybackQuality(): string {
+    return getPlaybackQuality(this.getPlayer());
+  }
+
+  /** Host pages can't choose the quality: the preset one holds. */
+  setPlaybackQuality(_quality: string): void {}
+
+  /** Highest first; "auto" stands at the end. */
+  getAvailableQualityLevels(): string[] {
+    const infos = this.getPlayer()?.quality.getAvailableQualities() ?? [];
+    const names: string[] = infos.map(({ quality }) => quality);
+    if (!names.length) return names;
+    if (names[0] === 'auto') names.shift();
+    return [...names, 'auto'];
+  }
+
+  // Time and progress
+
+  getCurrentTime(): number {
+    return this.application.players.getCurrentTime(this.playerType);
+  }
+
+  getDuration(): number {
+    return this.application.players.getDuration(this.playerType);
+  }
+
+  getVideoLoadedFraction(): number {
+    return this.application.players.getPlayerLoadedFraction();
+  }
+
+  getVideoBytesLoaded(): number {
+    return this.getVideoLoadedFraction();
+  }
+
+  /** Bytes are counted as shares of the video. */
+  getVideoBytesTotal(): number {
+    return 1;
+  }
+
+  getVideoStartBytes(): number {
+    return 0;
+  }
+
+  /** When the shown picture of a live video was recorded; for other videos the position. */
+  getMediaReferenceTime(): number {
+    const player = this.getPlayer();
+    if (!player) return 0;
+    const time = player.live.getLiveIngestionTime();
+    return Number.isNaN(time) ? this.getCurrentTime() : time;
+  }
+
+  // The video
+
+  getVideoUrl(): string {
+    const { config, players } = this.application;
+    if (config.isHouseBrandPlayer) return '';
+    const { seeking, videoData } = players.mainPlayer;
+    const time = videoData.isLivePlayback ? undefined : Math.floor(seeking.getCurrentTime());
+    return config.getVideoUrl(videoData.videoId ?? '', this.getPlaylistId(), time);
+  }
+
+  getVideoEmbedCode(): string {
+    const { config, players, rootView } = this.application;
+    if (config.isHouseBrandPlayer) return '';
+    const isResponsive = config.experiments.isEnabled('enable_responsive_embed_snippet');
+    const hasVersion = config.experiments.isEnabled('embed_snippet_includes_version');
+    // The id is outside text: encoded, it can't choose another page of the service.
+    const videoId = encodeURIComponent(players.getMainVideoData().videoId ?? '');
+    const address = addUrlParams(`https://${config.getSiteHost()}/embed/${videoId}`, {
+      list: this.getPlaylistId() ?? undefined,
+      ecver: hasVersion ? (isResponsive ? '2' : '1') : undefined,
+    });
+    const size = rootView.computePlayerSize();
+    return isResponsive ? buildResponsiveEmbedCode(address, size) : buildEmbedCode(address, size);
+  }
+
+  getVideoData(): object | null {
+    const videoData = this.getPlayer()?.videoData;
+    const list = this.getPlaylistId();
+    return { ...(videoData && this.describeVideo(videoData)), ...(list && { list }) };
+  }
+
+  protected describeVideo(videoData: VideoData): Record<string, unknown> {
+    return describeVideo(videoData);
+  }
+
+  getDebugText(): string {
+    return buildDebugText(this.application);
+  }
+
+  // Cue ranges
+
+  addCueRange(id: string, startSeconds: number, endSeconds: number): boolean {
+    return this.application.cueEvents.addApiCueRange(id, startSeconds, endSeconds);
+  }
+
+  /** Answers whether there was one. */
+  removeCueRange(id: string): boolean {
+    const { cueEvents, players } = this.application;
+    const { cueRanges } = players.mainPlayer;
+    const range = cueRanges.getCueRanges().find((candidate) => candidate.id === id);
+    if (!range) return false;
+    cueRanges.removeCueRanges(range);
+    cueEvents.publishCueRangeEvent('cuerangesremoved', [range]);
+    return true;
+  }
+
+  // View and lifetime
+
+  /** The page's layout decides the size; the player only looks at it again. */
+  setSize(): void {
+    this.application.rootView.updatePlayerSize();
+  }
+
+  showVideoInfo(): void {
+    this.application.commands.setVideoInfoVisible(true);
+  }
+
+  hideVideoInfo(): void {
+    this.application.commands.setVideoInfoVisible(false);
+  }
+
+  getSphericalProperties(): Record<string, unknown> {
+    return this.getSphericalModule()?.getProperties() ?? {};
+  }
+
+  setSphericalProperties(properties?: Record<string, unknown>): void {
+    if (properties) this.getSphericalModule()?.setProperties(properties);
+  }
+
+  /** Ads are always flat. */
+  protected getSphericalModule(): WebglModule | null {
+    return this.playerType === PlayerTypes.Ad ? null : this.application.modules.slots.webgl;
+  }
+
+  destroy(): void {
+    this.application.dispose();
+  }
+
+  // For pages of the service
+
+  getAdState(): number {
+    return this.application.modules.slots.ad?.getAdState() ?? -1;
+  }
+
+  /** Whether the page's own video failed in a way that another player may not. */
+  isNotServable(videoId: string): boolean {
+    const { launchConfig, players } = this.application;
+    const { errorInfo } = players.mainPlayer.states.state;
+    if (videoId !== launchConfig.args.video_id || !errorInfo) return false;
+    return getPublicErrorNumber(errorInfo.errorCode) === 5;
+  }
+
+  /** A configuration with which another player goes on where this one is. */
+  getUpdatedConfigurationData(): PlayerLaunchConfig {
+    const { launchConfig, players } = this.application;
+    const config = launchConfig.clone();
+    Object.assign(config.args, players.getMainVideoData().getResumePlayerArgs());
+    return config;
+  }
+
+  /** The viewer leaves the page. */
+  sendAbandonmentPing(): void {
+    const player = this.application.players.presentingPlayer;
+    if (!player || player.states.state.isError()) return;
+    player.publish('internalAbandon');
+    player.finishStatsReporter();
+    player.progress.cancelProgressCheck();
+  }
+
+  setAutonav(on: boolean): void {
+    this.setAutonavState(on ? 2 : 1);
+  }
+
+  setAutonavState(state: number): void {
+    this.application.commands.storeAutonavState(state);
+  }
+
+  startInteractionLogging(): void {
+    const { config, visualElements } = this.application;
+    if (config.interactionLoggingEnabled) visualElements.resume();
+  }
+
+  channelSubscribed(): void {
+    this.application.events.raiseApiEvent('SUBSCRIBE');
+  }
+
+  channelUnsubscribed(): void {
+    this.application.events.raiseApiEvent('UNSUBSCRIBE');
+  }
+}

@@ -1,0 +1,188 @@
+import { logWarning } from '../../base/error-log';
+import { logGenericEvent } from '../../base/event-log';
+import { getPageGlobal, pageWindow } from '../../base/page-globals';
+import { trustedOriginPattern } from '../../base/service-settings';
+import type { ApplicationContext } from '../app/application-context';
+import type { PlayerType } from '../video/player-context';
+import { externalNames, internalNames } from './api-method-names';
+import { PublicApiMethods } from './public-api-methods';
+
+// biome-ignore lint/suspicious/noExplicitAny: other windows call the methods by name with whatever they like.
+export type ApiMethod = (...args: any[]) => unknown;
+/** A function, or the dotted name of one that the page defines. */
+export type ApiListener = ApiMethod | string;
+
+/** The object through which everything outside the player reaches it, by method names and events. */
+export class PublicPlayerApi extends PublicApiMethods {
+  // Methods stand here bound to this object, so that they work as plain functions and on other objects.
+  private readonly externalMethods = new Map<string, ApiMethod>();
+  private readonly internalMethods = new Map<string, ApiMethod>();
+  private readonly allMethods = new Map<string, ApiMethod>();
+  private readonly loggedNames = new Set<string>();
+  private exposingElement: Record<string, unknown> | null = null;
+  private plainObject: Record<string, ApiMethod> | null = null;
+  /** What was subscribed for page functions given by name. */
+  private readonly namedListeners = new Map<string, ApiMethod>();
+  /** What was subscribed through the plain object, by event and listener. */
+  private readonly plainListeners = new Map<string, Map<ApiListener, ApiMethod>>();
+
+  constructor(application: ApplicationContext, playerType?: PlayerType) {
+    super(application, playerType);
+    for (const name of externalNames) this.registerExternalMethod(name, this[name]);
+    for (const name of internalNames) this.registerInternalMethod(name, this[name]);
+  }
+
+  private registerExternalMethod(name: string, method: ApiMethod): void {
+    this.register(this.externalMethods, name, method);
+  }
+
+  protected registerInternalMethod(name: string, method: ApiMethod): void {
+    this.register(this.internalMethods, name, method);
+  }
+
+  private register(table: Map<string, ApiMethod>, name: string, method: ApiMethod): void {
+    const entry = method.bind(this);
+    table.set(name, entry);
+    this.allMethods.set(name, entry);
+  }
+
+  getApiInterface(): string[] {
+    return Array.from(this.externalMethods.keys());
+  }
+
+  getInternalApiInterface(): string[] {
+    return Array.from(this.allMethods.keys());
+  }
+
+  /** From now on the embed page finds the methods on the player's element. */
+  exposeOnElement(element: HTMLElement): void {
+    const properties = element as unknown as Record<string, unknown>;
+    this.exposingElement = properties;
+    this.allMethods.forEach((method, name) => {
+      properties[name] = method;
+    });
+  }
+
+  /** Answers a call that came by name from the window of `origin`. */
+  handleExternalCall(name: string, args: unknown[], origin?: string | null): unknown {
+    const openMethod = this.externalMethods.get(name);
+    const method = openMethod ?? this.internalMethods.get(name);
+    if (method && !openMethod && !(origin && trustedOriginPattern.test(origin))) {
+      throw new Error(`API call from an untrusted origin: "${origin ?? null}"`);
+    }
+    this.logApiCall(name, origin);
+    if (!method) throw new Error(`Unknown API method: "${name}".`);
+    this.warnOfScriptUrls(name, args);
+    return method(...args);
+  }
+
+  /** Once for each name. */
+  private logApiCall(methodName: string, origin?: string | null): void {
+    const { apiLoggingSampled, loaderUrl, playerStyle } = this.application.config;
+    if (!apiLoggingSampled || this.loggedNames.has(methodName)) return;
+    this.loggedNames.add(methodName);
+    this.logToGel('webPlayerApiCalled', {
+      callerUrl: loaderUrl,
+      methodName,
+      ...(origin && { origin }),
+      ...(playerStyle && { playerStyle }),
+    });
+  }
+
+  private warnOfScriptUrls(name: string, args: unknown[]): void {
+    if (this.application.config.experiments.isEnabled('player_injection_reporting_killswitch')) return;
+    const texts = args.map(String);
+    if (!texts.some((text) => text.includes('javascript:'))) return;
+    logWarning(new Error(`Dangerous call to "${name}" with [${texts.join(',')}].`));
+  }
+
+  // Events
+
+  addEventListener(event: string, listener: ApiListener): void {
+    this.application.events.publicChannel.subscribe(event, this.getSubscriber(listener));
+  }
+
+  removeEventListener(event: string, listener: ApiListener): void {
+    this.application.events.publicChannel.unsubscribe(event, this.getSubscriber(listener));
+  }
+
+  /** One subscriber stands for a name in all events, so that each can be unsubscribed on its own. */
+  private getSubscriber(listener: ApiListener): ApiMethod {
+    if (typeof listener !== 'string') return listener;
+    let subscriber = this.namedListeners.get(listener);
+    if (!subscriber) {
+      subscriber = (...args) => callListener(listener, args);
+      this.namedListeners.set(listener, subscriber);
+    }
+    return subscriber;
+  }
+
+  raiseApiEvent(name: string, ...args: unknown[]): void {
+    this.application.events.raiseApiEvent(name, ...args);
+  }
+
+  raiseInternalEvent(name: string, ...args: unknown[]): void {
+    this.application.events.raiseInternalEvent(name, ...args);
+  }
+
+  /** Hands a payload to the event log, which mostly belongs to the embed page. */
+  logToGel(payloadName: string, payload: Record<string, unknown>): void {
+    const { experiments } = this.application.config;
+    if (experiments.isEnabled('web_player_gel_logging_killswitch')) return;
+    if (experiments.isEnabled('web_player_gel_direct')) logGenericEvent(payloadName, payload);
+    else this.raiseApiEvent('onLogToGel', { payload_name: payloadName, payload });
+  }
+
+  // The plain object
+
+  /** The methods as a plain object, for scripts that know nothing of this class. Its listeners get event records. */
+  getPlayerApiObject(): Record<string, ApiMethod> {
+    return (this.plainObject ??= this.createPlainObject());
+  }
+
+  private createPlainObject(): Record<string, ApiMethod> {
+    const plainObject: Record<string, ApiMethod> = {};
+    for (const table of [this.externalMethods, this.internalMethods]) {
+      table.forEach((method, name) => {
+        plainObject[name] = method;
+      });
+    }
+    plainObject.addEventListener = (event: string, listener: ApiListener) => this.addPlainListener(event, listener);
+    plainObject.removeEventListener = (event: string, listener: ApiListener) =>
+      this.removePlainListener(event, listener);
+    return plainObject;
+  }
+
+  /** The same pair counts once. */
+  private addPlainListener(event: string, listener: ApiListener): void {
+    const listeners = this.plainListeners.get(event) ?? new Map<ApiListener, ApiMethod>();
+    this.plainListeners.set(event, listeners);
+    if (listeners.has(listener)) return;
+    const subscriber = (data: unknown) => callListener(listener, [{ target: this.plainObject, data }]);
+    listeners.set(listener, subscriber);
+    this.application.events.publicChannel.subscribe(event, subscriber);
+  }
+
+  private removePlainListener(event: string, listener: ApiListener): void {
+    const subscriber = this.plainListeners.get(event)?.get(listener);
+    if (!subscriber) return;
+    this.plainListeners.get(event)?.delete(listener);
+    this.application.events.publicChannel.unsubscribe(event, subscriber);
+  }
+
+  protected override releaseResources(): void {
+    const element = this.exposingElement;
+    this.exposingElement = null;
+    // Deleted rather than emptied: two of the names are the element's own.
+    if (element) for (const name of this.getInternalApiInterface()) delete element[name];
+    this.namedListeners.clear();
+    this.plainListeners.clear();
+    super.releaseResources();
+  }
+}
+
+/** A page function may appear and vanish at any time. */
+function callListener(listener: ApiListener, args: unknown[]): void {
+  const callback = typeof listener === 'string' ? getPageGlobal(listener) : listener;
+  if (typeof callback === 'function') callback.apply(pageWindow, args);
+}

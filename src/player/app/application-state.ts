@@ -1,0 +1,57 @@
+import type { PlayerType } from '../video/player-context';
+import type { ApplicationContext, ApplicationStatePart, AppState } from './application-context';
+import { AppStates, PlayerTypes } from './player-numbers';
+
+const API_UNSTARTED = -1;
+const API_CUED = 5;
+
+export class ApplicationState implements ApplicationStatePart {
+  appState: AppState = AppStates.Loading;
+  // The ad's numbers have a history of their own, so that a switch between the players repeats none.
+  private lastMainState = API_UNSTARTED;
+  private lastAdState = API_UNSTARTED;
+
+  constructor(private readonly application: ApplicationContext) {}
+
+  setAppState(state: AppState): void {
+    if (state === this.appState) return;
+    if (state === AppStates.Cued) {
+      this.reportApiState(API_UNSTARTED);
+      this.reportApiState(API_CUED);
+    }
+    this.appState = state;
+    this.application.events.raiseInternalEvent('appstatechange', state);
+  }
+
+  enterCuedMode(): void {
+    this.application.events.raiseInternalEvent('initializingmode');
+    this.setAppState(AppStates.Cued);
+    this.application.modules.loadRemoteModule();
+  }
+
+  reportApiState(state: number): void {
+    const { events, players } = this.application;
+    if (players.presentingPlayer?.playerType === PlayerTypes.Ad) {
+      if (state === this.lastAdState) return;
+      this.lastAdState = state;
+      events.raiseApiEvent('onAdStateChange', state);
+    } else {
+      if (state === this.lastMainState) return;
+      this.lastMainState = state;
+      events.raiseApiEvent('onStateChange', state);
+    }
+  }
+
+  /** What the host was last told: a fresh look at the player could contradict the events. */
+  getApiPlayerState(type?: PlayerType): number {
+    const { modules, players } = this.application;
+    if (players.computePresentingPlayerType() === PlayerTypes.Remote) {
+      return modules.slots.remote!.getPlayerState().toApiPlayerState();
+    }
+    return type === PlayerTypes.Ad ? this.lastAdState : this.lastMainState;
+  }
+
+  isRemotePlaybackLoaded(): boolean {
+    return Boolean(this.application.modules.slots.remote?.loaded);
+  }
+}

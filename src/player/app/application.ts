@@ -1,0 +1,197 @@
+import { Disposable } from '../../base/disposable';
+import { DomListenerGroup } from '../../base/dom-listener-group';
+import { logError } from '../../base/error-log';
+import { getFullscreenChangeEventName } from '../../base/fullscreen-interface';
+import { subscribeGlobalTopic, unsubscribeGlobalKeys } from '../../base/global-topics';
+import { OneShotTimer } from '../../base/timers';
+import { useFullVp9CodecStrings } from '../../media/manifest/vp9-mime-type';
+import { useInlineFallbackHost } from '../../media/media-url';
+import { useSpriteIcons } from '../../ui/icons';
+import { parseBoolArg } from '../../videodata/argument-parsers';
+import type { PlayerLaunchConfig } from '../../videodata/launch-config';
+import { PlayerConfig } from '../../videodata/player-config';
+import { PlayerModuleApi } from '../api/module-api';
+import { PlayerApi } from '../api/player-api';
+import { PublicPlayerApi } from '../api/public-player-api';
+import type { CueRange } from '../cues/cue-range';
+import { ModuleManager } from '../modules/module-manager';
+import type { PlayerStateChange } from '../state/player-state';
+import { PlayerVisibility } from '../state/player-visibility';
+import { PlayerCsiTimer } from '../stats/latency-timer';
+import type { Size } from '../video/player-context';
+import { createVisibilityObserver } from '../view/embed-visibility';
+import { PlayerRootElement } from '../view/root-element';
+import { VisualElementLogger } from '../view/visual-element-logger';
+import type { ApplicationContext } from './application-context';
+import { ApplicationState } from './application-state';
+import { CueRangeEvents } from './cue-range-events';
+import { Fullscreen } from './fullscreen';
+import { InitialVideo } from './initial-video';
+import { MediaElementOwner } from './media-element-owner';
+import { checkModuleBaseUrl, getModuleBaseUrl } from './module-base-url';
+import { PlaybackCommands } from './playback-commands';
+import { getPlaybackStatsArgs } from './playback-stats-args';
+import { PlayerEvents } from './player-events';
+import { PlayerTypes } from './player-numbers';
+import { PlayerReactions } from './player-reactions';
+import { PlayerRegistry } from './player-registry';
+import { PlaylistFollowing } from './playlist-following';
+import { PreloadedPlayers } from './preloaded-players';
+import { QueuedPlayback } from './queued-playback';
+import { StartUpSignals } from './start-up-signals';
+import { VideoDataReactions } from './video-data-reactions';
+import { VideoLoading } from './video-loading';
+import { ViewMilestones } from './view-milestones';
+import { Volume } from './volume';
+
+/** Time in which the events that change the picture's size come together. */
+const LAYOUT_DELAY = 16;
+
+/** One player in the page. Its parts do the work; it makes them, connects them, and releases them. */
+export class Application extends Disposable implements ApplicationContext {
+  readonly config = this.registerDisposable(new PlayerConfig(this.launchConfig.args));
+  sizeButtonEnabled = parseBoolArg(this.config.isDetailPage(), this.config.args.enablesizebutton);
+  widescreen = parseBoolArg(false, this.config.args.player_wide);
+  readonly visibility = this.registerDisposable(new PlayerVisibility());
+  private readonly listeners = this.registerDisposable(new DomListenerGroup(this));
+  readonly events = this.registerDisposable(new PlayerEvents(this.config));
+  readonly visualElements = new VisualElementLogger(this.events.publicChannel);
+
+  readonly players = new PlayerRegistry(this);
+  readonly preloaded = new PreloadedPlayers(this);
+  readonly states = new ApplicationState(this);
+  readonly elements = new MediaElementOwner(this);
+  readonly commands = new PlaybackCommands(this);
+  readonly loading = new VideoLoading(this);
+  readonly queue = new QueuedPlayback(this);
+  readonly playlists = new PlaylistFollowing(this);
+  readonly reactions = new PlayerReactions(this);
+  readonly startUp = new StartUpSignals(this);
+  readonly videoDataReactions = new VideoDataReactions(this);
+  readonly milestones = new ViewMilestones(this);
+  readonly volume = new Volume(this);
+  readonly fullscreen = new Fullscreen(this);
+  readonly cueEvents = new CueRangeEvents(this);
+  private readonly initialVideo = new InitialVideo(this);
+
+  /** Follows the presenting player; the modules have it, too. */
+  private readonly presentingApi = this.registerDisposable(new PlayerModuleApi(this));
+  private readonly mainApi = this.registerDisposable(new PlayerModuleApi(this, PlayerTypes.Main));
+  /** Pages of the service may do more with a player than others. */
+  readonly hostApi: PublicPlayerApi = this.registerDisposable(
+    new (this.config.isTrustedEmbedder ? PlayerApi : PublicPlayerApi)(this, PlayerTypes.Main),
+  );
+  readonly rootView: PlayerRootElement = this.registerDisposable(new PlayerRootElement(this));
+  readonly embedVisibility = createVisibilityObserver(this);
+  readonly modules = this.createModuleManager();
+  readonly csiTimer = new PlayerCsiTimer(this.config, this.modules);
+  readonly layoutTimer = this.registerDisposable(
+    new OneShotTimer(() => this.rootView.updatePlayerSize(), LAYOUT_DELAY),
+  );
+
+  constructor(readonly launchConfig: PlayerLaunchConfig) {
+    super();
+    this.visualElements.pause();
+    this.players.createMainPlayer();
+    this.listenToPlayerEvents();
+  }
+
+  /** Puts the player into the page and opens the video that the page has named. */
+  start(container: HTMLElement): void {
+    this.applyPageWideSettings();
+    container.appendChild(this.rootView.element);
+    this.initialVideo.setInitialVideoData();
+    this.csiTimer.tick('fs');
+    this.completeApplicationSetup();
+    this.modules.loadUxModule();
+  }
+
+  readonly getPlaybackStatsArgs = () => getPlaybackStatsArgs(this);
+
+  getVisibilityState(): number {
+    return this.presentingApi.getVisibilityState();
+  }
+
+  allowsSeeking(): boolean {
+    return this.mainApi.isSeekAllowed();
+  }
+
+  private createModuleManager(): ModuleManager {
+    const baseUrl = getModuleBaseUrl(this.launchConfig.assets.js ?? '', this.config.protocol);
+    if (!this.config.experiments.isEnabled('web_player_module_url_debug_killswitch')) checkModuleBaseUrl(baseUrl);
+    return new ModuleManager(this.presentingApi, baseUrl, this, this.mainApi);
+  }
+
+  private listenToPlayerEvents(): void {
+    const { events, fullscreen, milestones, players, queue, states } = this;
+    const { internalChannel } = events;
+    internalChannel.subscribe('crn_appapi', ({ id }: CueRange) => events.raiseApiEvent('onCueRangeEnter', id));
+    internalChannel.subscribe('crx_appapi', ({ id }: CueRange) => events.raiseApiEvent('onCueRangeExit', id));
+    internalChannel.subscribe('crn_appad', (range: CueRange) => milestones.handleViewMilestone(range));
+    internalChannel.subscribe('crx_appad', (range: CueRange) => milestones.handleViewMilestone(range));
+    internalChannel.subscribe('crn_queued', () => queue.startQueuedVideo());
+    internalChannel.subscribe('presentingplayerstatechange', ({ state }: PlayerStateChange) =>
+      states.reportApiState(state.toApiPlayerState()),
+    );
+    internalChannel.subscribe('resize', (size: Size) => fullscreen.onContentResize(size));
+    internalChannel.subscribe('offlineslatestatechange', () => players.presentingPlayer?.live.setStreamActive(true));
+  }
+
+  private applyPageWideSettings(): void {
+    const { config } = this;
+    if (config.experiments.isEnabled('html5_parse_inline_fallback_host')) useInlineFallbackHost();
+    if (config.experiments.isEnabled('html5_vp9_new_mime') && navigator.mediaCapabilities) useFullVp9CodecStrings();
+    useSpriteIcons(config.useSpriteIcons);
+  }
+
+  private completeApplicationSetup(): void {
+    this.setUpRootView();
+    this.hostApi.exposeOnElement(this.rootView.element);
+    this.followWindow();
+    this.elements.createMainMediaElement();
+    this.volume.raiseVolumeChange();
+    this.initialVideo.followInitialPlaylist();
+    this.players.presentPlayer(this.players.mainPlayer);
+    this.initialVideo.startOrCue();
+  }
+
+  private setUpRootView(): void {
+    const { config, rootView } = this;
+    if (!config.allowsMultipleMediaElements) rootView.addClasses('tag-pool-enabled');
+    if (config.isHouseBrandPlayer) rootView.addClasses('house-brand');
+    if (config.playerStyle === 'qmz') rootView.addClasses('zvp-qmz', 'zvp-transparent');
+    if (config.isOnServiceSite) {
+      const key = subscribeGlobalTopic('zv-dom-content-change', () => rootView.updatePlayerSize());
+      this.addDisposeCallback(() => unsubscribeGlobalKeys(key));
+    }
+  }
+
+  private followWindow(): void {
+    const { fullscreen, listeners, rootView } = this;
+    const fullscreenChange = getFullscreenChangeEventName(rootView.element);
+    if (fullscreenChange) listeners.listen(rootView, fullscreenChange, () => fullscreen.onFullscreenChange());
+    listeners.listen(window, 'resize', () => rootView.updatePlayerSize());
+    listeners.listen(window, 'resize', () => fullscreen.onWindowResize());
+  }
+
+  protected override releaseResources(): void {
+    const steps = [
+      () => this.modules.dispose(),
+      () => this.queue.clearQueuedPlayback(),
+      () => this.players.mainPlayer.dispose(),
+      () => this.elements.releaseMediaElement(),
+      () => this.players.disposeExtraPlayers(),
+      () => this.playlists.replacePlaylist(),
+      () => this.startUp.cancelTimingSubscription(),
+    ];
+    for (const step of steps) {
+      try {
+        step();
+      } catch (error) {
+        // A part that fails must not keep the others playing.
+        logError(error);
+      }
+    }
+    super.releaseResources();
+  }
+}

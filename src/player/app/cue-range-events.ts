@@ -1,0 +1,93 @@
+import { CueRange, type CueRangeOptions } from '../cues/cue-range';
+import type { PlayerType } from '../video/player-context';
+import type { ApplicationContext, CueRangeEventsPart } from './application-context';
+import { PlayerTypes } from './player-numbers';
+
+const CHAPTER_MARKERS = 'appchaptermarker';
+
+/** Set-top clients draw the markers themselves, so that they hear of every change. */
+const apiEventNames: Readonly<Record<string, string>> = {
+  cuerangemarkersupdated: 'onCueRangeMarkersUpdated',
+  cuerangesadded: 'onCueRangesAdded',
+  cuerangesremoved: 'onCueRangesRemoved',
+};
+
+/** Nothing in it is guaranteed to be there. */
+interface ChapterMarker {
+  playerChapterMarkerRenderer?: {
+    startTimeMs?: number | string;
+    endTimeMs?: number | string;
+    color?: number;
+    tooltip?: unknown;
+    icons?: { thumbnails?: { url: string }[] }[];
+  };
+}
+
+/** Adds cue ranges to the players, and tells observers which ones there are. */
+export class CueRangeEvents implements CueRangeEventsPart {
+  constructor(private readonly application: ApplicationContext) {}
+
+  /** The markers take the place of older ones. */
+  addChapterMarkers(): void {
+    const { config, players } = this.application;
+    this.removeChapterMarkers();
+    if (!config.experiments.isEnabled('enable_player_chapter_markers')) return;
+    const ranges: CueRange[] = [];
+    (players.getVideoData().chapterMarkers as ChapterMarker[]).forEach((marker, position) => {
+      const range = createChapterRange(marker, position);
+      if (range) ranges.push(range);
+    });
+    this.addCueRangesToPlayer(ranges, PlayerTypes.Main);
+  }
+
+  removeChapterMarkers(): void {
+    const ranges = this.application.players.mainPlayer.cueRanges.removeCueRangesInNamespace(CHAPTER_MARKERS);
+    if (ranges.length) this.publishCueRangeEvent('cuerangesremoved', ranges);
+  }
+
+  /** Times in seconds. */
+  addApiCueRange(id: string, start: number, end: number, color?: number, type?: string): true {
+    const options = { ...chooseMarker(color, type), id, namespace: 'appapi' };
+    this.addCueRangesToPlayer([new CueRange(start * 1000, end * 1000, options)], PlayerTypes.Main);
+    return true;
+  }
+
+  addCueRangesToPlayer(ranges: readonly CueRange[], type?: PlayerType): void {
+    const { players } = this.application;
+    const player = players.getPlayerByType(type);
+    if (!player) return;
+    player.cueRanges.addCueRanges(ranges);
+    if (!type || type === players.computePresentingPlayerType()) this.publishCueRangeEvent('cuerangesadded', ranges);
+  }
+
+  publishCueRangeEvent(name: string, ranges: readonly CueRange[]): void {
+    const { config, events } = this.application;
+    events.raiseInternalEvent(name, ranges);
+    const drawsMarkers = config.isTvClient() || config.isLiveTvWebClient() || config.clientInfo.c === 'WEB_SEMBLA';
+    if (drawsMarkers && apiEventNames[name]) events.raiseApiEvent(apiEventNames[name], ranges);
+  }
+}
+
+function createChapterRange(marker: ChapterMarker, position: number): CueRange | null {
+  const renderer = marker?.playerChapterMarkerRenderer;
+  if (!renderer) return null;
+  const start = Number(renderer.startTimeMs) || 0;
+  const icons = renderer.icons?.map((icon) => icon.thumbnails?.[0]?.url ?? '').filter(Boolean);
+  return new CueRange(start, Number(renderer.endTimeMs ?? start), {
+    id: `__chapterMarker${position}__`,
+    namespace: CHAPTER_MARKERS,
+    style: 'zvp-chapter-marker',
+    visible: true,
+    color: renderer.color,
+    tooltip: renderer.tooltip,
+    icons,
+  });
+}
+
+function chooseMarker(color: number | undefined, type: string | undefined): CueRangeOptions {
+  if (type === 'chapter') return { style: 'zvp-chapter-marker', visible: true };
+  if (typeof color !== 'number') return {};
+  return type === 'ad'
+    ? { style: 'zvp-ad-progress', visible: true }
+    : { style: 'zvp-time-marker', visible: true, color };
+}

@@ -1,0 +1,78 @@
+import { Disposable } from '../../base/disposable';
+import { nowMs } from '../../base/page-clock';
+import { OneShotTimer } from '../../base/timers';
+
+interface Entry<Value> {
+  readonly key: string;
+  readonly value: Value;
+  /** Infinity for entries without a lifetime. */
+  readonly expire: number;
+}
+
+/** Browsers run a timer with a longer delay at once. */
+const MAX_TIMER_DELAY = 0x7fffffff;
+
+/** Keeps the latest values, each for its lifetime. A value that leaves goes to `onEvict`, so that it can be released. */
+export class ExpiringCache<Value> extends Disposable {
+  /** Oldest first. */
+  private entries: Entry<Value>[] = [];
+  private readonly expiryTimer = this.registerDisposable(new OneShotTimer(() => this.onExpiry()));
+
+  constructor(
+    private readonly capacity = Infinity,
+    private readonly onEvict: (value: Value) => void = () => {},
+  ) {
+    super();
+  }
+
+  get(key: string | number): Value | null {
+    this.evictExpired();
+    const entry = this.entries.find((candidate) => candidate.key === String(key));
+    return entry ? entry.value : null;
+  }
+
+  /** `lifetime` is in seconds; without one the value stays until it is pushed out. */
+  set(key: string | number, value: Value, lifetime?: number): void {
+    this.remove(key, true);
+    this.evictExpired();
+    this.entries.push({ key: String(key), value, expire: lifetime ? nowMs() + lifetime * 1000 : Infinity });
+    while (this.entries.length > this.capacity) this.onEvict(this.entries.shift()!.value);
+    this.scheduleCacheExpiry();
+  }
+
+  /** The value goes to `onEvict` only with `notify`. */
+  remove(key: string | number, notify = false): void {
+    const index = this.entries.findIndex((entry) => entry.key === String(key));
+    if (index < 0) return;
+    const [{ value }] = this.entries.splice(index, 1);
+    if (notify) this.onEvict(value);
+    this.scheduleCacheExpiry();
+  }
+
+  private evictExpired(): void {
+    const now = nowMs();
+    const expired = this.entries.filter((entry) => entry.expire < now);
+    if (!expired.length) return;
+    this.entries = this.entries.filter((entry) => entry.expire >= now);
+    for (const { value } of expired) this.onEvict(value);
+  }
+
+  private onExpiry(): void {
+    this.evictExpired();
+    this.scheduleCacheExpiry();
+  }
+
+  private scheduleCacheExpiry(): void {
+    this.expiryTimer.stop();
+    const earliest = Math.min(...this.entries.map((entry) => entry.expire));
+    if (earliest === Infinity) return;
+    this.expiryTimer.start(Math.min(Math.max(earliest - nowMs(), 0), MAX_TIMER_DELAY));
+  }
+
+  protected override releaseResources(): void {
+    super.releaseResources();
+    const { entries } = this;
+    this.entries = [];
+    for (const { value } of entries) this.onEvict(value);
+  }
+}

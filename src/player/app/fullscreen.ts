@@ -1,0 +1,150 @@
+import { getFullscreenElement } from '../../base/fullscreen-interface';
+import { isBrisaBrowser, userAgentContains } from '../../base/platform-tests';
+import { FullscreenMode } from '../state/player-visibility';
+import type { Size } from '../video/player-context';
+import type { ApplicationContext, FullscreenPart, Rect } from './application-context';
+
+/** A window this small on its screen shows the picture floating above other applications. */
+const FLOATING_WINDOW_SHARE = 0.33;
+
+type Orientation = 'portrait' | 'landscape';
+
+/** Not every browser has it, and the type library doesn't know its lock. */
+interface LockableOrientation {
+  readonly type: string;
+  lock?(orientation: Orientation): Promise<void> | undefined;
+  unlock(): void;
+}
+
+/** Follows the fullscreen state and the size of the player, and turns the screen to fit the picture. */
+export class Fullscreen implements FullscreenPart {
+  private mode: FullscreenMode = FullscreenMode.None;
+  private isOrientationLocked = false;
+  private lastContent: Rect | null = null;
+  private lastSize: Size | null = null;
+
+  constructor(private readonly application: ApplicationContext) {}
+
+  getFullscreenMode(): FullscreenMode {
+    return this.isVisibilityInCharge() ? this.application.visibility.fullscreenMode : this.mode;
+  }
+
+  isFullscreen(): boolean {
+    return this.application.visibility.isFullscreen();
+  }
+
+  private isVisibilityInCharge(): boolean {
+    return this.application.config.experiments.isEnabled('html5_new_vis_fullscreen_and_airplay');
+  }
+
+  applyFullscreenMode(mode: FullscreenMode): void {
+    const { config, csiTimer, events, rootView, visibility } = this.application;
+    const isFullscreen = mode !== FullscreenMode.None;
+    const isToggled = (this.getFullscreenMode() !== FullscreenMode.None) !== isFullscreen;
+    if (!this.isVisibilityInCharge()) {
+      this.mode = mode;
+      config.isFullscreen = isFullscreen;
+    }
+    if (visibility.fullscreenMode !== mode) {
+      visibility.fullscreenMode = mode;
+      visibility.updateVisibilityState();
+    }
+    rootView.updatePlayerSize();
+    if (!isToggled) return;
+    csiTimer.tick('fsc');
+    events.raiseInternalEvent('fullscreentoggled', isFullscreen);
+    events.raiseApiEvent('onFullscreenChange', this.describeChange(isFullscreen));
+  }
+
+  private describeChange(fullscreen: boolean): Record<string, unknown> {
+    const { players, playlists } = this.application;
+    const { videoId } = players.getMainVideoData();
+    const change = { fullscreen, videoId, time: players.getCurrentTime() };
+    const listId = playlists.playlist?.getPlaylistId();
+    return listId ? { ...change, listId } : change;
+  }
+
+  onFullscreenChange(): void {
+    const element = getFullscreenElement();
+    const isPlayer = element !== null && (element === this.application.rootView.element || this.isOwnMedia(element));
+    this.applyFullscreenMode(isPlayer ? FullscreenMode.Document : FullscreenMode.None);
+    this.updateOrientationLock(element !== null && this.application.rootView.element.contains(element));
+  }
+
+  private isOwnMedia(element: Element): boolean {
+    const { config, elements } = this.application;
+    return config.experiments.isEnabled('html5_media_fullscreen') && elements.mediaElement?.getElement() === element;
+  }
+
+  onWindowResize(): void {
+    const { config, elements, players, rootView } = this.application;
+    if (this.getFullscreenMode() !== FullscreenMode.Faux) {
+      const isPlayer = getFullscreenElement() === rootView.element;
+      this.applyFullscreenMode(isPlayer ? FullscreenMode.Document : FullscreenMode.None);
+    }
+    if (config.blocksPictureInPicture && !players.getVideoData().backgroundable && isFloatingWindow()) {
+      elements.mediaElement?.exitElementFullscreen();
+    }
+  }
+
+  /** The players choose their formats by the size of the picture; the controls follow the size of the player. */
+  onContentResize(size: Size): void {
+    const { events, rootView } = this.application;
+    const content = rootView.computeVideoContentRect();
+    if (!this.lastContent || !isSameRect(content, this.lastContent)) {
+      this.lastContent = content;
+      this.adaptPlayers();
+      if (this.getFullscreenMode() === FullscreenMode.Document && this.isOrientationLocked) {
+        this.updateOrientationLock(true);
+      }
+    }
+    if (this.lastSize && isSameSize(size, this.lastSize)) return;
+    this.lastSize = size;
+    events.raiseInternalEvent('appresize', size);
+  }
+
+  private adaptPlayers(): void {
+    const { mainPlayer, presentingPlayer } = this.application.players;
+    presentingPlayer?.quality.applyQualityConstraint('r');
+    if (mainPlayer !== presentingPlayer) mainPlayer.quality.applyQualityConstraint('r');
+  }
+
+  updateOrientationLock(entering: boolean): void {
+    const orientation = window.screen.orientation as LockableOrientation | undefined;
+    const isWanted = this.application.config.experiments.isEnabled('lock_fullscreen2');
+    if (!isWanted || !orientation?.lock || (isBrisaBrowser() && userAgentContains('windows'))) return;
+    if (entering) {
+      this.lockOrientation(orientation);
+    } else if (this.isOrientationLocked) {
+      this.isOrientationLocked = false;
+      orientation.unlock();
+    }
+  }
+
+  private lockOrientation(screen: LockableOrientation): void {
+    const current = screen.type.startsWith('portrait') ? 'portrait' : 'landscape';
+    const wanted = chooseOrientation(this.application.rootView.getVideoAspectRatio()) ?? current;
+    if (this.isOrientationLocked && wanted === current) return;
+    // A refused lock leaves the screen as the viewer holds it.
+    screen.lock!(wanted)?.catch(() => {});
+    this.isOrientationLocked = true;
+  }
+}
+
+function chooseOrientation(aspectRatio: number): Orientation | undefined {
+  if (aspectRatio < 1) return 'portrait';
+  return aspectRatio > 1 ? 'landscape' : undefined;
+}
+
+function isFloatingWindow(): boolean {
+  const { outerWidth, outerHeight, screen } = window;
+  return outerWidth * outerHeight < FLOATING_WINDOW_SHARE * screen.width * screen.height;
+}
+
+function isSameSize(a: Size, b: Size): boolean {
+  return a.width === b.width && a.height === b.height;
+}
+
+function isSameRect(a: Rect, b: Rect): boolean {
+  return isSameSize(a, b) && a.left === b.left && a.top === b.top;
+}

@@ -1,0 +1,59 @@
+import { getRemoteSessionScreenId } from '../../base/stored-values';
+import { basicPlayableTypes, getSharedVideoElement } from '../../media/mime-support';
+import { hasPlaylistArgs } from '../../videodata/playlist';
+import { VideoData } from '../../videodata/video-data';
+import type { ApplicationContext } from './application-context';
+
+/** The video that the page named when it created the player. */
+export class InitialVideo {
+  constructor(private readonly application: ApplicationContext) {}
+
+  setInitialVideoData(): void {
+    const { config, getPlaybackStatsArgs, launchConfig, players } = this.application;
+    const videoData = new VideoData(launchConfig.args);
+    if (getRemoteSessionScreenId()) videoData.requiredModules.push('remote');
+    if (config.experiments.isEnabled('web_player_ux_module_wait')) videoData.requiredModules.push('ux');
+    if (!videoData.hasVideoIdOrMedia()) return;
+    players.mainPlayer.setVideoData(videoData, getPlaybackStatsArgs);
+    const isDelayed = config.experiments.isEnabled('html5_delay_initial_loading');
+    if (!isDelayed && this.startsByItself()) players.mainPlayer.loading.startLoad();
+  }
+
+  private startsByItself(): boolean {
+    const { commands, config } = this.application;
+    return commands.isAutoplayRequested() && (config.autoplayAllowed || config.mutedAutoplay);
+  }
+
+  followInitialPlaylist(): void {
+    const { config, launchConfig, players, playlists } = this.application;
+    if (!hasPlaylistArgs(launchConfig.args)) return;
+    // The page has the list already, and tells it.
+    const isListOnPage = config.isWatchPagePlayer() && !playlists.externalList;
+    playlists.replacePlaylist(isListOnPage ? { ...launchConfig.args, fetch: 0 } : launchConfig.args);
+    if (isListOnPage) playlists.syncExternalPlaylist();
+    else if (!players.getMainVideoData().hasVideoIdOrMedia()) playlists.waitForPlaylist();
+  }
+
+  /** Plays the video at once or waits for the viewer. */
+  startOrCue(): void {
+    const { config, loading, players, states } = this.application;
+    const { mainPlayer } = players;
+    if (mainPlayer.states.state.isError()) return;
+    const obstacle = findPlaybackObstacle(config.deviceHasDisplay);
+    if (obstacle) mainPlayer.recovery.setPlayerError('html5.missingapi', ...obstacle);
+    else if (mainPlayer.videoData.hasVideoIdOrMedia() && this.startsByItself()) loading.startInitialPlayback();
+    else if (!config.isLivingRoomPage()) states.enterCuedMode();
+  }
+}
+
+/** Message key and detail of the error when this device can't play any media. */
+function findPlaybackObstacle(hasDisplay: boolean): [messageKey: string, detail: string] | null {
+  const types: readonly string[] = hasDisplay ? basicPlayableTypes.withDisplay : basicPlayableTypes.withoutDisplay;
+  try {
+    const element = getSharedVideoElement();
+    const canPlay = types.some((type) => element.canPlayType?.(type));
+    return canPlay ? null : ['ZVP_HTML5_NO_AVAILABLE_FORMATS_FALLBACK', 'nocodecs.1'];
+  } catch {
+    return ['ZVP_ERROR_UNSUPPORTED_DEVICE', 'nocanplaymedia.1'];
+  }
+}

@@ -1,0 +1,86 @@
+import { listenDomEvent } from '../../base/dom-events';
+import { addElementClasses } from '../../base/element-classes';
+import { ClippedMediaElement } from '../../media/element/clipped-element';
+import { Html5MediaElement } from '../../media/element/html5-element';
+import type { MediaElement } from '../../media/element/media-element';
+import { getVideoTagPool } from '../../media/element/video-tag-pool';
+import type { VideoPlayer } from '../video/video-player';
+import type { ApplicationContext, MediaElementOwnerPart } from './application-context';
+
+export class MediaElementOwner implements MediaElementOwnerPart {
+  mediaElement: MediaElement | null = null;
+
+  constructor(private readonly application: ApplicationContext) {}
+
+  createMainMediaElement(): void {
+    const { config, players, rootView } = this.application;
+    const tag = getVideoTagPool().getTag(true, !config.deviceHasDisplay);
+    const element = new Html5MediaElement(tag);
+    this.mediaElement = element;
+    if (players.presentingPlayer) this.attachMediaElementToPlayer(players.presentingPlayer);
+    if (!this.tryStep('setvolume', () => this.setUpVolume(element))) return;
+    rootView.attachVideoElement(tag);
+    this.markTag(tag);
+    // An element without a source is loaded, which lets it play later without a gesture.
+    this.tryStep('activate', () => element.setSource(null));
+  }
+
+  /** Broken platforms throw at the simplest calls. The player then shows an error, and the page goes on. */
+  private tryStep(name: string, step: () => void): boolean {
+    try {
+      step();
+      return true;
+    } catch (error) {
+      const message = String((error as Error | null)?.message).replace(/[;:,]/g, '_');
+      const { recovery } = this.application.players.mainPlayer;
+      recovery.setPlayerError('html5.missingapi', 'ZVP_ERROR_UNSUPPORTED_DEVICE', `${name}.1;emsg.${message}`);
+      return false;
+    }
+  }
+
+  private setUpVolume(element: MediaElement): void {
+    const { config, volume } = this.application;
+    if (config.usesMediaVolume) {
+      volume.followElementVolume(element);
+    } else {
+      element.setVolume(volume.state.volume / 100);
+      element.setMuted(volume.state.muted);
+    }
+  }
+
+  private markTag(tag: HTMLMediaElement): void {
+    const { config } = this.application;
+    addElementClasses(tag, ['video-stream', 'html5-main-video']);
+    if (config.fullscreenDisabled) tag.setAttribute('data-no-fullscreen', 'true');
+    if (config.playsInline) {
+      tag.setAttribute('webkit-playsinline', '');
+      tag.setAttribute('playsinline', '');
+    }
+    if (config.playsOnElementClick) listenDomEvent(tag, 'click', () => this.mediaElement?.play());
+  }
+
+  attachMediaElementToPlayer(player: VideoPlayer): void {
+    const element = this.mediaElement;
+    if (!element) return;
+    const isView = this.application.config.experiments.isEnabled('html5_use_media_element_view');
+    player.attachMediaElement(isView ? new ClippedMediaElement(element, this.getViewOffset()) : element);
+  }
+
+  /** Only buffers that can be shifted can make up for an offset. */
+  private getViewOffset(): number {
+    const canShift = window.MediaSource && window.SourceBuffer && 'timestampOffset' in SourceBuffer.prototype;
+    return canShift ? this.application.config.experiments.getNumber('html5_view_offset') : 0;
+  }
+
+  releaseMediaElement(): void {
+    const { players, rootView, volume } = this.application;
+    const element = this.mediaElement;
+    if (!element) return;
+    volume.followElementVolume(null);
+    players.presentingPlayer?.detachMediaElement();
+    rootView.detachVideoElement();
+    this.mediaElement = null;
+    if (element.isHtml5()) getVideoTagPool().releaseTag(element.getElement());
+    element.dispose();
+  }
+}

@@ -1,0 +1,146 @@
+import { setStoredValue } from '../../base/stored-values';
+import { getSharedVideoElement } from '../../media/mime-support';
+import { type ErrorDetails, PlaybackError } from '../state/playback-error';
+import { StateFlag } from '../state/player-state';
+import type { PlayerType } from '../video/player-context';
+import type { ApplicationContext, PlaybackCommandsPart, StatsPanel } from './application-context';
+import { AppStates, PlayerTypes } from './player-numbers';
+import { createStatsPanel } from './stats-panel-class';
+
+const STATS_PANEL_LAYER = 4;
+
+const PUBLIC_PLAYBACK_RATES: readonly number[] = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2];
+const NORMAL_RATE_ONLY: readonly number[] = [1];
+
+/** Play, pause, seek and the other commands that the API, the controls and the modules give. */
+export class PlaybackCommands implements PlaybackCommandsPart {
+  /** Exists once it has been shown. */
+  private statsPanel: StatsPanel | null = null;
+
+  constructor(private readonly application: ApplicationContext) {}
+
+  startPlayback(type?: PlayerType): void {
+    const { config, loading, players, states } = this.application;
+    const player = players.getPlayerByType(type);
+    if (!player) return;
+    const { state } = player.states;
+    if (states.appState === AppStates.Cued) {
+      loading.startInitialPlayback();
+    } else if (state.isError() && config.experiments.isEnabled('html5_restore_userreload_killswitch')) {
+      loading.reloadVideo('user');
+    } else {
+      if (this.statsPanel?.visible) this.statsPanel.start();
+      if (state.hasStateFlag(StateFlag.Ended)) this.seekPlayer(0);
+      else player.playback.playVideo();
+    }
+  }
+
+  pausePlayback(type?: PlayerType): void {
+    this.application.players.getPlayerByType(type)?.states.pauseVideo();
+  }
+
+  seekPlayer(seconds: number, allowSeekAhead?: boolean | number, delayMs?: number, type?: PlayerType): void {
+    const { loading, players, states } = this.application;
+    if (!players.getPlayerByType(type)) return;
+    if (states.appState === AppStates.Cued) loading.startInitialPlayback();
+    // The start may have put a prepared player in the old one's place.
+    players.getPlayerByType(type)?.seeking.seekTo(seconds, isSeekAheadAllowed(allowSeekAhead), delayMs);
+  }
+
+  seekFromApi(seconds: number, allowSeekAhead?: boolean | number, delayMs?: number, type?: PlayerType): void {
+    const { modules, players } = this.application;
+    const player = players.getPlayerByType(type);
+    if (player && (player.playerType === PlayerTypes.Ad || player.videoData.isLiveWithoutDvr())) return;
+    if (players.computePresentingPlayerType() === PlayerTypes.Remote) {
+      modules.slots.remote?.sendCommand('control_seek', seconds, isSeekAheadAllowed(allowSeekAhead));
+    } else {
+      this.seekPlayer(seconds, allowSeekAhead, delayMs, type);
+    }
+  }
+
+  getAvailablePlaybackRates(): readonly number[] {
+    return this.application.config.supportsPlaybackRate ? PUBLIC_PLAYBACK_RATES : NORMAL_RATE_ONLY;
+  }
+
+  /** Below normal speed the next faster allowed rate, else the next slower one. */
+  snapPlaybackRate(rate: number): number {
+    const rates = this.getAvailablePlaybackRates();
+    if (rate < 1) return rates.find((allowed) => allowed >= rate)!;
+    return rates.filter((allowed) => allowed <= rate).pop()!;
+  }
+
+  applyPlaybackRate(rate: number, store = false): void {
+    if (typeof rate !== 'number' || Number.isNaN(rate)) return;
+    const { config, events, players } = this.application;
+    const allowedRate = this.snapPlaybackRate(rate);
+    if (players.mainPlayer.playbackRate === allowedRate) return;
+    players.mainPlayer.setRate(allowedRate);
+    if (store && !config.isEmbed) setStoredValue('zv-player-playback-rate', allowedRate);
+    events.raiseApiEvent('onPlaybackRateChange', allowedRate);
+  }
+
+  setMainPlayerLoop(loop: boolean): void {
+    const { events, players } = this.application;
+    const { mainPlayer } = players;
+    if (players.presentingPlayer !== mainPlayer || mainPlayer.loop === loop) return;
+    mainPlayer.setLoop(loop);
+    events.raiseInternalEvent('loopchange', loop);
+  }
+
+  /** 1: the next video waits for the viewer, 2: it starts by itself. */
+  storeAutonavState(state: number): void {
+    const { events, players } = this.application;
+    players.getMainVideoData().autonavState = state;
+    setStoredValue('zv-player-autonavstate', state);
+    events.raiseInternalEvent('autonavchange', state);
+  }
+
+  markScriptedPlayback(flag: boolean, type?: PlayerType): void {
+    const { players } = this.application;
+    if (flag && players.getPlayerByType(type) === players.mainPlayer) players.getMainVideoData().startedByApi = true;
+  }
+
+  setVideoInfoVisible(show: boolean): void {
+    const { modules, players } = this.application;
+    const panel = (this.statsPanel ??= this.createStatsPanel());
+    if (panel) {
+      const wasVisible = panel.visible;
+      if (show) panel.show();
+      else panel.hide();
+      const { remote } = modules.slots;
+      if (remote?.loaded && panel.visible !== wasVisible) remote.sendStatsDebugCommand();
+    }
+    if (show) players.presentingPlayer?.diagnostics.logQoeValue('sfn', '1', true);
+  }
+
+  stopVideoInfoRefresh(): void {
+    this.statsPanel?.stop();
+  }
+
+  private createStatsPanel(): StatsPanel | null {
+    const panel = createStatsPanel(this.application);
+    if (!panel) return null;
+    this.application.registerDisposable(panel);
+    this.application.rootView.insertIntoPlayerLayer(panel.element, STATS_PANEL_LAYER);
+    // A new panel counts as visible; its refresh begins with the first `show`.
+    panel.hide();
+    return panel;
+  }
+
+  reportMainPlayerError(code: string, details: ErrorDetails = {}): void {
+    this.application.players.mainPlayer.recovery.onPlaybackError(new PlaybackError(code, false, details));
+  }
+
+  canPlayMimeType(type: string): boolean {
+    return Boolean(getSharedVideoElement().canPlayType?.(type));
+  }
+
+  isAutoplayRequested(): boolean {
+    const { config, players } = this.application;
+    return players.getMainVideoData().isAutoplayOrDetailPage(config);
+  }
+}
+
+function isSeekAheadAllowed(flag: boolean | number | undefined): boolean {
+  return flag !== false && flag !== 0;
+}

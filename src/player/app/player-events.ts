@@ -1,0 +1,26 @@
+import { Disposable } from '../../base/disposable';
+import { PubSub } from '../../base/pub-sub';
+import type { PlayerConfig } from '../../videodata/player-config';
+import type { PlayerEventsPart } from './application-context';
+
+/** Internal events that a trusted page hears, too. */
+const SHARED_EVENTS: readonly string[] = ['videodatachange', 'audiotrackchanged', 'resize', 'cardstatechange'];
+
+export class PlayerEvents extends Disposable implements PlayerEventsPart {
+  readonly publicChannel = this.registerDisposable(new PubSub());
+  readonly internalChannel = this.registerDisposable(new PubSub());
+
+  constructor(private readonly config: PlayerConfig) {
+    super();
+  }
+
+  raiseApiEvent(name: string, ...args: unknown[]): void {
+    this.publicChannel.publish(name, ...args);
+    this.internalChannel.publish(name, ...args);
+  }
+
+  raiseInternalEvent(name: string, ...args: unknown[]): void {
+    if (this.config.isTrustedEmbedder && SHARED_EVENTS.includes(name)) this.publicChannel.publish(name, ...args);
+    this.internalChannel.publish(name, ...args);
+  }
+}

@@ -1,0 +1,18 @@
+/** Numbers under which hosts and modules know the players. */
+export const PlayerTypes = {
+  Main: 1,
+  Ad: 2,
+  /** No player: what presents while playback runs on a second screen. */
+  Remote: 3,
+} as const;
+
+/** The numbers of `AppState`. */
+export const AppStates = {
+  /** A video is being loaded or cued. */
+  Loading: 1,
+  /** The main video waits for play. */
+  Cued: 2,
+  Started: 3,
+  Ready: 5,
+  Remote: 6,
+} as const;

@@ -1,0 +1,97 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { setPageGlobal } from '../../base/page-globals';
+import { VideoData } from '../../videodata/video-data';
+import { PlayerState, StateFlag } from '../state/player-state';
+import { FakeApplication } from './fake-application';
+import { AppStates } from './player-numbers';
+
+let application: FakeApplication;
+
+function start(args: Record<string, unknown> = {}, videoArgs: Record<string, unknown> = {}): FakeApplication {
+  application = new FakeApplication(args);
+  application.loading.loadVideoFromVars({ video_id: 'a', ...videoArgs });
+  application.raised.length = 0;
+  return application;
+}
+
+const setState = (flags: number) => application.players.mainPlayer.states.setPlayerState(new PlayerState(flags));
+
+afterEach(() => {
+  application.dispose();
+  setPageGlobal('zvcsi', undefined);
+  vi.restoreAllMocks();
+});
+
+test.for([
+  ['api.invalidparam', 2, 0],
+  ['auth', 150, 6],
+  ['fmt.unplayable', 5, 8],
+] as const)('the error %s reaches the host as %d, after %d days with the advice to reload', ([code, number, days]) => {
+  const { players } = start();
+  const now = Date.now();
+  vi.spyOn(Date, 'now').mockReturnValue(now + days * 86_400_000);
+  players.mainPlayer.recovery.setPlayerError(code);
+  expect(application.takeRaised('onError')).toEqual([[number]]);
+  expect(application.takeRaised('onDetailedError')).toMatchObject([[{ errorCode: code }]]);
+  expect(application.takeRaised('onReloadRequired')).toHaveLength(days > 7 ? 1 : 0);
+});
+
+test('at the live head a buffering player falls back to normal speed', () => {
+  const { players } = start({}, { live_playback: '1' });
+  const { live, states } = players.mainPlayer;
+  const isAtLiveHead = vi.spyOn(live, 'isAtLiveHead').mockReturnValue(false);
+  for (const [atHead, rate] of [
+    [false, 1.5],
+    [true, 1],
+  ] as const) {
+    isAtLiveHead.mockReturnValue(atHead);
+    players.mainPlayer.setRate(1.5);
+    states.setPlayerState(new PlayerState(StateFlag.Playing));
+    states.setPlayerState(new PlayerState(StateFlag.Playing | StateFlag.Buffering));
+    expect(players.mainPlayer.playbackRate).toBe(rate);
+  }
+});
+
+test('at its end an embedded video gives way to the next of its list, and the last one leaves fullscreen', () => {
+  const { elements, players, playlists } = start({ is_embed: '1', el: 'embedded' });
+  const exit = vi.spyOn(elements.mediaElement!, 'exitElementFullscreen').mockImplementation(() => {});
+  playlists.replacePlaylist({ list: 'PLx', fetch: 0, video: [{ video_id: 'a' }, { video_id: 'b' }] });
+  setState(StateFlag.Playing);
+  setState(StateFlag.Ended);
+  expect(players.getMainVideoData().videoId).toBe('b');
+  expect(exit).not.toHaveBeenCalled();
+  setState(StateFlag.Playing);
+  setState(StateFlag.Ended);
+  expect(exit).toHaveBeenCalledOnce();
+});
+
+test('a seek starts a cued video at its target', () => {
+  const { loading, players, states } = start();
+  loading.cueVideoFromVars({ video_id: 'b' });
+  players.mainPlayer.publish('seekto', players.mainPlayer, 30);
+  expect(players.getMainVideoData().startSeconds).toBe(30);
+  expect(states.appState).toBe(AppStates.Started);
+  expect(application.takeRaised('seekto')).toEqual([]);
+  players.mainPlayer.publish('seekto', players.mainPlayer, 40);
+  expect(application.takeRaised('seekto')).toEqual([[40]]);
+});
+
+test('formats that cannot play here are an error, unless the page is hidden', () => {
+  const { players, visibility } = start();
+  const { mainPlayer } = players;
+  const videoData = new VideoData({ video_id: 'a', adaptive_fmts: 'itag=999' });
+  mainPlayer.videoData = videoData;
+  const setError = vi.spyOn(mainPlayer.recovery, 'setPlayerError').mockImplementation(() => {});
+  const pause = vi.spyOn(mainPlayer.states, 'markDomPaused');
+  const isBackground = vi.spyOn(visibility, 'isBackground').mockReturnValue(true);
+  mainPlayer.raiseVideoDataChange('dataloaded');
+  expect(pause).toHaveBeenCalledExactlyOnceWith('app_none_avail');
+  expect(setError).not.toHaveBeenCalled();
+
+  isBackground.mockReturnValue(false);
+  mainPlayer.raiseVideoDataChange('dataloaded');
+  const details = expect.stringMatching(/^nosupported\.1;a\.1;d\.0;f18\.0;c18\.[01];f43\.0;c43\.1;f133\.0;f140\.0$/);
+  const messageKey = 'ZVP_HTML5_NO_AVAILABLE_FORMATS_FALLBACK';
+  expect(setError).toHaveBeenCalledExactlyOnceWith('fmt.noneavailable', messageKey, details);
+  expect(application.modules.createModulesForVideo).not.toHaveBeenCalled();
+});

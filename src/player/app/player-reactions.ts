@@ -1,0 +1,163 @@
+import { hasTimingTick, recordCsiTick, setCsiInfo } from '../../base/latency-timing';
+import type { VideoData } from '../../videodata/video-data';
+import type { PlayerErrorInfo } from '../state/playback-error';
+import { type PlayerState, type PlayerStateChange, StateFlag } from '../state/player-state';
+import type { PlayerContext } from '../video/player-context';
+import type { ApplicationContext, PlayerEventHandlers, PlayerReactionsPart } from './application-context';
+import { AppStates, PlayerTypes } from './player-numbers';
+
+/** Numbers under which hosts know the errors. */
+const publicErrorNumbers: Readonly<Record<string, number>> = { 'api.invalidparam': 2, auth: 150 };
+const OTHER_ERROR = 5;
+
+export function getPublicErrorNumber(errorCode: string): number {
+  return publicErrorNumbers[errorCode] ?? OTHER_ERROR;
+}
+
+/** A page this old should get a newer player before it goes on. */
+const MAX_PAGE_AGE = 604_800_000;
+
+const AD_TO_VIDEO = 'ad_to_video';
+
+/** Turns what the video players report into events for the host, the view and the modules. */
+export class PlayerReactions implements PlayerReactionsPart {
+  readonly mainPlayerHandlers: PlayerEventHandlers = {
+    internalvideodatachange: (reason) => {
+      if (reason === 'newdata') this.application.loading.resetPerVideoState();
+    },
+    playbackready: () => {
+      const { states } = this.application;
+      if (!states.isRemotePlaybackLoaded()) states.setAppState(AppStates.Ready);
+    },
+    playbackstarted: () => this.application.startUp.onPlaybackStarted(),
+    statechange: (change) => this.handleMainPlayerStateChange(change),
+    signatureexpired: () => this.application.loading.reloadVideo('signature'),
+  };
+
+  readonly presentingPlayerHandlers: PlayerEventHandlers = {
+    airplayactivechange: () => this.publish('airplayactivechange'),
+    airplayavailabilitychange: () => this.publish('airplayavailabilitychange'),
+    beginseeking: () => this.publish('beginseeking'),
+    endseeking: () => this.publish('endseeking'),
+    internalAbandon: () => this.publish('internalAbandon'),
+    internalaudioformatchange: () => this.onAudioFormatChange(),
+    internalvideodatachange: (reason, player, videoData) =>
+      this.application.videoDataReactions.handleVideoDataChange(reason, player, videoData),
+    internalvideoformatchange: (videoData) => this.onVideoFormatChange(videoData),
+    liveviewshift: (data) => this.publishUnlessRemote('liveviewshift', data),
+    playbackstalledatstart: () => this.publish('playbackstalledatstart'),
+    progresssync: () => this.publish('progresssync'),
+    seekto: (player, seconds) => this.onSeek(player, seconds),
+    onLoadProgress: (_player, fraction) => this.raise('onLoadProgress', fraction),
+    onVideoProgress: (_player, time) => this.raise('onVideoProgress', time),
+    onLoadedMetadata: () => this.raise('onLoadedMetadata'),
+    onDompaused: () => this.raise('onDompaused'),
+    playbackready: (player) => this.onPlaybackReady(player),
+    statechange: (change) => this.publishUnlessRemote('presentingplayerstatechange', change),
+    connectionissue: () => this.raise('CONNECTION_ISSUE'),
+    newelementrequired: () => {
+      this.application.elements.releaseMediaElement();
+      this.application.elements.createMainMediaElement();
+    },
+    videoelementevent: (event) => this.application.startUp.onMediaElementEvent(event),
+    requestmediasource: (player) => {
+      const { mediaElement } = this.application.elements;
+      if (mediaElement) player.resources.attachMediaSource(mediaElement.takeMediaSource());
+    },
+  };
+
+  constructor(private readonly application: ApplicationContext) {}
+
+  private publish(name: string, ...args: unknown[]): void {
+    this.application.events.raiseInternalEvent(name, ...args);
+  }
+
+  private raise(name: string, ...args: unknown[]): void {
+    this.application.events.raiseApiEvent(name, ...args);
+  }
+
+  private publishUnlessRemote(name: string, data: unknown): void {
+    if (this.application.players.computePresentingPlayerType() !== PlayerTypes.Remote) this.publish(name, data);
+  }
+
+  private onPlaybackReady(player: PlayerContext): void {
+    const { commands, states, volume } = this.application;
+    if (states.isRemotePlaybackLoaded()) return;
+    volume.applyVolumeToElement();
+    if (player.states.state.isEffectivelyPlaying()) commands.startPlayback();
+  }
+
+  private onSeek(player: PlayerContext, seconds: number): void {
+    const { loading, states } = this.application;
+    const isCued = states.appState === AppStates.Cued;
+    if (isCued || states.appState === AppStates.Loading) player.videoData.startSeconds = seconds;
+    if (isCued) loading.startInitialPlayback();
+    else this.publish('seekto', seconds);
+  }
+
+  private onAudioFormatChange(): void {
+    const track = this.application.players.presentingPlayer?.quality.getAudioTrack();
+    this.raise('onPlaybackAudioChange', track?.languageInfo.name);
+  }
+
+  private onVideoFormatChange(videoData: VideoData): void {
+    const quality = videoData.videoFormat?.video?.quality;
+    // The app's makers follow quality changes in the page's console.
+    console.log(`onVideoFormatChange onPlaybackQualityChange: ${quality}`, this.application);
+    if (videoData === this.application.players.getVideoData()) this.raise('onPlaybackQualityChange', quality);
+  }
+
+  // The main player's states
+
+  private handleMainPlayerStateChange(change: PlayerStateChange): void {
+    const { state } = change;
+    if (this.isLiveRateTooHigh(change)) this.application.commands.applyPlaybackRate(1, true);
+    if (change.getStateFlagChange(StateFlag.Ended) > 0) this.onVideoEnd();
+    if (state.errorInfo) this.reportError(state.errorInfo);
+    if (isReallyPlaying(state)) this.recordReturnFromAd();
+    this.publish('applicationplayerstatechange', change);
+  }
+
+  /** At the head of a live video there is nothing to play faster than it comes. */
+  private isLiveRateTooHigh(change: PlayerStateChange): boolean {
+    const { mainPlayer } = this.application.players;
+    return (
+      change.getStateFlagChange(StateFlag.Buffering) > 0 &&
+      !change.state.hasStateFlag(StateFlag.Unstarted) &&
+      mainPlayer.playbackRate > 1 &&
+      mainPlayer.videoData.isLivePlayback &&
+      mainPlayer.live.isAtLiveHead(mainPlayer.seeking.getCurrentTime())
+    );
+  }
+
+  private onVideoEnd(): void {
+    const { config, players, playlists } = this.application;
+    const movesOn = config.isEmbeddedPage() || playlists.isFullscreenApart();
+    if (playlists.playlist && movesOn && playlists.hasNextVideo()) {
+      playlists.playNextVideo(false, config.experiments.isEnabled('html5_player_autonav_logging'));
+    } else {
+      players.mainPlayer.mediaElement?.exitElementFullscreen();
+    }
+  }
+
+  private reportError(error: PlayerErrorInfo): void {
+    const { config, loading } = this.application;
+    loading.abortPlayback();
+    this.raise('onError', getPublicErrorNumber(error.errorCode));
+    this.raise('onDetailedError', error);
+    if (Date.now() - config.createdAt > MAX_PAGE_AGE) this.raise('onReloadRequired');
+  }
+
+  private recordReturnFromAd(): void {
+    if (!hasTimingTick('_start', AD_TO_VIDEO) || hasTimingTick('pbresume', AD_TO_VIDEO)) return;
+    const { clientPlaybackNonce, playbackId, videoId } = this.application.players.getVideoData();
+    setCsiInfo('cpn', clientPlaybackNonce, AD_TO_VIDEO);
+    if (videoId) setCsiInfo('docid', videoId, AD_TO_VIDEO);
+    if (playbackId) setCsiInfo('plid', playbackId, AD_TO_VIDEO);
+    recordCsiTick('pbresume', undefined, AD_TO_VIDEO);
+  }
+}
+
+function isReallyPlaying(state: PlayerState): boolean {
+  return state.isPlaying() && !state.isBuffering();
+}

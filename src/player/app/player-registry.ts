@@ -1,0 +1,208 @@
+import { getStoredValue } from '../../base/stored-values';
+import type { VideoData } from '../../videodata/video-data';
+import { PlayerStateChange } from '../state/player-state';
+import { PlayerCsiTimer } from '../stats/latency-timer';
+import type { PlayerHost, PlayerType, VideoPlayerEvents } from '../video/player-context';
+import { VideoPlayer } from '../video/video-player';
+import type { ApplicationContext, PlayerEventHandlers, PlayerRegistryPart } from './application-context';
+import { AppStates, PlayerTypes } from './player-numbers';
+
+type AnyHandler = (...args: unknown[]) => void;
+
+export class PlayerRegistry implements PlayerRegistryPart {
+  /** Set by `createMainPlayer` while the application is built. */
+  mainPlayer!: VideoPlayer;
+  presentingPlayer: VideoPlayer | null = null;
+  /** Every player but the main one. */
+  private readonly extraPlayers = new Map<PlayerType, VideoPlayer>();
+
+  constructor(private readonly application: ApplicationContext) {}
+
+  createMainPlayer(): void {
+    const { commands, config, reactions } = this.application;
+    this.mainPlayer = this.createVideoPlayer(PlayerTypes.Main);
+    if (!config.isEmbed) {
+      const storedRate = getStoredValue<number>('zv-player-playback-rate');
+      this.mainPlayer.setRate(commands.snapPlaybackRate(Number(storedRate) || 1));
+    }
+    subscribePlayerEvents(this.mainPlayer, reactions.mainPlayerHandlers);
+  }
+
+  createVideoPlayer(type: PlayerType): VideoPlayer {
+    const { application } = this;
+    const host: PlayerHost = {
+      config: application.config,
+      csiTimer: type === PlayerTypes.Ad ? new PlayerCsiTimer(application.config) : application.csiTimer,
+      visibility: application.visibility,
+      sizeSource: {
+        getPlayerSize: () => application.rootView.computePlayerSize(),
+        isFullscreen: () => application.visibility.isFullscreen(),
+        isWidescreen: () => application.widescreen,
+      },
+      getVisibilityNumber: () => application.getVisibilityState(),
+      raiseCueRangeEvent: (name, range) => application.events.raiseInternalEvent(name, range),
+    };
+    return new VideoPlayer(type, host);
+  }
+
+  registerPlayer(player: VideoPlayer): void {
+    if (player !== this.mainPlayer) this.extraPlayers.set(player.playerType, player);
+  }
+
+  getPlayerByType(type?: PlayerType): VideoPlayer | null {
+    if (!type) return this.presentingPlayer;
+    return type === PlayerTypes.Main ? this.mainPlayer : (this.extraPlayers.get(type) ?? null);
+  }
+
+  getOrCreatePlayer(type: PlayerType): VideoPlayer {
+    const existing = this.getPlayerByType(type);
+    if (existing) return existing;
+    const player = this.createVideoPlayer(type);
+    this.registerPlayer(player);
+    return player;
+  }
+
+  replacePlayer(player: VideoPlayer): void {
+    const old = this.getPlayerByType(player.playerType);
+    if (player.playerType === PlayerTypes.Main) this.replaceMainPlayer(player);
+    // The old player leaves the stage first, so that its cue ranges are still there to be taken back.
+    if (this.presentingPlayer?.playerType === player.playerType) this.presentPlayer(player);
+    else this.registerPlayer(player);
+    old?.dispose();
+  }
+
+  private replaceMainPlayer(player: VideoPlayer): void {
+    const { loading, reactions } = this.application;
+    const old = this.mainPlayer;
+    player.videoData.autonavState = old.videoData.autonavState;
+    unsubscribePlayerEvents(old, reactions.mainPlayerHandlers);
+    this.mainPlayer = player;
+    player.setRate(old.playbackRate);
+    subscribePlayerEvents(player, reactions.mainPlayerHandlers);
+    loading.resetPerVideoState();
+  }
+
+  // The presenting player
+
+  setPresentingPlayer(type: PlayerType): void {
+    this.presentPlayer(this.getOrCreatePlayer(type));
+  }
+
+  stopPresentingPlayer(type: PlayerType): void {
+    const player = this.getPlayerByType(type);
+    if (!player) return;
+    if (player === this.mainPlayer) this.clearPresentingPlayer();
+    else this.presentPlayer(this.mainPlayer);
+  }
+
+  presentPlayer(player: VideoPlayer): void {
+    const previous = this.presentingPlayer;
+    if (player === previous) return;
+    const { application } = this;
+    const previousState = previous?.states.state;
+    if (previous) {
+      application.modules.unloadModules();
+      application.cueEvents.publishCueRangeEvent('cuerangesremoved', previous.cueRanges.getCueRanges());
+      this.clearPresentingPlayer();
+    }
+
+    this.registerPlayer(player);
+    this.presentingPlayer = player;
+    if (application.elements.mediaElement) application.elements.attachMediaElementToPlayer(player);
+    subscribePlayerEvents(player, application.reactions.presentingPlayerHandlers);
+
+    this.announceVideoData(player, 'newdata');
+    const { state } = player.states;
+    if (
+      previousState &&
+      !state.isSameState(previousState) &&
+      this.computePresentingPlayerType() !== PlayerTypes.Remote
+    ) {
+      const change = new PlayerStateChange(state, previousState);
+      application.events.raiseInternalEvent('presentingplayerstatechange', change);
+    }
+    if (player.loading.capabilitiesKnown) this.announceVideoData(player, 'dataloaded');
+    const { videoFormat } = player.videoData;
+    if (videoFormat?.video) application.events.raiseApiEvent('onPlaybackQualityChange', videoFormat.video.quality);
+    application.cueEvents.publishCueRangeEvent('cuerangesadded', player.cueRanges.getCueRanges());
+    if (player.states.state.isEffectivelyPlaying()) player.playback.playVideo();
+  }
+
+  private announceVideoData(player: VideoPlayer, kind: 'newdata' | 'dataloaded'): void {
+    this.application.videoDataReactions.handleVideoDataChange(kind, player, player.videoData);
+  }
+
+  private clearPresentingPlayer(): void {
+    const player = this.presentingPlayer;
+    if (!player) return;
+    const { elements, modules, reactions } = this.application;
+    if (elements.mediaElement && modules.slots.webgl?.needsNewElement()) {
+      elements.releaseMediaElement();
+      elements.createMainMediaElement();
+    }
+    player.detachMediaElement();
+    unsubscribePlayerEvents(player, reactions.presentingPlayerHandlers);
+    this.presentingPlayer = null;
+  }
+
+  computePresentingPlayerType(): PlayerType {
+    const { states } = this.application;
+    if (states.appState === AppStates.Loading) return PlayerTypes.Main;
+    if (states.isRemotePlaybackLoaded()) return PlayerTypes.Remote;
+    return this.presentingPlayer ? this.presentingPlayer.playerType : PlayerTypes.Main;
+  }
+
+  // What the players tell
+
+  getMainVideoData(): VideoData {
+    return this.mainPlayer.videoData;
+  }
+
+  getVideoData(): VideoData {
+    return (this.presentingPlayer ?? this.mainPlayer).videoData;
+  }
+
+  getCurrentTime(type?: PlayerType): number {
+    if (this.computePresentingPlayerType() === PlayerTypes.Remote)
+      return this.application.modules.slots.remote!.getCurrentTime();
+    return this.getPlayerByType(type)?.seeking.getCurrentTime() ?? 0;
+  }
+
+  getDuration(type?: PlayerType): number {
+    return this.getPlayerByType(type)?.seeking.getDuration() ?? 0;
+  }
+
+  getPlayerLoadedFraction(type?: PlayerType): number {
+    const player = this.getPlayerByType(type);
+    return player?.mediaElement ? player.progress.getLoadedFraction() : 0;
+  }
+
+  isPeggedToLive(force = false): boolean {
+    const { live, seeking } = this.mainPlayer;
+    return live.isAtLiveHead(seeking.getCurrentTime(), force);
+  }
+
+  disposeExtraPlayers(): void {
+    this.extraPlayers.forEach((player) => {
+      player.dispose();
+    });
+    this.extraPlayers.clear();
+  }
+}
+
+function subscribePlayerEvents(player: VideoPlayer, handlers: PlayerEventHandlers): void {
+  forEachHandler(handlers, (topic, handler) => player.subscribe(topic, handler));
+}
+
+function unsubscribePlayerEvents(player: VideoPlayer, handlers: PlayerEventHandlers): void {
+  forEachHandler(handlers, (topic, handler) => player.unsubscribe(topic, handler));
+}
+
+function forEachHandler(
+  handlers: PlayerEventHandlers,
+  action: (topic: keyof VideoPlayerEvents, handler: AnyHandler) => void,
+): void {
+  for (const [topic, handler] of Object.entries(handlers)) {
+    action(topic as keyof VideoPlayerEvents, handler as AnyHandler);
+  }
+}

@@ -1,0 +1,96 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { setPageGlobal } from '../../base/page-globals';
+import { FakeApplication } from './fake-application';
+
+let application: FakeApplication;
+
+/** With a list of the videos a, b and c. */
+function start(args: Record<string, unknown> = {}, listArgs: Record<string, unknown> = {}): FakeApplication {
+  application = new FakeApplication({ is_embed: '1', el: 'embedded', ...args });
+  const video = ['a', 'b', 'c'].map((id) => ({ video_id: id }));
+  application.playlists.replacePlaylist({ list: 'PLx', video, fetch: 0, ...listArgs });
+  return application;
+}
+
+const getVideoId = () => application.players.getMainVideoData().videoId;
+
+afterEach(() => {
+  application.dispose();
+  setPageGlobal('zv.www', undefined);
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+test.for<[name: string, listArgs: Record<string, unknown>, 'Next' | 'Previous', force: boolean, expected: string]>([
+  ['on', { index: 1 }, 'Next', false, 'c'],
+  ['back', { index: 1 }, 'Previous', false, 'a'],
+  ['past the end of a loop', { index: 2, loop: 1 }, 'Next', false, 'a'],
+  ['past the start of a loop', { loop: 1 }, 'Previous', false, 'c'],
+  ['past the end by force', { index: 2 }, 'Next', true, 'a'],
+  ['past the end, which plays the last video again', { index: 2 }, 'Next', false, 'c'],
+])('the list moves %s', ([, listArgs, direction, force, expected]) => {
+  start({}, listArgs).playlists[`play${direction}Video`](force);
+  expect(getVideoId()).toBe(expected);
+});
+
+test('a host that keeps the list hears the wish instead', () => {
+  const { playlists } = start({ external_list: '1' });
+  playlists.playNextVideo();
+  playlists.playPreviousVideo();
+  expect(application.takeRaised('onPlaylistNext')).toHaveLength(1);
+  expect(application.takeRaised('onPlaylistPrevious')).toHaveLength(1);
+  expect(getVideoId()).toBeUndefined();
+});
+
+test.for([true, false])('a list that comes (cue only: %s) is taken up once, however often it is updated', (cueOnly) => {
+  vi.useFakeTimers();
+  const { loading, playlists } = start();
+  const load = vi.spyOn(loading, 'loadVideoIntoPlayer');
+  const cue = vi.spyOn(loading, 'cueVideoData');
+  playlists.cueOnly = cueOnly;
+  playlists.openPlaylist(['a', 'b'], 1);
+  vi.advanceTimersByTime(0);
+  playlists.playlist!.applyPlaylistResponse({ title: 'Named', video: [{ encrypted_id: 'a' }, { encrypted_id: 'b' }] });
+  expect(getVideoId()).toBe('b');
+  expect([load, cue].map(({ mock }) => mock.calls.length)).toEqual(cueOnly ? [0, 1] : [1, 0]);
+  expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(2);
+});
+
+test.for<[argument: unknown, expected: object]>([
+  ['0123456789abcdef', { list: 'PL0123456789abcdef' }],
+  ['0123456789abcde', { playlist: '0123456789abcde' }],
+  [{ list: 'PLx', index: 0, video_id: 'z' }, { list: 'PLx' }],
+])('the argument %o names a list', ([argument, expected]) => {
+  const { playlists } = start();
+  const replace = vi.spyOn(playlists, 'replacePlaylist').mockImplementation(() => {});
+  playlists.openPlaylist(argument);
+  expect(replace.mock.calls[0][0]).toEqual(expected);
+});
+
+test('loading a single video or failing to fetch a list leaves no list behind', () => {
+  const { loading, playlists } = start();
+  loading.loadVideoFromVars({ video_id: 'z' });
+  expect(playlists.playlist).toBeNull();
+
+  playlists.replacePlaylist({ list: 'PLx', fetch: 0 });
+  playlists.playlist!.publish('error');
+  expect(playlists.playlist).toBeNull();
+  expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(1);
+});
+
+test("a watch page's own list is followed, and moved as soon as the page can", () => {
+  const { playlists } = start({ is_embed: '0', el: undefined });
+  playlists.playNextVideo();
+  const next = vi.fn();
+  const video = [{ encrypted_id: 'a' }, { encrypted_id: 'd' }];
+  setPageGlobal('zv.www.watch.lists', { getState: () => ({ list: 'PLx', index: 1, video }), next });
+  expect(playlists.hasNextVideo()).toBe(false);
+  expect(playlists.playlist).toMatchObject({ index: 1, length: 2 });
+  expect(next).toHaveBeenCalledOnce();
+  playlists.syncExternalPlaylist();
+  expect(next).toHaveBeenCalledOnce();
+
+  setPageGlobal('zv.www.watch.lists.getState', () => ({}));
+  playlists.syncExternalPlaylist();
+  expect(playlists.playlist).toBeNull();
+});

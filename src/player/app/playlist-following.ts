@@ -1,0 +1,240 @@
+import { getPageGlobal } from '../../base/page-globals';
+import { parseBoolArg } from '../../videodata/argument-parsers';
+import { hasPlaylistArgs, Playlist } from '../../videodata/playlist';
+import { createPlaylistOrVideoData } from '../../videodata/suggestions';
+import { mayAutoplayNext } from '../modules/module-conditions';
+import type { ApplicationContext, PlayerVars, PlaylistFollowingPart, PlaylistUpdate } from './application-context';
+import { PlayerTypes } from './player-numbers';
+
+/** A text of this length is the id of a stored list; any other is a list of video ids. */
+const STORED_LIST_ID_LENGTH = 16;
+
+const openingKeys = ['playlist', 'list', 'listType', 'index', 'startSeconds', 'suggestedQuality'];
+
+/** Functions of pages that keep the list beside the player. */
+const GET_STATE = 'zv.www.watch.lists.getState';
+const NEXT = 'zv.www.watch.lists.next';
+const PREVIOUS = 'zv.www.watch.lists.prev';
+
+/** The list that the player plays through, kept in step with the hosting page where that has one of its own. */
+export class PlaylistFollowing implements PlaylistFollowingPart {
+  playlist: Playlist | null = null;
+  externalList: boolean;
+  cueOnly = true;
+  readonly externalPlayVideo: boolean;
+  readonly unifiedFullscreenTransitions: boolean;
+  /** The page hadn't defined this function yet when it was needed. */
+  private pendingListCommand: string | null = null;
+
+  constructor(private readonly application: ApplicationContext) {
+    const { args, experiments } = application.config;
+    this.externalList = parseBoolArg(false, args.external_list);
+    this.externalPlayVideo = parseBoolArg(false, args.external_play_video);
+    this.unifiedFullscreenTransitions =
+      this.externalPlayVideo && experiments.isEnabled('player_unified_fullscreen_transitions');
+  }
+
+  isFullscreenApart(): boolean {
+    return this.application.fullscreen.isFullscreen() && !this.unifiedFullscreenTransitions;
+  }
+
+  isPlaylistOutside(): boolean {
+    return this.externalList && !this.isFullscreenApart();
+  }
+
+  /** A watch page shows the list beside the player and moves through it, unless the host does that by events. */
+  private isListOnWatchPage(): boolean {
+    return this.application.config.isWatchPagePlayer() && !this.externalList;
+  }
+
+  // Which list
+
+  replacePlaylist(vars?: PlayerVars): void {
+    this.playlist?.dispose();
+    this.playlist = null;
+    if (!vars) return;
+    this.playlist = new Playlist(this.externalList ? { ...vars, fetch: 0 } : vars);
+    this.playlist.subscribe('error', this.onPlaylistError, this);
+  }
+
+  followVars(vars: PlayerVars): void {
+    if (hasPlaylistArgs(vars)) this.replacePlaylist(this.isListOnWatchPage() ? { ...vars, fetch: 0 } : vars);
+    else if (this.playlist) this.replacePlaylist();
+    this.externalList = parseBoolArg(false, vars.external_list);
+    if (this.isListOnWatchPage()) this.syncExternalPlaylist();
+  }
+
+  openPlaylist(argument: unknown, index?: number, startSeconds?: number, suggestedQuality?: string): void {
+    const vars = isRecord(argument)
+      ? pickOpeningVars(argument)
+      : { ...toListVars(argument), index, startSeconds, suggestedQuality };
+    this.replacePlaylist(vars);
+    this.waitForPlaylist();
+  }
+
+  /** A list can come again, with more about its videos. That must not start the current one anew. */
+  waitForPlaylist(): void {
+    let isHandled = false;
+    this.playlist?.onReady(() => {
+      if (isHandled) this.application.events.raiseApiEvent('onPlaylistUpdate');
+      else this.onPlaylistReady();
+      isHandled = true;
+    });
+  }
+
+  onPlaylistReady(): void {
+    const { commands, events, loading, players } = this.application;
+    const current = this.playlist?.getVideoDataAt();
+    const { isAutoplay, startedByApi } = players.getVideoData();
+    if (current && (isAutoplay || !this.cueOnly)) {
+      if (loading.loadVideoIntoPlayer(current) && startedByApi) commands.markScriptedPlayback(true);
+    } else if (current) {
+      loading.cueVideoData(current);
+    }
+    events.raiseApiEvent('onPlaylistUpdate');
+  }
+
+  private onPlaylistError(): void {
+    this.replacePlaylist();
+    this.application.events.raiseApiEvent('onPlaylistUpdate');
+  }
+
+  // Moving through it
+
+  isAutonavAllowed(): boolean {
+    const { config, players } = this.application;
+    const isRemote = players.computePresentingPlayerType() === PlayerTypes.Remote;
+    return config.autonav && !isRemote && !this.playlist && mayAutoplayNext(players.getVideoData(), config);
+  }
+
+  hasNextVideo(): boolean {
+    if (this.application.players.computePresentingPlayerType() === PlayerTypes.Remote) return true;
+    if (this.isListOnWatchPage()) this.syncExternalPlaylist();
+    return Boolean(this.playlist?.hasNext());
+  }
+
+  playNextVideo(force = false, autonav = false): void {
+    const { events, modules, players } = this.application;
+    const suggestion = this.isAutonavAllowed() && players.getMainVideoData().suggestions?.[0];
+    if (suggestion) {
+      this.openSuggestion(suggestion, autonav);
+    } else if (this.isPlaylistOutside()) {
+      events.raiseApiEvent('onPlaylistNext');
+    } else if (players.computePresentingPlayerType() === PlayerTypes.Remote) {
+      modules.slots.remote?.nextVideo();
+    } else if (this.playlist) {
+      this.moveTo(NEXT, this.playlist.hasNext(force) && this.playlist.getNextPlaylistIndex(), autonav);
+    }
+  }
+
+  playPreviousVideo(force = false): void {
+    const { events, modules, players } = this.application;
+    if (this.isPlaylistOutside()) {
+      events.raiseApiEvent('onPlaylistPrevious');
+    } else if (players.computePresentingPlayerType() === PlayerTypes.Remote) {
+      modules.slots.remote?.previousVideo();
+    } else if (this.playlist) {
+      this.moveTo(PREVIOUS, this.playlist.hasPrevious(force) && this.playlist.getPreviousPlaylistIndex());
+    }
+  }
+
+  playVideoAt(index: number): void {
+    if (this.isPlaylistOutside()) this.application.events.raiseApiEvent('onPlaylistIndex', index);
+    else if (this.playlist) this.playItem(this.playlist, index);
+  }
+
+  private openSuggestion(record: PlayerVars, autonav: boolean): void {
+    const suggestion = createPlaylistOrVideoData(record);
+    const video = suggestion instanceof Playlist ? suggestion.getVideoDataAt() : suggestion;
+    const sessionData = autonav ? video?.endscreenAutoplaySessionData : video?.sessionData;
+    this.application.loading.openVideo(video?.videoId, sessionData, suggestion.getPlaylistId(), autonav);
+  }
+
+  /** Without a further item (`index` is false) the current one plays again. */
+  private moveTo(pageFunction: string, index: number | false, autonav = false): void {
+    const { config, fullscreen } = this.application;
+    const playlist = this.playlist!;
+    if (config.isWatchPagePlayer() && !fullscreen.isFullscreen()) this.runExternalListCommand(pageFunction);
+    else this.playItem(playlist, index === false ? playlist.index : index, autonav);
+  }
+
+  private playItem(playlist: Playlist, index: number, autonav = false): void {
+    const { config, loading } = this.application;
+    if (index !== playlist.index) playlist.setPlaylistIndex(index);
+    if (!playlist.loaded) {
+      // It plays as soon as the list has come.
+      this.cueOnly = false;
+      return;
+    }
+    const isLogged = autonav && config.experiments.isEnabled('html5_player_autonav_logging');
+    const videoData = playlist.getVideoDataAt(playlist.index, autonav, isLogged);
+    if (videoData) loading.loadVideoIntoPlayer(videoData, PlayerTypes.Main);
+  }
+
+  // The hosting page's list
+
+  syncExternalPlaylist(): void {
+    const state = getExternalListState();
+    if (!state) return;
+    const { playlist } = this;
+    if (!state.list) {
+      this.replacePlaylist();
+      this.application.events.raiseApiEvent('onPlaylistUpdate');
+    } else if (playlist && String(state.list) === playlist.getPlaylistId()) {
+      if (Number(state.index) >= 0) {
+        playlist.applyPlaylistResponse({ ...state, index: this.chooseIndex(playlist, state) });
+        if (this.pendingListCommand) this.runExternalListCommand(this.pendingListCommand);
+      } else {
+        this.pendingListCommand = null;
+      }
+    }
+  }
+
+  updatePlaylist(update?: PlaylistUpdate): void {
+    if (update) {
+      const listId = this.playlist?.getPlaylistId();
+      if (listId && String(update.list) !== listId) return;
+      if (!this.playlist) {
+        this.replacePlaylist({ list: update.list, index: update.index, playlist_length: update.video?.length });
+      }
+      const playlist = this.playlist!;
+      playlist.applyPlaylistResponse({ ...update, index: this.chooseIndex(playlist, update) });
+    } else {
+      this.syncExternalPlaylist();
+    }
+    this.application.events.raiseApiEvent('onPlaylistUpdate');
+  }
+
+  /** In fullscreen the player may be ahead of the page, as long as both mean the same list. */
+  private chooseIndex(playlist: Playlist, state: PlaylistUpdate): number | undefined {
+    if (!this.application.fullscreen.isFullscreen()) return state.index;
+    const item = state.video?.[playlist.index];
+    const hasChanged = item && item.encrypted_id !== playlist.getVideoDataAt()?.videoId;
+    return hasChanged ? state.index : playlist.index;
+  }
+
+  private runExternalListCommand(name: string): void {
+    const command = getPageGlobal<() => void>(name);
+    this.pendingListCommand = command ? null : name;
+    if (command && getExternalListState()?.list) command();
+  }
+}
+
+function getExternalListState(): PlaylistUpdate | null {
+  return getPageGlobal<() => PlaylistUpdate | null>(GET_STATE)?.() ?? null;
+}
+
+function isRecord(value: unknown): value is PlayerVars {
+  return typeof value === 'object' && value !== null && !Array.isArray(value);
+}
+
+function pickOpeningVars(record: PlayerVars): PlayerVars {
+  const vars: PlayerVars = {};
+  for (const key of openingKeys) if (record[key]) vars[key] = record[key];
+  return vars;
+}
+
+function toListVars(argument: unknown): PlayerVars {
+  const isStoredList = typeof argument === 'string' && argument.length === STORED_LIST_ID_LENGTH;
+  return isStoredList ? { list: `PL${argument}` } : { playlist: argument };
+}

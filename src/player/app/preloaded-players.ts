@@ -1,0 +1,96 @@
+import { abandonCsiAction, setCsiInfo, startCsiAction } from '../../base/latency-timing';
+import { getVideoIdFromArgs } from '../../videodata/argument-parsers';
+import { warnUnknownHouseBrandVars } from '../../videodata/house-brand-arguments';
+import { VideoData } from '../../videodata/video-data';
+import type { PlayerType } from '../video/player-context';
+import type { VideoPlayer } from '../video/video-player';
+import type { ApplicationContext, PlayerVars, PreloadedPlayersPart } from './application-context';
+import { ExpiringCache } from './expiring-cache';
+import { PlayerTypes } from './player-numbers';
+
+const MAX_PLAYERS = 10;
+/** Seconds. */
+const DEFAULT_LIFETIME = 3600;
+
+export class PreloadedPlayers implements PreloadedPlayersPart {
+  private readonly cache: ExpiringCache<VideoPlayer>;
+
+  constructor(private readonly application: ApplicationContext) {
+    this.cache = application.registerDisposable(new ExpiringCache(MAX_PLAYERS, (player) => this.onEvicted(player)));
+  }
+
+  hasPreloadedPlayer(type: PlayerType, videoId: string | undefined): boolean {
+    return this.cache.get(getKey(type, videoId)) !== null;
+  }
+
+  addPreloadedPlayer(player: VideoPlayer, lifetime?: number): void {
+    this.cache.set(getKey(player.playerType, player.videoData.videoId), player, lifetime);
+  }
+
+  preloadVideo(vars: PlayerVars, type: PlayerType, lifetime?: number): void {
+    const { config, players } = this.application;
+    const { experiments } = config;
+    const videoId = getVideoIdFromArgs(vars);
+    if (this.hasPreloadedPlayer(type, videoId) || players.getVideoData().videoId === videoId) return;
+    if (config.isHouseBrandPlayer) warnUnknownHouseBrandVars(vars);
+    const player = this.preparePlayer(vars, type);
+    const isOnlyPrepared =
+      type === PlayerTypes.Main &&
+      config.clientInfo.c === 'TVHTML5_NUBREL' &&
+      !experiments.isEnabled('nubrel_tvhtml5_video_preload_no_dryrun');
+    if (!isOnlyPrepared) player.loading.startLoad(true);
+    const expires = experiments.isEnabled('html5_expire_preloaded_players');
+    this.addPreloadedPlayer(player, lifetime || (expires ? DEFAULT_LIFETIME : undefined));
+    this.startLatencyAction(player);
+  }
+
+  preparePlayer(vars: PlayerVars, type: PlayerType): VideoPlayer {
+    const videoData = new VideoData(vars);
+    videoData.isPreload = true;
+    const player = this.application.players.createVideoPlayer(type);
+    player.setVideoData(videoData, this.application.getPlaybackStatsArgs);
+    return player;
+  }
+
+  private startLatencyAction({ config, playerType, videoData }: VideoPlayer): void {
+    const namespace = getLatencyNamespace(videoData);
+    startCsiAction('prefetch', ['pfp'], undefined, namespace);
+    const { c, cver } = config.clientInfo;
+    const infos = { docid: videoData.videoId ?? '', plt: playerType, c, cver };
+    for (const [label, value] of Object.entries(infos)) setCsiInfo(label, value, namespace);
+  }
+
+  takePreloadedPlayer(type: PlayerType, videoData: VideoData): VideoPlayer | null {
+    const { players, queue } = this.application;
+    const player = queue.takeQueuedPlayer(type, videoData.videoId) ?? this.takeCachedPlayer(type, videoData.videoId);
+    if (!player || player === players.getPlayerByType(type)) return player;
+    // It was loaded for another viewer.
+    if ((player.videoData.oauthToken || '') !== (videoData.oauthToken || '')) {
+      player.dispose();
+      return null;
+    }
+    players.replacePlayer(player);
+    return player;
+  }
+
+  private takeCachedPlayer(type: PlayerType, videoId: string | undefined): VideoPlayer | null {
+    const key = getKey(type, videoId);
+    const player = this.cache.get(key);
+    this.cache.remove(key);
+    return player;
+  }
+
+  private onEvicted(player: VideoPlayer): void {
+    if (player === this.application.players.getPlayerByType(player.playerType)) return;
+    abandonCsiAction('c', getLatencyNamespace(player.videoData));
+    player.dispose();
+  }
+}
+
+function getLatencyNamespace({ videoId }: VideoData): string {
+  return `prefetch_${videoId}`;
+}
+
+function getKey(type: PlayerType, videoId: string | undefined): string {
+  return `${type}${videoId}`;
+}

@@ -1,0 +1,56 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { setPageGlobal } from '../../base/page-globals';
+import { publishPubSub2, TIMING_SENT, TimingSentData } from '../../base/typed-topics';
+import { MediaEvent } from '../../media/element/media-element';
+import { FakeApplication } from './fake-application';
+
+let application: FakeApplication;
+
+function start(args: Record<string, unknown> = {}): FakeApplication {
+  application = new FakeApplication(args);
+  application.loading.loadVideoFromVars({ video_id: 'a', autoplay: '1' });
+  return application;
+}
+
+afterEach(() => {
+  application.dispose();
+  setPageGlobal('zvcsi', undefined);
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+test('a picture that stays hidden is loaded anew once, with another element', () => {
+  const { elements, loading, players } = start();
+  const { mediaElement } = elements;
+  const reload = vi.spyOn(loading, 'reloadVideo');
+  players.mainPlayer.publish('videoelementevent', new MediaEvent('playing'));
+  expect(reload).toHaveBeenCalledExactlyOnceWith('hidden', true);
+  expect(elements.mediaElement).not.toBe(mediaElement);
+  players.mainPlayer.publish('videoelementevent', new MediaEvent('playing'));
+  expect(reload).toHaveBeenCalledOnce();
+});
+
+test('one playback reports its start once, and an abandoned one not at all', () => {
+  const { hostApi, players, startUp } = start({ is_embed: '1', el: 'embedded' });
+  vi.spyOn(Math, 'random').mockReturnValue(0);
+  const record = vi.spyOn(players.mainPlayer.statsReporter!.qoe, 'recordAboveFoldTime');
+  const finishReport = () => publishPubSub2(TIMING_SENT, new TimingSentData(1200));
+  startUp.onPlaybackStarted();
+  startUp.onPlaybackStarted();
+  finishReport();
+  finishReport();
+  expect(record).toHaveBeenCalledExactlyOnceWith(1200);
+  expect(hostApi.logToGel).toHaveBeenCalledExactlyOnceWith('autoplayTriggered', { intentional: false });
+
+  startUp.onPlaybackStarted();
+  application.loading.abortPlayback();
+  finishReport();
+  expect(record).toHaveBeenCalledOnce();
+});
+
+test('the statistics tell how the player is shown', () => {
+  vi.stubGlobal('devicePixelRatio', 2);
+  start({ is_embed: '1', el: 'embedded', fflags: 'html5_enable_embedded_player_visibility_signals=true' });
+  application.volume.setVolumeState({ volume: 49.6, muted: true });
+  expect(application.getPlaybackStatsArgs()).toEqual({ fs: false, volume: 50, mos: 1, size: '360:640:2' });
+});

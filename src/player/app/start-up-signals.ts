@@ -1,0 +1,106 @@
+import { hasTimingTick, tickVideoToAd } from '../../base/latency-timing';
+import { subscribeOnceToTimingSent, unsubscribePubSub2 } from '../../base/typed-topics';
+import type { MediaElement } from '../../media/element/media-element';
+import type { ApplicationContext, StartUpSignalsPart } from './application-context';
+
+/** Share of the embedded players that log a start without the viewer. */
+const AUTOPLAY_SAMPLE = 0.01;
+/** Seconds of media after which playback has something to live on. */
+const ENOUGH_BUFFERED = 2;
+
+/** Feeds the latency report while a playback starts, and notices when its picture stays hidden. */
+export class StartUpSignals implements StartUpSignalsPart {
+  startedByViewer = false;
+  private isFirstPlayback = true;
+  /** 0 without a subscription. */
+  private timingSubscription = 0;
+
+  private readonly elementHandlers: Readonly<Record<string, (element: MediaElement) => void>> = {
+    loadedmetadata: () => {
+      this.tickStart('fvb');
+      this.application.layoutTimer.start();
+    },
+    loadstart: () => this.tickStart('gv'),
+    progress: (element) => this.checkBuffer(element),
+    timeupdate: (element) => this.checkBuffer(element),
+    playing: (element) => {
+      if (this.isPictureHidden(element)) this.onPictureHidden();
+    },
+  };
+
+  constructor(private readonly application: ApplicationContext) {}
+
+  onMediaElementEvent({ type }: { readonly type: string }): void {
+    const { mediaElement } = this.application.elements;
+    if (mediaElement) this.elementHandlers[type]?.(mediaElement);
+  }
+
+  private tickStart(name: string): void {
+    if (!hasTimingTick(name)) this.application.csiTimer.tick(name);
+    tickVideoToAd(name);
+  }
+
+  private checkBuffer(element: MediaElement): void {
+    if (!hasTimingTick('l2s') && element.getLastBufferedEnd() >= ENOUGH_BUFFERED) this.application.csiTimer.tick('l2s');
+  }
+
+  // The start of playback
+
+  onPlaybackStarted(): void {
+    const { csiTimer, players } = this.application;
+    this.timingSubscription ||= subscribeOnceToTimingSent(({ aftTime }) => this.recordAboveFoldTime(aftTime));
+    csiTimer.startPlayerCsiTiming(players.getVideoData(), this.computePlaybackStartTime());
+    if (this.isFirstPlayback) this.logAutoplaySample();
+    this.isFirstPlayback = false;
+  }
+
+  cancelTimingSubscription(): void {
+    unsubscribePubSub2(this.timingSubscription);
+    this.timingSubscription = 0;
+  }
+
+  private recordAboveFoldTime(time: number): void {
+    this.timingSubscription = 0;
+    if (time > 0) this.application.players.mainPlayer.statsReporter?.qoe.recordAboveFoldTime(time);
+  }
+
+  /** In milliseconds. Playback may have begun a moment before it was noticed. */
+  private computePlaybackStartTime(): number {
+    const { players } = this.application;
+    const playedSeconds = players.getCurrentTime() - players.getVideoData().startSeconds;
+    return Date.now() - Math.max(1000 * playedSeconds, 0);
+  }
+
+  private logAutoplaySample(): void {
+    const { commands, config, hostApi, players } = this.application;
+    const isSampled =
+      config.isEmbed &&
+      players.getMainVideoData().getPageType(config) === 'embedded' &&
+      commands.isAutoplayRequested() &&
+      Math.random() < AUTOPLAY_SAMPLE;
+    if (isSampled) hostApi.logToGel('autoplayTriggered', { intentional: this.startedByViewer });
+  }
+
+  // The hidden picture
+
+  private isPictureHidden(element: MediaElement): boolean {
+    const { config, modules, players, rootView } = this.application;
+    const isHiddenOnPurpose =
+      config.isTvClient() ||
+      config.blackout ||
+      !config.deviceHasDisplay ||
+      Boolean(modules.slots.webgl) ||
+      (players.getVideoData().audioOnly && config.isTrustedEmbedder) ||
+      !rootView.isVideoVisible();
+    if (isHiddenOnPurpose) return false;
+    const { width, height } = element.getElementSize();
+    return width * height === 0 || getComputedStyle(element.getElement()).display === 'none';
+  }
+
+  /** A fresh element often brings the picture back; one attempt must do. */
+  private onPictureHidden(): void {
+    const { loading, players } = this.application;
+    players.presentingPlayer?.diagnostics.logQoeValue('hidden', '1', true);
+    if (!players.getVideoData().reloadCount) loading.reloadVideo('hidden', true);
+  }
+}

@@ -1,0 +1,254 @@
+import { hasTimingTick, recordCsiTick } from '../../base/latency-timing';
+import { getPageGlobal } from '../../base/page-globals';
+import { getMsSinceLastActivity } from '../../base/user-activity';
+import { getVideoTagPool } from '../../media/element/video-tag-pool';
+import { warnUnknownHouseBrandVars } from '../../videodata/house-brand-arguments';
+import { hasPlaylistArgs } from '../../videodata/playlist';
+import { VideoData } from '../../videodata/video-data';
+import type { PlayerType } from '../video/player-context';
+import type { VideoPlayer } from '../video/video-player';
+import type { ApplicationContext, PlayerVars, VideoLoadingPart } from './application-context';
+import { AppStates, PlayerTypes } from './player-numbers';
+
+/** Public number of a player that waits for media. */
+const BUFFERING = 3;
+
+/** Puts videos into players: plays them, cues them, stops them and loads them again. */
+export class VideoLoading implements VideoLoadingPart {
+  private initialPlaybackStarted = false;
+  private reloading = false;
+
+  constructor(private readonly application: ApplicationContext) {}
+
+  /** Answers whether the main video begins to play. */
+  startInitialPlayback(): boolean {
+    const { commands, config, elements, events, players, preloaded, states } = this.application;
+    if (players.mainPlayer.states.state.isError()) return false;
+    if (config.mutedAutoplay && commands.isAutoplayRequested()) this.muteIfNotActivated();
+    preloaded.takePreloadedPlayer(PlayerTypes.Main, players.getMainVideoData());
+    events.raiseInternalEvent('initializingmode');
+    players.presentPlayer(players.mainPlayer);
+    states.setAppState(AppStates.Started);
+    if (this.needsNewElement()) {
+      elements.releaseMediaElement();
+      elements.createMainMediaElement();
+    }
+    players.mainPlayer.loading.requestPlayback();
+    if (players.mainPlayer.states.state.isError()) return false;
+    states.reportApiState(BUFFERING);
+    this.initialPlaybackStarted = true;
+    return true;
+  }
+
+  /** Without an element that the viewer's gesture has activated, only silent playback may start by itself. */
+  private muteIfNotActivated(): void {
+    const { volume } = this.application;
+    const isActivated = getVideoTagPool().hasTags();
+    if (isActivated ? !volume.mutedAutoplay : volume.state.muted) return;
+    volume.setVolumeState({ volume: volume.state.volume, muted: !isActivated });
+    volume.setMutedAutoplay(!isActivated);
+  }
+
+  private needsNewElement(): boolean {
+    const { config, modules } = this.application;
+    if (!config.allowsMultipleMediaElements) return true;
+    return this.initialPlaybackStarted && Boolean(modules.slots.webgl?.needsNewElement());
+  }
+
+  loadVideoFromVars(vars: PlayerVars, type?: PlayerType, keepPlaylist = false, mayFetchInfo = true): boolean {
+    const { config, playlists } = this.application;
+    if (config.isHouseBrandPlayer) warnUnknownHouseBrandVars(vars);
+    const videoData = new VideoData(vars);
+    if (!keepPlaylist) playlists.followVars(vars);
+    return this.loadVideoIntoPlayer(videoData, type, mayFetchInfo);
+  }
+
+  loadVideoIntoPlayer(videoData: VideoData, type?: PlayerType, mayFetchInfo = true): boolean {
+    const { config, players, states } = this.application;
+    this.startLatencyAction();
+    const playerType = type || (players.presentingPlayer ?? players.mainPlayer).playerType;
+    const player = this.givePlayer(videoData, playerType, mayFetchInfo);
+    if (!player) return false;
+    const isMainPlayer = player === players.mainPlayer;
+    if (isMainPlayer) config.oauthToken = player.videoData.oauthToken ?? '';
+    if (!player.loading.validateVideoData()) return false;
+    if (this.reloading) {
+      player.recovery.urlExpiryRaised = false;
+      this.reloading = false;
+    }
+    if (isMainPlayer) {
+      states.setAppState(AppStates.Loading);
+      return this.startInitialPlayback();
+    }
+    player.loading.requestPlayback();
+    return true;
+  }
+
+  /** The player that has the video now: one that was prepared for it, or the current one of the type. */
+  private givePlayer(videoData: VideoData, type: PlayerType, mayFetchInfo: boolean): VideoPlayer | null {
+    const { getPlaybackStatsArgs, layoutTimer, players, preloaded } = this.application;
+    const preparedPlayer = preloaded.takePreloadedPlayer(type, videoData);
+    if (preparedPlayer) {
+      recordCsiTick('pfp', undefined, `prefetch_${videoData.videoId}`);
+      return preparedPlayer;
+    }
+    const player = players.getPlayerByType(type);
+    if (!player) return null;
+    layoutTimer.stop();
+    this.abortPlayback(type);
+    player.setVideoData(videoData, getPlaybackStatsArgs, mayFetchInfo);
+    return player;
+  }
+
+  private startLatencyAction(): void {
+    if (hasTimingTick('_start')) return;
+    const { csiTimer } = this.application;
+    csiTimer.info('zv_sts', 'p');
+    csiTimer.tick('_start');
+    csiTimer.info('srt', 0);
+  }
+
+  cueVideoFromVars(vars: PlayerVars, type?: PlayerType): void {
+    const { config, events, players, playlists } = this.application;
+    if (config.isHouseBrandPlayer) warnUnknownHouseBrandVars(vars);
+    if (hasPlaylistArgs(vars)) {
+      playlists.cueOnly = true;
+      playlists.replacePlaylist(vars);
+      const videoData = playlists.playlist?.getVideoDataAt();
+      if (videoData?.hasVideoIdOrMedia()) this.cueVideoData(videoData, type);
+      else playlists.waitForPlaylist();
+      return;
+    }
+    const playerType = type || players.computePresentingPlayerType();
+    if (playerType === PlayerTypes.Main) {
+      playlists.replacePlaylist();
+      events.raiseApiEvent('onPlaylistUpdate');
+    }
+    this.cueVideoData(new VideoData(vars), playerType);
+  }
+
+  cueVideoData(videoData: VideoData, type?: PlayerType): void {
+    const { getPlaybackStatsArgs, players, states } = this.application;
+    const player = players.getPlayerByType(type);
+    if (!player) return;
+    this.abortPlayback(type);
+    player.setVideoData(videoData, getPlaybackStatsArgs);
+    if (player !== players.mainPlayer) return;
+    states.setAppState(AppStates.Loading);
+    states.enterCuedMode();
+  }
+
+  /** Plays a video that was chosen inside the player, or leaves that to the host where it wants to know. */
+  openVideo(
+    videoId: string | undefined,
+    sessionData: Record<string, unknown> = {},
+    listId?: string | null,
+    autoplay = false,
+    liveDestination = false,
+    watchEndpoint?: unknown,
+  ): void {
+    if (!videoId && !listId) throw new Error('Playback source is invalid');
+    const { config, events, players, playlists } = this.application;
+    if (playlists.isFullscreenApart() || !(config.isDetailPage() || config.isLiveTvClient())) {
+      this.openVideoInPlace(videoId, listId, autoplay);
+      return;
+    }
+    const data = { ...sessionData, lact: getMsSinceLastActivity(), vis: this.application.getVisibilityState() };
+    if (playlists.externalPlayVideo || config.playerStyle === 'gaming') {
+      events.raiseApiEvent('onPlayVideo', { videoId, watchEndpoint, sessionData: data, listId });
+      return;
+    }
+    const staysOnPage = liveDestination && players.getMainVideoData().isLiveDestination;
+    const url = staysOnPage ? config.loaderUrl : config.getVideoUrl(videoId ?? '', listId);
+    getPageGlobal<(url: string, data: unknown) => void>('zv.player.exports.navigate')?.(url, data);
+  }
+
+  private openVideoInPlace(videoId: string | undefined, listId: string | null | undefined, autoplay: boolean): void {
+    const { config, csiTimer, playlists } = this.application;
+    csiTimer.prepareNextVideo();
+    csiTimer.reset();
+    if (listId) {
+      playlists.cueOnly = false;
+      playlists.openPlaylist({ list: listId });
+      return;
+    }
+    const vars: PlayerVars = { video_id: videoId };
+    if (autoplay) vars.autoplay = '1';
+    if (autoplay && config.experiments.isEnabled('html5_player_autonav_logging')) vars.autonav = '1';
+    this.loadVideoFromVars(vars, PlayerTypes.Main);
+  }
+
+  /** The video stays known, so that the player shows its image and can play it again. */
+  stopPlayback(): void {
+    const { commands, config, players } = this.application;
+    const { oauthToken, thumbnails, videoId } = players.getMainVideoData();
+    const videoData = new VideoData({ video_id: videoId, oauth_token: oauthToken });
+    if (!config.experiments.isEnabled('html5_stopVideo_copy_thumbs_killswitch')) {
+      videoData.thumbnails = { ...thumbnails };
+    }
+    this.cueVideoData(videoData, PlayerTypes.Main);
+    commands.stopVideoInfoRefresh();
+  }
+
+  abortPlayback(type?: PlayerType): void {
+    const { config, cueEvents, modules, players, startUp, states } = this.application;
+    startUp.cancelTimingSubscription();
+    const player = players.getPlayerByType(type);
+    if (!player || states.appState === AppStates.Loading || states.appState === AppStates.Cued) return;
+    if (player === players.presentingPlayer) modules.unloadModules();
+    if (player === players.mainPlayer) {
+      if (config.experiments.isEnabled('html5_stop_video_in_cancel_playback')) player.states.stopLoading();
+      modules.destroyAdModule();
+    }
+    player.states.stopVideo();
+    cueEvents.publishCueRangeEvent('cuerangesremoved', player.cueRanges.getCueRanges().slice());
+    player.cueRanges.reset();
+  }
+
+  /** Loads the presented video anew and goes on where it was. Ignored while that is under way. */
+  reloadVideo(reason: string, newElement = false): void {
+    const { config, elements, players } = this.application;
+    const isOtherProduct = config.statsNamespace !== 'zv';
+    if (this.reloading || (isOtherProduct && config.experiments.isEnabled('html5_only_reload_for_zv_killswitch'))) {
+      return;
+    }
+    if (newElement) {
+      elements.releaseMediaElement();
+      elements.createMainMediaElement();
+    }
+    this.reloading = true;
+    const player = players.presentingPlayer ?? players.mainPlayer;
+    player.recovery.urlExpiryRaised = true;
+    player.diagnostics.logQoeValue('reloading', `reason.${reason}`);
+    // The list goes on after the reloaded video.
+    this.loadVideoFromVars(buildReloadVars(player, reason), player.playerType, true);
+  }
+
+  resetPerVideoState(): void {
+    const { commands, csiTimer, cueEvents, milestones, modules } = this.application;
+    modules.destroyAdModule();
+    commands.setMainPlayerLoop(false);
+    milestones.clear();
+    cueEvents.removeChapterMarkers();
+    csiTimer.prepareNextVideo();
+  }
+}
+
+function buildReloadVars({ seeking, videoData }: VideoPlayer, reason: string): PlayerVars {
+  const vars: PlayerVars = { video_id: videoData.videoId, adformat: videoData.adFormat };
+  if (!videoData.isLivePlayback) {
+    vars.start = seeking.getCurrentTime();
+    vars.resume = '1';
+  }
+  if (videoData.vvtToken) vars.vvt = videoData.vvtToken;
+  if (videoData.vssCredentialsToken) {
+    vars.vss_credentials_token = videoData.vssCredentialsToken;
+    vars.vss_credentials_token_type = videoData.vssCredentialsTokenType;
+  }
+  if (videoData.oauthToken) vars.oauth_token = videoData.oauthToken;
+  vars.autoplay = 1;
+  vars.reload_count = videoData.reloadCount + 1;
+  vars.reload_reason = reason;
+  if (videoData.nubrelPartnerOptOut) vars.nubrel_partner_opt_out = videoData.nubrelPartnerOptOut;
+  return vars;
+}

@@ -1,0 +1,110 @@
+import { sendPing, sendPings } from '../../base/pings';
+import { addUrlParams } from '../../base/query-strings';
+import { isAudienceMeasurementUrl, isBrandSurveyUrl, isViewabilityVendorUrl } from '../../base/trusted-urls';
+import type { VideoData } from '../../videodata/video-data';
+import { AFTER_MEDIA_END, CueRange } from '../cues/cue-range';
+import type { ApplicationContext, ViewMilestonesPart } from './application-context';
+
+type UrlReader = (videoData: VideoData) => (string | undefined)[];
+
+interface Milestone {
+  readonly id: string;
+  /** Share of the video's length; the others come with the first moments, of live videos too. */
+  readonly from?: number;
+  /** Without it the milestone stays open to the end. */
+  readonly to?: number;
+  readonly getUrls?: UrlReader;
+}
+
+const milestones: readonly Milestone[] = [
+  { id: 'part2viewed', getUrls: (data) => [data.pzvViewBeaconUrl, data.mastheadQuartile0Url] },
+  { id: 'engagedview', getUrls: (data) => [data.pzvBillableUrl] },
+  {
+    id: 'videoplaytime25',
+    from: 0.25,
+    to: 1,
+    getUrls: (data) => [data.mastheadQuartile25Url, data.pzvQuartile25BeaconUrl],
+  },
+  {
+    id: 'videoplaytime50',
+    from: 0.5,
+    to: 1,
+    getUrls: (data) => [data.mastheadQuartile50Url, data.pzvQuartile50BeaconUrl],
+  },
+  {
+    id: 'videoplaytime75',
+    from: 0.75,
+    to: 1,
+    getUrls: (data) => [data.mastheadQuartile75Url, data.pzvQuartile75BeaconUrl],
+  },
+  {
+    id: 'videoplaytime100',
+    from: 1,
+    getUrls: (data) => [data.mastheadQuartile100Url, data.pzvQuartile100BeaconUrl],
+  },
+  { id: 'conversionview', from: 1 },
+];
+
+/** Pings what advertisers ask to hear about when the viewer gets that far into the video, once each. */
+export class ViewMilestones implements ViewMilestonesPart {
+  private readonly ranges = new Map<string, CueRange>();
+
+  constructor(private readonly application: ApplicationContext) {}
+
+  addViewMilestones(): void {
+    const { delaySeconds, isLivePlayback, lengthSeconds } = this.application.players.getVideoData();
+    const length = 1000 * lengthSeconds;
+    for (const { id, from, to } of milestones) {
+      if (from !== undefined) {
+        if (!isLivePlayback) this.addViewMilestone(id, from * length, to ? to * length : AFTER_MEDIA_END);
+      } else {
+        const start = id === 'engagedview' ? Math.max(1, 1000 * delaySeconds) : 1;
+        this.addViewMilestone(id, start, AFTER_MEDIA_END);
+      }
+    }
+  }
+
+  private addViewMilestone(id: string, start: number, end: number): void {
+    if (this.ranges.has(id)) return;
+    const range = new CueRange(start, end, { id, priority: 1, namespace: 'appad' });
+    // First, because adding a range can enter it at once.
+    this.ranges.set(id, range);
+    this.application.players.mainPlayer.cueRanges.addCueRanges([range]);
+  }
+
+  clear(): void {
+    this.application.players.mainPlayer.cueRanges.removeCueRanges(...this.ranges.values());
+    this.ranges.clear();
+  }
+
+  handleViewMilestone(range: CueRange): void {
+    const { players } = this.application;
+    const { cueRanges, statsReporter, videoData } = players.mainPlayer;
+    const { id } = range;
+    sendPings(milestones.find((milestone) => milestone.id === id)?.getUrls?.(videoData) ?? []);
+    if (id === 'conversionview') statsReporter?.sendRemarketingPings();
+    if (videoData.pzvConvUrl) sendPing(addUrlParams(videoData.pzvConvUrl, this.getConversionParams(id)));
+    this.sendAdPings(id);
+    cueRanges.removeCueRanges(range);
+  }
+
+  private getConversionParams(label: string): Record<string, string> {
+    const { config, players } = this.application;
+    if (!config.experiments.isEnabled('send_pzv_ad_mt_and_abandon_pings')) return { label };
+    return { label, ad_mt: String(Math.max(0, Math.round(1000 * players.getCurrentTime()))) };
+  }
+
+  private sendAdPings(id: string): void {
+    const { adPings } = this.application.players.getVideoData();
+    if (!adPings?.[id]) return;
+    for (const key of [id, `${id}ondrel`]) {
+      const urls: string[] = [];
+      for (const url of urls.concat(adPings[key] ?? [])) sendPing(url, undefined, isMeasuredOutside(url));
+    }
+  }
+}
+
+/** These companies count only what comes from a document of its own. */
+function isMeasuredOutside(url: string): boolean {
+  return isViewabilityVendorUrl(url) || isBrandSurveyUrl(url) || isAudienceMeasurementUrl(url);
+}

@@ -1,0 +1,50 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getStoredValue, removeStoredValue } from '../../base/stored-values';
+import { FakeApplication } from './fake-application';
+
+let application: FakeApplication;
+
+beforeEach(() => removeStoredValue('zv-player-volume'));
+
+afterEach(() => {
+  application.dispose();
+  vi.restoreAllMocks();
+});
+
+test("the viewer's volume is kept, and loud videos play softer", () => {
+  application = new FakeApplication();
+  const { elements, loading, volume } = application;
+  loading.loadVideoFromVars({ video_id: 'a', relative_loudness: '20' });
+  volume.setVolumeState({ volume: 57.8, muted: false }, true);
+  expect(getStoredValue('zv-player-volume')).toEqual({ volume: 57, muted: false });
+  expect(elements.mediaElement!.getVolume()).toBeCloseTo(0.0578);
+  expect(application.takeRaised('onVolumeChange')).toEqual([[{ volume: 57.8, muted: false }]]);
+});
+
+test('a blacked-out player and a muted video stay silent whatever the host sets', () => {
+  application = new FakeApplication({ mute: '1' });
+  const { config, elements, loading, volume } = application;
+  const isMuted = () => elements.mediaElement!.isMuted();
+  config.blackout = true;
+  volume.applyMuteOverride();
+  expect(isMuted()).toBe(true);
+  config.blackout = false;
+  volume.setVolumeState({ volume: 50, muted: false }, true);
+  volume.applyMuteOverride();
+  expect(isMuted()).toBe(false);
+  // The page asked for silence, so that nothing is kept of what came after.
+  expect(getStoredValue('zv-player-volume')).toBeNull();
+  expect(application.takeRaised('onVolumeChange')[0]).toEqual([{ volume: 50, muted: false, unstorable: true }]);
+
+  loading.loadVideoFromVars({ video_id: 'a', infringe: '1' });
+  elements.mediaElement!.setMuted(true);
+  volume.setVolumeState({ volume: 50, muted: false });
+  expect(isMuted()).toBe(true);
+});
+
+test('where the element owns the volume, the player follows it', async () => {
+  application = new FakeApplication({ use_media_volume: '1' });
+  application.elements.mediaElement!.setVolume(0.456);
+  await expect.poll(() => application.takeRaised('onVolumeChange')).toEqual([[{ volume: 45, muted: false }]]);
+  expect(application.volume.state.volume).toBe(45);
+});

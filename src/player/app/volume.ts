@@ -1,0 +1,91 @@
+import { DomListenerGroup, type DomListenerRecord } from '../../base/dom-listener-group';
+import { isBrisaBrowser } from '../../base/platform-tests';
+import { getStoredVolume, setStoredValue } from '../../base/stored-values';
+import type { MediaElement } from '../../media/element/media-element';
+import type { ApplicationContext, VolumePart, VolumeState } from './application-context';
+
+const STORED_VOLUME = 'zv-player-volume';
+const THIRTY_DAYS = 2_592_000;
+
+/** The volume that the viewer or the host chose, and how the media element gets it. */
+export class Volume implements VolumePart {
+  state: VolumeState;
+  /** Playback was started without sound, because the browser would have refused it otherwise. */
+  mutedAutoplay = false;
+  private readonly listeners: DomListenerGroup;
+  private elementListener: DomListenerRecord | null = null;
+
+  constructor(private readonly application: ApplicationContext) {
+    const { storeUserVolume, mute } = application.config;
+    this.state = storeUserVolume ? getStoredVolume() : { volume: 100, muted: mute };
+    this.listeners = application.registerDisposable(new DomListenerGroup(this));
+  }
+
+  setMutedAutoplay(on: boolean): void {
+    if (this.mutedAutoplay === on) return;
+    this.mutedAutoplay = on;
+    this.application.events.raiseInternalEvent('mutedautoplaychange', on);
+  }
+
+  setVolumeState({ volume, muted }: VolumeState, store = false): void {
+    const { config } = this.application;
+    if (!config.supportsMute) return;
+    this.state = { volume, muted };
+    if (!muted) this.setMutedAutoplay(false);
+    if (store && config.storeUserVolume && !config.usesMediaVolume) this.storeVolume();
+    this.applyVolumeToElement();
+    if (!config.usesMediaVolume || this.isElementSilentAboutVolume()) this.raiseVolumeChange();
+  }
+
+  raiseVolumeChange(): void {
+    const change = this.application.config.storeUserVolume ? { ...this.state } : { ...this.state, unstorable: true };
+    this.application.events.raiseApiEvent('onVolumeChange', change);
+  }
+
+  /** An element that owns the volume reports its changes itself, but not in these browsers while it is empty. */
+  private isElementSilentAboutVolume(): boolean {
+    return isBrisaBrowser() && !this.application.elements.mediaElement?.getSrc();
+  }
+
+  /** Once for this session and once for later ones. */
+  private storeVolume(): void {
+    const value = { volume: Math.floor(this.state.volume), muted: this.state.muted };
+    setStoredValue(STORED_VOLUME, value);
+    setStoredValue(STORED_VOLUME, value, THIRTY_DAYS);
+  }
+
+  applyVolumeToElement(): void {
+    const { config, elements, players } = this.application;
+    const { mediaElement } = elements;
+    const videoData = players.getVideoData();
+    if (!mediaElement || videoData.isForcedMute) return;
+    const gain = config.usesMediaVolume ? 1 : videoData.getLoudnessGain(config);
+    mediaElement.setVolume((this.state.volume * gain) / 100);
+    mediaElement.setMuted(this.state.muted);
+  }
+
+  /** Some videos may not be heard, and the host can black the player out. */
+  applyMuteOverride(): void {
+    const { config, elements, players } = this.application;
+    if (players.getVideoData().isForcedMute || config.blackout) {
+      elements.mediaElement?.startForcedMute();
+    } else {
+      elements.mediaElement?.stopForcedMute();
+      this.setVolumeState(this.state);
+    }
+  }
+
+  followElementVolume(element: MediaElement | null): void {
+    if (this.elementListener) this.listeners.unlisten(this.elementListener);
+    this.elementListener = null;
+    if (!element || !this.application.config.usesMediaVolume) return;
+    this.elementListener = this.listeners.listen(element, 'volumechange', () => this.readElementVolume(element));
+  }
+
+  private readElementVolume(element: MediaElement): void {
+    const volume = Math.floor(element.getVolume() * 100);
+    this.state = { volume: Math.max(0, Math.min(100, volume)), muted: element.isMuted() };
+    if (!this.state.muted) this.setMutedAutoplay(false);
+    this.application.events.raiseApiEvent('onVolumeChange', { ...this.state });
+  }
+}

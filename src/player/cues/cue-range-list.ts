@@ -1,0 +1,73 @@
+import { AFTER_MEDIA_END, type CueRange, compareCueRanges, MEDIA_END } from './cue-range';
+
+/** The cue ranges of one player, always sorted. */
+export class CueRangeList {
+  readonly ranges: CueRange[] = [];
+
+  /** Ranges that are in the list already stay where they are. */
+  add(added: readonly CueRange[]): void {
+    const known = new Set(this.ranges);
+    for (const range of added) {
+      if (known.has(range)) continue;
+      known.add(range);
+      this.ranges.push(range);
+    }
+    this.ranges.sort(compareCueRanges);
+  }
+
+  remove(range: CueRange): void {
+    const index = this.ranges.indexOf(range);
+    if (index >= 0) this.ranges.splice(index, 1);
+  }
+
+  clear(): void {
+    this.ranges.length = 0;
+  }
+
+  getRangesAt(time: number): CueRange[] {
+    return this.ranges.slice(0, this.getIndexAfter(time)).filter((range) => range.contains(time));
+  }
+
+  /** Ranges after the index that were reached by now, even if they have ended meanwhile. */
+  getRangesReached(firstIndex: number, now: number): CueRange[] {
+    return this.ranges
+      .slice(firstIndex, this.getIndexAfter(now))
+      .filter((range) => range.end <= now || range.contains(now));
+  }
+
+  /** Ranges that playback's end leads into. */
+  getRangesAtEnd(): CueRange[] {
+    return [...this.getRangesAt(MEDIA_END), ...this.ranges.slice(this.getIndexAfter(MEDIA_END))];
+  }
+
+  /** Index of the first range that starts later than `time`. */
+  getIndexAfter(time: number): number {
+    let low = 0;
+    let high = this.ranges.length;
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (this.ranges[middle].start > time) high = middle;
+      else low = middle + 1;
+    }
+    return low;
+  }
+}
+
+/** Whether playback's end leaves the range. */
+export function endsWithPlayback(range: CueRange): boolean {
+  return range.end < AFTER_MEDIA_END && !range.contains(MEDIA_END);
+}
+
+/** The next time after `time` at which a range begins or ends; NaN when there is none. */
+export function findNextCueRangeBoundary(ranges: readonly CueRange[], time: number): number {
+  let boundary = Number.POSITIVE_INFINITY;
+  for (const range of ranges) {
+    if (range.start > time) {
+      boundary = Math.min(boundary, range.start);
+      break;
+    }
+    // A range without length ends where it is, which is no later time.
+    if (range.contains(time) && range.end > time) boundary = Math.min(boundary, range.end);
+  }
+  return boundary < Number.POSITIVE_INFINITY ? boundary : Number.NaN;
+}

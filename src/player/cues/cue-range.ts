@@ -1,0 +1,108 @@
+import { Disposable } from '../../base/disposable';
+import { PubSub, type TopicCallback } from '../../base/pub-sub';
+import { isTrustedImageUrl } from '../../base/trusted-urls';
+
+// Times of cue ranges are milliseconds of media time.
+export const BEFORE_MEDIA_START = -2251799813685248;
+export const MEDIA_START = 0;
+export const MEDIA_END = 2251799813685247;
+export const AFTER_MEDIA_END = 2251799813685248;
+
+const TIME_NAMES: readonly [time: number, name: string][] = [
+  [BEFORE_MEDIA_START, 'BEFORE_MEDIA_START'],
+  [MEDIA_START, 'MEDIA_START'],
+  [MEDIA_END, 'MEDIA_END'],
+  [AFTER_MEDIA_END, 'AFTER_MEDIA_END'],
+];
+
+export function formatCueRangeTime(time: number): string {
+  const named = TIME_NAMES.find(([special]) => special === time);
+  return named ? named[1] : String(time);
+}
+
+export interface CueRangeOptions {
+  id?: string;
+  /** Lower ones are entered first. */
+  priority?: number;
+  /** Shown as a marker on the progress bar. */
+  visible?: boolean;
+  /** Class of the marker. */
+  style?: string;
+  namespace?: string;
+  /** RGB number. */
+  color?: number;
+  tooltip?: unknown;
+  icons?: readonly string[];
+}
+
+export type CueRangeEvents = { onEnter: [CueRange]; onExit: [CueRange] };
+
+const DEFAULT_PRIORITY = 7;
+
+let lastSerial = 0;
+
+/** A span of media time that somebody wants to hear about when playback enters or leaves it. */
+export class CueRange extends Disposable {
+  readonly serial = ++lastSerial;
+  readonly id: string;
+  readonly priority: number;
+  /** An inactive range is neither entered nor left. */
+  active = true;
+  readonly visible: boolean;
+  readonly style: string;
+  readonly namespace: string;
+  /** "#rrggbb" or empty. */
+  readonly color: string;
+  readonly tooltip: unknown;
+  readonly icons: readonly string[] | null;
+  private channel: PubSub<CueRangeEvents> | null = null;
+
+  constructor(
+    readonly start: number,
+    readonly end: number,
+    options: CueRangeOptions = {},
+  ) {
+    super();
+    this.id = options.id || '';
+    this.priority = options.priority || DEFAULT_PRIORITY;
+    this.visible = options.visible || false;
+    this.style = options.style || 'zvp-ad-progress';
+    this.namespace = options.namespace || '';
+    this.color = options.color ? `#${options.color.toString(16).padStart(6, '0')}` : '';
+    this.tooltip = options.tooltip;
+    this.icons = options.icons ? options.icons.filter((url) => isTrustedImageUrl(url)) : null;
+  }
+
+  getId(): string {
+    return this.id;
+  }
+
+  /** Holds its start but not its end; a range without length holds its one point. */
+  contains(time: number, until?: number | null): boolean {
+    const holdsTime = time >= this.start && (time < this.end || (time === this.end && this.start === this.end));
+    return holdsTime && (until === undefined || until === null || (time < until && until <= this.end));
+  }
+
+  subscribe<T extends keyof CueRangeEvents, C = unknown>(
+    topic: T,
+    callback: TopicCallback<CueRangeEvents[T], C>,
+    context?: C,
+  ): number {
+    this.channel ??= this.registerDisposable(new PubSub<CueRangeEvents>());
+    return this.channel.subscribe(topic, callback, context);
+  }
+
+  publish(topic: keyof CueRangeEvents): void {
+    this.channel?.publish(topic, this);
+  }
+
+  override toString(): string {
+    const times = `${formatCueRangeTime(this.start)}, ${formatCueRangeTime(this.end)}`;
+    return `CueRange{${this.namespace}:${this.id}}[${times}]`;
+  }
+}
+
+/** By start, then by priority, then by age. Two ranges are never equal. */
+export function compareCueRanges(a: CueRange, b: CueRange): number {
+  return a.start - b.start || a.priority - b.priority || a.serial - b.serial;
+}

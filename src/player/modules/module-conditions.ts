@@ -1,0 +1,197 @@
+import { isStellinPs4Vr, isStellinVr } from '../../base/platform-tests';
+import type { PlayerConfig } from '../../videodata/player-config';
+import type { VideoData } from '../../videodata/video-data';
+import { PlayerTypes } from '../app/player-numbers';
+import type { PlayerType } from '../video/player-context';
+import type { ModuleKey, ModuleSlots } from './module-types';
+import { getModuleClass } from './player-module';
+
+/** What decides whether a module is wanted. */
+export interface ModuleSituation {
+  readonly config: PlayerConfig;
+  /** Of the presenting player. */
+  readonly videoData: VideoData;
+  readonly presentingType: PlayerType;
+}
+
+export interface ModuleRule<Module> {
+  isWanted(situation: ModuleSituation): boolean;
+  /** Starts the module the way it expects, once, right after its creation. */
+  start?(module: Module, raiseApiChange: () => void): void;
+  /** Whether later videos start a module that still exists again. */
+  startsAgain?: 'always' | 'when wanted';
+  /** What a module that outlives its video does in between. */
+  pause?(module: Module): void;
+  /** The module doesn't tell when it is ready, so that playback waits for it only shortly. */
+  hasShortHold?: true;
+}
+
+/** The ad module has no rule: the main video decides about it, whichever player presents. */
+export type RuledModuleKey = Exclude<ModuleKey, 'ad'>;
+
+type ModuleRules = { readonly [K in RuledModuleKey]: ModuleRule<NonNullable<ModuleSlots[K]>> };
+
+export const moduleRules: ModuleRules = {
+  ux: {
+    // The core script brings the class along, if the player has controls at all.
+    isWanted: ({ config }) => !config.isLiveTvWebClient() && getModuleClass('ux') !== undefined,
+    start: (module) => module.init(),
+  },
+  captions: {
+    isWanted: ({ config, videoData }) => config.playerStyle !== 'lrn3' && hasCaptions(videoData),
+    start(module, raiseApiChange) {
+      if (module.shouldLoadOnCreate()) module.load();
+      raiseApiChange();
+    },
+  },
+  endscreen: { isWanted: isEndscreenAutoplayEligible },
+  webgl: {
+    isWanted: isWebglWanted,
+    start: (module) => module.load(),
+    startsAgain: 'when wanted',
+    pause(module) {
+      if (module.loaded) module.unload();
+    },
+  },
+  zpc: { isWanted: ({ videoData }) => videoData.hasPlayerArg('zpc_module') },
+  zpc_clickwrap: { isWanted: ({ videoData }) => videoData.hasPlayerArg('zpc_clickwrap_module') },
+  zenicast: { isWanted: ({ videoData }) => videoData.zenicastModule },
+  annotations_module: {
+    isWanted: areAnnotationsWanted,
+    start(module, raiseApiChange) {
+      for (const event of ['loaded', 'unloaded', 'destroyed']) module.subscribe(event, raiseApiChange);
+      raiseApiChange();
+    },
+  },
+  creatorendscreen: {
+    isWanted: ({ config, videoData }) =>
+      config.controlsMode !== '3' &&
+      (config.playerStyle === 'creator-endscreen-editor' || Boolean(videoData.getEndscreenUrl())),
+    start: (_module, raiseApiChange) => raiseApiChange(),
+  },
+  vesko: { isWanted: ({ videoData }) => videoData.hasPlayerArg('vesko_module') },
+  remote: {
+    isWanted: ({ config }) => config.castEnabled,
+    start: (module) => module.create(),
+    hasShortHold: true,
+  },
+  nubrel: {
+    isWanted: ({ config }) => config.isLiveTvWebClient(),
+    start: (module) => module.init(),
+  },
+  miniplayer: {
+    isWanted: ({ config }) => config.useMiniplayerUi,
+    start: (module) => module.init(),
+  },
+  zvo: {
+    isWanted: ({ videoData }) => videoData.requiredModules.includes('zvo'),
+    start: (module) => module.init(),
+    startsAgain: 'always',
+  },
+  visualizer: {
+    isWanted: isVisualizerEligible,
+    start: (module) => module.activate(),
+    startsAgain: 'when wanted',
+    pause(module) {
+      if (module.isActive()) module.deactivate();
+    },
+  },
+};
+
+/** The modules that a video may ask for, in the order in which they are created. */
+export const videoModules: readonly RuledModuleKey[] = [
+  'captions',
+  'endscreen',
+  'webgl',
+  'zpc',
+  'zpc_clickwrap',
+  'zenicast',
+  'annotations_module',
+  'creatorendscreen',
+  'vesko',
+  'remote',
+  'nubrel',
+  'miniplayer',
+  'zvo',
+  'visualizer',
+];
+
+/** Those that show nothing at the start of a video, and so can wait for its first picture. */
+export const deferrableModules: readonly RuledModuleKey[] = ['endscreen', 'annotations_module', 'creatorendscreen'];
+
+function hasCaptions({ timedTextUrl, captionTracks, isLivePlayback, manifest }: VideoData): boolean {
+  if (timedTextUrl || captionTracks.length) return true;
+  return isLivePlayback && !!manifest && (!!manifest.streams.en || manifest.hasCaptionStreams());
+}
+
+function isEndscreenAutoplayEligible({ config, videoData, presentingType }: ModuleSituation): boolean {
+  if (config.isLivingRoomPage() || config.isHouseBrandPlayer) return false;
+  if (!config.showRelatedVideos && !config.onProfilePage) return false;
+  if (presentingType === PlayerTypes.Ad) return false;
+  if (presentingType === PlayerTypes.Remote) return config.experiments.isEnabled('desktop_enable_autoplay');
+  return mayAutoplayNext(videoData, config);
+}
+
+/** After a live video the next one starts by itself only as an experiment. */
+export function mayAutoplayNext(videoData: VideoData, { experiments }: PlayerConfig): boolean {
+  if (!videoData.isLivePlayback) return true;
+  return (
+    experiments.isEnabled('allow_live_autoplay') &&
+    (!videoData.isLiveDefaultBroadcast || experiments.isEnabled('allow_gostrel_autoplay'))
+  );
+}
+
+interface ProjectionRule {
+  /** The first rule that fits the video decides. */
+  fits(videoData: VideoData): boolean;
+  /** Each of these experiments allows it where the browser's own support is missing. */
+  flags: readonly string[];
+  isAllowed?(videoData: VideoData): boolean;
+}
+
+const projectionRules: readonly ProjectionRule[] = [
+  {
+    fits: (videoData) => videoData.hasMeshStream(),
+    flags: ['enable_mesh_stellin', 'enable_spherical_quellin', 'html5_enable_spherical'],
+    isAllowed: (videoData) => videoData.sphericalEnabledByFlags || isStellinPs4Vr() || isStellinVr(),
+  },
+  {
+    fits: (videoData) => videoData.hasEquirectangularStream(),
+    flags: ['enable_spherical_quellin', 'html5_enable_spherical'],
+    isAllowed: (videoData) => videoData.sphericalEnabledByFlags || isStellinPs4Vr(),
+  },
+  {
+    fits: (videoData) => videoData.hasEquirectangular3dStream(),
+    flags: ['html5_enable_spherical3d'],
+    isAllowed: isStellinPs4Vr,
+  },
+  { fits: (videoData) => videoData.hasLeftRightStereoStream(), flags: ['html5_enable_anaglyph3d'] },
+];
+
+/** Experiments that draw flat video through WebGL. */
+const effectFlags = ['enable_webgl_noop', 'enable_white_noise', 'html5_enable_unsharp', 'html5_enable_bicubicsharp'];
+
+function isWebglWanted({ config, videoData }: ModuleSituation): boolean {
+  const isAnyEnabled = (flags: readonly string[]) => flags.some((flag) => config.experiments.isEnabled(flag));
+  const rule = projectionRules.find(({ fits }) => fits(videoData));
+  if (!rule) return isAnyEnabled(effectFlags) && config.isSphericalSupported();
+  return config.isSphericalSupported() || isAnyEnabled(rule.flags) || Boolean(rule.isAllowed?.(videoData));
+}
+
+function areAnnotationsWanted({ config, videoData }: ModuleSituation): boolean {
+  if (config.controlsMode === '3') return false;
+  if (!config.vastInfoCards.isEmpty()) return true;
+  if (config.playerStyle === 'annotation-editor' || config.playerStyle === 'live-dashboard') return true;
+  return config.experiments.isEnabled('disable_new_iv_module_create_logic')
+    ? videoData.hasPlayerArg('iv3_module')
+    : Boolean(videoData.invideoUrl);
+}
+
+export function isVisualizerEligible({ config, videoData }: ModuleSituation): boolean {
+  return (
+    videoData.isVisualizerEligible &&
+    config.experiments.isEnabled('web_player_music_visualizer') &&
+    config.playerStyle === 'desktop-palmir' &&
+    config.isSphericalSupported()
+  );
+}

@@ -1,0 +1,246 @@
+import { Disposable } from '../../base/disposable';
+import { logError } from '../../base/error-log';
+import type { CsiInfoValue } from '../../base/latency-records';
+import { OneShotTimer } from '../../base/timers';
+import type { VideoData } from '../../videodata/video-data';
+import type { PlayerModuleApi } from '../api/module-api';
+import type { ApplicationContext } from '../app/application-context';
+import type { PlayerStateChange } from '../state/player-state';
+import {
+  deferrableModules,
+  isVisualizerEligible,
+  type ModuleRule,
+  type ModuleSituation,
+  moduleRules,
+  type RuledModuleKey,
+  videoModules,
+} from './module-conditions';
+import { ModuleScriptLoader } from './module-script-loader';
+import type { ModuleKey, ModuleSlots, PlayerModules, VisualizerModule } from './module-types';
+import { releasePlaybackHold } from './player-facade';
+import { getModuleClass } from './player-module';
+
+/** Deferring modules doesn't pay for shorter videos. */
+const SHORT_VIDEO_SECONDS = 10;
+
+/** How long playback waits for a module of which nothing is heard. */
+const SILENT_MODULE_WAIT = 5000;
+
+/**
+ * Creates the optional modules that the player and its video ask for, and disposes them. A video may wait for a module
+ * before it plays: that hold is released here whenever the module doesn't come.
+ */
+export class ModuleManager extends Disposable implements PlayerModules {
+  readonly slots: ModuleSlots = {
+    captions: null,
+    endscreen: null,
+    webgl: null,
+    zpc: null,
+    zpc_clickwrap: null,
+    zenicast: null,
+    annotations_module: null,
+    creatorendscreen: null,
+    vesko: null,
+    remote: null,
+    visualizer: null,
+    nubrel: null,
+    miniplayer: null,
+    ad: null,
+    ux: null,
+    zvo: null,
+  };
+  readonly pendingTicks = new Map<string, number>();
+  readonly pendingInfos = new Map<string, CsiInfoValue>();
+
+  private readonly deferModules: boolean;
+  private readonly scripts: ModuleScriptLoader;
+  private readonly silentModules = new Set<ModuleKey>();
+  private readonly silenceTimer = this.registerDisposable(
+    new OneShotTimer(() => this.releaseSilentModules(), SILENT_MODULE_WAIT),
+  );
+  private uxSettled = false;
+  /** Subscription that waits for the first picture; 0 when none does. */
+  private playingKey = 0;
+
+  /** `api` follows the presenting player and goes to every module but the ad module, which gets `mainApi`. */
+  constructor(
+    private readonly api: PlayerModuleApi,
+    moduleBaseUrl: string,
+    private readonly application: ApplicationContext,
+    private readonly mainApi: PlayerModuleApi,
+  ) {
+    super();
+    const { config } = application;
+    this.deferModules = config.experiments.isEnabled('web_player_defer_modules');
+    this.scripts = this.registerDisposable(new ModuleScriptLoader(moduleBaseUrl, config.cspNonce));
+  }
+
+  createModulesForVideo(): void {
+    const videoData = this.application.players.getVideoData();
+    const isLong = videoData.lengthSeconds > SHORT_VIDEO_SECONDS;
+    const deferred = this.deferModules && isLong ? deferrableModules : [];
+
+    this.createAdModule();
+    for (const key of videoModules) {
+      if (deferred.includes(key)) this.releaseHold(key);
+      else this.loadModule(key);
+    }
+    // The controls are ready before the video's data, so nobody else would release a hold that comes with the data.
+    if (this.uxSettled) this.releaseHold('ux');
+
+    this.stopAwaitingPlayback();
+    if (isLong && videoData.isAutoplayOrDetailPage(this.application.config)) this.loadDeferredModulesOncePlaying();
+    else this.loadDeferredModules();
+    this.application.events.raiseInternalEvent('videoready', videoData);
+  }
+
+  private loadDeferredModulesOncePlaying(): void {
+    if (!this.deferModules) return;
+    this.playingKey = this.application.events.internalChannel.subscribe(
+      'presentingplayerstatechange',
+      ({ state }: PlayerStateChange) => {
+        if (!state.isPlaying() || state.isBuffering()) return;
+        this.stopAwaitingPlayback();
+        this.loadDeferredModules();
+      },
+    );
+  }
+
+  private stopAwaitingPlayback(): void {
+    this.application.events.internalChannel.unsubscribeByKey(this.playingKey);
+    this.playingKey = 0;
+  }
+
+  loadDeferredModules(): void {
+    if (this.deferModules) for (const key of deferrableModules) this.loadModule(key);
+  }
+
+  loadUxModule(): void {
+    this.loadModule('ux');
+    this.uxSettled = true;
+  }
+
+  loadRemoteModule(): void {
+    this.loadModule('remote');
+  }
+
+  /** Creates the module if it is wanted and not there yet, and starts it as its rule says. */
+  private loadModule<K extends RuledModuleKey>(key: K): void {
+    // The last module that goes may bring the application back to a state that asks for others.
+    if (this.isDisposed()) return;
+    const rule: ModuleRule<NonNullable<ModuleSlots[K]>> = moduleRules[key];
+    const isNew = !this.slots[key];
+    try {
+      const isWanted = (isNew || rule.startsAgain === 'when wanted') && rule.isWanted(this.getSituation());
+      if (isNew) this.slots[key] = this.createModule(key, isWanted);
+      const module = this.slots[key];
+      if (!module) return;
+      if (rule.hasShortHold) this.limitHold(key);
+      if (isNew || isWanted || rule.startsAgain === 'always') rule.start?.(module, () => this.raiseApiChange());
+    } catch (error) {
+      this.onModuleError(key, error);
+    }
+  }
+
+  private getSituation(): ModuleSituation {
+    const { config, players } = this.application;
+    return { config, videoData: players.getVideoData(), presentingType: players.computePresentingPlayerType() };
+  }
+
+  private createModule<K extends RuledModuleKey>(key: K, isWanted: boolean): ModuleSlots[K] {
+    if (!isWanted) {
+      this.releaseHold(key);
+      return null;
+    }
+    const moduleClass = getModuleClass(key);
+    if (moduleClass) return new moduleClass(this.api) as ModuleSlots[K];
+    this.limitHold(key);
+    this.scripts.loadModuleScript(key, (isRegistered) => this.onScriptSettled(key, isRegistered));
+    return null;
+  }
+
+  private onScriptSettled(key: RuledModuleKey, isRegistered: boolean): void {
+    this.silentModules.delete(key);
+    if (isRegistered) this.loadModule(key);
+    else this.releaseHold(key);
+  }
+
+  private createAdModule(): void {
+    if (this.slots.ad) return;
+    const adModuleClass = getModuleClass('ad');
+    if (!adModuleClass || !this.application.players.getMainVideoData().adModule) {
+      this.releaseHold('ad');
+      return;
+    }
+    try {
+      this.slots.ad = new adModuleClass(this.application, this.mainApi);
+      this.slots.ad.create();
+    } catch (error) {
+      this.onModuleError('ad', error);
+    }
+  }
+
+  createAdModuleIfWanted(videoData: VideoData): void {
+    const { ad } = this.slots;
+    if (ad && !ad.created && videoData.adModule) ad.create();
+  }
+
+  destroyAdModule(): void {
+    if (this.slots.ad?.created) this.slots.ad.destroy();
+  }
+
+  getVisualizerModule(): VisualizerModule | null {
+    return isVisualizerEligible(this.getSituation()) ? this.slots.visualizer : null;
+  }
+
+  unloadModules(force = false): void {
+    for (const key of Object.keys(this.slots) as ModuleKey[]) this.unloadModule(key, force);
+  }
+
+  private unloadModule<K extends ModuleKey>(key: K, force: boolean): void {
+    const module = this.slots[key];
+    if (!module) return;
+    if (force || module.shouldUnloadOnVideoChange()) {
+      this.slots[key] = null as ModuleSlots[K];
+      module.dispose();
+    } else if (key !== 'ad') {
+      const rule = moduleRules[key as RuledModuleKey] as ModuleRule<unknown>;
+      rule.pause?.(module);
+    }
+  }
+
+  /** A module that fails must not take the video along. */
+  private onModuleError(key: ModuleKey, error: unknown): void {
+    this.releaseHold(key);
+    logError(error);
+  }
+
+  private releaseHold(key: ModuleKey): void {
+    releasePlaybackHold(this.api, key);
+  }
+
+  private limitHold(key: ModuleKey): void {
+    this.silentModules.add(key);
+    this.silenceTimer.start();
+  }
+
+  private releaseSilentModules(): void {
+    const keys = [...this.silentModules];
+    this.silentModules.clear();
+    for (const key of keys) this.releaseHold(key);
+  }
+
+  /** Tells the host that other modules answer the API now. */
+  private raiseApiChange(): void {
+    const { config, players, events } = this.application;
+    const player = config.isTrustedEmbedder && players.presentingPlayer;
+    if (player) events.raiseApiEvent('onApiChange', player.playerType);
+    else events.raiseApiEvent('onApiChange');
+  }
+
+  protected override releaseResources(): void {
+    super.releaseResources();
+    this.stopAwaitingPlayback();
+    this.unloadModules(true);
+  }
+}

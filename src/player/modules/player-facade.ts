@@ -1,0 +1,208 @@
+import type { Disposable } from '../../base/disposable';
+import { exitFullscreen, isFullscreenEnabled } from '../../base/fullscreen-interface';
+import { getFirstAvailableProperty } from '../../base/vendor-properties';
+import type { MediaElement } from '../../media/element/media-element';
+import type { VideoInfo } from '../../media/media-format';
+import { getConstraintQuality } from '../../media/quality-constraint';
+import type { PlayerConfig } from '../../videodata/player-config';
+import type { PlayerModuleApi } from '../api/module-api';
+import type { Rect, RootView } from '../app/application-context';
+import { PlayerTypes } from '../app/player-numbers';
+import type { CueRange } from '../cues/cue-range';
+import type { PlayerState } from '../state/player-state';
+import type { PlayerType } from '../video/player-context';
+import type { VideoPlayer } from '../video/video-player';
+import type { PlayerModules } from './module-types';
+
+export { cancelAutoplay, getPlayerChrome } from '../api/player-api';
+
+/*
+ * What modules and controls ask of the player and tell it, beyond the methods of their API object. The object's player
+ * type is meant where none is given; without any type the presenting player.
+ */
+
+export function getModuleManager(api: PlayerModuleApi): PlayerModules {
+  return api.application.modules;
+}
+
+export function getPlayerConfig(api: PlayerModuleApi): PlayerConfig {
+  return api.application.config;
+}
+
+export function getPlayerRootElement(api: PlayerModuleApi): RootView {
+  return api.application.rootView;
+}
+
+export function getMediaElement(api: PlayerModuleApi): MediaElement | null {
+  return api.application.elements.mediaElement;
+}
+
+function getPlayer(api: PlayerModuleApi, type = api.getPlayerType()): VideoPlayer | null {
+  return api.application.players.getPlayerByType(type);
+}
+
+function isOnSecondScreen(api: PlayerModuleApi): boolean {
+  return api.application.players.computePresentingPlayerType() === PlayerTypes.Remote;
+}
+
+// State and playback
+
+export function getPresentingPlayerState(api: PlayerModuleApi, type?: PlayerType): PlayerState {
+  const { modules, players } = api.application;
+  if (isOnSecondScreen(api) && modules.slots.remote) return modules.slots.remote.getPlayerState();
+  return (getPlayer(api, type) ?? players.mainPlayer).states.state;
+}
+
+export function endPlayerPlayback(api: PlayerModuleApi, ended?: boolean): void {
+  getPlayer(api, api.getPlayerType() ?? PlayerTypes.Main)?.states.endPlayback(ended);
+}
+
+/** Tells a player that it needn't wait for the module any longer. */
+export function releasePlaybackHold(api: PlayerModuleApi, moduleKey: string, type?: PlayerType): void {
+  getPlayer(api, type)?.loading.releasePlaybackHold(moduleKey);
+}
+
+export function isAutonavAllowed(api: PlayerModuleApi): boolean {
+  return api.application.playlists.isAutonavAllowed();
+}
+
+export function isPlaylistPlayback(api: PlayerModuleApi): boolean {
+  const { playlists, fullscreen, modules } = api.application;
+  if (playlists.externalList && !fullscreen.isFullscreen()) return true;
+  const { remote } = modules.slots;
+  if (isOnSecondScreen(api) && remote?.hasNext() && remote.hasPrevious()) return true;
+  return Boolean(api.getPlaylist());
+}
+
+/** Reports what the viewer did with the player. */
+export function logPlayerEvent(
+  api: PlayerModuleApi,
+  event: string,
+  params: Record<string, unknown> = {},
+  onSent?: () => void,
+): void {
+  const { players, fullscreen } = api.application;
+  const record = { ...params, event, ...(fullscreen.isFullscreen() && { fs: 1 }), ux: 1 };
+  (players.presentingPlayer ?? players.mainPlayer).diagnostics.logEvent(record, onSent);
+}
+
+const FULLSCREEN_REQUESTS = [
+  'requestFullscreen',
+  'webkitRequestFullscreen',
+  'mozRequestFullScreen',
+  'msRequestFullscreen',
+];
+
+/** Where the browser offers no fullscreen, the host page hears about the wish. */
+export function toggleFullscreen(api: PlayerModuleApi): void {
+  const { events, fullscreen, rootView } = api.application;
+  const isFullscreen = fullscreen.isFullscreen();
+  if (!isFullscreenEnabled()) events.raiseApiEvent('onFullscreenToggled', isFullscreen);
+  else if (isFullscreen) exitFullscreen(rootView.element);
+  else getFirstAvailableProperty<() => unknown>(FULLSCREEN_REQUESTS, rootView.element)?.call(rootView.element);
+}
+
+// Cue ranges
+
+export function addPlayerCueRanges(api: PlayerModuleApi, ranges: CueRange[], type?: PlayerType): void {
+  api.application.cueEvents.addCueRangesToPlayer(ranges, type ?? api.getPlayerType());
+}
+
+export function removePlayerCueRanges(api: PlayerModuleApi, ranges: CueRange[], type?: PlayerType): void {
+  getPlayer(api, type)?.cueRanges.removeCueRanges(...ranges);
+  publishRemovedRanges(api, ranges, type);
+}
+
+export function removeCueRangeNamespace(api: PlayerModuleApi, namespace: string, type?: PlayerType): void {
+  const ranges = getPlayer(api, type)?.cueRanges.removeCueRangesInNamespace(namespace) ?? [];
+  publishRemovedRanges(api, ranges, type);
+}
+
+/** Only the ranges of the presenting player are shown. */
+function publishRemovedRanges(api: PlayerModuleApi, ranges: CueRange[], type = api.getPlayerType()): void {
+  const { players, cueEvents } = api.application;
+  const isShown = !type || type === players.computePresentingPlayerType();
+  if (isShown) cueEvents.publishCueRangeEvent('cuerangesremoved', ranges);
+}
+
+// Answers of modules
+
+export function isEndscreenAutoplayActive(api: PlayerModuleApi): boolean {
+  return getModuleManager(api).slots.endscreen?.isAutoplayShowing() ?? false;
+}
+
+/** The controls then leave the end of the video to that module. */
+export function isVideoEndHandledByModule(api: PlayerModuleApi): boolean {
+  const { modules, players } = api.application;
+  return Boolean(modules.slots.endscreen?.willHandleVideoEnd()) || players.getVideoData().hasPlayerArg('zpc_module');
+}
+
+export function areCardsAvailable(api: PlayerModuleApi): boolean {
+  return getModuleManager(api).slots.annotations_module?.hasCards() ?? false;
+}
+
+export function isCardsDrawerOpen(api: PlayerModuleApi): boolean {
+  return getModuleManager(api).slots.annotations_module?.isDrawerOpen() ?? false;
+}
+
+export function getWebglState(api: PlayerModuleApi): Record<string, unknown> {
+  return getModuleManager(api).slots.webgl?.getRenderInfo() ?? {};
+}
+
+export function isVisualizerShowing(api: PlayerModuleApi): boolean {
+  const visualizer = getModuleManager(api).getVisualizerModule();
+  return Boolean(visualizer?.isActive() && visualizer.isVisualizerOn());
+}
+
+// Formats and quality
+
+/** Each quality that the presenting player offers, by its name. */
+export function getAvailableVideoQualities(api: PlayerModuleApi): Record<string, VideoInfo> {
+  const qualities: Record<string, VideoInfo> = {};
+  for (const info of api.application.players.presentingPlayer?.quality.getAvailableQualities() ?? []) {
+    qualities[info.quality] ??= info;
+  }
+  return qualities;
+}
+
+export function getRequestedQualityName(api: PlayerModuleApi): string {
+  const player = api.application.players.presentingPlayer;
+  return player
+    ? getConstraintQuality(player.quality.policy.getRequestedQualityConstraint(player.videoData))
+    : 'unknown';
+}
+
+export function isMuxedFormatPlaying(api: PlayerModuleApi): boolean {
+  const format = api.application.players.getVideoData().videoFormat;
+  return !!format?.audio && !!format.video && format.mimeType !== 'application/x-mpegURL';
+}
+
+export function hasStreamingFormats(api: PlayerModuleApi): boolean {
+  const { adaptiveFormats, hlsFormats, dashManifestUrl } = api.application.players.getVideoData();
+  return Boolean(adaptiveFormats || hlsFormats || dashManifestUrl);
+}
+
+// Layout
+
+/** The part of the player that annotations and end screens may cover. */
+export function getPlayerContentBounds(api: PlayerModuleApi, force?: boolean): Rect {
+  const { modules, rootView } = api.application;
+  const { ux } = modules.slots;
+  return ux?.loaded ? ux.chrome.getContentBounds(force) : { left: 0, top: 0, ...rootView.computePlayerSize() };
+}
+
+// Visual elements: the host hears which of them the viewer sees and clicks
+
+/** `type` is the service's number for this kind of element. Elements that weren't registered are never logged. */
+export function registerVisualElement(api: PlayerModuleApi, element: Element, owner: Disposable, type: number): void {
+  const { config, visualElements } = api.application;
+  if (config.interactionLoggingEnabled) visualElements.registerVisualElement(element, owner, type);
+}
+
+export function setVisualElementShown(api: PlayerModuleApi, element: Element, shown: boolean): void {
+  api.application.visualElements.setVisualElementShown(element, shown);
+}
+
+export function logVisualElementClick(api: PlayerModuleApi, element: Element): void {
+  api.application.visualElements.click(element);
+}

@@ -1,0 +1,67 @@
+import { EventPublisher } from '../../base/event-publisher';
+import { adoptPageGlobal } from '../../base/page-globals';
+import type { AnyTopics, TopicMap } from '../../base/pub-sub';
+import type { PlayerModuleApi } from '../api/module-api';
+import type { ApplicationContext } from '../app/application-context';
+import type { AdModule, LoadableModule, ModuleKey, ModuleSlots } from './module-types';
+
+/** Base of everything optional in the player. */
+export class PlayerModule<Topics extends TopicMap = AnyTopics>
+  extends EventPublisher<Topics>
+  implements LoadableModule
+{
+  loaded = false;
+
+  constructor(readonly api: PlayerModuleApi) {
+    super();
+  }
+
+  /** Subclasses call this one first, then fetch their data and show themselves. */
+  load(): void {
+    this.loaded = true;
+  }
+
+  /** Subclasses undo their `load` and call this one. */
+  unload(): void {
+    this.loaded = false;
+  }
+
+  /** False for modules that outlive their video. */
+  shouldUnloadOnVideoChange(): boolean {
+    return true;
+  }
+
+  protected override releaseResources(): void {
+    if (this.loaded) this.unload();
+    super.releaseResources();
+  }
+
+  getDebugInfo(): Record<string, unknown> {
+    return {};
+  }
+}
+
+/** The ad module works on the main player, whichever player presents. */
+type AdModuleClass = new (application: ApplicationContext, mainApi: PlayerModuleApi) => AdModule;
+
+export type ModuleClasses = {
+  [K in Exclude<ModuleKey, 'ad'>]: new (
+    api: PlayerModuleApi,
+  ) => NonNullable<ModuleSlots[K]>;
+} & { ad: AdModuleClass };
+
+/** All players of the page share the classes: a module script runs only once. */
+const getModuleClasses = () => adoptPageGlobal<Partial<ModuleClasses>>('zv.player.modules_', () => ({}));
+
+/** Hands a module's class to the player. Module scripts do it when they run. */
+export function registerModule<K extends ModuleKey>(key: K, moduleClass: ModuleClasses[K]): void {
+  getModuleClasses()[key] = moduleClass;
+}
+
+export function getModuleClass<K extends ModuleKey>(key: K): ModuleClasses[K] | undefined {
+  return getModuleClasses()[key];
+}
+
+export function forgetModule(key: ModuleKey): void {
+  delete getModuleClasses()[key];
+}

@@ -1,0 +1,46 @@
+export { type ErrorDetails, formatErrorDetails, PlaybackError } from '../../base/playback-error';
+
+/** What an error state tells the viewer and the reports. */
+export interface PlayerErrorInfo {
+  readonly errorCode: string;
+  /** Details in their text form, or a short marker of the failing step. */
+  readonly errorDetail?: string;
+  readonly message: string;
+  /** Key of the message in the table of texts; absent when the failing step brought a ready text. */
+  readonly messageKey?: string;
+  /** Shown under the message; may be empty. */
+  readonly subreason: string;
+}
+
+/** Codes for what a media element reports; its other errors have none. */
+const MEDIA_ELEMENT_ERRORS: Readonly<Record<number, string>> = {
+  2: 'progressive.net.retryexhausted',
+  3: 'fmt.decode',
+  4: 'fmt.unplayable',
+};
+
+export function getMediaElementErrorCode(element: { getErrorCode(): number | null }): string | undefined {
+  return MEDIA_ELEMENT_ERRORS[element.getErrorCode() ?? 0];
+}
+
+const UNMASKED_RENDERER = 37446;
+
+let gpuRendererName: string | undefined;
+
+/** Name of the graphics renderer, for error details and reports. Empty where the page has no WebGL. */
+export function getGpuRendererName(): string {
+  return (gpuRendererName ??= readGpuRendererName());
+}
+
+function readGpuRendererName(): string {
+  try {
+    const context = document.createElement('canvas').getContext('webgl');
+    context?.getExtension('WEBGL_debug_renderer_info');
+    const name: unknown = context?.getParameter(UNMASKED_RENDERER);
+    // The page may hold only a few contexts at once.
+    context?.getExtension('WEBGL_lose_context')?.loseContext();
+    return String(name ?? '').replace(/[ :]/g, '_');
+  } catch {
+    return '';
+  }
+}

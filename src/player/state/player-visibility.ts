@@ -1,0 +1,96 @@
+import { EventPublisher } from '../../base/event-publisher';
+
+/** Prefixes under which browsers tell the page's visibility; the standard names have none. */
+const VISIBILITY_PREFIXES = ['', 'webkit', 'moz', 'ms', 'o'];
+
+function getStateName(prefix: string): string {
+  return prefix ? `${prefix}VisibilityState` : 'visibilityState';
+}
+
+function findVisibilityPrefix(): string | undefined {
+  return VISIBILITY_PREFIXES.find((prefix) => getStateName(prefix) in document);
+}
+
+/** False where the browser doesn't tell. */
+export function isPageHidden(): boolean {
+  const prefix = findVisibilityPrefix();
+  const state = prefix !== undefined && (document as unknown as Record<string, string>)[getStateName(prefix)];
+  return Boolean(state) && state !== 'visible';
+}
+
+export function getVisibilityChangeEventName(): string {
+  const prefix = findVisibilityPrefix();
+  return prefix === undefined ? '' : `${prefix}visibilitychange`;
+}
+
+export function addVisibilityChangeListener(listener: () => void): void {
+  const name = getVisibilityChangeEventName();
+  if (name) document.addEventListener(name, listener);
+}
+
+export function removeVisibilityChangeListener(listener: () => void): void {
+  const name = getVisibilityChangeEventName();
+  if (name) document.removeEventListener(name, listener);
+}
+
+export enum FullscreenMode {
+  None = 0,
+  /** The document's fullscreen element is the player (or its media element). */
+  Document = 1,
+  /** The host page made the player fill the window. */
+  Faux = 2,
+}
+
+export enum VisibilityState {
+  Normal = 0,
+  Minimized = 1,
+  Fullscreen = 2,
+  Background = 3,
+  Wireless = 4,
+  Inline = 5,
+}
+
+/** How visible the player is. Whoever changes a field calls `updateVisibilityState` afterwards. */
+export class PlayerVisibility extends EventPublisher<{ visibilitystatechange: [] }> {
+  fullscreenMode = FullscreenMode.None;
+  /** Playback runs on a wireless target. */
+  isWirelessActive = false;
+  minimizedView = false;
+  inlineView = false;
+  private state = this.computeState();
+  private readonly onPageChange = () => this.updateVisibilityState();
+
+  constructor() {
+    super();
+    addVisibilityChangeListener(this.onPageChange);
+  }
+
+  isFullscreen(): boolean {
+    return this.fullscreenMode !== FullscreenMode.None;
+  }
+
+  isBackground(): boolean {
+    return isPageHidden();
+  }
+
+  updateVisibilityState(): void {
+    const state = this.computeState();
+    if (state === this.state) return;
+    // Stored first, so that a subscriber may ask for an update itself.
+    this.state = state;
+    this.publish('visibilitystatechange');
+  }
+
+  private computeState(): VisibilityState {
+    if (this.isWirelessActive) return VisibilityState.Wireless;
+    if (this.isBackground()) return VisibilityState.Background;
+    if (this.isFullscreen()) return VisibilityState.Fullscreen;
+    if (this.minimizedView) return VisibilityState.Minimized;
+    return this.inlineView ? VisibilityState.Inline : VisibilityState.Normal;
+  }
+
+  protected override releaseResources(): void {
+    removeVisibilityChangeListener(this.onPageChange);
+    super.releaseResources();
+  }
+}

@@ -1,0 +1,82 @@
+import { vi } from 'vitest';
+import type { PlayerArgs } from '../../videodata/argument-parsers';
+import { PlayerConfig } from '../../videodata/player-config';
+import { VideoData } from '../../videodata/video-data';
+import { PlaybackStatsContext, type PlaybackStatsOptions } from './stats-context';
+
+export interface SentRequest {
+  path: string;
+  params: Record<string, string>;
+  body: string;
+}
+
+/** A playback for tests whose figures they set, and the requests that its statistics sent. Needs fake timers. */
+export class FakePlayback {
+  time = 0;
+  isRunning = false;
+  options: PlaybackStatsOptions = { volume: 100, mos: 0 };
+  stats = {
+    bytesReceived: Number.NaN,
+    elapsedSeconds: 0,
+    bandwidth: Number.NaN,
+    bandwidthInfo: '',
+    videoReadahead: Number.NaN,
+    audioReadahead: Number.NaN,
+    liveLatency: Number.NaN,
+  };
+  frames: { droppedVideoFrames?: number; totalVideoFrames?: number } = {};
+  readonly onConnectionIssue = vi.fn();
+  readonly sent: SentRequest[] = [];
+  readonly context: PlaybackStatsContext;
+
+  constructor(videoArgs: PlayerArgs = {}, configArgs: PlayerArgs = {}) {
+    const videoData = new VideoData({ video_id: 'v', length_seconds: '600', ...videoArgs });
+    this.context = new PlaybackStatsContext(videoData, new PlayerConfig(configArgs), {
+      getStatsOptions: () => this.options,
+      getDuration: () => 600,
+      getCurrentTime: () => this.time,
+      getStreamingStats: () => this.stats,
+      getPlayerSize: () => ({ width: 640, height: 360 }),
+      getAudioTrack: () => null,
+      getPlaybackRate: () => 1,
+      getFrameStats: () => this.frames,
+      getVisibilityNumber: () => 0,
+      onConnectionIssue: this.onConnectionIssue,
+      onClockStarted: () => {},
+    });
+    this.captureRequests();
+  }
+
+  /** Lets the clock run, and the media time with it while the playback runs. */
+  pass(seconds: number): void {
+    for (let step = 0; step < seconds * 10; step++) {
+      if (this.isRunning) this.time = Math.round(this.time * 10 + 1) / 10;
+      vi.advanceTimersByTime(100);
+    }
+  }
+
+  /** Takes the requests that were sent to a path since the last call. */
+  takeSent(path: string): SentRequest[] {
+    const found = this.sent.filter((request) => request.path === path);
+    this.sent.length = 0;
+    return found;
+  }
+
+  private captureRequests(): void {
+    const capture = (address: string | URL, body?: unknown) => {
+      const url = new URL(address, location.href);
+      const params = Object.fromEntries(url.searchParams);
+      this.sent.push({ path: url.pathname, params, body: String(body ?? '') });
+      return true;
+    };
+    vi.spyOn(navigator, 'sendBeacon').mockImplementation(capture);
+    vi.stubGlobal(
+      'Image',
+      class {
+        set src(url: string) {
+          capture(url);
+        }
+      },
+    );
+  }
+}

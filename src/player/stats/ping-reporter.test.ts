@@ -1,0 +1,158 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { PlayerArgs } from '../../videodata/argument-parsers';
+import { PlayerState, PlayerStateChange } from '../state/player-state';
+import { FakePlayback } from './fake-playback';
+import { StatsPingReporter } from './ping-reporter';
+
+const WATCH_TIME = '/api/stats/watchtime';
+
+let playback: FakePlayback;
+let reporter: StatsPingReporter;
+let state: PlayerState;
+
+function start(videoArgs?: PlayerArgs, configArgs?: PlayerArgs): void {
+  playback = new FakePlayback(videoArgs, configArgs);
+  reporter = new StatsPingReporter(playback.context);
+  state = new PlayerState();
+}
+
+function enter(flags: number): void {
+  const previous = state;
+  state = new PlayerState(flags);
+  playback.isRunning = flags === 8;
+  reporter.onStateChange(new PlayerStateChange(state, previous));
+}
+
+function play(): void {
+  enter(8);
+  reporter.beginReporting();
+}
+
+const takeWatchTimes = () => playback.takeSent(WATCH_TIME).map(({ params }) => params);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+
+afterEach(() => {
+  reporter.dispose();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+describe('watch-time pings', () => {
+  test('come after 10, 20, 30, 70 and 110 s, each with what was watched since the last', () => {
+    start();
+    play();
+    const [{ params: playbackPing }] = playback.takeSent('/api/stats/playback');
+    expect(playbackPing).toMatchObject({ ver: '2', docid: 'v', cmt: '0', rt: '0', len: '600', rtn: '10', fs: '0' });
+    expect(playbackPing).not.toHaveProperty('state');
+    playback.pass(111);
+    const pings = takeWatchTimes();
+    expect(pings.map(({ st, et, rti, rtn }) => [st, et, rti, rtn].join(' '))).toEqual([
+      '0 10 10 20',
+      '10 20 20 30',
+      '20 30 30 70',
+      '30 70 70 110',
+      '70 110 110 150',
+    ]);
+    expect(pings[0]).toMatchObject({ state: 'playing', volume: '100', muted: '0' });
+    for (const name of ['rate', 'vis', 'conn', 'cc', 'mos']) expect(pings[0]).not.toHaveProperty(name);
+  });
+
+  test('rest while the playback is paused', () => {
+    start();
+    play();
+    playback.pass(4);
+    enter(4);
+    playback.pass(60);
+    expect(takeWatchTimes().map(({ state, st, et }) => [state, st, et])).toEqual([
+      ['paused', '0', '4'],
+      ['paused', '4', '4'],
+    ]);
+    enter(8);
+    playback.pass(60);
+    expect(takeWatchTimes().length).toBeGreaterThan(0);
+  });
+
+  test('close a segment at seeks, on muting, and once for a dragged volume', () => {
+    start();
+    play();
+    playback.pass(2);
+    playback.time = 100;
+    playback.pass(1);
+    playback.time = 50;
+    playback.pass(1);
+    playback.options = { volume: 100, mos: 1 };
+    playback.pass(1);
+    for (const volume of [80, 60, 40]) {
+      playback.options = { volume, mos: 1 };
+      playback.pass(0.2);
+    }
+    playback.pass(5);
+    const [{ st, et, muted, volume }] = takeWatchTimes();
+    expect(st.split(',').map(Number).map(Math.floor)).toEqual([0, 100, 50, 51, 54]);
+    expect(et.split(',').map(Number).map(Math.floor)).toEqual([2, 101, 51, 54, 57]);
+    expect([muted, volume]).toEqual(['0,0,0,1,1', '100,100,100,100,40']);
+  });
+
+  test('end with the playback or with its disposal', () => {
+    start();
+    play();
+    playback.pass(3);
+    enter(14);
+    expect(takeWatchTimes().map(({ et, final }) => [et, final])).toEqual([['3', undefined]]);
+    reporter.finishReporting();
+    reporter.finishReporting();
+    expect(takeWatchTimes().map(({ final }) => final)).toEqual(['1']);
+    expect(vi.getTimerCount()).toBe(0);
+  });
+});
+
+test('the delay ping goes out once, together with the remarketing addresses', () => {
+  start({ delay: '5', remarketing_url: '/remarketing' });
+  vi.spyOn(playback.context.videoData, 'isReadyToPlay').mockReturnValue(true);
+  play();
+  for (let second = 0; second < 8; second++) {
+    playback.pass(1);
+    reporter.updateWatchTime();
+  }
+  const paths = playback.sent.map(({ path }) => path);
+  expect(paths.filter((path) => /delayplay|remarketing/.test(path))).toEqual(['/api/stats/delayplay', '/remarketing']);
+});
+
+test('a live video’s viewers are counted only when it asks for it', () => {
+  start({ live_playback: '1', enable_vemmet: '1' });
+  play();
+  playback.pass(60);
+  expect(playback.takeSent('/live_204').map(({ params }) => params.metric)).toEqual([
+    'playback',
+    'heartbeat',
+    'heartbeat',
+  ]);
+  start({ live_playback: '1' });
+  play();
+  expect(playback.takeSent('/live_204')).toEqual([]);
+});
+
+test('the visitor’s id goes to the page’s own service only', () => {
+  start({ visitor_data: 'who' }, { send_visitor_id_header: '1' });
+  const open = vi.spyOn(XMLHttpRequest.prototype, 'open');
+  vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
+  const setHeader = vi.spyOn(XMLHttpRequest.prototype, 'setRequestHeader');
+  reporter.sendPingWithVisitorId('https://elsewhere.example/a');
+  expect(open).not.toHaveBeenCalled();
+  reporter.sendPingWithVisitorId('/b');
+  expect(setHeader).toHaveBeenCalledWith('X-Norb-Visitor-Id', 'who');
+});
+
+test('credentials never leave an insecure page', () => {
+  start({ oauth_token: 'secret', vss_credentials_token: 'secret' });
+  expect(playback.context.videoData).toMatchObject({ oauthToken: 'secret', vssCredentialsToken: 'secret' });
+  play();
+  reporter.finishReporting();
+  expect(playback.sent.map(({ path }) => path)).toEqual(
+    ['playback', 'watchtime', 'qoe'].map((kind) => `/api/stats/${kind}`),
+  );
+  expect(JSON.stringify(playback.sent)).not.toContain('secret');
+});

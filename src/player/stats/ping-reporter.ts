@@ -1,0 +1,269 @@
+import { Disposable } from '../../base/disposable';
+import { logWarning } from '../../base/error-log';
+import { type PingCallback, sendPing } from '../../base/pings';
+import { addUrlParams } from '../../base/query-strings';
+import { isSameOriginUrl } from '../../base/request-headers';
+import { sendAjaxRequest } from '../../base/requests';
+import { mainWebHost } from '../../base/service-settings';
+import { clearGuardedTimeout, setGuardedInterval, setGuardedTimeout, type TimerHandle } from '../../base/timers';
+import { type PlayerStateChange, StateFlag } from '../state/player-state';
+import { type PingKind, PlaybackPing } from './playback-ping';
+import { QoeStatsReporter } from './qoe-report';
+import { getFormatItags } from './report-identity';
+import type { PlaybackStatsContext } from './stats-context';
+import { isEmptySegment, snapshotWatchTimeSegment, type WatchTimeSegment, WatchTimeTracker } from './watch-time';
+
+/** Root visual element of a page that only embeds a player. */
+const EMBED_PAGE_VE_TYPE = 16623;
+const HEARTBEAT_INTERVAL = 30000;
+/** After more watch-time pings than this no further one is scheduled. */
+const MAX_SCHEDULED_PINGS = 400;
+
+/** Sends what the service counts of one playback: that it began, how much was watched, and its quality report. */
+export class StatsPingReporter extends Disposable {
+  readonly qoe: QoeStatsReporter;
+  readonly watchTime: WatchTimeTracker;
+  /** The "playback" ping was sent. */
+  begun = false;
+  private watchState: 'playing' | 'paused' = 'paused';
+  private watchTimeTimer: TimerHandle | undefined;
+  /** Seconds between watch-time pings; the last entry goes on for ever. */
+  private schedule: readonly number[] = [10, 10, 10, 40];
+  private scheduleIndex = 0;
+  private watchTimePingCount = 0;
+  private delayPingSent = false;
+  private readonly sentRemarketing = new Set<string>();
+  private heartbeat: TimerHandle | undefined;
+
+  constructor(readonly context: PlaybackStatsContext) {
+    super();
+    this.qoe = this.registerDisposable(new QoeStatsReporter(context));
+    this.watchTime = this.registerDisposable(new WatchTimeTracker(context));
+  }
+
+  createPlaybackPing(kind: PingKind): PlaybackPing {
+    const { config, sources, videoData } = this.context;
+    const options = { ...this.context.getCommonStatsParams(), state: this.watchState };
+    const ping = new PlaybackPing(videoData, config, kind, options);
+    const time = sources.getCurrentTime();
+    ping.mediaTime = time;
+    if (!videoData.isLivePlayback) ping.duration = sources.getDuration();
+    ping.liveIngestionOffset = (videoData.manifest?.getIngestionTimeAt(time) ?? Number.NaN) - time || 0;
+    ping.statsTime = this.context.getStatsClockTime();
+    ping.segments = [snapshotWatchTimeSegment(this.context)];
+    return ping;
+  }
+
+  createWatchTimePing(segments: readonly WatchTimeSegment[]): PlaybackPing {
+    const ping = this.createPlaybackPing('watchtime');
+    ping.segments = segments;
+    ping.mediaTime = this.watchTime.position;
+    return ping;
+  }
+
+  /** A ping over everything that was watched and not yet sent. */
+  buildWatchTimePing(): PlaybackPing {
+    this.watchTime.updateWatchTime();
+    return this.createWatchTimePing(this.watchTime.takeWatchTimeSegments());
+  }
+
+  /** Answers when the next watch-time ping is due. In a chain the times build on each other. */
+  scheduleWatchTimePing(inChain: boolean, base?: number): number {
+    const now = this.context.getStatsClockTime();
+    const due = Math.ceil(base ?? now) + this.schedule[this.scheduleIndex];
+    if (this.scheduleIndex < this.schedule.length - 1) this.scheduleIndex++;
+    this.stopWatchTimeTimer();
+    this.watchTimeTimer = setGuardedTimeout(() => this.sendWatchTimePing(due, inChain), 1000 * (due - now));
+    return due;
+  }
+
+  sendWatchTimePing(due: number, inChain: boolean): void {
+    if (this.isDisposed()) return;
+    this.stopWatchTimeTimer();
+    const ping = this.buildWatchTimePing();
+    if (inChain) ping.dueTime = due;
+    const isIdle = ping.segments.length === 1 && isEmptySegment(ping.segments[0]);
+    if (!isIdle && this.watchTimePingCount <= MAX_SCHEDULED_PINGS) {
+      ping.nextPingTime = this.scheduleWatchTimePing(true, due);
+    }
+    ping.send();
+    this.watchTimePingCount++;
+  }
+
+  /** Playback has really started. */
+  beginReporting(): void {
+    const { config, videoData } = this.context;
+    if (
+      videoData.rootVeType === EMBED_PAGE_VE_TYPE &&
+      !config.experiments.isEnabled('disable_embedpage_playback_logging')
+    ) {
+      logWarning(new Error('Playback for EmbedPage'));
+    }
+    const ping = this.createPlaybackPing('playback');
+    const { idpj, ldpj } = videoData;
+    this.schedule = [10 + idpj, 10, 10, 40 + ldpj - idpj, 40];
+    this.watchTime.start();
+    ping.nextPingTime = this.scheduleWatchTimePing(true);
+    ping.send();
+    this.sendPartnerTrackingPing();
+    if (videoData.enableVemmet) {
+      this.sendLiveMetricPing('playback');
+      if (!this.heartbeat) this.startLiveHeartbeat();
+    }
+    if (!videoData.delaySeconds) this.sendRemarketingPings();
+    this.begun = true;
+    this.watchTime.alignToPosition();
+  }
+
+  /** Takes every state of the playback into the reports. */
+  onStateChange(change: PlayerStateChange): void {
+    const { state } = change;
+    const isEnded = state.hasStateFlag(StateFlag.Ended);
+    this.watchState = state.hasStateFlag(StateFlag.Playing) && !isEnded ? 'playing' : 'paused';
+    if (this.begun && change.getStateFlagChange(StateFlag.Ended) > 0) this.buildWatchTimePing().send();
+    if (this.begun && this.watchState === 'playing' && !this.watchTimeTimer) this.scheduleWatchTimePing(false);
+    this.qoe.recordQoePlaybackState(state);
+    if (state.isError() && this.heartbeat) {
+      this.sendLiveMetricPing('error-100');
+      // The handle stays, so that a further error is counted, too.
+      clearGuardedTimeout(this.heartbeat);
+    }
+  }
+
+  /** While playing: counts the watched time, and reports when it reaches the video's delay. */
+  updateWatchTime(): void {
+    this.watchTime.updateWatchTime();
+    const { videoData } = this.context;
+    const { delaySeconds } = videoData;
+    if (!delaySeconds || this.delayPingSent || !videoData.isReadyToPlay()) return;
+    if (this.watchTime.getTotalWatchedSeconds() < delaySeconds) return;
+    if (this.begun) {
+      this.createPlaybackPing('delayplay').send();
+      this.delayPingSent = true;
+    }
+    this.sendRemarketingPings();
+  }
+
+  /** Each address is sent once per playback. */
+  sendRemarketingPings(): void {
+    const { config, videoData } = this.context;
+    const { remarketingUrl, zuvioRemarketingUrl, norbixRemarketingUrl, ppvRemarketingUrl } = videoData;
+    this.sendRemarketingPing('video', remarketingUrl);
+    this.sendRemarketingPing('zuvio', zuvioRemarketingUrl);
+    this.sendRemarketingPing('norbix', norbixRemarketingUrl);
+    this.sendRemarketingPing('ppv', ppvRemarketingUrl);
+    const isPromoted = Boolean(videoData.pzvBillableUrl);
+    Object.assign(videoData.conversionParams, {
+      eventLabel: videoData.getPageType(config),
+      playerStyle: config.playerStyle,
+      vid: videoData.videoId,
+      isAd: videoData.isAd() || isPromoted,
+    });
+    if (isPromoted) videoData.conversionParams.feature = 'pzv';
+  }
+
+  /** Counts the viewers of a live video. */
+  sendLiveMetricPing(metric: string): void {
+    const { config, sources, videoData } = this.context;
+    const url = addUrlParams(this.getLiveMetricUrl(), {
+      ns: config.statsNamespace,
+      el: videoData.getPageType(config),
+      eurl: config.embedUrl,
+      fmt: getFormatItags(videoData).fmt ?? '0',
+      html5: 1,
+      list: videoData.playlistId,
+      plid: videoData.playbackId,
+      cpn: videoData.clientPlaybackNonce,
+      ei: videoData.eventId,
+      ps: config.playerStyle,
+      noflv: 1,
+      st: String(sources.getCurrentTime()),
+      video_id: videoData.videoId,
+      metric,
+      autoplay: videoData.isAutoplayPlayback(config) ? '1' : undefined,
+      tpmt: metric === 'heartbeat' ? String(this.watchTime.getTotalWatchedSeconds()) : undefined,
+      ...config.clientInfo,
+    });
+    this.sendPingWithVisitorId(url);
+  }
+
+  startLiveHeartbeat(): void {
+    this.stopLiveHeartbeat();
+    this.heartbeat = setGuardedInterval(() => this.sendLiveMetricPing('heartbeat'), HEARTBEAT_INTERVAL);
+  }
+
+  /** Only the page's own service learns who the visitor is. */
+  sendPingWithVisitorId(url: string, onDone?: PingCallback): void {
+    const { config, videoData } = this.context;
+    if (config.sendVisitorIdHeader && videoData.visitorData && isSameOriginUrl(url)) {
+      const headers = { 'X-Norb-Visitor-Id': videoData.visitorData };
+      sendAjaxRequest(url, { headers, onComplete: () => onDone?.() });
+    } else {
+      sendPing(url, onDone);
+    }
+  }
+
+  /** `details` in their text form. */
+  onError(code: string, details?: string): void {
+    if (!this.isDisposed()) this.qoe.onError(code, details);
+  }
+
+  /** The playback ends early: the last pings and report go out. */
+  finishReporting(): void {
+    if (this.isDisposed()) return;
+    if (this.begun) {
+      this.watchState = 'paused';
+      const ping = this.buildWatchTimePing();
+      ping.isFinal = true;
+      ping.send();
+      this.qoe.finishReport();
+    }
+    this.dispose();
+  }
+
+  private sendRemarketingPing(kind: string, url: string | undefined): void {
+    if (!url || this.sentRemarketing.has(kind)) return;
+    this.sentRemarketing.add(kind);
+    this.sendPingWithVisitorId(url);
+  }
+
+  private sendPartnerTrackingPing(): void {
+    const { config, videoData } = this.context;
+    if (!videoData.partnerTrackingToken) return;
+    const url = addUrlParams(`${config.baseZvUrl}ptracking`, {
+      html5: '1',
+      video_id: videoData.videoId,
+      cpn: videoData.clientPlaybackNonce,
+      plid: videoData.playbackId,
+      ei: videoData.eventId,
+      ptk: videoData.partnerTrackingToken,
+      oid: videoData.partnerTrackingOid,
+      ptchn: videoData.partnerTrackingChannel,
+      pltype: videoData.partnerTrackingPlayerType,
+      content_v: videoData.getContentVideoIdForAd(config),
+    });
+    this.sendPingWithVisitorId(url);
+  }
+
+  private getLiveMetricUrl(): string {
+    const { config } = this.context;
+    const usesWebHost = config.isMobile && config.experiments.isEnabled('Vemmet_base_url_killswitch');
+    return `${usesWebHost ? `${config.protocol}://${mainWebHost}/` : config.baseZvUrl}live_204`;
+  }
+
+  private stopWatchTimeTimer(): void {
+    clearGuardedTimeout(this.watchTimeTimer);
+    this.watchTimeTimer = undefined;
+  }
+
+  private stopLiveHeartbeat(): void {
+    clearGuardedTimeout(this.heartbeat);
+    this.heartbeat = undefined;
+  }
+
+  protected override releaseResources(): void {
+    this.stopWatchTimeTimer();
+    this.stopLiveHeartbeat();
+    super.releaseResources();
+  }
+}

@@ -1,0 +1,54 @@
+import { encodeReportValue } from '../../base/report-values';
+
+/** A longer piece of a report travels in the request's body. */
+const MAX_ADDRESS_PIECE = 100;
+
+/** The text entries that one streaming report sends, by key. */
+export class QoeEntries {
+  private readonly lists = new Map<string, string[]>();
+
+  /** An entry of an event: its time in seconds and its values. */
+  recordQoeEvent(time: number, key: string, values: readonly (string | number)[]): void {
+    this.add(key, [time.toFixed(3), ...values].join(':'));
+  }
+
+  add(key: string, entry: string): void {
+    const list = this.lists.get(key);
+    if (list) list.push(entry);
+    else this.lists.set(key, [entry]);
+  }
+
+  /** For keys that hold a single entry. */
+  set(key: string, entry: string): void {
+    this.lists.set(key, [entry]);
+  }
+
+  isEmpty(): boolean {
+    return this.lists.size === 0;
+  }
+
+  clear(): void {
+    this.lists.clear();
+  }
+
+  /** Characters of all keys and entries. */
+  getSize(): number {
+    let size = 0;
+    this.lists.forEach((list, key) => {
+      size = list.reduce((sum, entry) => sum + entry.length, size + key.length);
+    });
+    return size;
+  }
+
+  /** The entries as query texts: short lists for the address, long ones for the body. */
+  format(): { query: string; body: string } {
+    let query = '';
+    let body = '';
+    this.lists.forEach((list, key) => {
+      const piece = `&${key}=${encodeReportValue(list.join(','))}`;
+      if (piece.length > MAX_ADDRESS_PIECE) body += piece;
+      else query += piece;
+    });
+    return { query, body };
+  }
+}

@@ -1,0 +1,305 @@
+import { Disposable } from '../../base/disposable';
+import { logWarning } from '../../base/error-log';
+import { sendBeaconPing } from '../../base/pings';
+import { addUrlParams } from '../../base/query-strings';
+import { sendAjaxRequest } from '../../base/requests';
+import { clearGuardedTimeout, OneShotTimer, setGuardedInterval, type TimerHandle } from '../../base/timers';
+import type { MediaFormat } from '../../media/media-format';
+import { getGpuRendererName } from '../state/playback-error';
+import { type PlayerState, StateFlag } from '../state/player-state';
+import { getQoeStateLetter, type PhaseLetter, RebufferWatch } from './playback-phase';
+import { QoeEntries } from './qoe-entries';
+import { QoeSamples } from './qoe-samples';
+import { CLIENT_BUILD, getFormatItags, getIdentityHeaders, getLiveKind } from './report-identity';
+import type { PlaybackStatsContext, StreamingStats } from './stats-context';
+
+const SEND_INTERVAL = 10000;
+/** A report with more characters is sent without waiting for the interval. */
+const LARGE_REPORT = 1000;
+/** Seconds after which an otherwise empty report says that the playback still runs. */
+const KEEP_ALIVE_SECONDS = 30;
+const REPORT_LIMIT = 7000;
+/** No device drops this many frames between two reports: the browser's counter is broken. */
+const MAX_DROPPED_FRAMES = 5000;
+/** Visibility number of a page in the background. */
+const BACKGROUND = 3;
+
+/** Phases that last until something happens, so that reports repeat them. */
+const ONGOING_PHASES: readonly PhaseLetter[] = ['PL', 'B', 'S'];
+
+/**
+ * The running account of one playback's quality: timestamped events, labels and values, sent every ten seconds.
+ * All times are seconds of the playback's statistics clock.
+ */
+export class QoeStatsReporter extends Disposable {
+  readonly entries = new QoeEntries();
+  private readonly samples: QoeSamples;
+  private readonly rebufferWatch = new RebufferWatch();
+  private readonly flushTimer = this.registerDisposable(new OneShotTimer(() => this.sendQoeReport()));
+  private sendInterval: TimerHandle | undefined;
+  private sequence = 1;
+
+  private letter: PhaseLetter = 'N';
+  private lastLetterTime = 0;
+  private lastVpsTime = 0;
+  private lastDroppedFrames = 0;
+  private videoFormatId = '';
+  private audioFormatId = '';
+  private firstFormatSeen = false;
+  private userIntentRecorded = false;
+  private readonly usedKeys = new Set<string>();
+
+  constructor(private readonly context: PlaybackStatsContext) {
+    super();
+    this.samples = new QoeSamples(context, this.entries);
+    this.entries.recordQoeEvent(0, 'vps', [this.letter]);
+  }
+
+  /** Describes the playback that begins to load, and sends a report every ten seconds from now on. */
+  startReport(): void {
+    const { videoData } = this.context;
+    this.context.getStatsClockTime();
+    if (videoData.qoeCategory) this.addQoeCategory(videoData.qoeCategory);
+    if (videoData.isPreload) this.addQoeCategory('prefetch');
+    else this.recordUserIntent('0');
+    if (videoData.reloadCount > 0) {
+      this.addQoeCustomValue('reload', videoData.reloadReason);
+      this.addQoeCustomValue('reloadcount', String(videoData.reloadCount));
+    }
+    if (videoData.isLiveMonitor) this.addQoeCategory('monitor');
+    if (videoData.isLivePlayback) this.addQoeCategory('live');
+    if (videoData.chapterMarkers.length) this.addQoeCategory('chaptermarkers');
+    this.addExperimentValues();
+    this.recordGpu();
+    clearGuardedTimeout(this.sendInterval);
+    this.sendInterval = setGuardedInterval(() => this.sendQoeReport(), SEND_INTERVAL);
+  }
+
+  recordQoeEvent(time: number, key: string, values: readonly (string | number)[]): void {
+    this.entries.recordQoeEvent(time, key, values);
+  }
+
+  recordQoeSample(time = this.now()): void {
+    const stats = this.context.sources.getStreamingStats();
+    if (this.context.videoData.highResLogging && stats.bandwidthInfo) {
+      this.addQoeCustomValue('bwinfo', stats.bandwidthInfo);
+    }
+    this.samples.record(time, stats);
+  }
+
+  recordQoeBufferHealth(time: number, stats: StreamingStats): void {
+    this.samples.recordQoeBufferHealth(time, stats);
+  }
+
+  addQoeCategory(label: string): void {
+    this.entries.add('cat', label);
+  }
+
+  /** With `onceOnly` only a key's first value counts. Other values get the time put before them. */
+  addQoeCustomValue(key: string, value: string, onceOnly = false): void {
+    const wasUsed = this.usedKeys.has(key);
+    this.usedKeys.add(key);
+    if (onceOnly && wasUsed) return;
+    const prefix = onceOnly ? '' : `t.${Math.round(this.now() * 1000)};`;
+    this.entries.add('ctmp', `${key}:${prefix}${value}`);
+    this.scheduleQoeFlushIfLarge();
+  }
+
+  recordQoeError(time: number, code: string, details?: string): void {
+    const values = [code, this.context.sources.getCurrentTime().toFixed(3)];
+    if (details) values.push(details);
+    this.recordQoeEvent(time, 'error', values);
+  }
+
+  /** `details` in their text form. */
+  onError(code: string, details?: string): void {
+    const time = this.now();
+    this.recordQoeError(time, code, details);
+    this.recordQoeSample(time);
+    this.scheduleQoeFlushIfLarge();
+  }
+
+  reportLiveReadahead(seconds: number): void {
+    this.recordQoeEvent(this.now(), 'lra', [seconds]);
+    this.addQoeCustomValue('live-readahead-seconds', String(seconds));
+  }
+
+  /** Milliseconds from the start of the page's action until the content was there. */
+  recordAboveFoldTime(milliseconds: number): void {
+    this.entries.set('aft', String(milliseconds));
+  }
+
+  /** `optimalItag`: of the format that the device and the viewer would get without limits. */
+  recordVideoFormat(format: MediaFormat, optimalItag: string, reason: string): void {
+    const time = this.now();
+    this.recordQoeEvent(time, 'vfs', [format.id, optimalItag, this.videoFormatId, reason]);
+    this.videoFormatId = format.id;
+    this.recordPlayerSize(time);
+    if (!this.firstFormatSeen && this.context.videoData.highResLogging) this.addQoeCategory('rqs');
+    this.firstFormatSeen = true;
+    this.recordPhase(time);
+    this.sendQoeReport(time);
+  }
+
+  recordAudioFormat(format: MediaFormat, reason: string): void {
+    if (format.id === this.audioFormatId) return;
+    this.recordQoeEvent(this.now(), 'afs', [format.id, this.audioFormatId, reason]);
+    this.audioFormatId = format.id;
+  }
+
+  getQoeStateLetter(state: PlayerState): PhaseLetter {
+    const { config, sources } = this.context;
+    return getQoeStateLetter(state, config.isTvClient() && sources.getVisibilityNumber() === BACKGROUND);
+  }
+
+  recordQoePlaybackState(state: PlayerState): void {
+    const time = this.now();
+    const letter = this.getQoeStateLetter(state);
+    if (letter !== this.letter) this.changePhase(letter, time);
+
+    if (state.errorInfo) this.recordQoeError(time, state.errorInfo.errorCode, state.errorInfo.errorDetail);
+    if (state.hasStateFlag(StateFlag.Ended | StateFlag.Error)) this.sendQoeReport(time);
+    const isPlaying = state.hasStateFlag(StateFlag.Playing);
+    if (isPlaying && this.context.videoData.isPreload && !this.userIntentRecorded) this.recordUserIntent(String(time));
+    this.scheduleQoeFlushIfLarge();
+  }
+
+  /** The playback is given up before its end. */
+  finishReport(): void {
+    if (this.letter === 'PL') this.letter = 'N';
+    const time = this.now();
+    this.recordPhase(time);
+    this.sendQoeReport(time);
+  }
+
+  scheduleQoeFlushIfLarge(): void {
+    if (!this.isDisposed() && this.entries.getSize() > LARGE_REPORT) this.flushTimer.startTimerIfIdle();
+  }
+
+  sendQoeReport(time = this.now()): void {
+    if (this.isDisposed()) return;
+    const isDue = !this.entries.isEmpty() || time >= this.lastVpsTime + KEEP_ALIVE_SECONDS;
+    if (isDue && ONGOING_PHASES.includes(this.letter)) this.recordPhase(time);
+    if (this.entries.isEmpty()) return;
+    this.recordQoeSample(time);
+    this.recordDroppedFrames(time);
+
+    const url = this.buildUrl();
+    if (!this.isOverLimit()) this.send(url);
+    this.entries.clear();
+  }
+
+  private now(): number {
+    return this.context.getStatsClockTime();
+  }
+
+  private recordPhase(time: number): void {
+    this.recordQoeEvent(time, 'vps', [this.letter]);
+    this.lastVpsTime = time;
+  }
+
+  private changePhase(letter: PhaseLetter, time: number): void {
+    const { config, sources, videoData } = this.context;
+    // The reports in between write phases, too, so that the time of the last one says nothing about the duration.
+    const countsFromLastReport = this.letter === 'B' && config.experiments.isEnabled('html5_disable_last_state_change');
+    const since = countsFromLastReport ? this.lastVpsTime : this.lastLetterTime;
+    if (this.rebufferWatch.changePhase(this.letter, letter, Math.max(time - since, 0))) {
+      sources.onConnectionIssue();
+      this.entries.set('qoealert', '1');
+    }
+    if ((letter === 'B' && this.letter === 'PL') || videoData.highResLogging) this.recordQoeSample(time);
+    else this.samples.recordMediaTime(time);
+    this.letter = letter;
+    this.lastLetterTime = time;
+    this.recordPhase(time);
+  }
+
+  private recordUserIntent(value: string): void {
+    this.entries.set('user_intent', value);
+    this.userIntentRecorded = true;
+  }
+
+  private addExperimentValues(): void {
+    const { ctrlValue, zvrValue, playerArgs } = this.context.videoData;
+    if (ctrlValue) this.addQoeCustomValue('ctrl', ctrlValue, true);
+    if (zvrValue) this.addQoeCustomValue('zvp', zvrValue, true);
+    if (playerArgs.zvrexp) this.addQoeCustomValue('zvrexp', String(playerArgs.zvrexp).replace(/,/g, '.'), true);
+  }
+
+  /** Asking for the renderer costs a WebGL context, so that only playbacks that need one, and a sample, do it. */
+  private recordGpu(): void {
+    const { config, videoData } = this.context;
+    const { experiments } = config;
+    if (experiments.isEnabled('html5_disable_gpu_reporting')) return;
+    const isWanted =
+      ['enable_white_noise', 'enable_webgl_noop', 'enable_gpu_logging'].some((flag) => experiments.isEnabled(flag)) ||
+      videoData.hasProjectedStream() ||
+      videoData.clientPlaybackNonce.startsWith('gp');
+    const name = isWanted && getGpuRendererName();
+    if (name) this.entries.set('gpu', name);
+  }
+
+  private recordPlayerSize(time: number): void {
+    const { width, height } = this.context.sources.getPlayerSize();
+    if (!(width > 0 && height > 0)) return;
+    const values = [Math.round(width), Math.round(height)];
+    if (window.devicePixelRatio > 1) values.push(window.devicePixelRatio);
+    this.recordQoeEvent(time, 'view', values);
+  }
+
+  private recordDroppedFrames(time: number): void {
+    const { droppedVideoFrames: dropped, totalVideoFrames: total = 0 } = this.context.sources.getFrameStats();
+    if (dropped === undefined) return;
+    const newlyDropped = dropped - this.lastDroppedFrames;
+    this.lastDroppedFrames = dropped;
+    if (dropped > total || newlyDropped > MAX_DROPPED_FRAMES) {
+      this.recordQoeError(time, 'html5.badframedropcount', `df.${dropped};tf.${total}`);
+    } else if (newlyDropped > 0) {
+      this.recordQoeEvent(time, 'df', [newlyDropped]);
+    }
+  }
+
+  private buildUrl(): string {
+    const { config, videoData } = this.context;
+    return addUrlParams(`//${config.statsHost}/api/stats/qoe`, {
+      event: 'streamingstats',
+      ...getFormatItags(videoData),
+      cpn: videoData.clientPlaybackNonce,
+      ei: videoData.eventId,
+      el: videoData.getPageType(config),
+      docid: videoData.videoId,
+      ns: config.statsNamespace,
+      fexp: config.experiments.experimentIds.join(',') || undefined,
+      cl: CLIENT_BUILD,
+      adformat: videoData.adFormat,
+      live: getLiveKind(videoData),
+      seq: this.sequence++,
+      ...config.clientInfo,
+    });
+  }
+
+  /** A playback that reports this often is broken. */
+  private isOverLimit(): boolean {
+    if (this.context.config.experiments.isEnabled('html5_prevent_qoe_spam_killswitch')) return false;
+    if (this.sequence === REPORT_LIMIT) logWarning(new Error('Sent over 7000 pings'));
+    return this.sequence >= REPORT_LIMIT;
+  }
+
+  private send(url: string): void {
+    const { config, videoData } = this.context;
+    const { query, body } = this.entries.format();
+    const headers = getIdentityHeaders(videoData, config);
+    if (!headers) {
+      sendBeaconPing(url + query, undefined, body);
+      return;
+    }
+    // The anti-forgery token belongs to the page's own forms.
+    const options = { method: 'POST', headers, postBody: body, withCredentials: true, skipXsrf: true };
+    sendAjaxRequest(url + query, options);
+  }
+
+  protected override releaseResources(): void {
+    clearGuardedTimeout(this.sendInterval);
+    super.releaseResources();
+  }
+}

@@ -1,0 +1,31 @@
+import { type HeaderRecord, isPageHttps } from '../../base/request-headers';
+import { getItag } from '../../media/media-format';
+import type { PlayerConfig } from '../../videodata/player-config';
+import type { VideoData } from '../../videodata/video-data';
+
+/** Build number under which the statistics service knows this client. */
+export const CLIENT_BUILD = '202972897';
+
+/** Itags of the playing formats; the audio's only when it is another. */
+export function getFormatItags({ videoFormat, audioFormat }: VideoData): { fmt?: string; afmt?: string } {
+  if (!videoFormat) return {};
+  const fmt = getItag(videoFormat);
+  const afmt = audioFormat && getItag(audioFormat);
+  return { fmt, afmt: afmt === fmt ? undefined : afmt };
+}
+
+export function getLiveKind({ isLivePlayback, isLiveDvr }: VideoData): 'dvr' | 'live' | undefined {
+  if (!isLivePlayback) return undefined;
+  return isLiveDvr ? 'dvr' : 'live';
+}
+
+/** Headers that say whose playback it is; null when there are none. The token never leaves an insecure page. */
+export function getIdentityHeaders(videoData: VideoData, config: PlayerConfig): HeaderRecord | null {
+  const token = isPageHttps() && (videoData.oauthToken || config.oauthToken);
+  const visitorData = config.sendVisitorIdHeader && videoData.visitorData;
+  if (!token && !visitorData) return null;
+  const headers: HeaderRecord = {};
+  if (token) headers.Authorization = `Bearer ${token}`;
+  if (visitorData) headers['X-Norb-Visitor-Id'] = visitorData;
+  return headers;
+}

@@ -1,0 +1,157 @@
+import { Disposable } from '../../base/disposable';
+import { clearGuardedTimeout, setGuardedInterval, type TimerHandle } from '../../base/timers';
+import type { PlaybackStatsContext } from './stats-context';
+
+/** One stretch of continuous watching. Times are media seconds, -1 until the segment is closed. */
+export interface WatchTimeSegment {
+  startTime: number;
+  endTime: number;
+  /** "-" without captions. */
+  captionLanguage: string;
+  playbackRate: number;
+  visibilityState: number;
+  audioTrackId: string;
+  connectionType: number;
+  /** 1 while the host page shows something else over the player. */
+  blackout: 0 | 1;
+  volume: number;
+  muted: boolean;
+}
+
+/** An open segment with what holds for the playback now. */
+export function snapshotWatchTimeSegment(context: PlaybackStatsContext): WatchTimeSegment {
+  const { config, sources } = context;
+  const { cc, volume, mos } = sources.getStatsOptions();
+  const audioTrackId = sources.getAudioTrack()?.id;
+  return {
+    startTime: -1,
+    endTime: -1,
+    captionLanguage: cc || '-',
+    playbackRate: sources.getPlaybackRate(),
+    visibilityState: sources.getVisibilityNumber(),
+    audioTrackId: audioTrackId && audioTrackId !== 'und' ? audioTrackId : '',
+    connectionType: context.getConnectionType(),
+    blackout: config.blackout ? 1 : 0,
+    volume: volume ?? 0,
+    muted: Boolean(mos),
+  };
+}
+
+export function isEmptySegment({ startTime, endTime }: WatchTimeSegment): boolean {
+  return startTime === endTime;
+}
+
+const UPDATE_INTERVAL = 100;
+/** Seconds without progress after which the playback stands still. */
+const STILL_SECONDS = 0.5;
+/** Seconds that a position may run ahead of the clock without counting as a jump. */
+const JUMP_SECONDS = 2;
+/** A volume that is being dragged closes one segment, not many. */
+const VOLUME_SECONDS = 2;
+/** A playback that starts this early is taken to start at the beginning. */
+const START_SECONDS = 5;
+
+/** Cuts what the viewer watches into segments. */
+export class WatchTimeTracker extends Disposable {
+  /** Media seconds at the last update. */
+  position = 0;
+  private segmentStart = 0;
+  private current: WatchTimeSegment;
+  /** Closed and not yet sent. */
+  private finished: WatchTimeSegment[] = [];
+  private watchedSeconds = 0;
+  private lastUpdate = Number.NaN;
+  private lastVolume: number;
+  private lastMuted: boolean;
+  /** Statistics time of a volume change that hasn't closed its segment yet. */
+  private volumeChangeTime = -1;
+  private updateInterval: TimerHandle | undefined;
+
+  constructor(private readonly context: PlaybackStatsContext) {
+    super();
+    this.current = snapshotWatchTimeSegment(context);
+    this.lastVolume = this.current.volume;
+    this.lastMuted = this.current.muted;
+  }
+
+  /** Follows the playback from now on. */
+  start(): void {
+    clearGuardedTimeout(this.updateInterval);
+    this.updateInterval = setGuardedInterval(() => this.updateWatchTime(), UPDATE_INTERVAL);
+    this.lastUpdate = this.context.getStatsClockTime();
+    this.current = snapshotWatchTimeSegment(this.context);
+  }
+
+  /** Takes the current position for the one where watching begins. */
+  alignToPosition(): void {
+    this.position = this.context.sources.getCurrentTime() || 0;
+    this.lastUpdate = this.context.getStatsClockTime();
+    const startsAtBeginning = this.segmentStart === 0 && this.position < START_SECONDS;
+    if (!startsAtBeginning && this.position > this.segmentStart + JUMP_SECONDS) this.segmentStart = this.position;
+  }
+
+  updateWatchTime(): void {
+    const position = this.context.sources.getCurrentTime() || 0;
+    const time = this.context.getStatsClockTime();
+    const isStill = this.isPositionStill(position, time);
+    if (position === this.position && !isStill) return;
+
+    const isJump = position < this.position || position - this.position > time - this.lastUpdate + JUMP_SECONDS;
+    if (isStill || isJump || this.hasSoundChanged(time)) {
+      this.cutWatchTimeSegment();
+      this.segmentStart = position;
+    }
+    this.lastUpdate = time;
+    this.position = position;
+  }
+
+  isPositionStill(position: number, time: number): boolean {
+    return position === this.position && time - this.lastUpdate > STILL_SECONDS;
+  }
+
+  /** Ends the current segment at the last position and opens a new one there. */
+  cutWatchTimeSegment(): void {
+    const closed = { ...this.current, startTime: this.segmentStart, endTime: this.position };
+    const last = this.finished[this.finished.length - 1];
+    if (last && isEmptySegment(last)) this.finished[this.finished.length - 1] = closed;
+    else if (!last || !isEmptySegment(closed)) this.finished.push(closed);
+    this.watchedSeconds += this.position - this.segmentStart;
+    this.current = snapshotWatchTimeSegment(this.context);
+    this.segmentStart = this.position;
+  }
+
+  /** The segments that were not sent yet: at least one, which may be empty. */
+  takeWatchTimeSegments(): WatchTimeSegment[] {
+    if (!this.finished.length || this.position !== this.segmentStart) this.cutWatchTimeSegment();
+    const segments = this.finished;
+    this.finished = [];
+    return segments;
+  }
+
+  getTotalWatchedSeconds(): number {
+    return this.watchedSeconds + this.context.sources.getCurrentTime() - this.segmentStart;
+  }
+
+  /** Muting counts at once, another volume when it has settled. */
+  private hasSoundChanged(time: number): boolean {
+    const { volume = 0, mos } = this.context.sources.getStatsOptions();
+    const muted = Boolean(mos);
+    if (muted !== this.lastMuted) {
+      this.lastMuted = muted;
+      return true;
+    }
+    if (volume !== this.lastVolume && this.volumeChangeTime < 0) {
+      this.lastVolume = volume;
+      this.volumeChangeTime = time;
+    }
+    if (this.volumeChangeTime < 0 || time <= this.volumeChangeTime + VOLUME_SECONDS) return false;
+    this.volumeChangeTime = -1;
+    this.lastVolume = volume;
+    return true;
+  }
+
+  protected override releaseResources(): void {
+    clearGuardedTimeout(this.updateInterval);
+    super.releaseResources();
+  }
+}

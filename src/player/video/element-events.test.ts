@@ -1,0 +1,123 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { makeTestPlayer, type TestPlayer } from './test-player';
+
+let made: TestPlayer | undefined;
+
+function start(flags?: string, args?: Record<string, unknown>): TestPlayer & { states: number[] } {
+  made = makeTestPlayer(flags, args);
+  const states: number[] = [];
+  made.player.subscribe('statechange', ({ state }) => states.push(state.flags));
+  made.player.playback.playVideo();
+  return { ...made, states };
+}
+
+function startPlaying(flags?: string, args?: Record<string, unknown>) {
+  const started = start(flags, args);
+  started.page.loadMetadata();
+  started.page.raise('playing');
+  started.page.playOn(0.2);
+  return started;
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  made?.player.dispose();
+  vi.useRealTimers();
+});
+
+describe('the states of a playback', () => {
+  test('follow the element from the start to the end', () => {
+    const { player, page, states } = start();
+    const started = vi.fn();
+    player.subscribe('playbackstarted', started);
+    page.loadMetadata();
+    page.raise('playing');
+    page.raise('timeupdate');
+    expect(started).not.toHaveBeenCalled();
+    page.playOn(0.2);
+    page.playOn(0.5);
+    expect(started).toHaveBeenCalledOnce();
+    page.raise('pause', { paused: true });
+    page.raise('play', { paused: false });
+    page.raise('playing');
+    page.raise('ended', { currentTime: 62, ended: true });
+    expect(states).toEqual([64 | 8 | 1, 8, 4, 8, 14]);
+  });
+
+  test('are told in the order in which they came to be', () => {
+    const { player, page } = startPlaying();
+    const told: number[] = [];
+    player.subscribe('statechange', ({ state }) => {
+      if (state.flags === 4) player.states.endPlayback();
+    });
+    player.subscribe('statechange', ({ state }) => told.push(state.flags));
+    page.raise('pause', { paused: true });
+    expect(told).toEqual([4, 14]);
+  });
+
+  test('keep the first error', () => {
+    const { player, page } = startPlaying();
+    vi.spyOn(player.recovery, 'tryRestartPlayback').mockReturnValue(false);
+    page.raise('error', { error: { code: 3, message: 'broken' } });
+    const { state } = player.states;
+    expect(state.errorInfo).toMatchObject({ errorCode: 'fmt.decode', messageKey: 'ZVP_ERROR_GENERIC_WITHOUT_LINK' });
+    expect(state.errorInfo?.errorDetail).toMatch(/^mediaElem\.1;msg\.broken/);
+    page.raise('error', { error: { code: 4, message: '' } });
+    page.raise('playing');
+    expect(player.states.state).toBe(state);
+  });
+
+  test('ignore a source that was replaced', () => {
+    const { player, page } = startPlaying();
+    const { state } = player.states;
+    page.raise('pause', { src: '' });
+    expect(player.states.state).toBe(state);
+  });
+});
+
+test('a standing position buffers, and ends the playback near its end', () => {
+  const { player, page } = startPlaying();
+  page.playOn(20);
+  vi.advanceTimersByTime(2500);
+  expect(player.states.state.flags).toBe(9);
+  page.playOn(21);
+  expect(player.states.state.flags).toBe(8);
+  page.playOn(61.5);
+  vi.advanceTimersByTime(2500);
+  expect(player.states.state.flags).toBe(14);
+});
+
+test('a browser that pauses the video at once has refused to play it', async () => {
+  const { player, page } = start();
+  const paused = vi.fn();
+  player.subscribe('onDompaused', paused);
+  page.set({ play: () => Promise.reject(new DOMException('', 'NotAllowedError')) });
+  page.loadMetadata();
+  player.playback.startElementPlayback();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(paused).toHaveBeenCalledOnce();
+  expect(player.states.state.flags & (1024 | 8 | 4 | 1)).toBe(1024 | 4);
+});
+
+describe('the start position', () => {
+  test('is taken as soon as the element can seek', () => {
+    const { page } = start('', { start: '30' });
+    page.loadMetadata();
+    expect(page.video.currentTime).toBe(30);
+  });
+
+  test('waits for media that can be sought', () => {
+    const { page } = start('', { start: '30' });
+    page.raise('loadedmetadata', { readyState: 1, duration: 62 });
+    page.raise('progress');
+    expect(page.video.currentTime).toBe(0);
+    const play = vi.spyOn(page.video, 'play');
+    page.raise('progress', { seekable: { length: 1, start: () => 0, end: () => 62 } });
+    expect(page.video.currentTime).toBe(30);
+    page.raise('canplay');
+    page.raise('canplay');
+    expect(play).toHaveBeenCalledOnce();
+  });
+});

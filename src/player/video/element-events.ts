@@ -1,0 +1,271 @@
+import type { DomListenerGroup } from '../../base/dom-listener-group';
+import { translateMessage } from '../../base/messages';
+import { nowMs } from '../../base/page-clock';
+import { isSafari } from '../../base/platform-tests';
+import type { MediaElement, MediaEvent } from '../../media/element/media-element';
+import { getGpuRendererName, getMediaElementErrorCode, type PlayerErrorInfo } from '../state/playback-error';
+import { StateFlag } from '../state/player-state';
+import { type ElementCondition, END_TOLERANCE, getFlagsAfterEvent } from './element-transitions';
+import type { ElementEventsPart, PlayerContext } from './player-context';
+import { StartPosition } from './start-position';
+
+const ELEMENT_EVENTS: readonly string[] = [
+  'loadstart',
+  'loadeddata',
+  'loadedmetadata',
+  'play',
+  'playing',
+  'progress',
+  'pause',
+  'ended',
+  'suspend',
+  'seeking',
+  'seeked',
+  'timeupdate',
+  'durationchange',
+  'ratechange',
+  'error',
+  'waiting',
+  'resize',
+];
+
+/** Error code of an element that can't play its source. */
+const UNPLAYABLE = 4;
+/** Asking for the renderer costs a WebGL context, so that only few errors tell it. */
+const GPU_SAMPLE = 0.001;
+const GENERIC_ERROR = 'ZVP_ERROR_GENERIC_WITHOUT_LINK';
+
+type EventAction = (element: MediaElement) => void;
+type EventTest = (element: MediaElement) => boolean;
+
+/** Turns what happens to the media element into states and events of the playback. */
+export class ElementEvents implements ElementEventsPart {
+  timeSeen = false;
+  airPlayAvailable = false;
+  private listeners!: DomListenerGroup;
+  private readonly startPosition: StartPosition;
+  private lastForcedPlayPosition = Number.NaN;
+  private forcePlay = false;
+
+  /** Events that change nothing, or that were dealt with in another way. */
+  private readonly dismissals: Readonly<Record<string, EventTest>> = {
+    error: (element) => this.isErrorHandled(element),
+    timeupdate: (element) => !element.getCurrentTime() && (!this.timeSeen || !element.getReadyState()),
+    waiting: (element) => this.isStartingToPlay(element),
+    pause: () => this.isPlayRefusedByBrowser(),
+  };
+
+  private readonly actions: Readonly<Record<string, EventAction>> = {
+    durationchange: (element) => this.takeDuration(element.getDuration()),
+    ratechange: (element) => this.followPlaybackRate(element.getPlaybackRate()),
+    loadedmetadata: (element) => this.onLoadedMetadata(element),
+    loadstart: () => this.watchForStart(),
+    progress: (element) => {
+      this.startPosition.applyPending(element, this.listeners);
+      this.followLoading(element);
+    },
+    suspend: (element) => this.followLoading(element),
+    seeking: () => this.player.seeking.followElementSeek(),
+    seeked: () => this.player.seeking.clearPendingSeek(),
+    playing: () => this.onPlaying(),
+    timeupdate: (element) => this.onTimeUpdate(element),
+    resize: () => this.onResize(),
+  };
+
+  constructor(private readonly player: PlayerContext) {
+    this.startPosition = new StartPosition(player);
+  }
+
+  reset(): void {
+    this.timeSeen = false;
+    this.startPosition.reset();
+  }
+
+  listenToMediaElement(element: MediaElement, listeners: DomListenerGroup): void {
+    this.listeners = listeners;
+    const onEvent = (event: MediaEvent) => this.onMediaElementEvent(event);
+    listeners.listenMultipleDomEvents(element, ELEMENT_EVENTS, onEvent);
+    if (!this.player.config.airplayAvailable || !element.isHtml5()) return;
+    listeners.listen(element, 'webkitplaybacktargetavailabilitychanged', (event: MediaEvent) =>
+      this.onPlaybackTargetAvailabilityChange(event),
+    );
+    listeners.listen(element, 'webkitcurrentplaybacktargetiswirelesschanged', () =>
+      this.player.states.onAirPlayActiveChange(),
+    );
+  }
+
+  private onPlaybackTargetAvailabilityChange({ domEvent }: MediaEvent): void {
+    const isAvailable = (domEvent as { availability?: string } | null)?.availability === 'available';
+    if (isAvailable === this.airPlayAvailable) return;
+    this.airPlayAvailable = isAvailable;
+    this.player.publish('airplayavailabilitychange');
+  }
+
+  onMediaElementEvent(event: MediaEvent): void {
+    const { player } = this;
+    const element = player.mediaElement;
+    const source = element?.getSrc();
+    // Events of a source that was replaced meanwhile say nothing about this one.
+    if (!element || !source || (event.target as MediaElement).getSrc() !== source) return;
+    const { type } = event;
+    player.diagnostics.recordRebufferEvent(type);
+    this.forcePlay = false;
+    if (this.dismissals[type]?.(element)) return;
+    this.actions[type]?.(element);
+
+    if (!this.isCurrent(element, source)) return;
+    player.publish('videoelementevent', event);
+    this.changeState(type, element);
+    if (this.forcePlay) element.play()?.catch(() => {});
+  }
+
+  private isCurrent(element: MediaElement, source: string): boolean {
+    return this.player.mediaElement === element && element.getSrc() === source;
+  }
+
+  // The state
+
+  private changeState(type: string, element: MediaElement): void {
+    const { states, config, diagnostics } = this.player;
+    const { state } = states;
+    const flags = getFlagsAfterEvent(type, state.flags, this.describe(element), {
+      endsOnWaiting: config.experiments.isEnabled('html5_waiting_before_ended'),
+      buffersOnlyWhilePlaying: config.experiments.isEnabled('html5_seeking_buffering_only_playing'),
+      settlesWhileSeeking: config.experiments.isEnabled('html5_seeking_fix_killswitch'),
+    });
+    if (flags === state.flags) return;
+    const newState = state.nextPlayerState(flags, flags & StateFlag.Error ? this.describeError(element) : null);
+    if (newState.isBuffering() && !state.isBuffering()) diagnostics.logRebufferReason(`evt_${type}`);
+    states.setPlayerState(newState);
+  }
+
+  private describe(element: MediaElement): ElementCondition {
+    const { seeking, progress } = this.player;
+    const position = seeking.getCurrentTime();
+    return {
+      isEnded: element.isEnded(),
+      isAtEnd: element.isEnded() || element.getCurrentTime() >= element.getDuration() - END_TOLERANCE,
+      isPaused: element.isPaused(),
+      hasMedia: element.getNetworkState() > 0 && Boolean(element.getSrc()),
+      hasError: getMediaElementErrorCode(element) !== undefined,
+      isNearLast: progress.stallDetector.isNearStallPosition(position),
+      isStalled: () =>
+        progress.stallDetector.isPlaybackStalled(position, nowMs(), element.getBufferedAheadOfCurrentTime()),
+    };
+  }
+
+  private describeError(element: MediaElement): PlayerErrorInfo | null {
+    const errorCode = getMediaElementErrorCode(element);
+    if (!errorCode) return null;
+    const message = element.getErrorMessage();
+    const gpu = Math.random() < GPU_SAMPLE ? `;gpu.${getGpuRendererName()}` : '';
+    return {
+      errorCode,
+      errorDetail: `mediaElem.1${message ? `;msg.${message}` : ''}${gpu}`,
+      message: translateMessage(GENERIC_ERROR),
+      messageKey: GENERIC_ERROR,
+      subreason: '',
+    };
+  }
+
+  // Events that need no new state
+
+  private isErrorHandled(element: MediaElement): boolean {
+    const { recovery, states } = this.player;
+    const code = element.getErrorCode() ?? 0;
+    const details = { msg: element.getErrorMessage() };
+    if (code > 0 && recovery.tryRestartPlayback(getMediaElementErrorCode(element) ?? '', details)) return true;
+    if (code !== UNPLAYABLE || !this.player.isPageBackground()) return false;
+    // Some systems take the media away from a page in the background.
+    states.stopVideo();
+    states.markDomPaused('unplayable');
+    return true;
+  }
+
+  /** Right after the start an element may wait with nothing buffered although the loader feeds it. */
+  private isStartingToPlay(element: MediaElement): boolean {
+    const time = element.getCurrentTime();
+    const hasRunDry = element.getPlayed().length > 0 && !element.getBuffered().length;
+    return hasRunDry && time > 0 && time < 5 && this.player.resources.loader !== null;
+  }
+
+  private isPlayRefusedByBrowser(): boolean {
+    const { playback, states, seeking } = this.player;
+    const isPlaying = states.state.isPlaying() && !states.state.hasStateFlag(StateFlag.PausedByPage);
+    if (!playback.playRejected || !isPlaying || seeking.getCurrentTime() || !isSafari()) return false;
+    states.markDomPaused('safari_autoplay_disabled');
+    return true;
+  }
+
+  // What single events bring
+
+  private takeDuration(duration: number): void {
+    const { player } = this;
+    const isKnown = player.resources.mediaSource ? Number.isFinite(duration) && duration > 0 : !Number.isNaN(duration);
+    if (!isKnown || duration === 1 || duration === player.videoData.lengthSeconds) return;
+    player.videoData.lengthSeconds = duration;
+    player.raiseVideoDataChange();
+  }
+
+  private followPlaybackRate(rate: number): void {
+    const { resources, cueRanges } = this.player;
+    if (resources.loader) resources.loader.requestSizer.playbackRate = Math.max(rate, 1);
+    cueRanges.start();
+  }
+
+  private onLoadedMetadata(element: MediaElement): void {
+    if (!this.startPosition.apply(element)) return;
+    this.player.publish('onLoadedMetadata');
+    this.watchForStart();
+  }
+
+  private watchForStart(): void {
+    const { playback, videoData } = this.player;
+    playback.stopPolling();
+    if (!videoData.playbackStarted && !playback.checkPlaybackStarted()) playback.startPolling();
+  }
+
+  private followLoading(element: MediaElement): void {
+    const { player } = this;
+    player.progress.syncProgress();
+    player.publish('onLoadProgress', player, player.progress.getLoadedFraction());
+    if (player.states.state.isPlaying()) this.forcePlay = this.needsForcedPlay(element.getCurrentTime());
+  }
+
+  /** Some elements stop without a word when they suspend loading. */
+  private needsForcedPlay(position: number): boolean {
+    const { experiments } = this.player.config;
+    if (experiments.isEnabled('html5_force_play_on_suspend_event')) return true;
+    if (!experiments.isEnabled('html5_force_play_on_suspend_event_limited')) return false;
+    if (position <= this.lastForcedPlayPosition + 1) return false;
+    this.lastForcedPlayPosition = position;
+    return true;
+  }
+
+  private onPlaying(): void {
+    const { diagnostics, live, seeking } = this.player;
+    diagnostics.tick('plev');
+    if (!live.seekToHeadOnPlaying) return;
+    live.seekToHeadOnPlaying = false;
+    if (live.isAtLiveHead()) return;
+    seeking.seekTo(Number.POSITIVE_INFINITY, true);
+    diagnostics.logSeekReason('onPlaying');
+  }
+
+  private onTimeUpdate(element: MediaElement): void {
+    const { player } = this;
+    const source = element.getSrc();
+    this.timeSeen ||= element.getCurrentTime() > 0;
+    player.playback.checkPlaybackStarted();
+    player.seeking.clearPendingSeek();
+    player.progress.syncProgress();
+    if (this.isCurrent(element, source)) player.publish('onVideoProgress', player, element.getCurrentTime());
+  }
+
+  private onResize(): void {
+    const { player } = this;
+    if (player.videoData.videoFormat?.video?.quality === 'auto') {
+      player.publish('internalvideoformatchange', player.videoData, false);
+    }
+  }
+}

@@ -1,0 +1,44 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { parseUrlQuery } from '../../base/query-strings';
+import type { PlayerArgs } from '../../videodata/argument-parsers';
+import { VideoData } from '../../videodata/video-data';
+import { makeTestPlayer } from './test-player';
+
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+/** The request that the player would send for a video. */
+function requestInfo(args: PlayerArgs) {
+  vi.spyOn(VideoData.prototype, 'sendVideoInfoRequest').mockImplementation(() => {});
+  const { player } = makeTestPlayer();
+  player.setVideoData(new VideoData({ video_id: 'zvSampleAll', ...args }), () => ({}));
+  player.loading.startLoad();
+  const { videoInfoUrl, videoInfoMaxRetries } = player.videoData;
+  player.dispose();
+  return { params: parseUrlQuery(videoInfoUrl), videoInfoMaxRetries };
+}
+
+test('asks once for a video whose arguments name no formats', () => {
+  const { params, videoInfoMaxRetries } = requestInfo({ list: 'PL1', slot_pos: 0 });
+  expect(params).toMatchObject({ video_id: 'zvSampleAll', html5: '1', el: 'detailpage', list: 'PL1', width: '640' });
+  expect(params.slot_pos).toBe('0');
+  expect(params).not.toHaveProperty('vis');
+  expect(videoInfoMaxRetries).toBe(2);
+});
+
+test('an ad gets no second try', () => {
+  expect(requestInfo({ adformat: '2_7' }).videoInfoMaxRetries).toBe(0);
+});
+
+test("a second screen's token is never joined by the viewer's own", () => {
+  expect(requestInfo({ oauth_token: 'own' }).params).toMatchObject({ access_token: 'own' });
+  const { params } = requestInfo({ oauth_token: 'own', vvt: 'screen' });
+  expect(params).toMatchObject({ vvt: 'screen' });
+  expect(params).not.toHaveProperty('access_token');
+});
+
+test('a text that would break the address is left out', () => {
+  const { params } = requestInfo({ itct: 'x'.repeat(600), zvrcc: 'y'.repeat(512) });
+  expect(params).toMatchObject({ itct: '', zvrcc: 'y'.repeat(512) });
+});

@@ -1,0 +1,60 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { SegmentRecord } from '../../media/segments/segment-index';
+import { SegmentListIndex } from '../../media/segments/segment-list-index';
+import { createTimeRanges } from '../../media/time-ranges';
+import { LiveLatencySampler } from './live-latency-sampler';
+import { makeTestPlayer, type TestPlayer } from './test-player';
+
+const NOW = 1_600_000_000;
+
+let made: TestPlayer;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1000 * NOW });
+});
+afterEach(() => {
+  made?.player.dispose();
+  vi.useRealTimers();
+});
+
+test('latency is measured once for each segment whose time of arrival is known', () => {
+  const sampler = new LiveLatencySampler();
+  const index = new SegmentListIndex();
+  index.segments = [NOW - 20, 0, NOW - 12].map((time, n) => new SegmentRecord(n, 5 * n, 5, time, ''));
+  sampler.update(1, 2);
+  expect(sampler.samples.drain()).toEqual([]);
+  sampler.segmentIndex = index;
+  for (const time of [1, 4, 6, 11, 99]) sampler.update(time, 2);
+  expect(sampler.samples.drain()).toEqual([18, 10]);
+});
+
+describe('a live playback', () => {
+  /** The stream has 100 seconds; the playable edge lies four segments of 5 seconds before its head. */
+  function startLive(flags?: string): TestPlayer {
+    made = makeTestPlayer(flags, { live_playback: '1' });
+    const { player, page } = made;
+    player.playback.playVideo();
+    const all = createTimeRanges([0], [100]);
+    page.raise('loadedmetadata', { readyState: 4, duration: Number.POSITIVE_INFINITY, seekable: all, currentTime: 79 });
+    page.raise('playing');
+    page.playOn(80);
+    return made;
+  }
+
+  test('that falls behind returns to the head', () => {
+    const { player, page } = startLive();
+    expect([player.live.isAtLiveHead(), page.video.currentTime]).toEqual([true, 80]);
+    page.playOn(50);
+    expect([player.live.isAtLiveHead(), page.video.currentTime]).toEqual([true, 100]);
+  });
+
+  test('is held and taken up again with its stream', () => {
+    const { player } = startLive('html5_splon_suspend=true');
+    const describeLive = () => [player.live.isAtLiveHead(), player.states.state.hasStateFlag(512)];
+    player.live.setStreamActive(false);
+    expect(describeLive()).toEqual([false, true]);
+    expect(player.live.isAtLiveHead(undefined, true)).toBe(true);
+    player.live.setStreamActive(true);
+    expect(describeLive()).toEqual([true, false]);
+  });
+});

@@ -1,0 +1,155 @@
+import { isStellinAppleTv } from '../../base/platform-tests';
+import type { SegmentIndex } from '../../media/segments/segment-index';
+import { LiveReadahead } from '../../streaming/live-readahead';
+import { StateFlag } from '../state/player-state';
+import { LiveLatencySampler } from './live-latency-sampler';
+import type { LivePositionPart, PlayerContext } from './player-context';
+
+/** Seconds after the start of a live window at which a playback that fell out of it goes on. */
+const WINDOW_MARGIN = 10;
+
+/** Keeps a live playback near the live head, or tells how far behind it is. */
+export class LivePosition implements LivePositionPart {
+  readahead: LiveReadahead | null = null;
+  peggingAllowed = true;
+  seekToHeadOnPlaying = false;
+  private latencySampler: LiveLatencySampler | null = null;
+
+  constructor(private readonly player: PlayerContext) {}
+
+  reset(): void {
+    this.readahead?.dispose();
+    this.readahead = null;
+    this.latencySampler = null;
+    this.peggingAllowed = true;
+  }
+
+  createLiveReadahead(): void {
+    const { videoData, config, seeking, statsReporter, diagnostics } = this.player;
+    this.readahead?.dispose();
+    const readahead = new LiveReadahead(videoData, config.experiments, () => seeking.getSeekableEnd(true));
+    readahead.subscribe('readaheadchange', (seconds) => statsReporter?.qoe.reportLiveReadahead(seconds));
+    readahead.subscribe('ctmp', (key, value) => diagnostics.logQoeValue(key, value));
+    this.readahead = readahead;
+    this.latencySampler = new LiveLatencySampler();
+    if (seeking.timeline) seeking.timeline.liveReadahead = readahead;
+    statsReporter?.qoe.reportLiveReadahead(readahead.getReadaheadSeconds());
+  }
+
+  /** Due before a seek to the live head, where another distance to it doesn't show. */
+  updateLiveReadahead(): void {
+    const { loader } = this.player.resources;
+    if (loader) this.readahead?.refreshLiveReadahead(loader);
+  }
+
+  /** `forcePegging` answers for a suspended stream, too. */
+  isAtLiveHead(time = this.player.seeking.getCurrentTime(), forcePegging = false): boolean {
+    if (!this.player.videoData.isLivePlayback || !this.readahead) return false;
+    return (this.peggingAllowed || forcePegging) && this.readahead.isWithinLiveWindow(time);
+  }
+
+  isPeggedToLive(): boolean {
+    return this.readahead?.isPeggedToLive() ?? false;
+  }
+
+  // Latency
+
+  /** Seconds of the wall clock at which the current media reached the service; NaN when unknown. */
+  getLiveIngestionTime(): number {
+    const { videoData, mediaElement, seeking, config } = this.player;
+    const time = seeking.getCurrentTime();
+    if (videoData.manifest) return videoData.manifest.getIngestionTimeAt(time);
+    const isDateTrusted = isStellinAppleTv() || !config.experiments.isEnabled('html5_disable_limit_ingestion_tvos');
+    const startDate = isDateTrusted ? mediaElement?.getStartDate() : null;
+    return startDate ? startDate.getTime() / 1000 + time : Number.NaN;
+  }
+
+  getLiveLatency(): number {
+    const { videoData, resources, states } = this.player;
+    const isMeasurable = videoData.isLivePlayback && videoData.manifest && resources.loader;
+    if (!isMeasurable || !states.state.isPlaying() || !this.isAtLiveHead()) return Number.NaN;
+    return Date.now() / 1000 - this.getLiveIngestionTime() - this.getClockOffset();
+  }
+
+  /** Seconds that the stream's clock is off from this device's. */
+  private getClockOffset(): number {
+    const { videoData, resources } = this.player;
+    if (videoData.isManifestless()) return resources.loader?.getHeadLagEstimate() ?? 0;
+    return videoData.manifest?.getClockOffset() ?? 0;
+  }
+
+  getLatestLatencySample(): number {
+    return this.latencySampler?.samples.getLatestRingValue() ?? 0;
+  }
+
+  followAudioIndex(index: SegmentIndex): void {
+    if (this.latencySampler) this.latencySampler.segmentIndex = index;
+  }
+
+  // Progress
+
+  syncProgress(): void {
+    const { readahead } = this;
+    if (!readahead) return;
+    const { seeking, states } = this.player;
+    this.sampleReadahead(readahead);
+    const time = seeking.getCurrentTime();
+    const isPlaying = states.state.isPlaying();
+    readahead.updatePeggedToLive(time, isPlaying);
+    readahead.updateLiveStatus(time);
+    if (isPlaying) this.keepInWindow(readahead, time);
+    if (this.isAtLiveHead()) this.latencySampler?.update(seeking.getCurrentTime(), this.getClockOffset());
+  }
+
+  private sampleReadahead(readahead: LiveReadahead): void {
+    const { mediaElement, resources } = this.player;
+    if (readahead.settings.newReadaheadMethod) {
+      if (resources.loader) this.sampleLoadingRatio(readahead);
+    } else if (this.isAtLiveHead()) {
+      readahead.recordBufferSample(mediaElement?.getBufferedAheadOfCurrentTime() ?? 0);
+    }
+  }
+
+  private sampleLoadingRatio(readahead: LiveReadahead): void {
+    const { videoData, diagnostics, playbackRate } = this.player;
+    const byteRate = (videoData.videoFormat?.byteRate ?? 0) + (videoData.audioFormat?.byteRate ?? 0);
+    if (byteRate) readahead.recordLoadingRatio(diagnostics.getBandwidthEstimate() / playbackRate / byteRate);
+  }
+
+  private keepInWindow(readahead: LiveReadahead, time: number): void {
+    const { seeking, diagnostics } = this.player;
+    const start = seeking.getSeekableStart();
+    let target = Number.NaN;
+    if (readahead.isPeggedToLive() && !readahead.isWithinLiveWindow(time)) target = Number.POSITIVE_INFINITY;
+    else if (time < start) target = Math.min(start + WINDOW_MARGIN, readahead.getPlayableLiveEdge());
+    if (Number.isNaN(target)) return;
+    seeking.seekTo(target, true);
+    diagnostics.logSeekReason('updateProgress');
+  }
+
+  // The stream may stop and go on while the player stays
+
+  setStreamActive(active: boolean): void {
+    const { loadTimeout, videoData, config, statsReporter } = this.player;
+    this.peggingAllowed = active;
+    if (!active) loadTimeout.stop();
+    if (active) videoData.manifest?.resume();
+    else videoData.manifest?.refreshTimer?.stop();
+    if (config.experiments.isEnabled('html5_suspend_loader')) this.suspendLoader(!active);
+    if (config.experiments.isEnabled('html5_splon_suspend')) this.suspendState(!active);
+    statsReporter?.qoe.recordQoeEvent(statsReporter.context.getStatsClockTime(), 'stream', [active ? 'A' : 'I']);
+  }
+
+  private suspendLoader(isSuspended: boolean): void {
+    const { loader } = this.player.resources;
+    if (isSuspended) loader?.pauseLoader(true);
+    else loader?.resume();
+  }
+
+  private suspendState(isSuspended: boolean): void {
+    const { states } = this.player;
+    const { state } = states;
+    if (!isSuspended) states.setPlayerState(state.removeStateFlags(StateFlag.Suspended));
+    else if (!state.hasStateFlag(StateFlag.Ended)) states.setPlayerState(state.addStateFlags(StateFlag.Suspended));
+  }
+}

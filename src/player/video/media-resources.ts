@@ -1,0 +1,208 @@
+import { logWarning } from '../../base/error-log';
+import { setSchedulerPriorityThreshold } from '../../base/job-scheduler';
+import { setGuardedTimeout } from '../../base/timers';
+import type { MediaElement } from '../../media/element/media-element';
+import type { MediaFormat } from '../../media/media-format';
+import type { MediaSourceWrapper, SourceUrlHandle } from '../../media/media-source';
+import { hasMediaSourceTypeCheck } from '../../media/mime-support';
+import { buildLoaderPolicy } from '../../streaming/build-loader-policy';
+import { StreamingLoader } from '../../streaming/streaming-loader';
+import { PlaybackError } from '../state/playback-error';
+import { StateFlag } from '../state/player-state';
+import type { MediaResourcesPart, PlayerContext } from './player-context';
+
+/** Priority below which the page's other jobs wait while the first media is loaded. */
+const MEDIA_PRIORITY = 4;
+/** Seconds that a live stream's media source gets until its end is known. */
+const LIVE_DURATION = 3600;
+/** What an element is moved on by when it stands still at a gap. */
+const NUDGE_SECONDS = 0.1;
+
+/** Owns the streaming loader and the media source that feed the current element. */
+export class MediaResources implements MediaResourcesPart {
+  loader: StreamingLoader | null = null;
+  mediaSource: MediaSourceWrapper | null = null;
+
+  constructor(private readonly player: PlayerContext) {}
+
+  ensureElementSource(): boolean {
+    const { mediaElement: element, videoData } = this.player;
+    if (!element || !videoData.formatSet) return false;
+    // Making a media source gives it to the element.
+    const previousUrl = element.getSource()?.url;
+    const source = videoData.formatSet.isAdaptive() ? this.getMediaSourceHandle() : this.getProgressiveHandle();
+    const isNew = !source || source.url !== previousUrl;
+    if (isNew) this.giveSource(element, source);
+    this.resumeAtLastPosition(element);
+    return isNew;
+  }
+
+  private getMediaSourceHandle(): SourceUrlHandle | null {
+    if (!this.mediaSource || this.mediaSource.isDisposed()) this.createMediaSource();
+    this.loader?.resume();
+    return this.mediaSource?.sourceUrl ?? null;
+  }
+
+  private getProgressiveHandle(): SourceUrlHandle | null {
+    this.disposeLoader();
+    return this.player.videoData.currentFormatSource?.getSourceUrlHandle() ?? null;
+  }
+
+  private giveSource(element: MediaElement, source: SourceUrlHandle | null): void {
+    const { diagnostics, seeking, states, videoData, loadTimeout } = this.player;
+    diagnostics.tick('vta');
+    const { timeline } = seeking;
+    if (timeline) timeline.lastKnownTime = timeline.getCurrentTime() || timeline.lastKnownTime;
+    element.setSource(source);
+    if (this.mediaSource) setSchedulerPriorityThreshold(MEDIA_PRIORITY);
+    if (!videoData.playbackStarted && states.state.isEffectivelyPlaying()) loadTimeout.start();
+  }
+
+  /** Without a timeline the element's metadata brings the position back. */
+  private resumeAtLastPosition(element: MediaElement): void {
+    const { seeking, states, config } = this.player;
+    const { timeline } = seeking;
+    const mayResume =
+      !states.state.hasStateFlag(StateFlag.Ended) || config.experiments.isEnabled('html5_resume_if_ended_killswitch');
+    if (!timeline || !mayResume || !Number.isNaN(timeline.targetTime)) return;
+    if (timeline.lastKnownTime > 0 && !(element.getCurrentTime() > 0)) timeline.startSeek(timeline.lastKnownTime);
+  }
+
+  // The loader
+
+  createStreamingLoader(): void {
+    const { videoData, config, loading, quality, seeking, live, cueRanges } = this.player;
+    const { manifest, formatSet } = videoData;
+    if (!manifest || !formatSet) return;
+    this.disposeLoader();
+    const { c, cver } = config.clientInfo;
+    manifest.setStreamUrlParams({ cpn: videoData.clientPlaybackNonce, c, cver });
+    const policy = buildLoaderPolicy(config, videoData);
+    const loader = new StreamingLoader(config.schedule, policy, manifest, formatSet, cueRanges);
+    this.loader = loader;
+    this.listenToLoader(loader);
+
+    const isOnlyPrepared = loading.preloadOnly && !config.experiments.isEnabled('html5_preload_media');
+    const startsPaused = isOnlyPrepared || loading.playbackHolds.includes('zenicast');
+    const constraint = quality.computeQualityConstraint();
+    loader.initialize(videoData.startSeconds, constraint, startsPaused, this.getChosenAudioFormat());
+    if (videoData.probeUrl) loader.pathProbeUrl = videoData.probeUrl;
+    if (loading.playbackHolds.length || loading.preloadOnly) loader.pauseLoader();
+    seeking.timeline?.setTimelineLoader(loader);
+    live.readahead?.sendToLoader(loader);
+  }
+
+  /** Null for the default track. */
+  private getChosenAudioFormat(): MediaFormat | null {
+    const track = this.player.quality.getAudioTrack();
+    if (!track || track.languageInfo.isDefault) return null;
+    return this.player.videoData.formatSet?.audioInfos.find(({ id }) => id === track.id) ?? null;
+  }
+
+  private listenToLoader(loader: StreamingLoader): void {
+    const { quality, recovery, diagnostics, seeking } = this.player;
+    loader.subscribe('videoformatchange', (choice) => quality.onLoaderVideoFormatChange(choice));
+    loader.subscribe('audioformatchange', (choice) => quality.onLoaderAudioFormatChange(choice));
+    loader.subscribe('constraint', (qualityName) => quality.onLoaderConstraint(qualityName));
+    loader.subscribe('error', (error) => recovery.onPlaybackError(error));
+    loader.subscribe('reattachrequired', () => recovery.onReattachRequired());
+    loader.subscribe('ctmp', (key, value, once) => diagnostics.logQoeValue(key, value, once));
+    // A timeline listens for itself.
+    if (seeking.timeline) return;
+    loader.subscribe('seekelementrequired', () => this.nudgeElement());
+    loader.subscribe('seekplayerrequired', (seconds, mayReachHead) =>
+      seeking.seekTo(seconds, true, undefined, mayReachHead),
+    );
+  }
+
+  private nudgeElement(): void {
+    const { mediaElement } = this.player;
+    mediaElement?.seekTo(mediaElement.getCurrentTime() + NUDGE_SECONDS);
+  }
+
+  private ensureLoader(): void {
+    // A seek that the loader's end cuts short is nobody's loss.
+    if (this.loader) this.loader.seek(this.player.seeking.getCurrentTime()).catch(() => {});
+    else this.createStreamingLoader();
+  }
+
+  disposeLoader(): void {
+    if (this.loader) {
+      this.loader.dispose();
+      this.loader = null;
+      this.player.seeking.timeline?.setTimelineLoader(null);
+    }
+    this.disposeMediaSource();
+  }
+
+  // The media source
+
+  /** Unless the older order is asked for, the loader starts when the media source is there. */
+  private isLoaderFirst(): boolean {
+    return this.player.config.experiments.isEnabled('html5_disable_loader_reorder');
+  }
+
+  createMediaSource(): void {
+    const { player } = this;
+    if (this.isLoaderFirst()) this.ensureLoader();
+    if (player.config.experiments.isEnabled('html5_application_media_source')) {
+      player.publish('requestmediasource', player);
+      return;
+    }
+    const source = this.takeElementSource();
+    if (source) this.attachMediaSource(source);
+  }
+
+  private takeElementSource(): MediaSourceWrapper | null {
+    try {
+      return this.player.mediaElement?.takeMediaSource() ?? null;
+    } catch (error) {
+      logWarning(error);
+      // Thrown where the page's own error handling sees it.
+      setGuardedTimeout(() => {
+        throw new Error('window.URL object overwritten by external code');
+      }, 0);
+      const messageKey = 'ZVP_HTML5_NO_AVAILABLE_FORMATS_FALLBACK';
+      this.player.recovery.setPlayerError('html5.missingapi', messageKey, 'updateMs.1');
+      return null;
+    }
+  }
+
+  attachMediaSource(source: MediaSourceWrapper): void {
+    if (!this.isLoaderFirst()) this.ensureLoader();
+    this.mediaSource = source;
+    source.whenMediaSourceOpen(() => this.onMediaSourceOpen(source));
+  }
+
+  private onMediaSourceOpen(source: MediaSourceWrapper): void {
+    const { player } = this;
+    const isAnyTaken = player.config.experiments.isEnabled('html5_mse_fix_killswitch');
+    if (source !== this.mediaSource && !isAnyTaken) return;
+    try {
+      const duration = player.seeking.getDuration();
+      source.mediaSource.duration = duration || (player.videoData.isManifestless() ? LIVE_DURATION : duration);
+      this.loader?.attachMediaSource(source);
+    } catch (error) {
+      logWarning(error);
+      const details = { msi: '1', ename: (error as Error).name };
+      player.recovery.onPlaybackError(new PlaybackError('fmt.unplayable', true, details));
+    }
+  }
+
+  disposeMediaSource(): void {
+    this.mediaSource?.dispose();
+    this.mediaSource = null;
+  }
+
+  /** Opening a media source takes time, which a waiting element can use. */
+  prewarmMediaSource(): void {
+    const { config, videoData, mediaElement } = this.player;
+    const isWanted = config.experiments.isEnabled('html5_prewarm_mse') && hasMediaSourceTypeCheck();
+    if (!isWanted || videoData.isMediaSourceDisabled()) return;
+    try {
+      mediaElement?.ensureMediaSource();
+    } catch {
+      // Playback will meet the failure and report it.
+    }
+  }
+}

@@ -1,0 +1,157 @@
+import { clearSchedulerPriorityThreshold } from '../../base/job-scheduler';
+import { hasTimingTick } from '../../base/latency-timing';
+import { clearGuardedTimeout, setGuardedInterval, setGuardedTimeout, type TimerHandle } from '../../base/timers';
+import type { MediaElement } from '../../media/element/media-element';
+import { isLivePlaybackSupported } from '../../media/mime-support';
+import { StateFlag } from '../state/player-state';
+import type { PlaybackStartPart, PlayerContext } from './player-context';
+import { StartTiming } from './start-timing';
+
+const POLL_INTERVAL = 100;
+/** Ready state from which the element shows a picture. */
+const HAVE_CURRENT_DATA = 2;
+/** Seconds before the start of a live window from which playback can't go on. */
+const WINDOW_TOLERANCE = 15;
+
+/** Plays the media element once playback is ready, and notices when it has really started. */
+export class PlaybackStart implements PlaybackStartPart {
+  playRejected = false;
+  private playPromise: Promise<void> | null = null;
+  private pollInterval: TimerHandle | undefined;
+  private readonly timing: StartTiming;
+
+  constructor(private readonly player: PlayerContext) {
+    this.timing = new StartTiming(player);
+  }
+
+  playVideo(): void {
+    const { player } = this;
+    const { states, recovery, loading, videoData } = player;
+    if (states.state.isError()) return;
+    if (recovery.reloadOnResume) {
+      recovery.reloadOnResume = false;
+      recovery.raiseUrlExpiry();
+      return;
+    }
+    loading.requestPlayback();
+    if (states.state.hasStateFlag(StateFlag.Unstarted)) {
+      states.setPlayerState(states.state.addStateFlags(StateFlag.Playing));
+    }
+    if (!loading.playbackReady || !player.mediaElement || states.state.isError()) return;
+    if (!videoData.hasVideoFormats()) this.reportMissingFormats();
+    else if (!videoData.isLivePlayback || this.prepareLivePosition()) this.playFromSource();
+  }
+
+  private reportMissingFormats(): void {
+    const isLiveUnsupported = this.player.videoData.isLivePlayback && !isLivePlaybackSupported();
+    const errorCode = isLiveUnsupported ? 'html5.unsupportedlive' : 'fmt.noneavailable';
+    this.player.recovery.setPlayerError(errorCode, 'ZVP_HTML5_NO_AVAILABLE_FORMATS_FALLBACK', 'selectableFormats.1');
+  }
+
+  private playFromSource(): void {
+    const hasNewSource = this.player.resources.ensureElementSource();
+    if (this.player.states.state.isError()) return;
+    if (hasNewSource && this.player.config.deferPlaybackStart) {
+      setGuardedTimeout(() => this.startElementPlayback(), 0);
+    } else {
+      this.startElementPlayback();
+    }
+  }
+
+  /** Moves to where a live stream can go on. False while a seek to its head is under way, which plays by itself. */
+  private prepareLivePosition(): boolean {
+    const { states, videoData, seeking, live } = this.player;
+    const start = seeking.getSeekableStart();
+    if (videoData.isLiveWithoutDvr() && states.state.hasStateFlag(StateFlag.Paused)) {
+      this.seekNow(Number.POSITIVE_INFINITY, 'unpauseLiveOnly');
+    } else if (seeking.getCurrentTime() < start - WINDOW_TOLERANCE) {
+      this.seekNow(start, 'outOfWindow');
+    }
+    if (!live.isAtLiveHead(undefined, true) && live.isPeggedToLive()) {
+      this.seekNow(Number.POSITIVE_INFINITY, 'peggedToLive');
+    }
+    const isSeekingHead =
+      states.state.hasStateFlag(StateFlag.PausedForSeek) &&
+      videoData.playbackStarted &&
+      seeking.timeline?.targetTime === Number.POSITIVE_INFINITY;
+    if (isSeekingHead) states.setPlayerState(states.state.updateStateFlags(StateFlag.Playing, StateFlag.Paused));
+    return !isSeekingHead;
+  }
+
+  private seekNow(target: number, reason: string): void {
+    this.player.seeking.seekTo(target, true);
+    this.player.diagnostics.logSeekReason(reason);
+  }
+
+  startElementPlayback(): void {
+    const { mediaElement: element } = this.player;
+    if (!element) return;
+    const promise = element.startElementPlayback();
+    const source = element.getSrc();
+    this.playPromise = promise;
+    this.playRejected = false;
+    promise?.catch((error) => {
+      // A newer call has its own answer, and unloading the element rejects the call, too.
+      const isCurrent = promise === this.playPromise && this.player.mediaElement === element;
+      if (isCurrent && element.getSrc() === source) this.onPlayRejected(error);
+    });
+  }
+
+  private onPlayRejected(error: unknown): void {
+    const { states, config } = this.player;
+    const { Paused, PausedForSeek, Error: Failed } = StateFlag;
+    // The player's own pause rejects the call as well, and so does a source that can't be played.
+    if (this.player.isDisposed() || states.state.hasStateFlag(Paused | PausedForSeek | Failed)) return;
+    const isNameLogged = !config.experiments.isEnabled('html5_log_dompause_err_killswitch');
+    states.markDomPaused(isNameLogged ? `promise;m.${(error as Error | undefined)?.name}` : 'promise');
+    this.playRejected = true;
+  }
+
+  startPolling(): void {
+    this.stopPolling();
+    this.pollInterval = setGuardedInterval(() => this.checkPlaybackStarted(), POLL_INTERVAL);
+  }
+
+  stopPolling(): void {
+    clearGuardedTimeout(this.pollInterval);
+    this.pollInterval = undefined;
+  }
+
+  checkPlaybackStarted(): boolean {
+    const { mediaElement, videoData } = this.player;
+    if (!mediaElement || videoData.playbackStarted) return false;
+    this.tickFirstPicture(mediaElement);
+    const hasStarted = mediaElement.getDuration() > 0 && mediaElement.getCurrentTime() > this.getStartThreshold();
+    if (hasStarted) this.onPlaybackStarted();
+    return hasStarted;
+  }
+
+  private tickFirstPicture(element: MediaElement): void {
+    if (element.getReadyState() < HAVE_CURRENT_DATA || !element.getBuffered().length) return;
+    const { diagnostics, elementEvents } = this.player;
+    if (elementEvents.timeSeen && !element.isEnded() && !hasTimingTick('vfp')) diagnostics.tick('vfp');
+    if (element.isPaused() && element.getDuration() > 0 && !hasTimingTick('pbp')) diagnostics.tick('pbp');
+  }
+
+  private getStartThreshold(): number {
+    const { config, videoData } = this.player;
+    return config.experiments.isEnabled('html5_use_start_seconds_for_pbs') ? videoData.startSeconds + 0.1 : 0;
+  }
+
+  private onPlaybackStarted(): void {
+    const { player } = this;
+    const { videoData, config, states, statsReporter } = player;
+    this.stopPolling();
+    player.loadTimeout.stop();
+    videoData.playbackStarted = true;
+    config.hasPlayedOnce = true;
+    config.brokenInstanceCount = 0;
+    this.timing.recordPlaybackStartTiming();
+    if (states.state.hasStateFlag(StateFlag.Playing)) {
+      states.setPlayerState(states.state.removeStateFlags(StateFlag.Buffering | StateFlag.Unstarted));
+    }
+    if (statsReporter && !statsReporter.begun) statsReporter.beginReporting();
+    player.publish('playbackstarted');
+    clearSchedulerPriorityThreshold();
+  }
+}

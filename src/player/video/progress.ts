@@ -1,0 +1,161 @@
+import { cancelScheduledJob, scheduleJob } from '../../base/job-scheduler';
+import { nowMs } from '../../base/page-clock';
+import type { MediaElement } from '../../media/element/media-element';
+import { isHlsFormat } from '../../media/media-format';
+import { type PlayerState, StateFlag } from '../state/player-state';
+import type { StatsPingReporter } from '../stats/ping-reporter';
+import { END_TOLERANCE } from './element-transitions';
+import type { PlayerContext, ProgressPart } from './player-context';
+import { StallDetector } from './stall-detector';
+
+/** Until the first media plays the viewer waits, so that each moment counts. */
+const FIRST_CHECK_DELAY = 100;
+const CHECK_DELAY = 500;
+/** Seconds of media with which a paused playback needs no further buffering. */
+const ENOUGH_AHEAD = 5;
+/** A position before this isn't worth coming back to. */
+const MIN_REMEMBERED_START = 5;
+const LATENCY_REPORT_INTERVAL = 6283;
+
+/** Looks at the playback between the events of its element, and tells everybody how far it has come. */
+export class Progress implements ProgressPart {
+  readonly stallDetector = new StallDetector();
+  private checkJob = Number.NaN;
+  private lastLatencyReport = 0;
+  private lastPictureHeight = 0;
+
+  constructor(private readonly player: PlayerContext) {}
+
+  /** Finds stalls that no event tells. */
+  checkProgress(): void {
+    const { mediaElement, states, diagnostics } = this.player;
+    if (!mediaElement || states.state.isError()) return;
+    diagnostics.recordRebufferEvent('pfx');
+    if (states.state.isPlaying()) this.checkPlaying(mediaElement);
+    else if (this.isBufferedPause(states.state, mediaElement)) this.setBuffering(false);
+    this.syncProgress();
+  }
+
+  private checkPlaying(element: MediaElement): void {
+    const time = this.player.seeking.getCurrentTime();
+    const isNear = this.stallDetector.isNearStallPosition(time);
+    const isStalled = this.stallDetector.isPlaybackStalled(time, nowMs(), element.getBufferedAheadOfCurrentTime());
+    if (isNear) this.setBuffering(false);
+    else if (isStalled) this.onStall(element, time);
+  }
+
+  private isBufferedPause(state: PlayerState, element: MediaElement): boolean {
+    const isWaiting = state.hasStateFlag(StateFlag.Paused) && state.isBuffering();
+    return isWaiting && element.getBufferedAheadOfCurrentTime() > ENOUGH_AHEAD;
+  }
+
+  private onStall(element: MediaElement, time: number): void {
+    const { states, seeking, videoData, diagnostics } = this.player;
+    const duration = seeking.getDuration();
+    const isAtEnd = !videoData.isLivePlayback && duration > 0 && Math.abs(duration - time) < END_TOLERANCE;
+    if (isAtEnd) {
+      // Some elements never report their end.
+      if (element.getLoop()) seeking.seekTo(0, true);
+      else states.endPlayback();
+      return;
+    }
+    if (!states.state.isBuffering()) diagnostics.logRebufferReason('progress_fix');
+    this.setBuffering(true);
+  }
+
+  private setBuffering(isBuffering: boolean): void {
+    const { states } = this.player;
+    const { Buffering } = StateFlag;
+    const { state } = states;
+    states.setPlayerState(isBuffering ? state.addStateFlags(Buffering) : state.removeStateFlags(Buffering));
+  }
+
+  /** `final`: the last time for this playback. */
+  syncProgress(final = false): void {
+    const { player } = this;
+    const { mediaElement, videoData, states, seeking } = player;
+    if (!mediaElement) return;
+    player.live.syncProgress();
+    const isHeldLive = videoData.isLiveWithoutDvr() && states.state.hasStateFlag(StateFlag.Paused);
+    if (!isHeldLive) player.resources.loader?.updatePlaybackPosition(mediaElement.getCurrentTime());
+    const time = seeking.getCurrentTime();
+    if (time > MIN_REMEMBERED_START) this.rememberStart(time);
+    this.scheduleCheck(mediaElement);
+    videoData.lastMediaTime = time;
+    if (!final && states.state.isPlaying()) this.reportProgress(mediaElement);
+    player.publish('progresssync', player, final);
+  }
+
+  /** Playback that has to be loaded anew goes on from here. */
+  private rememberStart(time: number): void {
+    const { seeking, videoData } = this.player;
+    if (seeking.timeline) seeking.timeline.lastKnownTime = time;
+    else videoData.startSeconds = time;
+  }
+
+  private scheduleCheck(element: MediaElement): void {
+    this.cancelProgressCheck();
+    const { state } = this.player.states;
+    if (state.isError() || !(state.isBuffering() || !element.isPaused())) return;
+    const delay = element.getPlayed().length ? CHECK_DELAY : FIRST_CHECK_DELAY;
+    this.checkJob = scheduleJob(() => this.checkProgress(), delay);
+  }
+
+  cancelProgressCheck(): void {
+    cancelScheduledJob(this.checkJob);
+    this.checkJob = Number.NaN;
+  }
+
+  private reportProgress(element: MediaElement): void {
+    const { statsReporter, videoData } = this.player;
+    if (statsReporter && !statsReporter.isDisposed()) {
+      statsReporter.updateWatchTime();
+      this.reportLatency(statsReporter);
+    }
+    if (videoData.videoFormat && isHlsFormat(videoData.videoFormat)) this.followPictureHeight(element);
+  }
+
+  private reportLatency({ context, qoe }: StatsPingReporter): void {
+    const { live, videoData, diagnostics } = this.player;
+    const now = Date.now();
+    const isDue = now - this.lastLatencyReport >= LATENCY_REPORT_INTERVAL;
+    if (!isDue || !live.isAtLiveHead() || videoData.manifest?.isManifestRefreshDue()) return;
+    this.lastLatencyReport = now;
+    const time = context.getStatsClockTime();
+    const stats = diagnostics.getStreamingStats();
+    qoe.recordQoeBufferHealth(time, stats);
+    if (!Number.isNaN(stats.liveLatency)) qoe.recordQoeEvent(time, 'e2el', [stats.liveLatency.toFixed(3)]);
+  }
+
+  /** The platform switches between HLS formats by itself; only the picture shows it. */
+  private followPictureHeight(element: MediaElement): void {
+    const { config, videoData, quality } = this.player;
+    const height = element.isHtml5() ? (element.getElement() as HTMLVideoElement).videoHeight : 0;
+    if (!height || height === this.lastPictureHeight) return;
+    this.lastPictureHeight = height;
+    const isReported =
+      config.experiments.isEnabled('html5_log_hls_video_height_change_as_format_change') &&
+      videoData.currentFormatSource?.format.video?.quality === 'auto';
+    const source =
+      isReported &&
+      videoData.formatSources?.find(({ format }) => format.video?.height === height && format.video.quality !== 'auto');
+    if (source) quality.setVideoFormat('a', source.format);
+  }
+
+  /** Share of the video that is loaded, for the progress bar. */
+  getLoadedFraction(): number {
+    const { mediaElement, videoData, live } = this.player;
+    if (!mediaElement) return 0;
+    if (videoData.isLiveWithoutDvr()) return 1;
+    if (!videoData.isLivePlayback) return mediaElement.getMediaLoadedFraction();
+    return live.isAtLiveHead() || live.isPeggedToLive() ? 1 : this.getLoadedWindowFraction(mediaElement);
+  }
+
+  private getLoadedWindowFraction(element: MediaElement): number {
+    const { seeking } = this.player;
+    const start = seeking.getSeekableStart();
+    const end = element.getLastBufferedEnd() + (seeking.timeline?.elementOffset ?? 0);
+    const fraction = (end - start) / (seeking.getSeekableEnd() - start);
+    return Math.min(Math.max(fraction || 0, 0), 1);
+  }
+}

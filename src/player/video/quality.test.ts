@@ -1,0 +1,73 @@
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { FormatSet } from '../../media/format-set';
+import { PlainUrlFormatSource } from '../../media/format-sources';
+import { AudioInfo, createFormatFromMimeType, MediaFormat } from '../../media/media-format';
+import { createQualityConstraint } from '../../media/quality-constraint';
+import { makeTestPlayer, type TestPlayer } from './test-player';
+
+let made: TestPlayer;
+
+/** A player with progressive formats of these qualities, best first. */
+function makePlayer(...qualities: string[]) {
+  made = makeTestPlayer();
+  const { player } = made;
+  const formats = qualities.map((quality, i) => createFormatFromMimeType('video/mp4', quality, String(i)));
+  player.videoData.formatSet = new FormatSet(formats);
+  player.videoData.formatSources = formats.map((format) => new PlainUrlFormatSource(format, 'data:,'));
+  const changes: unknown[] = [];
+  player.subscribe('internalvideoformatchange', ({ videoFormat }, manual) =>
+    changes.push([videoFormat?.video?.quality, manual]),
+  );
+  return { player, changes };
+}
+
+afterEach(() => {
+  made.player.dispose();
+  vi.restoreAllMocks();
+});
+
+describe('a limit', () => {
+  test.each([
+    ['hd1080', ['hd1080', 'hd720', 'medium'], 'hd1080'],
+    ['hd1080', ['hd1440', 'hd720', 'medium'], 'hd720'],
+    ['small', ['hd1080', 'medium'], 'medium'],
+  ])('of %s picks from %s', (limit, qualities, expected) => {
+    const { player, changes } = makePlayer(...qualities);
+    player.videoData.userQualityConstraint = createQualityConstraint('auto', limit, true, 'm');
+    vi.spyOn(player.quality, 'computeQualityConstraint').mockReturnValue(player.videoData.userQualityConstraint);
+    player.quality.applyQualityConstraint('m');
+    expect(changes).toEqual([[expected, true]]);
+    expect(player.videoData.currentFormatSource?.format).toBe(player.videoData.videoFormat);
+  });
+
+  test('that is taken back leaves the choice to the player', () => {
+    const { player, changes } = makePlayer('medium');
+    player.quality.applyQualityConstraint('m');
+    expect(changes).toEqual([['medium', false]]);
+  });
+
+  test('of the server holds from then on', () => {
+    const { player, changes } = makePlayer('hd1080', 'hd720', 'small');
+    player.quality.onLoaderConstraint('small');
+    expect(player.videoData.requestedQualityConstraint).toMatchObject({ maxHeight: 240, reason: 'u' });
+    expect(changes).toEqual([['small', false]]);
+  });
+});
+
+test('each quality is offered once', () => {
+  const { player } = makePlayer('hd1080', 'hd1080', 'hd720');
+  expect(player.quality.getAvailableQualities().map(({ quality }) => quality)).toEqual(['hd1080', 'hd720']);
+});
+
+test('only another audio format than the first is news', () => {
+  const { player } = makePlayer('medium');
+  const changed = vi.fn();
+  player.subscribe('internalaudioformatchange', changed);
+  const makeAudio = (id: string) => new MediaFormat(id, 'audio/mp4', { audio: new AudioInfo() });
+  const first = makeAudio('140');
+  player.quality.setAudioFormat('i', first);
+  player.quality.setAudioFormat('m', first);
+  expect(changed).not.toHaveBeenCalled();
+  player.quality.setAudioFormat('m', makeAudio('141'));
+  expect(changed).toHaveBeenCalledExactlyOnceWith(player.videoData, true);
+});

@@ -1,0 +1,80 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { setMessages } from '../../base/messages';
+import { PlaybackError } from '../state/playback-error';
+import { makeTestPlayer, type TestPlayer } from './test-player';
+
+let made: TestPlayer;
+let published: string[];
+
+function start(): TestPlayer {
+  made = makeTestPlayer();
+  published = [];
+  made.player.subscribe('signatureexpired', () => published.push('signatureexpired'));
+  made.player.subscribe('newelementrequired', () => published.push('newelementrequired'));
+  made.player.playback.playVideo();
+  return made;
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  made.player.dispose();
+  vi.useRealTimers();
+});
+
+const expiredAddress = () => new PlaybackError('net.badstatus', true, { rc: 403 });
+
+describe('expired addresses', () => {
+  test.each([
+    { playbackStarted: false, reloadCount: 0, isRenewed: true },
+    { playbackStarted: false, reloadCount: 1, isRenewed: false },
+    { playbackStarted: true, reloadCount: 9, isRenewed: true },
+    { playbackStarted: true, reloadCount: 10, isRenewed: false },
+  ])('are renewed or end playback: %o', ({ playbackStarted, reloadCount, isRenewed }) => {
+    const { player } = start();
+    Object.assign(player.videoData, { playbackStarted, reloadCount });
+    player.recovery.onPlaybackError(expiredAddress());
+    expect(published).toEqual(isRenewed ? ['signatureexpired'] : []);
+    expect(player.states.state.isError()).toBe(!isRenewed);
+  });
+
+  test('wait for the next play while paused, without an error', () => {
+    const { player, page } = start();
+    page.loadMetadata();
+    page.raise('playing');
+    page.playOn(1);
+    player.states.pauseVideo();
+    player.recovery.onPlaybackError(expiredAddress());
+    expect([published, player.states.state.flags]).toEqual([[], 4]);
+    player.playback.playVideo();
+    expect(published).toEqual(['signatureexpired']);
+  });
+});
+
+test('broken media get a new element, but only once in half a minute', () => {
+  const { player } = start();
+  const fail = () => player.recovery.onPlaybackError(new PlaybackError('fmt.unplayable', false));
+  fail();
+  vi.advanceTimersByTime(10_000);
+  fail();
+  expect(published).toEqual(['newelementrequired']);
+  vi.advanceTimersByTime(20_000);
+  fail();
+  expect(published).toHaveLength(2);
+});
+
+test.each([
+  ['ZVP_ERROR_GEO_FAILURE', 'Not in your country', 'ZVP_ERROR_GEO_FAILURE'],
+  ['Gone fishing', 'Gone fishing', undefined],
+  ['', 'Something failed', 'ZVP_ERROR_GENERIC_WITHOUT_LINK'],
+])('an error that names "%s" shows "%s"', (keyOrMessage, message, messageKey) => {
+  setMessages({
+    ZVP_ERROR_GEO_FAILURE: 'Not in your country',
+    ZVP_ERROR_GENERIC_WITHOUT_LINK: 'Something failed',
+  });
+  const { player } = start();
+  player.recovery.setPlayerError('auth', keyOrMessage, 'sec.150');
+  expect(player.states.state.errorInfo).toMatchObject({ errorCode: 'auth', errorDetail: 'sec.150', message });
+  expect(player.states.state.errorInfo?.messageKey).toBe(messageKey);
+});

@@ -1,0 +1,270 @@
+import { getMessage } from '../../base/messages';
+import { userAgentContains } from '../../base/platform-tests';
+import { addUrlParams } from '../../base/query-strings';
+import { mainWebHost } from '../../base/service-settings';
+import { MediaUrl } from '../../media/media-url';
+import { isLocked } from '../../media/quality-constraint';
+import { PathProbe } from '../../streaming/path-probe';
+import type { PlayerArgs } from '../../videodata/argument-parsers';
+import { type ErrorDetails, formatErrorDetails, PlaybackError } from '../state/playback-error';
+import { PlayerState, StateFlag } from '../state/player-state';
+import { isErrorMessageKey } from './error-messages';
+import { SIGNATURE_TIMESTAMP } from './info-requests';
+import type { PlayerContext, RecoveryPart } from './player-context';
+
+/** A second failure within this time isn't met by another restart. */
+const RESTART_INTERVAL = 30_000;
+const MAX_BROKEN_INSTANCES = 10;
+const MAX_RELOADS = 10;
+/** An address that expires within these seconds counts as the cause of a failure. */
+const EXPIRY_MARGIN = 1800;
+/** Milliseconds after which a page's player is taken for outdated. */
+const MAX_PLAYER_AGE = 604_800_000;
+
+/** Failures of the media, which a new element or other formats may mend. */
+const MEDIA_ERRORS: readonly string[] = ['html5.invalidstate', 'fmt.unplayable', 'fmt.unparseable'];
+
+function isExpiredAddressError({ errorCode, details }: PlaybackError): boolean {
+  return Number(details.rc) === 403 && ['net.badstatus', 'manifest.net.retryexhausted'].includes(errorCode);
+}
+
+function isFormatFallbackError({ errorCode, details }: PlaybackError): boolean {
+  return errorCode === 'net.retryexhausted' || (errorCode === 'net.badstatus' && Boolean(details.fmt_unav));
+}
+
+/** Decides for each failure whether the viewer has to know of it. */
+export class Recovery implements RecoveryPart {
+  urlExpiryRaised = false;
+  reloadOnResume = false;
+  private lastRestart = Number.NaN;
+
+  constructor(private readonly player: PlayerContext) {}
+
+  reset(): void {
+    this.reloadOnResume = false;
+    this.lastRestart = Number.NaN;
+  }
+
+  // Failures that end playback
+
+  setPlayerError(errorCode: string, keyOrMessage = '', errorDetail?: string, subreason = ''): void {
+    const { player } = this;
+    const { experiments } = player.config;
+    const isText = keyOrMessage !== '' && !isErrorMessageKey(keyOrMessage);
+    const messageKey = isText ? undefined : keyOrMessage || 'ZVP_ERROR_GENERIC_WITHOUT_LINK';
+    const message = messageKey ? (getMessage(messageKey) ?? '') : keyOrMessage;
+    const isChangeRaised =
+      experiments.isEnabled('enable_brevlo_error_screen') &&
+      !experiments.isEnabled('publish_video_data_change_on_error_killswitch');
+    if (isChangeRaised) player.raiseVideoDataChange('dataloaderror');
+    player.states.setPlayerState(
+      new PlayerState(StateFlag.Error, { errorCode, errorDetail, message, messageKey, subreason }),
+    );
+    player.resources.disposeLoader();
+    player.progress.cancelProgressCheck();
+    player.states.stopVideo();
+  }
+
+  /** The service refused to describe the video. */
+  onStatusFail({ reason, errordetail, errorcode, subreason }: PlayerArgs): void {
+    const detail = errordetail ? String(errordetail) : `sec.${errorcode}`;
+    this.setPlayerError('auth', unescapeText(reason), detail, subreason ? String(subreason) : '');
+  }
+
+  // Every other failure
+
+  onPlaybackError({ errorCode, fatal, details }: PlaybackError): void {
+    const error = new PlaybackError(errorCode, fatal, { ...details });
+    this.addMediaErrorDetails(error);
+    if (MEDIA_ERRORS.includes(errorCode) && this.tryRestartPlayback(errorCode, error.details)) return;
+    if (isExpiredAddressError(error) && this.recoverExpiredAddress(error)) return;
+    if (isFormatFallbackError(error) && this.useFallbackFormats(error)) return;
+    if (fatal) {
+      const isQualityLocked = this.isQualityLocked() && isFormatFallbackError(error);
+      const messageKey = isQualityLocked ? 'ZVP_ERROR_FORMAT_UNAVALIABLE' : '';
+      this.setPlayerError(errorCode, messageKey, formatErrorDetails(error.details));
+      return;
+    }
+    this.report(error);
+    const isProbed = this.player.videoData.clientPlaybackNonce.startsWith('pp');
+    if (isProbed && errorCode === 'manifest.net.connect') this.probeServicePath();
+  }
+
+  private report({ errorCode, details }: PlaybackError): void {
+    this.player.statsReporter?.onError(errorCode, formatErrorDetails(details));
+  }
+
+  private addMediaErrorDetails({ errorCode, details }: PlaybackError): void {
+    const { mediaElement } = this.player;
+    if (!mediaElement || !['fmt.unplayable', 'html5.invalidstate'].includes(errorCode)) return;
+    details.merr = String(mediaElement.getErrorCode() ?? 0);
+    details.msg = mediaElement.getErrorMessage();
+  }
+
+  private isQualityLocked(): boolean {
+    const { loader } = this.player.resources;
+    return loader !== null && isLocked(loader.formatSelector.constraint);
+  }
+
+  /** Tells how the way to the service is, when even the manifest couldn't be fetched. */
+  private probeServicePath(): void {
+    const { config, videoData, diagnostics } = this.player;
+    const params = { cpn: videoData.clientPlaybackNonce, t: Date.now() };
+    const url = addUrlParams(`${config.protocol}://${mainWebHost}/generate_204`, params);
+    const onResult = (result: string) => diagnostics.logQoeValue('pathprobe', result);
+    new PathProbe(url, 'manifest', onResult, (error) => this.report(error)).send();
+  }
+
+  private useFallbackFormats(error: PlaybackError): boolean {
+    const { videoData, resources, diagnostics, playback } = this.player;
+    if (!videoData.formatSet?.fallback) return false;
+    this.report(error);
+    diagnostics.logQoeValue('highrepfallback', '1', true);
+    videoData.useFallbackFormatSet();
+    resources.disposeLoader();
+    resources.createMediaSource();
+    playback.playVideo();
+    return true;
+  }
+
+  // Addresses that expired
+
+  /** The service gives new addresses to a video that is loaded again. */
+  private recoverExpiredAddress(error: PlaybackError): boolean {
+    const { states, resources } = this.player;
+    error.details.sts = SIGNATURE_TIMESTAMP;
+    if (!this.mayReloadForExpiredAddress()) {
+      this.retireOldPlayer();
+      return false;
+    }
+    const details = error.fatal ? { ...error.details, e: error.errorCode } : error.details;
+    this.report(new PlaybackError(error.fatal ? 'qoe.restart' : error.errorCode, false, details));
+    if (states.state.hasStateFlag(StateFlag.Paused)) {
+      this.reloadOnResume = true;
+      resources.disposeLoader();
+    } else {
+      this.raiseUrlExpiry();
+    }
+    return true;
+  }
+
+  private mayReloadForExpiredAddress(): boolean {
+    const { playbackStarted, reloadCount } = this.player.videoData;
+    return !this.urlExpiryRaised && reloadCount < (playbackStarted ? MAX_RELOADS : 1);
+  }
+
+  raiseUrlExpiry(): void {
+    if (this.urlExpiryRaised) return;
+    this.urlExpiryRaised = true;
+    this.player.publish('signatureexpired');
+  }
+
+  /** A page that has stood for a week holds a player that the service may no longer serve. */
+  private retireOldPlayer(): void {
+    const { config } = this.player;
+    const { experiments } = config;
+    if (Date.now() - config.createdAt < MAX_PLAYER_AGE) return;
+    if (!experiments.isEnabled('html5_retire_by_reload_killswitch')) {
+      try {
+        window.location.reload();
+        return;
+      } catch {
+        // A frame may not be allowed to.
+      }
+    }
+    if (experiments.isEnabled('tvhtml5_retire_old_players') && config.isTvClient()) this.closePlayerWindow();
+  }
+
+  private closePlayerWindow(): void {
+    if (this.player.config.clientInfo.cplatform === 'GAME_CONSOLE') return;
+    try {
+      window.close();
+    } catch {
+      // Then it stays open.
+    }
+  }
+
+  // Quiet restarts
+
+  tryRestartPlayback(errorCode: string, details: ErrorDetails = {}): boolean {
+    const { player } = this;
+    const now = Date.now();
+    if (now - this.lastRestart < RESTART_INTERVAL) return this.giveUpBrokenInstance(details);
+    this.lastRestart = now;
+
+    const isStale = this.isProgressiveAddressStale();
+    const { mediaSource, loader } = player.resources;
+    const report: ErrorDetails = { ...details, e: errorCode };
+    if (mediaSource) report.msopened = mediaSource.isMediaSourceOpen() ? '1' : '0';
+    if (isStale) report.staleprog = '1';
+    this.report(new PlaybackError('qoe.restart', false, report));
+
+    if (isStale && this.mayReloadForExpiredAddress()) {
+      this.raiseUrlExpiry();
+      return true;
+    }
+    if (userAgentContains('philips')) this.closePlayerWindow();
+    if (loader?.videoTrack) {
+      const { representation } = loader.videoTrack;
+      representation.restartCount++;
+      loader.formatSelector.markFormatFailed(representation);
+    }
+    this.requestNewElement();
+    return true;
+  }
+
+  /** True when so many instances broke in a row that no further one is tried. */
+  private giveUpBrokenInstance(details: ErrorDetails): boolean {
+    const { config, videoData } = this.player;
+    if (!config.experiments.isEnabled('html5_exile_broken_instances') || videoData.playbackStarted) return false;
+    config.brokenInstanceCount++;
+    if (config.brokenInstanceCount <= MAX_BROKEN_INSTANCES) return false;
+    this.report(new PlaybackError('qoe.start15s', false, { ...details, exiled: config.brokenInstanceCount }));
+    this.player.publish('playbackstalledatstart');
+    return true;
+  }
+
+  private isProgressiveAddressStale(): boolean {
+    const url = this.player.videoData.currentFormatSource?.getSourceUrlHandle()?.url;
+    const expiry = url && new MediaUrl(url).get('expire');
+    return Boolean(expiry) && Number(expiry) < Date.now() / 1000 + EXPIRY_MARGIN;
+  }
+
+  requestNewElement(): void {
+    const { player } = this;
+    player.resources.disposeLoader();
+    player.publish('newelementrequired');
+    if (player.states.state.hasStateFlag(StateFlag.Playing)) player.playback.playVideo();
+  }
+
+  reattachResource(): void {
+    const { mediaElement, resources, videoData, playback } = this.player;
+    if (!mediaElement) return;
+    if (resources.mediaSource) {
+      resources.disposeLoader();
+      resources.createMediaSource();
+    } else {
+      videoData.currentFormatSource?.switchToFallback();
+      mediaElement.stopAndUnload();
+    }
+    playback.playVideo();
+  }
+
+  /** The loader needs a fresh media source. */
+  onReattachRequired(): void {
+    const { states, resources, playback } = this.player;
+    resources.disposeMediaSource();
+    states.setPlayerState(states.state.addStateFlags(StateFlag.Seeking));
+    resources.ensureElementSource();
+    if (states.state.isEffectivelyPlaying()) playback.playVideo();
+  }
+}
+
+function unescapeText(value: unknown): string {
+  const text = String(value ?? '').replace(/\+/g, ' ');
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}

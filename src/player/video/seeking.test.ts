@@ -1,0 +1,113 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { makeTestPlayer, type TestPlayer } from './test-player';
+
+let made: TestPlayer;
+
+function startPlaying(flags?: string, args?: Record<string, unknown>): TestPlayer {
+  made = makeTestPlayer(flags, args);
+  made.player.playback.playVideo();
+  made.page.loadMetadata();
+  made.page.raise('playing');
+  made.page.playOn(10);
+  made.page.playOn(10.2);
+  return made;
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  made.player.dispose();
+  vi.useRealTimers();
+});
+
+describe('a seek', () => {
+  test('before playback is ready only moves the start', () => {
+    made = makeTestPlayer();
+    made.player.seeking.seekTo(30);
+    expect(made.player.videoData.startSeconds).toBe(30);
+    expect(made.player.seeking.getCurrentTime()).toBe(30);
+  });
+
+  test('goes on playing at its target', () => {
+    const { player, page } = startPlaying();
+    const play = vi.spyOn(page.video, 'play');
+    player.seeking.seekTo(30, true);
+    expect(page.video.currentTime).toBe(30);
+    page.raise('seeking');
+    expect(player.states.state.flags).toBe(8 | 16 | 1);
+    page.raise('seeked');
+    page.playOn(30.1);
+    expect(player.states.state.flags).toBe(8);
+    expect(play).toHaveBeenCalled();
+  });
+
+  test('that is being dragged shows its target and waits', () => {
+    const { player, page } = startPlaying();
+    const topics: string[] = [];
+    player.subscribe('beginseeking', () => topics.push('begin'));
+    player.subscribe('endseeking', () => topics.push('end'));
+    // A little back, where the position still looks like normal progress from the target.
+    player.seeking.seekTo(9);
+    page.raise('timeupdate');
+    page.raise('pause');
+    player.seeking.seekTo(8);
+    expect([player.seeking.getCurrentTime(), page.video.currentTime]).toEqual([8, 10.2]);
+    expect(player.states.state.hasStateFlag(32)).toBe(true);
+
+    player.seeking.seekTo(8, true);
+    expect(page.video.currentTime).toBe(8);
+    page.raise('seeking');
+    page.raise('seeked');
+    expect(topics).toEqual(['begin', 'end']);
+    expect(player.states.state.isPlaying()).toBe(true);
+    expect(page.video.paused).toBe(false);
+  });
+
+  test('with a delay takes place once, after the last of a series', () => {
+    const { player, page } = startPlaying();
+    player.seeking.seekTo(20, false, 500);
+    vi.advanceTimersByTime(400);
+    player.seeking.seekTo(25, false, 500);
+    vi.advanceTimersByTime(400);
+    expect(page.video.currentTime).toBe(10.2);
+    vi.advanceTimersByTime(100);
+    expect(page.video.currentTime).toBe(25);
+  });
+
+  test('to the end ends playback, and one back from there plays on', () => {
+    const { player, page } = startPlaying();
+    player.seeking.seekTo(100, true);
+    expect(player.states.state.flags).toBe(14);
+    expect(player.seeking.getCurrentTime()).toBe(62);
+    player.seeking.seekTo(5, true);
+    expect(player.states.state.hasStateFlag(2)).toBe(false);
+    page.raise('seeking');
+    page.raise('seeked');
+    expect(page.video.paused).toBe(false);
+  });
+});
+
+test.each([
+  ['ends playback there', 19, 14],
+  ['is forgotten after a seek past it', 30, 8],
+])('an end time %s', (_, target, flags) => {
+  const { player, page } = startPlaying('', { end: '20' });
+  player.seeking.seekTo(target, true);
+  page.raise('seeking');
+  page.raise('seeked');
+  page.playOn(target + 0.5);
+  page.playOn(target + 1.5);
+  vi.advanceTimersByTime(1000);
+  expect(player.states.state.flags).toBe(flags);
+});
+
+test('under the newer seeking the timeline leads', () => {
+  const { player, page } = startPlaying('html5_new_seeking=true');
+  player.seeking.seekTo(30);
+  expect(player.states.state.hasStateFlag(32)).toBe(true);
+  expect([player.seeking.getCurrentTime(), page.video.currentTime]).toEqual([30, 10.2]);
+  player.seeking.completeSeek();
+  expect(page.video.currentTime).toBe(30);
+  expect(player.states.state.hasStateFlag(32)).toBe(false);
+});

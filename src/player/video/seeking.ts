@@ -1,0 +1,257 @@
+import { isStellinAppleTv } from '../../base/platform-tests';
+import { OneShotTimer } from '../../base/timers';
+import { PlaybackTimeline } from '../../streaming/playback-timeline';
+import type { StreamingLoader } from '../../streaming/streaming-loader';
+import { getNativeLiveHeadSeconds } from '../../videodata/video-data-tests';
+import { CueRange, MEDIA_END } from '../cues/cue-range';
+import { StateFlag } from '../state/player-state';
+import type { PlayerContext, SeekingPart } from './player-context';
+
+/** Seconds: a seek this close to the end is a seek to the end. */
+const END_MARGIN = 0.01;
+
+/** Answers where playback stands and may go, and takes it there. Times are seconds. */
+export class Seeking implements SeekingPart {
+  /** Takes over the seeks where the experiment is on. */
+  timeline: PlaybackTimeline | null = null;
+  /** The target of the seek under way, else NaN. */
+  private pendingTarget = Number.NaN;
+  private seekTimer: OneShotTimer | null = null;
+  private endCueRange: CueRange | null = null;
+
+  constructor(private readonly player: PlayerContext) {}
+
+  reset(): void {
+    this.pendingTarget = Number.NaN;
+    this.stopSeekTimer();
+    this.removeEndCueRange();
+  }
+
+  createPlaybackTimeline(): void {
+    const { config, videoData, mediaElement, states, diagnostics } = this.player;
+    if (!config.experiments.isEnabled('html5_new_seeking')) return;
+    this.timeline?.dispose();
+    const timeline = new PlaybackTimeline(videoData, config);
+    timeline.subscribe('seekto', (target, now) => this.onTimelineSeek(target, now));
+    timeline.subscribe('seekstart', () => this.endSeeking());
+    timeline.subscribe('ended', () => states.endPlayback());
+    timeline.subscribe('ctmp', (key, value) => diagnostics.logQoeValue(key, value));
+    if (mediaElement) timeline.setTimelineMediaElement(mediaElement);
+    this.timeline = timeline;
+  }
+
+  // Position
+
+  getCurrentTime(): number {
+    if (this.timeline) return this.timeline.getCurrentTime();
+    const { mediaElement, videoData } = this.player;
+    if (this.hasPendingTime()) return this.pendingTarget;
+    if (mediaElement?.getReadyState()) return mediaElement.getCurrentTime();
+    return videoData.lastMediaTime || videoData.startSeconds || 0;
+  }
+
+  private hasPendingTime(): boolean {
+    const isHeadATime = this.player.config.experiments.isEnabled('html5_seektoinfinite_killswitch');
+    return Number.isFinite(this.pendingTarget) || (isHeadATime && this.pendingTarget === Number.POSITIVE_INFINITY);
+  }
+
+  getDuration(): number {
+    return this.player.videoData.lengthSeconds || this.getSeekableEnd() || 0;
+  }
+
+  getSeekableStart(): number {
+    return (this.timeline ?? this.player.videoData).getSeekableStart();
+  }
+
+  /** `useDataEnd`: up to the newest media of a live video, not only to what can be played well. */
+  getSeekableEnd(useDataEnd = false): number {
+    if (this.timeline) return this.timeline.getSeekableEnd(useDataEnd);
+    const { mediaElement, videoData, live } = this.player;
+    if (!mediaElement) return 0;
+    if (!videoData.isLivePlayback) return videoData.getDuration();
+    if (isStellinAppleTv()) return getNativeLiveHeadSeconds(mediaElement.getStartDate()?.getTime() ?? Number.NaN);
+    if (!live.readahead || !videoData.formatSet?.isAdaptive()) return mediaElement.getElementSeekableEnd() || 0;
+    return useDataEnd ? videoData.getDuration() : live.readahead.getPlayableLiveEdge();
+  }
+
+  // Seeks
+
+  /**
+   * An infinite target is the live head. A seek that is neither `immediate` nor has a delay only shows its target,
+   * as while the viewer drags, until an immediate one follows.
+   */
+  seekTo(target = 0, immediate = false, delayMs?: number, useDataEnd = false): void {
+    const { states, config, resources, live, mediaElement, loading, videoData } = this.player;
+    const isEnded = states.state.hasStateFlag(StateFlag.Ended);
+    if (isEnded && !config.experiments.isEnabled('html5_update_on_seek_killswitch')) resources.ensureElementSource();
+    if (target === Number.POSITIVE_INFINITY) live.updateLiveReadahead();
+    if (this.timeline) this.timeline.startSeek(target, immediate, useDataEnd, delayMs);
+    else if (mediaElement && loading.playbackReady) this.startSeek(target, immediate, delayMs, useDataEnd);
+    else videoData.startSeconds = target;
+  }
+
+  private startSeek(wanted: number, immediate: boolean, delayMs: number | undefined, useDataEnd: boolean): void {
+    const target = this.resolveTarget(wanted, useDataEnd);
+    this.setSeekTarget(target);
+    if (immediate) this.completeSeek();
+    else this.beginSeeking(delayMs);
+    this.updateEndStateForSeek(target);
+    this.player.publish('seekto', this.player, target);
+  }
+
+  private resolveTarget(target: number, useDataEnd: boolean): number {
+    if (target === Number.POSITIVE_INFINITY) {
+      const { loader } = this.player.resources;
+      if (loader && this.mayAskForHead(loader)) return loader.seekToLiveHead();
+      if (this.isHeadLeftToElement()) return target;
+    }
+    return Math.max(Math.min(target, this.getSeekableEnd(useDataEnd)), this.getSeekableStart());
+  }
+
+  /** Only the answer to a request tells where the head of such a stream is. */
+  private mayAskForHead({ videoTrack, audioTrack }: StreamingLoader): boolean {
+    const { videoData, config } = this.player;
+    if (!videoData.isLivePlayback || !videoData.isManifestless()) return false;
+    const isUnstarted = videoTrack.headPending && audioTrack.headPending;
+    const isRedundantAllowed = !config.experiments.isEnabled('html5_manifestless_no_redundant_seek_to_head');
+    return isUnstarted || (videoData.playbackStarted && isRedundantAllowed);
+  }
+
+  private isHeadLeftToElement(): boolean {
+    const { config, mediaElement } = this.player;
+    const isAlways = config.experiments.isEnabled('html5_appletv_clampaftermetadata_killswitch');
+    return isStellinAppleTv() && (isAlways || !mediaElement?.getReadyState());
+  }
+
+  private setSeekTarget(target: number): void {
+    const { live, videoData, progress, states } = this.player;
+    live.readahead?.updatePeggedToLive(target, states.state.isPlaying());
+    live.readahead?.updateLiveStatus(target);
+    videoData.startSeconds = target;
+    this.pendingTarget = target;
+    progress.stallDetector.lastPosition = target;
+    progress.stallDetector.seekPending = true;
+  }
+
+  private beginSeeking(delayMs?: number): void {
+    const { player } = this;
+    const { states, progress } = player;
+    if (!states.state.hasStateFlag(StateFlag.SeekPending)) {
+      states.setPlayerState(states.state.addStateFlags(StateFlag.SeekPending));
+      if (states.state.hasStateFlag(StateFlag.Playing)) states.pauseVideo(true);
+      player.publish('beginseeking', player);
+    }
+    if (delayMs) {
+      this.seekTimer ??= new OneShotTimer(() => this.completeSeek(), delayMs);
+      this.seekTimer.start();
+    }
+    progress.syncProgress();
+  }
+
+  completeSeek(): void {
+    if (this.timeline) {
+      this.timeline.startSeek(this.timeline.getCurrentTime());
+      return;
+    }
+    if (!Number.isNaN(this.pendingTarget) && this.player.mediaElement) {
+      if (this.isTargetAtEnd()) this.seekToEnd();
+      else this.seekMedia();
+    }
+    this.endSeeking();
+  }
+
+  private isTargetAtEnd(): boolean {
+    const end = this.getSeekableEnd();
+    // Without a known length there is no end to seek to.
+    return !this.player.videoData.isLivePlayback && end > 0 && this.pendingTarget >= end - END_MARGIN;
+  }
+
+  private seekToEnd(): void {
+    const { player } = this;
+    this.pendingTarget = this.getDuration();
+    player.publish('endseeking', player);
+    player.states.pauseVideo(true);
+    player.states.endPlayback();
+  }
+
+  private seekMedia(): void {
+    const { mediaElement, resources, states } = this.player;
+    this.seekLoader(this.pendingTarget);
+    mediaElement?.seekTo(this.pendingTarget);
+    if (resources.loader && !states.state.hasStateFlag(StateFlag.Ended)) {
+      states.setPlayerState(states.state.addStateFlags(StateFlag.Seeking));
+    }
+  }
+
+  private seekLoader(target: number): void {
+    const { loader } = this.player.resources;
+    // Sent to the same place twice, the loader would fetch twice.
+    if (!loader || (loader.seeking && loader.currentTime === target)) return;
+    // It refuses only when it is being given up.
+    loader.seek(target).catch(() => {});
+  }
+
+  followElementSeek(): void {
+    if (this.timeline) return;
+    const { stallDetector } = this.player.progress;
+    const position = this.getCurrentTime();
+    this.seekLoader(position);
+    stallDetector.lastPosition = position;
+    stallDetector.seekPending = true;
+  }
+
+  private endSeeking(): void {
+    const { player } = this;
+    const { state } = player.states;
+    this.stopSeekTimer();
+    if (!state.hasStateFlag(StateFlag.SeekPending)) return;
+    player.states.setPlayerState(state.updateStateFlags(StateFlag.Seeking, StateFlag.SeekPending));
+    player.publish('endseeking', player);
+  }
+
+  private stopSeekTimer(): void {
+    this.seekTimer?.dispose();
+    this.seekTimer = null;
+  }
+
+  clearPendingSeek(): void {
+    const isNeeded = this.player.states.state.hasStateFlag(StateFlag.Ended | StateFlag.SeekPending);
+    if (!isNeeded) this.pendingTarget = Number.NaN;
+  }
+
+  private onTimelineSeek(target: number, now: boolean): void {
+    this.setSeekTarget(target);
+    if (!now) this.beginSeeking();
+    this.updateEndStateForSeek(target);
+    this.player.publish('seekto', this.player, target);
+  }
+
+  // The end
+
+  private updateEndStateForSeek(target: number): void {
+    const { states, videoData } = this.player;
+    if (Number.isFinite(target) && target > videoData.endSeconds) this.removeEndCueRange();
+    if (target < this.getSeekableEnd() - END_MARGIN) {
+      states.setPlayerState(states.state.removeStateFlags(StateFlag.Ended));
+    }
+  }
+
+  /** Playback ends there, unless the viewer seeks past it. */
+  setEndCueRange(endSeconds: number): void {
+    this.removeEndCueRange();
+    this.endCueRange = new CueRange(1000 * endSeconds, MEDIA_END, { namespace: 'endcr' });
+    this.player.cueRanges.addCueRanges([this.endCueRange]);
+  }
+
+  private removeEndCueRange(): void {
+    if (this.endCueRange) this.player.cueRanges.removeCueRanges(this.endCueRange);
+    this.endCueRange = null;
+  }
+
+  dispose(): void {
+    this.stopSeekTimer();
+    this.timeline?.dispose();
+    this.timeline = null;
+    this.endCueRange = null;
+  }
+}

@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest';
+import { StallDetector } from './stall-detector';
+
+test.each<[string, [position: number, ms: number, ahead: number][], boolean]>([
+  [
+    'a short stop',
+    [
+      [10, 0, 0.5],
+      [10, 1400, 0.5],
+    ],
+    false,
+  ],
+  [
+    'a long stop',
+    [
+      [10, 0, 0.5],
+      [10, 1600, 0.5],
+    ],
+    true,
+  ],
+  [
+    'a stop on a drained buffer',
+    [
+      [10, 0, 3],
+      [10, 500, 0.5],
+    ],
+    true,
+  ],
+  [
+    'a stop with a full buffer',
+    [
+      [10, 0, 3],
+      [10, 500, 2],
+    ],
+    false,
+  ],
+  [
+    'no start yet',
+    [
+      [0, 0, 0],
+      [0, 9000, 0],
+    ],
+    false,
+  ],
+])('%s', (_, steps, isStalled) => {
+  const detector = new StallDetector();
+  const answers = steps.map((step) => detector.isPlaybackStalled(...step));
+  expect(answers).toEqual([false, isStalled]);
+});
+
+test('the target of a seek is no stall until playback has left it', () => {
+  const detector = new StallDetector();
+  detector.lastPosition = 30;
+  detector.seekPending = true;
+  expect(detector.isPlaybackStalled(30, 5000, 0)).toBe(false);
+  expect(detector.isPlaybackStalled(30, 9000, 0)).toBe(false);
+  expect(detector.isNearStallPosition(30.2)).toBe(true);
+  expect(detector.isPlaybackStalled(30.2, 9100, 0)).toBe(false);
+  expect(detector.isPlaybackStalled(30.2, 11000, 0)).toBe(true);
+  expect([30.2, 35.2, 20].some((position) => detector.isNearStallPosition(position))).toBe(false);
+});

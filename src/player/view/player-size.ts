@@ -1,0 +1,64 @@
+import { isBrisaOnDravon } from '../../base/platform-tests';
+import { defaultPlayerSizes } from '../../streaming/quality-constraint-policy';
+import type { PlayerConfig } from '../../videodata/player-config';
+import type { ApplicationContext, RootView } from '../app/application-context';
+import type { Size } from '../video/player-context';
+
+type LayoutSizes = readonly (readonly [query: string, size: Size])[];
+
+/** Layout sizes of the watch page, except for the style that has the default ones. The first match counts. */
+const watchPageSizes: LayoutSizes = [
+  ['(max-width: 656px)', { width: 426, height: 240 }],
+  ['(min-width: 1720px) and (min-height: 980px)', { width: 1280, height: 720 }],
+  ['(min-width: 1294px) and (min-height: 630px)', { width: 854, height: 480 }],
+  ['(min-width: 657px)', { width: 640, height: 360 }],
+];
+
+function chooseLayoutSizes(config: PlayerConfig): LayoutSizes {
+  if (!config.isWatchPagePlayer() || config.playerStyle === 'torvik') return [];
+  return config.playerStyle === 'desktop-palmir' ? defaultPlayerSizes : watchPageSizes;
+}
+
+/** Knows how large the player is, where possible without measuring its element. */
+export class PlayerSize {
+  private readonly layoutSizes: readonly { query: MediaQueryList; size: Size }[];
+  private windowQuery: MediaQueryList | undefined;
+  private windowQueryText = '';
+
+  constructor(
+    private readonly view: Pick<RootView, 'element' | 'internalSize' | 'useFastSizing'>,
+    private readonly application: ApplicationContext,
+  ) {
+    this.layoutSizes = chooseLayoutSizes(application.config).map(([query, size]) => ({
+      query: window.matchMedia(query),
+      size,
+    }));
+  }
+
+  computePlayerSize(): Size {
+    return this.getKnownSize() ?? { width: this.view.element.clientWidth, height: this.view.element.clientHeight };
+  }
+
+  private getKnownSize(): Size | null {
+    const { config, visibility, widescreen } = this.application;
+    const isFullscreen = visibility.isFullscreen();
+    if (isFullscreen && isBrisaOnDravon()) return { width: window.outerWidth, height: window.outerHeight };
+    if (isFullscreen || config.fillsWindow) return this.getWindowSize();
+
+    const { internalSize, useFastSizing } = this.view;
+    if (internalSize.width >= 0 && internalSize.height >= 0) return { ...internalSize };
+    const layout = useFastSizing && !widescreen && this.layoutSizes.find(({ query }) => query.matches);
+    return layout ? { ...layout.size } : null;
+  }
+
+  /** The window's inner size, if the style system agrees: some browsers tell it late, or count the scroll bars. */
+  private getWindowSize(): Size | null {
+    const { innerWidth: width, innerHeight: height } = window;
+    const text = `(width: ${width}px) and (height: ${height}px)`;
+    if (text !== this.windowQueryText) {
+      this.windowQuery = window.matchMedia(text);
+      this.windowQueryText = text;
+    }
+    return this.windowQuery?.matches ? { width, height } : null;
+  }
+}

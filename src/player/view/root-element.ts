@@ -1,0 +1,187 @@
+import { addElementClasses, setElementClass } from '../../base/element-classes';
+import { setMessages } from '../../base/messages';
+import { isIos } from '../../base/platform-tests';
+import type { TopicCallback } from '../../base/pub-sub';
+import { UiElement, type UiTemplate } from '../../ui/ui-component';
+import { parseAspectRatio } from '../../videodata/argument-parsers';
+import type { PlayerLaunchConfig } from '../../videodata/launch-config';
+import type { VideoData } from '../../videodata/video-data';
+import type { ApplicationContext, Rect, RootView } from '../app/application-context';
+import type { PlayerContext, Size } from '../video/player-context';
+import { defaultMessages } from './messages';
+import { PlayerSize } from './player-size';
+import { VideoPlacement } from './video-placement';
+
+const CONTAINER_CLASS = 'html5-video-container';
+
+function makeTemplate({ assets, attrs }: PlayerLaunchConfig): UiTemplate {
+  return {
+    tag: 'div',
+    class: 'html5-video-player',
+    attributes: { tabindex: '-1', id: attrs.id as string, 'data-version': assets.js },
+    children: [{ tag: 'div', class: CONTAINER_CLASS, attributes: { 'data-layer': '0' } }],
+  };
+}
+
+/** The player's element in the page. Holds the media element and, in layers above it, everything else that is shown. */
+export class PlayerRootElement extends UiElement implements RootView {
+  videoElement: HTMLMediaElement | null = null;
+  useFastSizing = this.application.config.useFastSizing;
+  /** Counts when both sides are numbers. */
+  internalSize: Size = { width: Number.NaN, height: Number.NaN };
+  crop = Number.NaN;
+  nativeControlsSuppressed = false;
+
+  // The host's API stands on the element and hides these two there.
+  readonly addEventListener = this.element.addEventListener.bind(this.element);
+  readonly removeEventListener = this.element.removeEventListener.bind(this.element);
+
+  private readonly container = this.namedElements[CONTAINER_CLASS];
+  private readonly playerSize = new PlayerSize(this, this.application);
+  private readonly placement = new VideoPlacement(this, this.application);
+  private lastSize: Size = { width: 0, height: 0 };
+  private readonly redirectFocus = () => this.focus();
+
+  constructor(private readonly application: ApplicationContext) {
+    super(makeTemplate(application.launchConfig));
+    if (application.config.transparentBackground) this.addClasses('zvp-transparent');
+    setMessages(defaultMessages);
+    this.watchPlayerEvents();
+  }
+
+  /** Events of the element come from the browser alone. */
+  dispatchEvent(): boolean {
+    return true;
+  }
+
+  addClasses(...names: string[]): void {
+    addElementClasses(this.element, names);
+  }
+
+  /** Behind all children of the same or a lower layer. Every child carries the number of its layer. */
+  insertIntoPlayerLayer(element: Element, layer: number): void {
+    const { children } = this.element;
+    let left = 0;
+    let right = children.length;
+    while (left < right) {
+      const middle = (left + right) >> 1;
+      const childLayer = Number.parseInt(children[middle].getAttribute('data-layer') ?? '', 10);
+      if (layer < childLayer) right = middle;
+      else left = middle + 1;
+    }
+    this.element.insertBefore(element, children[left] ?? null);
+    element.setAttribute('data-layer', String(layer));
+  }
+
+  attachVideoElement(element: HTMLMediaElement): void {
+    this.videoElement = element;
+    if (!element.parentNode) this.container.insertBefore(element, this.container.firstChild);
+    this.placement.reset();
+    this.placement.placeVideoElement(this.computePlayerSize());
+    this.updateNativeControls();
+  }
+
+  detachVideoElement(): void {
+    const element = this.videoElement;
+    if (!element) return;
+    element.removeEventListener('focus', this.redirectFocus);
+    element.parentNode?.removeChild(element);
+    this.videoElement = null;
+  }
+
+  computePlayerSize(): Size {
+    return this.playerSize.computePlayerSize();
+  }
+
+  updatePlayerSize(): void {
+    const size = this.computePlayerSize();
+    if (!this.videoElement || !size.width || !size.height) return;
+    const hasNewSize = size.width !== this.lastSize.width || size.height !== this.lastSize.height;
+    this.lastSize = size;
+    const hasNewPlacement = this.placement.placeVideoElement(size);
+    const { config, events } = this.application;
+    if (hasNewPlacement || hasNewSize || config.isOnServiceSite) events.raiseInternalEvent('resize', { ...size });
+  }
+
+  getVideoAspectRatio(): number {
+    return this.placement.getVideoAspectRatio();
+  }
+
+  computeVideoContentRect(visibleOnly?: boolean): Rect {
+    return this.placement.computeVideoContentRect(this.computePlayerSize(), visibleOnly);
+  }
+
+  isVideoVisible(): boolean {
+    return this.placement.isVideoVisible();
+  }
+
+  updateNativeControls(): void {
+    const element = this.videoElement;
+    if (!element) return;
+    const { config, volume } = this.application;
+    const isWanted = config.controlsMode === '3' && !this.nativeControlsSuppressed && !volume.mutedAutoplay;
+    element.controls = isWanted && this.isVideoVisible();
+    element.tabIndex = element.controls ? 0 : -1;
+    if (element.controls) element.removeEventListener('focus', this.redirectFocus);
+    else if (!config.experiments.isEnabled('disable_focus_redirect')) {
+      element.addEventListener('focus', this.redirectFocus);
+    }
+  }
+
+  private watchPlayerEvents(): void {
+    this.watch('initializingmode', () => this.placement.reset());
+    this.watch('videoplayerreset', (player?: PlayerContext) => {
+      if (player?.videoData) this.applyVideoDataToElement(player.videoData);
+    });
+    this.watch('videodatachange', (_kind: string, videoData: VideoData) => this.applyVideoDataToElement(videoData));
+    this.watch('presentingplayerstatechange', () => {
+      this.updateNativeControls();
+      if (this.isVideoVisible() !== this.placement.videoShown) this.updatePlayerSize();
+    });
+    this.watch('mutedautoplaychange', () => this.updateNativeControls());
+  }
+
+  // biome-ignore lint/suspicious/noExplicitAny: what an internal event carries depends on its name.
+  private watch(event: string, callback: TopicCallback<any[]>): void {
+    const { internalChannel } = this.application.events;
+    const key = internalChannel.subscribe(event, callback);
+    this.addDisposeCallback(() => internalChannel.unsubscribeByKey(key));
+  }
+
+  /** Everything about the view that depends on the video. */
+  private applyVideoDataToElement(videoData: VideoData): void {
+    if (this.videoElement) this.applyVideoAttributes(this.videoElement, videoData);
+    // Cleared first: what is no colour would leave the last video's.
+    this.container.style.backgroundColor = '';
+    this.container.style.backgroundColor = videoData.getKeywordValue('zv:bgcolor') ?? '';
+    this.placement.stretch = parseAspectRatio(videoData.getKeywordValue('zv:stretch') ?? '');
+    this.crop = parseAspectRatio(videoData.getKeywordValue('zv:crop') ?? '', true);
+    setElementClass(this.element, 'zvp-dni', videoData.isDni);
+    this.updatePlayerSize();
+  }
+
+  private applyVideoAttributes(element: HTMLMediaElement, videoData: VideoData): void {
+    const { config } = this.application;
+    if (isIos()) {
+      element.setAttribute('x-webkit-airplay', 'allow');
+      setAttribute(element, 'title', videoData.title || null);
+    }
+    if (!config.experiments.isEnabled('html5_no_360_remote_killswitch')) {
+      setAttribute(element, 'disableremoteplayback', videoData.hasProjectedStream() ? '' : null);
+    }
+    element.setAttribute('controlslist', 'nodownload');
+    if (config.showsPosterOnElement && videoData.videoId) {
+      setAttribute(element, 'poster', videoData.getThumbnailUrlByName(config, 'default.jpg') ?? null);
+    }
+  }
+
+  protected override releaseResources(): void {
+    this.detachVideoElement();
+    super.releaseResources();
+  }
+}
+
+function setAttribute(element: Element, name: string, value: string | null): void {
+  if (value === null) element.removeAttribute(name);
+  else element.setAttribute(name, value);
+}

@@ -1,0 +1,157 @@
+import {
+  isEdge,
+  isEngineVersionAtLeast,
+  isInternetExplorer,
+  isIos,
+  isMacintosh,
+  isSafari,
+  isWindowsPhone,
+} from '../../base/platform-tests';
+import type { VideoData } from '../../videodata/video-data';
+import type { ApplicationContext, Rect, RootView } from '../app/application-context';
+import { StateFlag } from '../state/player-state';
+import type { Size } from '../video/player-context';
+import { type FittedPicture, fitVideoSize, snapAspectRatio } from './video-fitting';
+
+const SPHERICAL_RATIO = 16 / 9;
+const NOWHERE: Rect = { left: 0, top: 0, width: 0, height: 0 };
+
+/** Where the media element stands, and how much wider its picture is drawn. */
+interface Placement {
+  rect: Rect;
+  scale: number;
+}
+
+/** Puts the media element where its picture belongs in the player, or out of sight while there is nothing to show. */
+export class VideoPlacement {
+  /** The ratio that the video wants to be stretched to, else NaN. */
+  stretch = Number.NaN;
+  /** What the last placement found. */
+  videoShown = false;
+  private elementRect = NOWHERE;
+  private contentRect = NOWHERE;
+
+  constructor(
+    private readonly view: Pick<RootView, 'crop' | 'videoElement'>,
+    private readonly application: ApplicationContext,
+  ) {}
+
+  /** The next placement counts as a change. */
+  reset(): void {
+    this.elementRect = NOWHERE;
+    this.contentRect = NOWHERE;
+  }
+
+  /** NaN when unknown. */
+  getVideoAspectRatio(): number {
+    const { config, players } = this.application;
+    const videoData = players.getVideoData();
+    if (isSpherical(videoData)) return SPHERICAL_RATIO;
+
+    const usesFormat = config.experiments.isEnabled('html5_aspect_from_adaptive_format');
+    const format = usesFormat ? videoData.formatSet?.videoInfos[0]?.video : null;
+    if (format) return snapAspectRatio(format.width, format.height);
+    const element = this.view.videoElement as HTMLVideoElement | null;
+    if (element) return snapAspectRatio(element.videoWidth, element.videoHeight);
+    return usesFormat ? SPHERICAL_RATIO : Number.NaN;
+  }
+
+  computeVideoContentRect(size: Size, visibleOnly?: boolean): Rect {
+    return centre(size, this.fit(size, this.getVideoAspectRatio(), visibleOnly));
+  }
+
+  isVideoVisible(): boolean {
+    const { config, states } = this.application;
+    const state = states.appState === 1 ? null : this.getPresentingState();
+    if (!state) return false;
+    const countsPagePause = !config.experiments.isEnabled('dompaused_video_visible_killswitch');
+    const hidden = StateFlag.Ended | (countsPagePause ? StateFlag.PausedByPage : 0);
+    return !state.hasStateFlag(hidden) && !state.isNotStarted();
+  }
+
+  /** Answers whether the element or the picture has another place than before. */
+  placeVideoElement(size: Size): boolean {
+    const element = this.view.videoElement;
+    if (!element) return false;
+    const videoRatio = this.getVideoAspectRatio();
+    const picture = this.fit(size, videoRatio);
+    this.videoShown = this.isVideoVisible();
+    const { rect, scale } = this.videoShown ? this.placeShown(size, picture, videoRatio) : placeHidden(size);
+    if (isWindowsPhone()) element.style.display = this.videoShown ? '' : 'none';
+
+    const hasMoved = !isSameRect(rect, this.elementRect);
+    if (hasMoved) {
+      this.elementRect = rect;
+      this.applyRect(element, rect);
+    }
+    element.style.transform = scale === 1 ? '' : `scaleX(${scale})`;
+
+    const contentRect = centre(size, picture);
+    const hasNewContent = !isSameRect(contentRect, this.contentRect);
+    this.contentRect = contentRect;
+    return hasMoved || hasNewContent;
+  }
+
+  private fit(size: Size, videoRatio: number, visibleOnly?: boolean): FittedPicture {
+    return fitVideoSize(size, videoRatio, { stretch: this.stretch, crop: this.view.crop }, visibleOnly);
+  }
+
+  private getPresentingState() {
+    const { modules, players, states } = this.application;
+    const remote = states.isRemotePlaybackLoaded() ? modules.slots.remote : null;
+    return remote ? remote.getPlayerState() : players.presentingPlayer?.states.state;
+  }
+
+  private placeShown(size: Size, picture: FittedPicture, videoRatio: number): Placement {
+    const isOldIos = isIos() && !isEngineVersionAtLeast(601);
+    const fillsPlayer =
+      Number.isNaN(videoRatio) ||
+      isEdge() ||
+      (isSafari() && isMacintosh()) ||
+      (!isOldIos && this.application.config.controlsMode === '3');
+    if (fillsPlayer) return { rect: { left: 0, top: 0, ...size }, scale: 1 };
+
+    // The element keeps the video's own ratio, because the browser would letterbox any other.
+    const elementRatio = isOldIos ? picture.aspectRatio : videoRatio;
+    const scale = picture.aspectRatio / elementRatio;
+    const rect = centre(size, { width: picture.width / scale, height: picture.height });
+    if (scale === 1 && isSafari()) growOverGap(rect, rect.width - size.height * elementRatio);
+    return { rect, scale };
+  }
+
+  private applyRect({ style }: HTMLElement, { left, top, width, height }: Rect): void {
+    // The page of this client has sizes of its own for the element.
+    const priority = this.application.config.isLiveTvWebClient() ? 'important' : '';
+    style.setProperty('width', `${width}px`, priority);
+    style.setProperty('height', `${height}px`, priority);
+    style.left = `${left}px`;
+    style.top = `${top}px`;
+  }
+}
+
+function isSpherical(videoData: VideoData): boolean {
+  return videoData.hasEquirectangularStream() || videoData.hasEquirectangular3dStream() || videoData.hasMeshStream();
+}
+
+/** Above the player, where nothing of it can be seen or touched. */
+function placeHidden(size: Size): Placement {
+  let top = -size.height;
+  if (isIos()) top *= window.devicePixelRatio;
+  else if (isInternetExplorer()) top -= window.screen.height;
+  return { rect: { left: 0, top, ...size }, scale: 1 };
+}
+
+/** Closes the hairline that rounding leaves beside the picture. */
+function growOverGap(rect: Rect, gap: number): void {
+  if (gap <= 0) return;
+  rect.width += gap;
+  rect.height += gap;
+}
+
+function centre(outer: Size, { width, height }: Size): Rect {
+  return { left: (outer.width - width) / 2, top: (outer.height - height) / 2, width, height };
+}
+
+function isSameRect(a: Rect, b: Rect): boolean {
+  return a.left === b.left && a.top === b.top && a.width === b.width && a.height === b.height;
+}

@@ -1,0 +1,82 @@
+import type { Disposable } from '../../base/disposable';
+import type { PubSub } from '../../base/pub-sub';
+import type { VideoData } from '../../videodata/video-data';
+import type { VisualElementLoggerPart } from '../app/application-context';
+
+const ID_ATTRIBUTE = 'data-visual-id';
+
+/** Tells the host page which parts of the player the viewer saw and clicked. */
+export class VisualElementLogger implements VisualElementLoggerPart {
+  private paused = false;
+  private queue: { type: string; data: unknown }[] = [];
+  private screenNonce = '';
+  private nextId = 1;
+  private readonly elementIds = new Map<Element, string>();
+  private readonly shownIds = new Set<string>();
+  /** Each showing is reported once per screen. */
+  private reportedIds = new Set<string>();
+
+  constructor(private readonly channel: PubSub) {}
+
+  /** Events of a paused logger wait for `resume`. */
+  emitVisualElementEvent(type: string, data: unknown): void {
+    if (this.paused) this.queue.push({ type, data });
+    else this.channel.publish(type, data);
+  }
+
+  pause(): void {
+    this.paused = true;
+  }
+
+  resume(): void {
+    this.paused = false;
+    const queue = this.queue;
+    this.queue = [];
+    for (const { type, data } of queue) this.emitVisualElementEvent(type, data);
+  }
+
+  /** The element is forgotten when its owner is disposed. `type` is the service's number for this kind of element. */
+  registerVisualElement(element: Element, owner: Disposable, type: number): void {
+    const id = String(this.nextId++);
+    this.elementIds.set(element, id);
+    element.setAttribute(ID_ATTRIBUTE, id);
+    this.emitVisualElementEvent('onLogClientVeCreated', { id, ve_type: type });
+    owner.addDisposeCallback(() => this.forgetVisualElement(element));
+  }
+
+  forgetVisualElement(element: Element): void {
+    const id = this.elementIds.get(element);
+    if (!id) return;
+    this.elementIds.delete(element);
+    this.reportedIds.delete(id);
+    this.shownIds.delete(id);
+    element.removeAttribute(ID_ATTRIBUTE);
+  }
+
+  setVisualElementShown(element: Element, shown: boolean): void {
+    const id = this.elementIds.get(element);
+    if (!id) return;
+    if (!shown) {
+      this.shownIds.delete(id);
+      return;
+    }
+    this.shownIds.add(id);
+    if (this.reportedIds.has(id)) return;
+    this.reportedIds.add(id);
+    this.emitVisualElementEvent('onLogVesShown', { ids: [id] });
+  }
+
+  click(element: Element): void {
+    const id = this.elementIds.get(element);
+    if (id) this.emitVisualElementEvent('onLogVeClicked', { id });
+  }
+
+  /** What is still shown on a new screen is reported anew. */
+  updateScreen({ clientScreenNonce, rootVeType }: VideoData): void {
+    if (!clientScreenNonce || !rootVeType || clientScreenNonce === this.screenNonce) return;
+    this.screenNonce = clientScreenNonce;
+    this.emitVisualElementEvent('onScreenChanged', { csn: clientScreenNonce, root_ve_type: rootVeType });
+    if (this.shownIds.size) this.emitVisualElementEvent('onLogVesShown', { ids: Array.from(this.shownIds) });
+    this.reportedIds = new Set(this.shownIds);
+  }
+}

@@ -1,0 +1,14 @@
+/** The player core. The embed page creates players with it; module scripts extend it. */
+import { publishGlobalTopic } from '../base/global-topics';
+import { pageWindow, setPageGlobal } from '../base/page-globals';
+import { getCurrentCsn, getRootVeType } from '../base/screen-state';
+import { getVideoTagPool } from '../media/element/video-tag-pool';
+import { createApplication } from '../player/app/create-application';
+
+// The page fills the pool inside a gesture of the viewer, before there is a player.
+getVideoTagPool();
+setPageGlobal('zv.pubsub.publish', publishGlobalTopic);
+setPageGlobal('zv.logging.screen.getCurrentCsn', getCurrentCsn);
+setPageGlobal('zv.logging.screen.getRootVeType', getRootVeType);
+setPageGlobal('zv.player.Application.create', createApplication);
+pageWindow.zvcsi?.tick?.('pe');

@@ -1,0 +1,54 @@
+/** Loads the scripting interface into a host page and keeps the page's callbacks until it is there. */
+import { adoptPageGlobal, setPageGlobal } from '../base/page-globals';
+import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/service-settings';
+import { interfaceScriptId } from '../embed/widget-host-config';
+
+interface WidgetNamespace {
+  loading: 0 | 1;
+  loaded: 0 | 1;
+  ready(callback: () => void): void;
+  setConfig(config: Record<string, unknown>): void;
+}
+
+const ZV = adoptPageGlobal('ZV', () => ({ loading: 0, loaded: 0 }) as WidgetNamespace);
+const ZVConfig = adoptPageGlobal<Record<string, unknown>>('ZVConfig', () => ({ host: `http://${mainWebHost}` }));
+
+// A page may load this script several times, but needs the interface once.
+if (!ZV.loading) {
+  ZV.loading = 1;
+  defineReadyQueue();
+  insertInterfaceScript();
+}
+
+function defineReadyQueue(): void {
+  const waiting: (() => void)[] = [];
+  ZV.ready = (callback) => {
+    if (ZV.loaded) callback();
+    else waiting.push(callback);
+  };
+  ZV.setConfig = (config) => {
+    Object.assign(ZVConfig, config);
+  };
+  setPageGlobal('onZVReady', () => {
+    ZV.loaded = 1;
+    for (const callback of waiting) {
+      try {
+        callback();
+      } catch {
+        // One part of the page must not keep the others waiting.
+      }
+    }
+  });
+}
+
+function insertInterfaceScript(): void {
+  const script = document.createElement('script');
+  script.id = interfaceScriptId;
+  script.src = `${serviceProtocol}://${staticContentHost}${widgetApiPath}`;
+  script.async = true;
+  const loader = document.currentScript;
+  const nonce = loader && (loader.nonce || loader.getAttribute('nonce'));
+  if (nonce) script.setAttribute('nonce', nonce);
+  const first = document.getElementsByTagName('script')[0];
+  first.parentNode!.insertBefore(script, first);
+}

@@ -1,0 +1,130 @@
+/** The page that the phone app opens for one measurement: it plays one video and tells the app what happens. */
+import { pageWindow } from '../base/page-globals';
+import { mainWebHost, serviceProtocol } from '../base/service-settings';
+
+const defaultVideoId = 'zvSampleAll';
+
+/** The phone app's end of the bridge. */
+interface NativeBridge {
+  onPlayerReady(duration: number): void;
+  onPlayerStateChange(state: number, quality: string): void;
+  onPlaybackQualityChange(quality: string, currentTime: number): void;
+  onPlayerError(code: number): void;
+}
+
+interface HostPlayer {
+  getDuration(): number;
+  getCurrentTime(): number;
+  getPlaybackQuality(): string;
+  getVideoLoadedFraction(): number;
+  setPlaybackQuality(quality: string): void;
+  playVideo(): void;
+  stopVideo(): void;
+}
+
+interface PlayerEvent<Data> {
+  target: HostPlayer;
+  data: Data;
+}
+
+/** The app reaches into the page by these names. */
+interface PageGlobals {
+  injectedObject?: NativeBridge;
+  isDravon: boolean;
+  videoID: string;
+  quality: string;
+  player: HostPlayer | undefined;
+}
+
+const page: PageGlobals = pageWindow;
+
+Object.assign(pageWindow, {
+  isDravon: page.injectedObject !== undefined,
+  videoID: getQueryString('videoID') ?? defaultVideoId,
+  quality: getQueryString('quality') ?? 'hd1080',
+  // The placeholder's id makes the browser offer the element under this name.
+  player: undefined,
+  getQueryString,
+  onZuvioIframeAPIReady,
+  onPlayerReady,
+  onPlayerStateChange,
+  onPlaybackQualityChange,
+  onPlayerError,
+  stopVideo,
+});
+console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
+loadScriptingInterface();
+
+/** Names match in any case. */
+function getQueryString(name: string): string | null {
+  for (const piece of location.search.slice(1).split('&')) {
+    const end = piece.indexOf('=');
+    // Apps encode the values in the old way, with "%u" for whatever isn't Latin.
+    if (end >= 0 && piece.slice(0, end).toLowerCase() === name.toLowerCase()) return unescape(piece.slice(end + 1));
+  }
+  return null;
+}
+
+function loadScriptingInterface(): void {
+  const script = document.createElement('script');
+  script.src = `${serviceProtocol}://${mainWebHost}/player_api`;
+  const first = document.getElementsByTagName('script')[0];
+  first.parentNode!.insertBefore(script, first);
+}
+
+function onZuvioIframeAPIReady(): void {
+  const width = document.body.clientWidth;
+  console.log(`onZuvioIframeAPIReady called, client width: ${width}`);
+  page.player = new pageWindow.ZV.Player('player', {
+    width,
+    height: (width * 9) / 16,
+    videoId: page.videoID,
+    playerVars: { autoplay: 1, vq: page.quality },
+    events: {
+      onReady: onPlayerReady,
+      onStateChange: onPlayerStateChange,
+      onError: onPlayerError,
+      onPlaybackQualityChange,
+    },
+  });
+}
+
+function onPlayerReady({ target }: PlayerEvent<null>): void {
+  console.log(`onPlayerReady called, duration: ${target.getDuration()} set quality:${page.quality}`);
+  target.setPlaybackQuality(page.quality);
+  target.playVideo();
+  if (page.isDravon) page.injectedObject!.onPlayerReady(target.getDuration());
+}
+
+function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void {
+  console.log(
+    `onPlayerStateChange ${state} duration:${target.getDuration()} quality:${target.getPlaybackQuality()} ` +
+      `Fraction:${target.getVideoLoadedFraction()} currentTime:${target.getCurrentTime()}`,
+  );
+  if (page.isDravon) page.injectedObject!.onPlayerStateChange(state, target.getPlaybackQuality());
+}
+
+function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>): void {
+  const { quality } = page;
+  console.log(
+    `onPlaybackQualityChange:${playing} Fraction:${target.getVideoLoadedFraction()} ` +
+      `currentTime:${target.getCurrentTime()}`,
+  );
+  if (quality !== 'default' && playing !== quality) {
+    target.setPlaybackQuality(quality);
+    console.log(`onPlaybackQualityChange set quality: ${quality}`);
+  } else {
+    console.log(`onPlaybackQualityChange the quality playing is ${playing} matches the input quality:${quality}`);
+  }
+  if (page.isDravon) page.injectedObject!.onPlaybackQualityChange(playing, target.getCurrentTime());
+}
+
+function onPlayerError({ data: code }: PlayerEvent<number>): void {
+  console.log(`onPlayerError ${code}`);
+  if (page.isDravon) page.injectedObject!.onPlayerError(code);
+}
+
+/** The app ends a measurement with this. Before the player is ready there is nothing to stop. */
+function stopVideo(): void {
+  page.player?.stopVideo?.();
+}

@@ -1,0 +1,56 @@
+/** The script of the page in the player's frame. It loads the player script and connects the player to the page around. */
+import { setConfigValues } from '../base/config-registry';
+import { wrapWithErrorLogging } from '../base/error-log';
+import { reportClientError } from '../base/error-reports';
+import { LogRetryStore } from '../base/event-log-retry';
+import { setRequestStore } from '../base/internal-api-client';
+import { recordCsiTick } from '../base/latency-timing';
+import { setMessages } from '../base/messages';
+import { adoptPageGlobal, setPageGlobal } from '../base/page-globals';
+import { navigateTo } from '../base/page-navigation';
+import { sendPing } from '../base/pings';
+import { getCurrentCsn, getRootVeType } from '../base/screen-state';
+import { getMsSinceLastActivity, recordUserActivity, startActivityTracking } from '../base/user-activity';
+import { EmbedPage } from '../embed/embed-page';
+import { updateLogoDensity } from '../embed/logo-density';
+
+const page = new EmbedPage();
+
+const ownGlobals: Record<string, unknown> = {
+  'zv.setConfig': setConfigValues,
+  'zv.config.set': setConfigValues,
+  'zv.setMsg': setMessages,
+  'zv.msgs.set': setMessages,
+  'zv.logging.errors.log': reportClientError,
+  'zv.logging.screen.getCurrentCsn': getCurrentCsn,
+  'zv.logging.screen.getRootVeType': getRootVeType,
+  'zv.www.watch.ads.restrictioncookie.spr': sendRestrictionPing,
+  writeEmbed: () => page.writeEmbed(),
+};
+
+/** Another script of the page may have brought these. */
+const sharedGlobals: Record<string, unknown> = {
+  'zv.player.exports.navigate': navigateTo,
+  'zv.util.activity.init': startActivityTracking,
+  'zv.util.activity.getTimeSinceActive': getMsSinceLastActivity,
+  'zv.util.activity.setTimestamp': recordUserActivity,
+};
+
+for (const name of Object.keys(ownGlobals)) setPageGlobal(name, ownGlobals[name]);
+for (const name of Object.keys(sharedGlobals)) adoptPageGlobal(name, () => sharedGlobals[name]);
+setRequestStore(new LogRetryStore());
+runOnce('load', () => {
+  recordCsiTick('ol');
+  updateLogoDensity();
+});
+runOnce('unload', () => page.unload());
+
+function runOnce(event: string, handler: () => void): void {
+  window.addEventListener(event, wrapWithErrorLogging(handler), { once: true });
+}
+
+/** The ads' own script asks for this with its server's address. */
+function sendRestrictionPing(baseUrl: string): boolean {
+  sendPing(`${baseUrl}mac_204?action_fcts=1`);
+  return true;
+}

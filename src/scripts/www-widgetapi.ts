@@ -1,0 +1,23 @@
+/** The scripting interface for host pages. */
+import { adoptPageGlobal, getPageGlobal, pageWindow } from '../base/page-globals';
+import { Player, PlayerState } from '../embed/player-widget';
+import { scanPage } from '../embed/tag-scanner';
+import { Thumbnail } from '../embed/thumbnail-widget';
+import { widgetRegistry } from '../embed/widget-registry';
+
+Object.assign(
+  adoptPageGlobal('ZV', () => ({})),
+  {
+    Player,
+    Thumbnail,
+    PlayerState,
+    get: widgetRegistry.get.bind(widgetRegistry),
+    scan: scanPage,
+    subscribe: widgetRegistry.subscribe.bind(widgetRegistry),
+    unsubscribe: widgetRegistry.unsubscribe.bind(widgetRegistry),
+  },
+);
+
+if ((getPageGlobal<string>('ZVConfig.parsetags') || 'onload') === 'onload') scanPage();
+
+for (const name of ['onZVReady', 'onZuvioIframeAPIReady', 'onZuvioPlayerAPIReady']) pageWindow[name]?.();

@@ -1,0 +1,108 @@
+import { Disposable } from '../base/disposable';
+import { OneShotTimer } from '../base/timers';
+import type { UiElement } from './ui-component';
+
+enum FadeState {
+  Idle = 0,
+  ShowPending = 1,
+  Showing = 2,
+  HidePending = 3,
+  /** Hidden; whoever asked for it isn't told yet. */
+  Hidden = 4,
+}
+
+/** Assistive technology learns of a shown element this much later. */
+const SHOWING_MS = 10;
+
+/** Shows and hides an element with a delay, in which style transitions run and a quick change of mind doesn't flicker. */
+export class FadeAnimation extends Disposable {
+  private state = FadeState.Idle;
+  private afterHide: (() => void) | undefined;
+  private readonly timer = this.registerDisposable(new OneShotTimer(this.runFadeStep, 0, this));
+
+  constructor(
+    private readonly uiElement: UiElement,
+    duration: number,
+    startShown = false,
+    private readonly hideDelay = duration,
+  ) {
+    super();
+    if (!startShown) uiElement.hide();
+  }
+
+  /** Without a delay the element is shown at once. */
+  show(delay?: number): void {
+    if (this.state === FadeState.ShowPending || this.state === FadeState.Showing) return;
+    if (this.state === FadeState.HidePending) this.runFadeStep();
+    if (this.state === FadeState.Hidden) {
+      this.uiElement.show();
+      this.settle();
+    } else if (!this.uiElement.visible) {
+      this.begin(FadeState.ShowPending);
+      if (delay) this.timer.start(delay);
+      else this.runFadeStep();
+    }
+  }
+
+  /** `afterHide` also runs after later hides that bring no callback of their own. */
+  hide(afterHide?: () => void): void {
+    if (this.state === FadeState.HidePending) return;
+    if (this.state === FadeState.ShowPending || this.state === FadeState.Showing) {
+      this.uiElement.hide();
+      this.settle();
+    } else if (this.uiElement.visible) {
+      if (afterHide) this.afterHide = afterHide;
+      this.begin(FadeState.HidePending);
+      this.timer.start(this.hideDelay);
+    }
+  }
+
+  /** Brings the element to where it was going. */
+  stop(): void {
+    if (this.state === FadeState.Idle || this.state === FadeState.Hidden) return;
+    this.timer.stop();
+    this.runFadeStep();
+  }
+
+  private begin(state: FadeState): void {
+    this.uiElement.element.setAttribute('aria-hidden', 'true');
+    this.state = state;
+  }
+
+  private settle(): void {
+    this.state = FadeState.Idle;
+    this.timer.stop();
+  }
+
+  private runFadeStep(): void {
+    switch (this.state) {
+      case FadeState.ShowPending:
+        this.uiElement.show();
+        this.state = FadeState.Showing;
+        this.timer.start(SHOWING_MS);
+        break;
+      case FadeState.Showing:
+        this.unmarkHidden();
+        this.state = FadeState.Idle;
+        break;
+      case FadeState.HidePending:
+        this.uiElement.hide();
+        this.unmarkHidden();
+        this.state = FadeState.Hidden;
+        this.timer.start(0);
+        break;
+      case FadeState.Hidden:
+        this.state = FadeState.Idle;
+        this.afterHide?.();
+    }
+  }
+
+  private unmarkHidden(): void {
+    this.uiElement.element.removeAttribute('aria-hidden');
+  }
+
+  protected override releaseResources(): void {
+    if (!this.uiElement.isDisposed()) this.unmarkHidden();
+    super.releaseResources();
+  }
+}

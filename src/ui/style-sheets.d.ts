@@ -1,0 +1,2 @@
+// Tests import style sheets for their effect.
+declare module '*.css';

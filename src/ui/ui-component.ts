@@ -1,0 +1,268 @@
+import { Disposable } from '../base/disposable';
+import { type DomHandler, DomListenerGroup, type DomListenerRecord } from '../base/dom-listener-group';
+import { EventPublisher } from '../base/event-publisher';
+import { isInternetExplorer } from '../base/platform-tests';
+import type { AnyTopics, TopicCallback, TopicMap } from '../base/pub-sub';
+
+const SVG_NAMESPACE = 'http://www.w3.org/2000/svg';
+const XLINK_NAMESPACE = 'http://www.w3.org/1999/xlink';
+
+/** A template, a text, or anything that brings its own element. Empty entries are skipped. */
+export type UiChild = UiTemplate | { readonly element: Element } | string | null | undefined;
+
+/** What a bound value may become. Null removes an attribute. */
+export type UiValue = UiChild | Node | number | boolean | readonly UiValue[];
+
+type AttributeValue = string | number | boolean | null | undefined;
+
+/** Describes an element and what is in it. A whole text "{{name}}" is a binding: `updateValue` fills it in later. */
+export interface UiTemplate {
+  /** An "svg" element and everything in it are SVG elements. */
+  tag: string;
+  /** One text, which also names the element; or a binding. */
+  class?: string;
+  /** Used without `class`. Each of them names the element. */
+  classes?: readonly string[];
+  attributes?: Readonly<Record<string, AttributeValue>>;
+  /** Goes before `children`. */
+  text?: string;
+  children?: readonly UiChild[];
+  /** Puts a shadow copy of this drawing below its siblings. */
+  shadow?: boolean;
+}
+
+/** "child" stands for the children of the node, any other slot for an attribute. */
+interface Binding {
+  readonly node: HTMLElement;
+  readonly slot: string;
+}
+
+let lastElementId = 0;
+
+/** An id that no other element of the page has. */
+export function generateElementId(): string {
+  return `zvp-id-${++lastElementId}`;
+}
+
+/** An element tree, built from a template, whose bound values can be changed. */
+export class UiComponent extends Disposable {
+  readonly element: HTMLElement;
+  /** Elements by the class text of their template. */
+  namedElements: Record<string, HTMLElement> = {};
+  private bindings: Record<string, Binding> = {};
+
+  constructor(template: UiTemplate) {
+    super();
+    this.element = this.buildTemplateElement(template);
+  }
+
+  attachTo(parent: Node, index?: number): void {
+    parent.insertBefore(this.element, (index === undefined ? null : parent.childNodes[index]) ?? null);
+  }
+
+  detachComponentElement(): void {
+    this.element.parentNode?.removeChild(this.element);
+  }
+
+  update(values: Readonly<Record<string, UiValue>>): void {
+    for (const name of Object.keys(values)) this.updateValue(name, values[name]);
+  }
+
+  /** Ignores names that the template doesn't bind. */
+  updateValue(name: string, value: UiValue): void {
+    const binding = this.bindings[`{{${name}}}`];
+    if (binding) this.applyBoundValue(binding.node, binding.slot, value);
+  }
+
+  private buildTemplateElement(template: UiTemplate, isInSvg = false): HTMLElement {
+    const isSvg = isInSvg || template.tag === 'svg';
+    const element = createElement(template.tag, isSvg);
+    this.applyClasses(element, template);
+    if (template.text) this.appendText(element, template.text);
+    else if (template.children) this.appendChildren(element, template.children, isSvg);
+
+    const attributes = template.attributes ?? {};
+    for (const name of Object.keys(attributes)) {
+      const value = attributes[name] ?? null;
+      if (value !== null) this.applyBoundValue(element, name, this.registerBinding(element, name, value));
+    }
+    return element;
+  }
+
+  private applyClasses(element: HTMLElement, template: UiTemplate): void {
+    if (template.class) {
+      const name = this.registerBinding(element, 'class', template.class);
+      if (name === null) return;
+      element.setAttribute('class', name);
+      this.namedElements[name] = element;
+    } else if (template.classes) {
+      element.setAttribute('class', template.classes.join(' '));
+      for (const name of template.classes) this.namedElements[name] = element;
+    }
+  }
+
+  private appendText(element: HTMLElement, text: string): void {
+    const literal = this.registerBinding(element, 'child', text);
+    if (literal !== null) element.appendChild(document.createTextNode(literal));
+  }
+
+  private appendChildren(element: HTMLElement, children: readonly UiChild[], isSvg: boolean): void {
+    let shadowCount = 0;
+    for (const child of children) {
+      if (!child) continue;
+      if (typeof child === 'string') {
+        this.appendText(element, child);
+      } else if ('element' in child) {
+        element.appendChild(child.element);
+      } else {
+        const built = element.appendChild(this.buildTemplateElement(child, isSvg));
+        if (child.shadow) element.insertBefore(createShadowCopy(built), element.childNodes[shadowCount++]);
+      }
+    }
+  }
+
+  /** Answers a literal value as it is, and null for a binding. */
+  private registerBinding<T extends string | number | boolean>(node: HTMLElement, slot: string, value: T): T | null {
+    if (typeof value !== 'string' || !value.startsWith('{{')) return value;
+    this.bindings[value] = { node, slot };
+    return null;
+  }
+
+  private applyBoundValue(node: HTMLElement, slot: string, value: UiValue): void {
+    if (slot === 'child') {
+      node.textContent = '';
+      for (const entry of Array.isArray(value) ? value : [value]) this.appendValue(node, entry);
+    } else if (slot === 'style') {
+      node.style.cssText = value ? String(value) : '';
+    } else if (value === null || value === undefined) {
+      node.removeAttribute(slot);
+    } else {
+      node.setAttribute(slot, String(value));
+    }
+  }
+
+  private appendValue(parent: HTMLElement, value: UiValue): void {
+    if (value === null || value === undefined) return;
+    if (value instanceof Node) {
+      parent.appendChild(value);
+    } else if (typeof value === 'object' && 'tag' in value) {
+      parent.appendChild(this.buildTemplateElement(value));
+    } else if (typeof value === 'object' && 'element' in value) {
+      parent.appendChild(value.element);
+    } else {
+      String(value)
+        .split('\n')
+        .forEach((line, i) => {
+          if (i > 0) parent.appendChild(document.createElement('br'));
+          parent.appendChild(document.createTextNode(line));
+        });
+    }
+  }
+
+  protected override releaseResources(): void {
+    this.bindings = {};
+    this.namedElements = {};
+    this.detachComponentElement();
+    super.releaseResources();
+  }
+}
+
+/** SVG elements are handled as HTML elements: what the components use of them is the same. */
+function createElement(tag: string, isSvg: boolean): HTMLElement {
+  if (!isSvg) return document.createElement(tag);
+  const element = document.createElementNS(SVG_NAMESPACE, tag) as Element as HTMLElement;
+  // This browser lets the keyboard focus stop at every drawing.
+  if (isInternetExplorer()) element.setAttribute('focusable', 'false');
+  return element;
+}
+
+function createShadowCopy(original: HTMLElement): Element {
+  original.id = generateElementId();
+  const copy = createElement('use', true);
+  copy.setAttribute('class', 'zvp-svg-shadow');
+  copy.setAttributeNS(XLINK_NAMESPACE, 'href', `#${original.id}`);
+  return copy;
+}
+
+/** Base of everything that the player shows: can be hidden, and listens to the page for as long as it lives. */
+export class UiElement extends UiComponent {
+  /** Empty, so that a shown element has the display of its style sheet again. */
+  protected readonly shownDisplay = '';
+  /** True at first, whatever the style sheet says: an element that starts hidden calls `hide`. */
+  visible = true;
+  private readonly listenerRecords = new DomListenerGroup(this);
+
+  /** Fills the binding "content", or another one. */
+  setContent(value: UiValue, bindingName = 'content'): void {
+    this.updateValue(bindingName, value);
+  }
+
+  show(): void {
+    if (this.visible) return;
+    this.element.style.display = this.shownDisplay;
+    this.visible = true;
+  }
+
+  hide(): void {
+    if (!this.visible) return;
+    this.element.style.display = 'none';
+    this.visible = false;
+  }
+
+  setComponentVisible(visible: boolean): void {
+    if (visible) this.show();
+    else this.hide();
+  }
+
+  /** The handler runs with `context`, else with this component. */
+  listen(type: string, handler: DomHandler, context?: unknown): DomListenerRecord {
+    return this.listenOn(this.element, type, handler, context);
+  }
+
+  listenOn(target: EventTarget, type: string, handler: DomHandler, context?: unknown): DomListenerRecord {
+    return this.listenerRecords.listen(target, type, handler, context);
+  }
+
+  unlisten(record: DomListenerRecord): void {
+    this.listenerRecords.unlisten(record);
+  }
+
+  focus(): void {
+    this.element.focus();
+  }
+
+  protected override releaseResources(): void {
+    this.listenerRecords.dispose();
+    super.releaseResources();
+  }
+}
+
+/** An element with events of its own. */
+export class PublishingUiElement<Topics extends TopicMap = AnyTopics> extends UiElement {
+  private readonly publisher = this.registerDisposable(new EventPublisher<Topics>());
+
+  /** Answers the subscription's key, 0 once disposed. */
+  subscribe<T extends keyof Topics & string, C = unknown>(
+    topic: T,
+    callback: TopicCallback<Topics[T], C>,
+    context?: C,
+  ): number {
+    return this.publisher.subscribe(topic, callback, context);
+  }
+
+  unsubscribe<T extends keyof Topics & string, C = unknown>(
+    topic: T,
+    callback: TopicCallback<Topics[T], C>,
+    context?: C,
+  ): boolean {
+    return this.publisher.unsubscribe(topic, callback, context);
+  }
+
+  unsubscribeByKey(key: number): boolean {
+    return this.publisher.unsubscribeByKey(key);
+  }
+
+  publish<T extends keyof Topics & string>(topic: T, ...args: Topics[T]): boolean {
+    return this.publisher.publish(topic, ...args);
+  }
+}
