@@ -1,6 +1,7 @@
 import { getConfigValueOrUndefined } from '../base/config-registry';
 import { Disposable } from '../base/disposable';
 import { normalizePlaylistLoadArgs, normalizeVideoLoadArgs, parseVideoUrlArgs } from '../base/load-arguments';
+import { setGuardedTimeout } from '../base/timers';
 import { type ApiListener, canCallPlayer, type PlayerApi } from './player-api';
 import { attachTwoStageToken } from './two-stage-tokens';
 import {
@@ -15,10 +16,15 @@ import {
 } from './widget-messages';
 import { WidgetChannel } from './window-message-channel';
 
+/** Milliseconds that the host has for its first requests once it knows the player. */
+const requestTime = 1000;
+
 /** Connects a widget in the host page with the events of something in this frame. */
 export abstract class ApiEventRelay extends Disposable {
   /** The host listens and has got everything that was there before. */
   private isDelivered = false;
+  /** What the host could not yet ask for; undefined once it has had its time to do so. */
+  private earlyEvents: FrameMessage[] | undefined = [];
   private waiting: FrameMessage[] = [];
   private readonly forwardedEvents = new Set<string>();
   private readonly channel = this.registerDisposable(new WidgetChannel());
@@ -43,7 +49,18 @@ export abstract class ApiEventRelay extends Disposable {
       this.send('onReady');
       for (const message of this.waiting) this.channel.send(message);
       this.waiting = [];
+      setGuardedTimeout(() => {
+        this.earlyEvents = undefined;
+      }, requestTime);
     };
+  }
+
+  /**
+   * The player starts without waiting for the host. That a video plays, or can't be played, must reach the host even
+   * when it happens first.
+   */
+  protected keepEarlyEvents(event: string): void {
+    this.subscribe(event, (info?: unknown) => this.earlyEvents?.push({ event, info }));
   }
 
   protected send(event: string, info: unknown = null): void {
@@ -59,6 +76,7 @@ export abstract class ApiEventRelay extends Disposable {
   private forwardEvent(event: string): void {
     if (event === 'onReady' || this.forwardedEvents.has(event)) return;
     this.forwardedEvents.add(event);
+    for (const early of this.earlyEvents ?? []) if (early.event === event) this.send(event, early.info);
     this.subscribe(event, (value?: unknown) => this.send(event, value));
   }
 }
@@ -86,6 +104,7 @@ export class PlayerApiRelay extends ApiEventRelay {
       ...['getVideoContentRect', 'getProgressState', 'getStoryboardFormat'],
     ]);
     this.sendUpdatesOn('onWebglSettingsChanged', null, ['getSphericalProperties']);
+    for (const event of ['onStateChange', 'onPlaybackQualityChange', 'onError']) this.keepEarlyEvents(event);
   }
 
   protected override subscribe(event: string, listener: ApiListener): void {

@@ -1,0 +1,142 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { setConfigValues } from '../base/config-registry';
+import { FakeParentPage, FakePlayerApi } from './fake-player-api';
+import { PlayerApiRelay } from './player-api-relay';
+
+let host: FakeParentPage;
+let player: FakePlayerApi;
+let relay: PlayerApiRelay;
+
+beforeEach(() => {
+  host = new FakeParentPage();
+  player = new FakePlayerApi({
+    getCurrentTime: () => 7,
+    isMuted: () => false,
+    getOptions: (module) => (module ? ['size'] : ['captions']),
+    getOption: (module) => (module ? 2 : undefined),
+    playVideo: () => undefined,
+    loadVideoById: () => undefined,
+    cuePlaylist: () => undefined,
+    loadVideoByUrl: () => undefined,
+  });
+});
+afterEach(() => {
+  relay.dispose();
+  setConfigValues({ POST_MESSAGE_ORIGIN: undefined, WIDGET_ID: undefined, WIDGET_ID_ENFORCE: undefined });
+});
+
+function start(settings: Record<string, unknown> = {}): void {
+  setConfigValues({ POST_MESSAGE_ORIGIN: host.origin, ...settings });
+  relay = new PlayerApiRelay(player.api);
+}
+
+const listen = (id = 1) => host.post({ event: 'listening', id, channel: 'widget' });
+const command = (func: string, ...args: unknown[]) =>
+  host.post({ event: 'command', func, args, id: 1, channel: 'widget' });
+const takeEvents = () => host.take().map(({ event, info }) => [event, info]);
+
+test('the host gets everything there is, then what came meanwhile, then each update before its event', () => {
+  start();
+  listen();
+  player.events.publish('onReady', player.api);
+  player.events.publish('onStateChange', 3);
+  expect(host.take()).toEqual([]);
+
+  listen();
+  const now = expect.any(Number);
+  expect(host.received.every(({ origin, message }) => origin === host.origin && message.id === 1)).toBe(true);
+  expect(takeEvents()).toEqual([
+    [
+      'initialDelivery',
+      expect.objectContaining({ currentTime: 7, muted: false, options: ['captions'], currentTimeLastUpdated_: now }),
+    ],
+    ['onReady', null],
+    ['infoDelivery', { currentTime: 7, playerState: 3, currentTimeLastUpdated_: now }],
+  ]);
+
+  for (const event of ['onReady', 'onStateChange', 'onStateChange']) command('addEventListener', event);
+  player.events.publish('onReady', player.api);
+  player.events.publish('onStateChange', 1);
+  player.events.publish('onVolumeChange');
+  player.events.publish('onApiChange');
+  player.events.publish('onWebglSettingsChanged');
+  expect(takeEvents()).toEqual([
+    // This one came before the host could ask.
+    ['onStateChange', 3],
+    ['infoDelivery', { currentTime: 7, playerState: 1, currentTimeLastUpdated_: now }],
+    ['onStateChange', 1],
+    ['infoDelivery', { muted: false }],
+    ['apiInfoDelivery', { namespaces: ['captions'], captions: { options: ['size'], size: 2 } }],
+  ]);
+
+  relay.dispose();
+  expect(player.events.getCount()).toBe(0);
+});
+
+test('load calls reach the player as one request, and the host gets fresh values', () => {
+  start();
+  player.isReady = false;
+  player.events.publish('onReady', player.api);
+  listen();
+  command('playVideo');
+  player.isReady = true;
+  takeEvents();
+
+  command('playVideo');
+  command('constructor');
+  command('loadVideoById', 'a', 30, 'hd720');
+  command('loadVideoByUrl', 'https://www.zuvio.com/embed/b?c', 5);
+  command('cuePlaylist', ['a', 'b'], 1);
+  command('loadVideoById', { videoId: 'c', endSeconds: 9 });
+  expect(player.calls).toEqual([
+    ['playVideo', host.origin],
+    ['loadVideoById', { videoId: 'a', startSeconds: 30, suggestedQuality: 'hd720' }, host.origin],
+    [
+      'loadVideoByUrl',
+      { mediaContentUrl: 'https://www.zuvio.com/embed/b?c', startSeconds: 5, videoId: 'b' },
+      host.origin,
+    ],
+    ['cuePlaylist', { playlist: ['a', 'b'], index: 1 }, host.origin],
+    ['loadVideoById', { videoId: 'c', endSeconds: 9 }, host.origin],
+  ]);
+  expect(takeEvents().map(([event]) => event)).toEqual(Array(4).fill('infoDelivery'));
+});
+
+test('a host that asks much later hears nothing old', () => {
+  vi.useFakeTimers();
+  start();
+  player.events.publish('onReady', player.api);
+  player.events.publish('onError', 150);
+  listen();
+  vi.advanceTimersByTime(1000);
+  takeEvents();
+  command('addEventListener', 'onError');
+  expect(takeEvents()).toEqual([]);
+  vi.useRealTimers();
+});
+
+test.each([
+  { name: 'the page that was named', settings: {}, answered: true },
+  { name: 'another page', settings: { POST_MESSAGE_ORIGIN: 'https://other.example' }, answered: false },
+  { name: 'the own site only, when none was named', settings: { POST_MESSAGE_ORIGIN: '' }, answered: false },
+  { name: 'any page', settings: { POST_MESSAGE_ORIGIN: '*' }, answered: true },
+  { name: 'the enforced widget', settings: { WIDGET_ID: '1', WIDGET_ID_ENFORCE: true }, answered: true },
+  { name: 'another than the enforced widget', settings: { WIDGET_ID: '8', WIDGET_ID_ENFORCE: true }, answered: false },
+])('who may listen: $name', ({ settings, answered }) => {
+  start(settings);
+  player.events.publish('onReady', player.api);
+  host.post('no JSON');
+  listen();
+  expect(host.take().length > 0).toBe(answered);
+});
+
+test('after the first "listening" no other page and no other window is heard', () => {
+  start({ POST_MESSAGE_ORIGIN: '*' });
+  listen();
+  const call = { event: 'command', func: 'playVideo', args: [], id: 1, channel: 'widget' };
+  host.post(call, 'https://other.example');
+  host.post(call, host.origin, new FakeParentPage().window);
+  expect(player.calls).toEqual([]);
+  host.post(call);
+  expect(player.calls).toHaveLength(1);
+});

@@ -1,0 +1,118 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getPageGlobal, pageWindow, setPageGlobal } from '../base/page-globals';
+import type { PlayerLaunchConfig } from '../videodata/launch-config';
+import type { PlayerApi } from './player-api';
+import { loadPlayer } from './player-loader';
+
+const script = URL.createObjectURL(new Blob(['window.scriptLoaded = true'], { type: 'text/javascript' }));
+const createName = 'zv.player.Application.create';
+
+let root: HTMLElement;
+let api: PlayerApi;
+let log: unknown[];
+let listeners: Record<string, string>;
+
+beforeEach(() => {
+  root = document.createElement('div');
+  root.id = 'player';
+  document.body.append(root);
+  log = [];
+  listeners = {};
+  setPageGlobal(createName, createStandIn);
+  // As in the embed page: what fails is logged instead of thrown.
+  pageWindow.zverr = true;
+});
+afterEach(() => {
+  api?.destroy();
+  root.remove();
+});
+
+/** Stands in for the player script: an element with a few methods on it. */
+function createStandIn(container: HTMLElement, { args, assets, attrs }: PlayerLaunchConfig): void {
+  log.push(`create ${args.video_id}`);
+  const element = document.createElement('div');
+  element.id = attrs.id as string;
+  element.dataset.version = assets.js;
+  Object.assign(element, {
+    getApiInterface: () => ['getDuration', 'addEventListener', 'fail', 'isReady'],
+    getInternalApiInterface: () => ['loadVideoByPlayerVars', 'cueVideoByPlayerVars', 'sendAbandonmentPing'],
+    isNotServable: (id: string) => id === 'refused',
+    getDuration: () => 60,
+    fail: () => {
+      throw new Error('broken');
+    },
+    sendAbandonmentPing: () => {
+      throw new Error('late');
+    },
+    loadVideoByPlayerVars: (vars: { video_id: string }) => log.push(`load ${vars.video_id}`),
+    cueVideoByPlayerVars: (vars: { video_id: string }) => log.push(`cue ${vars.video_id}`),
+    addEventListener: (event: string, name: string) => {
+      listeners[event] = name;
+    },
+    removeEventListener: (event: string) => delete listeners[event],
+    destroy: () => log.push('destroy'),
+  });
+  container.append(element);
+}
+
+function makeConfig(videoId: string, settings: Partial<PlayerLaunchConfig> = {}): Partial<PlayerLaunchConfig> {
+  return { args: { video_id: videoId }, assets: { js: script }, attrs: { id: 'video-player' }, ...settings };
+}
+
+const waitUntilReady = () => vi.waitFor(() => expect(api.isReady()).toBe(true));
+
+test('loads the script, creates the player and hands its methods and events to the page', async () => {
+  setPageGlobal(createName, null);
+  api = loadPlayer(root, makeConfig('a', { attrs: { id: 'player', width: 640, height: '100%' } }));
+  api.addEventListener('onReady', (ready: PlayerApi) => log.push(ready === api && 'ready'));
+  api.addEventListener('onStateChange', (state: number) => log.push(`state ${state}`));
+  expect(api.getDuration).toBeUndefined();
+  setTimeout(() => setPageGlobal(createName, createStandIn), 0);
+
+  await waitUntilReady();
+  expect(log).toEqual(['create a', 'ready']);
+  expect(root.firstElementChild!.id).toBe('player-player');
+  expect([root.style.width, root.style.height]).toEqual(['640px', '100%']);
+  expect(api.getDuration!()).toBe(60);
+  expect(api.isReady()).toBe(true);
+
+  api.addEventListener('onReady', () => log.push('ready again'));
+  api.addEventListener('onStateChange', 'later.defined');
+  pageWindow[listeners.onStateChange](3);
+  pageWindow[listeners.onStateChange](1);
+  setPageGlobal('later.defined', (state: number) => log.push(`named ${state}`));
+  expect(log).toHaveLength(2);
+  await vi.waitFor(() => expect(log).toHaveLength(7));
+  expect(log.slice(2)).toEqual(['ready again', 'state 3', 'named 3', 'state 1', 'named 1']);
+
+  expect([api.fail!(), (api.getLastError() as Error).message]).toEqual([undefined, 'broken (fail)']);
+  api.sendAbandonmentPing!();
+  expect(api.getLastError()).toBeUndefined();
+
+  api.destroy();
+  expect([root.childElementCount, log.pop(), api.isReady(), api.getDuration]).toEqual([0, 'destroy', false, undefined]);
+});
+
+test('further configurations go to the same player', async () => {
+  api = loadPlayer(root, makeConfig('a'));
+  await waitUntilReady();
+  expect(loadPlayer(root, makeConfig('b'))).toBe(api);
+  loadPlayer(root, makeConfig('c', { args: { video_id: 'c', autoplay: '0' } }));
+  expect(log).toEqual(['create a', 'load b', 'cue c']);
+  expect(root.firstElementChild!.id).toMatch(/^player_uid_\d+_\d+$/);
+});
+
+test('after a failed creation, or a video that may not be shown, the next configuration plays', async () => {
+  setPageGlobal(createName, () => {
+    throw new Error('no player');
+  });
+  api = loadPlayer(root, makeConfig('a'));
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  setPageGlobal(createName, createStandIn);
+  api.loadNewVideoConfig(makeConfig('refused'));
+  expect(api.isReady()).toBe(false);
+  api.loadNewVideoConfig(makeConfig('b'));
+  expect(api.isReady()).toBe(true);
+  expect(log).toEqual(['create refused', 'load b']);
+  expect(getPageGlobal(createName)).toBe(createStandIn);
+});
