@@ -15,7 +15,7 @@ export const badRequest: Answer = { status: 400, type: 'text/html; charset=utf-8
 export const noContent: Answer = { status: 204 };
 
 /** Headers of an answer that a script reads beside its body; without this list a page of another origin sees none. */
-const exposedHeaders = 'Content-Length, Content-Type, X-Segment-Lmt, X-Walltime-Ms, X-Bandwidth-Est';
+const exposedHeaders = 'Content-Length, Content-Type, X-Segment-Lmt, X-Walltime-Ms, X-Bandwidth-Est, X-Bandwidth-Est3';
 
 export async function sendAnswer(
   response: ServerResponse,

@@ -1,14 +1,18 @@
+import { existsSync } from 'node:fs';
+import path from 'node:path';
 import { type Answer, badRequest } from './answers';
 import type { ReceivedRequest } from './received-request';
 
 const eventId = 'localEventId0000000000';
 
 /** The page in the player's frame: it hands the player its configuration and starts it. */
-export function answerEmbedPage({ url, headers }: ReceivedRequest, playerFolder: string): Answer {
+export function answerEmbedPage({ url, headers }: ReceivedRequest, buildDir: string, playerFolder: string): Answer {
   const videoId = decodeVideoId(url.pathname.slice('/embed/'.length));
   if (!videoId) return badRequest;
   const quality = url.searchParams.get('vq');
   const scripts = '/zvs/jsbin';
+  const playerUrl = `${scripts}/${playerFolder}`;
+  const hasModule = (name: string) => existsSync(path.join(buildDir, playerFolder, `${name}.js`));
   return {
     status: 200,
     type: 'text/html; charset=utf-8',
@@ -17,13 +21,12 @@ export function answerEmbedPage({ url, headers }: ReceivedRequest, playerFolder:
 <head>
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>Zuvio</title>
-<link rel="stylesheet" href="${scripts}/${playerFolder}/base.css">
 <style>html, body, #player { width: 100%; height: 100%; margin: 0; overflow: hidden; background: #000 }</style>
 </head>
 <body>
 <div id="player"></div>
 <script>
-var zv = { config_: ${toScriptValue(describePage(url, videoId, headers.referer, `${scripts}/${playerFolder}`))} };
+var zv = { config_: ${toScriptValue(describePage(url, videoId, headers.referer, playerUrl, hasModule))} };
 var zverr = true;
 ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
 </script>
@@ -43,7 +46,13 @@ function decodeVideoId(text: string): string | undefined {
   }
 }
 
-function describePage(url: URL, videoId: string, referrer: string | undefined, playerUrl: string) {
+function describePage(
+  url: URL,
+  videoId: string,
+  referrer: string | undefined,
+  playerUrl: string,
+  hasModule: (name: string) => boolean,
+) {
   const { searchParams: query, origin, host } = url;
   const given = (name: string) => query.get(name) ?? undefined;
   return {
@@ -59,11 +68,17 @@ function describePage(url: URL, videoId: string, referrer: string | undefined, p
         hl: 'en_US',
         cr: 'US',
         eventid: eventId,
-        fflags: '',
+        // Modules that the first picture doesn't need come after it.
+        fflags: 'web_player_defer_modules=true',
+        // What isn't built is switched off, or the player would ask for its script in vain.
+        rel: hasModule('endscreen') ? undefined : '0',
+        enablecastapi: hasModule('remote') ? undefined : '0',
         fexp: '',
         vss_host: host,
         BASE_ZV_URL: `${origin}/`,
         privembed: '1',
+        // Without it an iPhone plays in its own fullscreen player, with its own controls.
+        playsinline: '1',
       },
       assets: { js: `${playerUrl}/base.js`, css: `${playerUrl}/base.css` },
       attrs: { id: 'video-player' },

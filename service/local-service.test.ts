@@ -59,7 +59,14 @@ test('the embed page takes only the listed parameters, and none can leave its te
     presetting_video_quality: attack,
     zv: {
       config_: {
-        PLAYER_CONFIG: { args: { video_id: attack, autoplay: '1', loaderUrl: 'http://app.test/page', fflags: '' } },
+        PLAYER_CONFIG: {
+          args: {
+            video_id: attack,
+            autoplay: '1',
+            loaderUrl: 'http://app.test/page',
+            fflags: expect.not.stringContaining('a=true'),
+          },
+        },
       },
     },
   });

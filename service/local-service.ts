@@ -39,7 +39,7 @@ export class LocalService extends HttpServer {
       { kind: 'media', path: /^\/videoplayback(\/|$)/, answer: (request) => answerMedia(catalogue, request) },
       { kind: 'report', path: reports, answer: () => noContent },
       { kind: 'videoinfo', path: /^\/get_video_info$/, answer: (request) => answerVideoInfo(catalogue, request) },
-      { kind: 'embed', path: /^\/embed\//, answer: (request) => answerEmbedPage(request, playerFolder) },
+      { kind: 'embed', path: /^\/embed\//, answer: (request) => answerEmbedPage(request, buildDir, playerFolder) },
       { kind: 'script', path: /^\/player_api$/, answer: () => answerBuiltFile(buildDir, 'player_api.js') },
       { kind: 'script', path: /^\/(zvs\/jsbin\/|player[-_])/, answer: builtFile },
       { kind: 'image', path: /^\/(vi|sb)\//, answer: (request) => answerImage(catalogue, request) },

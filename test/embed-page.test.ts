@@ -1,9 +1,12 @@
-import type { Page } from 'playwright';
+import { chromium, type Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { findChromium } from '../tools/set-up.mjs';
 import { type LocalPages, openLocalPages } from './local-pages';
 
 let pages: LocalPages;
 let page: Page;
+/** Errors that the browser wrote to the console. */
+let complaints: string[];
 
 beforeAll(async () => {
   pages = await openLocalPages();
@@ -12,35 +15,123 @@ afterAll(() => pages?.close());
 
 beforeEach(async () => {
   await page?.close();
-  page = await pages.browser.newPage({ viewport: { width: 1080, height: 800 } });
+  pages.service.behave();
+  pages.service.requests.length = 0;
+  await openPage();
+});
+
+async function openPage(browser = pages.browser): Promise<void> {
+  page = await browser.newPage({ viewport: { width: 1080, height: 800 } });
+  complaints = [];
+  page.on('console', (message) => message.type() === 'error' && complaints.push(message.text()));
+  page.on('pageerror', (error) => complaints.push(error.message));
   await page.addInitScript(`
     window.heard = [];
     window.injectedObject = new Proxy({}, { get: (_, name) => (...values) => heard.push([name, ...values].join(' ')) });
   `);
+}
+
+const measure = (query = '') => page.goto(`${pages.host.origin}/test${query}`);
+const waitToHear = (text: string) => page.waitForFunction(`heard.some((line) => line.startsWith('${text}'))`);
+const getStates = () => page.evaluate<string>(`heard.map((line) => /StateChange (-?\\d)/.exec(line)?.[1]).join(' ')`);
+
+test('the app hears of a whole playback, and nothing is asked for in vain', async () => {
+  await measure();
+  await waitToHear('onPlayerReady 60');
+  await waitToHear('onPlayerStateChange 1 hd1080');
+  expect((await getStates()).trim()).toMatch(/^3 +(-1 +)?1$/);
+  await page.evaluate('player.seekTo(59, true)');
+  await waitToHear('onPlayerStateChange 0 hd1080');
+  expect(complaints).toEqual([]);
+  expect(pages.service.requests.filter(({ status }) => status >= 400)).toEqual([]);
 });
 
-const waitToHear = (text: string) => page.waitForFunction(`heard.some((line) => line.startsWith('${text}'))`);
-
-test('the app hears that the video plays, however quickly it started', async () => {
-  // From the second visit on the scripts are there at once.
-  for (const quality of ['hd720', 'large']) {
-    await page.goto(`${pages.host.origin}/test?quality=${quality}`);
-    await waitToHear('onPlayerReady 60');
-    await waitToHear(`onPlayerStateChange 1 ${quality}`);
+test('every quality plays in its own format from the first request on, however slow an earlier visit was', async () => {
+  const record = { data: JSON.stringify({ delay: 2, stall: 0.0001, byterate: 3000, init: 1 }), creation: Date.now() };
+  const text = JSON.stringify({ ...record, expiration: Date.now() + 1e9 });
+  await page.addInitScript(`localStorage.setItem('zv-player-bandwidth', ${JSON.stringify(text)})`);
+  for (const [quality, itag] of Object.entries({ hd1080: '137', hd720: '136', large: '135' })) {
+    pages.service.requests.length = 0;
+    await measure(`?quality=${quality}`);
     await waitToHear(`onPlaybackQualityChange ${quality}`);
+    await waitToHear(`onPlayerStateChange 1 ${quality}`);
+    const queries = pages.service.getRequests('media').map(({ url }) => url.searchParams);
+    const videos = queries.filter((query) => query.get('mime')?.startsWith('video'));
+    expect(new Set(videos.map((query) => query.get('itag')))).toEqual(new Set([itag]));
   }
 });
 
-test('the app hears why a video can not be played, and the frame plays the next one', async () => {
-  await page.goto(`${pages.host.origin}/test?videoID=unknown`);
-  await waitToHear('onPlayerError 150');
+test('a browser that plays nothing by itself: the app hears so, and the viewer starts the video', async () => {
+  const browser = await chromium.launch({ executablePath: findChromium() });
+  try {
+    await openPage(browser);
+    await measure();
+    await waitToHear('onPlayerStateChange -1');
+    expect(await page.evaluate('player.getPlayerState()')).toBe(-1);
+    await page.mouse.click(500, 300);
+    await page.evaluate('player.playVideo()');
+    await waitToHear('onPlayerStateChange 1 hd1080');
+  } finally {
+    await browser.close();
+  }
+});
+
+test.each([
+  { problem: 'an unknown video', query: '?videoID=unknown', code: 150 },
+  { problem: 'a video that may not be embedded', query: '?videoID=zvForbidden', code: 150 },
+  { problem: 'a refused request', fault: { status: 400 }, code: 5 },
+  { problem: 'a service that is down', fault: { status: 503 }, code: 5 },
+])('the app hears of $problem, and the frame plays the next one', async ({ query, fault, code }) => {
+  if (fault) pages.service.misbehave({ kind: 'videoinfo', ...fault });
+  await page.clock.install();
+  await measure(query);
+  await waitToHear('onPlayerReady');
+  for (let attempts = 0; !(await page.evaluate<string[]>('heard')).includes(`onPlayerError ${code}`); attempts++) {
+    expect(attempts).toBeLessThan(100);
+    await page.clock.runFor(500);
+  }
+  pages.service.behave();
   await page.evaluate("player.loadVideoById('zvSampleAll', 20)");
   await waitToHear('onPlayerStateChange 1');
   expect(await page.evaluate('player.getCurrentTime()')).toBeGreaterThanOrEqual(20);
 });
 
+test('another page steers the player through the scripting interface', async () => {
+  pages.host.pages.set(
+    '/other',
+    `<!DOCTYPE html><div id="place"></div>
+    <script>
+      var states = [];
+      var onZuvioIframeAPIReady = () => {
+        player = new ZV.Player('place', {
+          videoId: 'zvSampleAll',
+          events: { onReady: () => (isReady = true), onStateChange: ({ data }) => states.push(data) },
+        });
+      };
+    </script>
+    <script src="${pages.service.origin}/player_api"></script>`,
+  );
+  await page.goto(`${pages.host.origin}/other`);
+  await page.waitForFunction('window.isReady');
+  await page.evaluate('player.setVolume(40).playVideo()');
+  await page.waitForFunction('player.getPlayerState() === 1 && player.getCurrentTime() > 0.2');
+  await page.evaluate('player.pauseVideo().seekTo(30, true)');
+  await page.waitForFunction('player.getPlayerState() === 2 && player.getCurrentTime() === 30');
+  expect(await page.evaluate('[player.getVolume(), player.isMuted(), player.getDuration()]')).toEqual([
+    40,
+    false,
+    expect.closeTo(60, 1),
+  ]);
+  await page.evaluate('player.destroy()');
+  expect(await page.evaluate('[document.querySelector("iframe"), document.getElementById("place").tagName]')).toEqual([
+    null,
+    'DIV',
+  ]);
+  expect(complaints).toEqual([]);
+});
+
 test('when the page goes, the player ends with a last report', async () => {
-  await page.goto(`${pages.host.origin}/test`);
+  await measure();
   await waitToHear('onPlayerStateChange 1');
   const report = page.waitForRequest(/\/api\/stats\/watchtime/);
   await page.evaluate("document.querySelector('iframe').src = 'about:blank'");

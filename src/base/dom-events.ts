@@ -75,6 +75,11 @@ export function unlistenDomEvent(keys: string | readonly string[]): void {
   }
 }
 
+/** Removes every listener of a target, whoever added it. */
+export function unlistenAllDomEvents(target: EventTarget): void {
+  unlistenDomEvent(Object.keys(listeners).filter((key) => listeners[key][0] === target));
+}
+
 export function listenDomEventOnce(target: ListenerTarget, type: string, handler: DomEventHandler): string {
   const key = listenDomEvent(target, type, function (this: unknown, event) {
     unlistenDomEvent(key);

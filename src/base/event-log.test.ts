@@ -78,6 +78,16 @@ test('each credential token has a batch of its own', () => {
   expect(sent[0].body.requestTimeMs).toBe(sent[1].body.requestTimeMs);
 });
 
+test('a payload that can’t be sent doesn’t hold up the later ones', () => {
+  const circular: Record<string, unknown> = {};
+  circular.self = circular;
+  logGenericEvent('play', circular);
+  expect(() => vi.advanceTimersByTime(10000)).toThrow(TypeError);
+  logGenericEvent('play', { i: 1 });
+  vi.advanceTimersByTime(10000);
+  expect(sent.map(({ body }) => body.events[0].play)).toEqual([{ i: 1 }]);
+});
+
 test('a batch that nobody acknowledged is sent once more, by the same viewer only', async () => {
   const store = new LogRetryStore();
   const client = new CorewireClient();

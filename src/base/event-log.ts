@@ -95,6 +95,8 @@ export class EventLogBatcher {
     const groups = getQueue()[endpoint] ?? {};
     for (const token of Object.keys(groups)) {
       const payloads = groups[token];
+      // Taken out first: a payload that can't be sent must not hold up all later ones.
+      delete groups[token];
       stats.dispatchedEventCount = (stats.dispatchedEventCount ?? 0) + payloads.length;
       const context = buildCorewireContext(client);
       const body: Record<string, unknown> = { context, [PAYLOAD_FIELDS[endpoint]]: payloads };

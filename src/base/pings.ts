@@ -23,15 +23,17 @@ export function sendPings(urls: readonly (string | undefined)[]): void {
 
 /** Prefers the transport that survives the page's end. */
 export function sendBeaconPing(url: string, onDone?: PingCallback, body = ''): void {
+  if (sendBeacon(url, body)) onDone?.();
+  else sendPing(url, onDone, false, undefined, body);
+}
+
+function sendBeacon(url: string, body: string): boolean {
   try {
-    if (navigator.sendBeacon?.(url, body)) {
-      onDone?.();
-      return;
-    }
+    return Boolean(navigator.sendBeacon?.(url, body));
   } catch {
     // Some browsers refuse addresses by throwing.
+    return false;
   }
-  sendPing(url, onDone, false, undefined, body);
 }
 
 /** The browser may drop an image that nobody holds before it has loaded. */

@@ -56,7 +56,7 @@ export class SharedPubSub {
     if (!instance) return;
     instance.clear(topic);
     const topicKeys = this.getTable<Record<string, number[]>>('TopicToKeys');
-    for (const cleared of topic ? [topic] : Object.keys(topicKeys)) {
+    for (const cleared of topic === undefined ? Object.keys(topicKeys) : [topic]) {
       for (const key of topicKeys[cleared] ?? []) delete this.getTable<Flags>('SubscribedKeys')[key];
       if (topicKeys[cleared]) topicKeys[cleared].length = 0;
     }

@@ -12,6 +12,7 @@ import {
   infoDelivery,
   initialDelivery,
   isLoadMethod,
+  PlayerState,
   type PlayerValues,
 } from './widget-messages';
 import { WidgetChannel } from './window-message-channel';
@@ -60,7 +61,11 @@ export abstract class ApiEventRelay extends Disposable {
    * when it happens first.
    */
   protected keepEarlyEvents(event: string): void {
-    this.subscribe(event, (info?: unknown) => this.earlyEvents?.push({ event, info }));
+    this.subscribe(event, (info?: unknown) => this.keepEarlyEvent(event, info));
+  }
+
+  protected keepEarlyEvent(event: string, info: unknown): void {
+    this.earlyEvents?.push({ event, info });
   }
 
   protected send(event: string, info: unknown = null): void {
@@ -88,7 +93,12 @@ export class PlayerApiRelay extends ApiEventRelay {
   constructor(private readonly api: PlayerApi) {
     super();
     // These come before all that the host subscribes to: what it reads then is up to date.
-    this.subscribe('onReady', () => this.armInitialDelivery());
+    this.subscribe('onReady', () => {
+      // The player begins while it is created, before anybody can listen to it.
+      const state = api.getPlayerState?.();
+      if (state !== undefined && state !== PlayerState.UNSTARTED) this.keepEarlyEvent('onStateChange', state);
+      this.armInitialDelivery();
+    });
     this.sendUpdatesOn('onVideoProgress', 'currentTime', [
       ...['getVideoBytesLoaded', 'getVideoLoadedFraction', 'getPlaybackRate', 'getMediaReferenceTime'],
       'getProgressState',

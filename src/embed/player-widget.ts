@@ -9,10 +9,9 @@ import {
   infoDelivery,
   initialDelivery,
   isLoadMethod,
+  PlayerState,
   type PlayerValues,
 } from './widget-messages';
-
-export const PlayerState = { UNSTARTED: -1, ENDED: 0, PLAYING: 1, PAUSED: 2, BUFFERING: 3, CUED: 5 };
 
 const playerKind: WidgetKind = {
   name: 'player',

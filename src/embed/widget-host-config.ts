@@ -49,12 +49,12 @@ export class WidgetHostConfig {
     return origin === host || origin === toSecure(host);
   }
 
-  /** While nothing is known about the frame, it may have been sent on to https. */
+  /** While nothing is known about the frame, it may have been sent on to https, if the service speaks it. */
   getTargetOrigins(frameUrl: string): string[] {
     const origin = getOrigin(frameUrl);
     if (/^https:/.test(origin)) return [origin];
     if (this.isSecure) return [toSecure(origin)];
-    return this.hasSeenMessage ? [origin] : [origin, toSecure(origin)];
+    return this.hasSeenMessage || serviceProtocol === 'http' ? [origin] : [origin, toSecure(origin)];
   }
 }
 

@@ -32,6 +32,9 @@ export const infoDelivery = 'infoDelivery';
 /** Options of the player's modules. */
 export const apiInfoDelivery = 'apiInfoDelivery';
 
+/** Numbers of "onStateChange". */
+export const PlayerState = { UNSTARTED: -1, ENDED: 0, PLAYING: 1, PAUSED: 2, BUFFERING: 3, CUED: 5 };
+
 /** What the host knows of the player: most keys come from the names of the player's getters. */
 export interface PlayerValues {
   /** Names of the player's public methods. */

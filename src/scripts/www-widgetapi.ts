@@ -1,8 +1,9 @@
 /** The scripting interface for host pages. */
 import { adoptPageGlobal, getPageGlobal, pageWindow } from '../base/page-globals';
-import { Player, PlayerState } from '../embed/player-widget';
+import { Player } from '../embed/player-widget';
 import { scanPage } from '../embed/tag-scanner';
 import { Thumbnail } from '../embed/thumbnail-widget';
+import { PlayerState } from '../embed/widget-messages';
 import { widgetRegistry } from '../embed/widget-registry';
 
 Object.assign(

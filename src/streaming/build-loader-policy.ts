@@ -54,7 +54,6 @@ const switchFlags: readonly [field: FieldOfType<boolean>, flag: string][] = [
   ['clampWithPadding', 'html5_request_size_clamp_with_padding'],
   ['logTimestampOffset', 'html5_log_timestamp_offset'],
   ['useMediaSourceView', 'html5_use_media_source_view'],
-  ['viewOffset', 'html5_view_offset'],
   ['disableNewLiveFlags', 'html5_disable_new_live_flags'],
   ['loaderUseAsync', 'html5_loader_use_async'],
   ['killswitchMetadataEvents', 'killswitch_metadata_events'],
@@ -77,6 +76,7 @@ const numberFlags: readonly [field: FieldOfType<number>, flag: string][] = [
   ['parserBufferSeconds', 'html5_incremental_parser_buffer_duration_secs'],
   ['parserBufferExtraBytes', 'html5_incremental_parser_buffer_extra_bytes'],
   ['secondaryProbeMissCount', 'html5_probe_secondary_during_timeout_miss_count'],
+  ['viewOffset', 'html5_view_offset'],
 ];
 
 /** Numbers that a flag replaces only when it is set. These have the last word. */

@@ -146,7 +146,8 @@ export class LoaderPolicy {
   reattachOnStuck = false;
   adaptationFix = false;
   useMediaSourceView = false;
-  viewOffset = false;
+  /** Where the media element's view starts, in seconds. */
+  viewOffset = 0;
   loaderUseAsync = false;
   killswitchMetadataEvents = false;
 

@@ -1,15 +1,15 @@
 import { EventPublisher } from '../base/event-publisher';
 import { ContainerType, isMp4Format } from '../media/media-format';
-import { findMp4Box, getInitTimescale, getMvhdTimescale, getSidxTimescale, Mp4BoxType } from '../media/mp4/box-reader';
+import { Mp4BoxType } from '../media/mp4/box-reader';
 import { getRepresentation } from '../media/representations/representation';
 import type { SegmentRequestInfo } from '../media/segment-request-info';
 import { byteRangeFromLength } from '../media/segments/byte-range';
-import { getChunkDuration, setChunkStartTime } from '../media/segments/chunk-timing';
+import { getChunkDuration, getChunkTimescale, setChunkStartTime } from '../media/segments/chunk-timing';
 import { type FragmentInfo, FragmentType } from '../media/segments/fragment-info';
 import type { Cuepoint } from '../media/segments/live-metadata';
 import { MediaChunk } from '../media/segments/media-chunk';
 import type { SegmentRecord } from '../media/segments/segment-index';
-import { readUntrusted, toBytes } from '../media/untrusted-data';
+import { toBytes } from '../media/untrusted-data';
 import { voidProjectionElements } from '../media/webm/video-track-edits';
 import { Fmp4TimestampProcessor, type TimestampMapper } from './fmp4-timestamp-processor';
 import { FragmentDurationRewriter } from './fragment-duration-rewriter';
@@ -265,17 +265,4 @@ function getResumeTime(processor: Fmp4TimestampProcessor, { fragments: [first] }
   if (first.range) return first.startTime;
   const { startTime } = processor.getFragmentTiming();
   return Number.isNaN(startTime) ? processor.getNextDecodeTime() : startTime;
-}
-
-/** Ticks per second, NaN when nothing tells them. */
-function getChunkTimescale(chunk: MediaChunk): number {
-  const view = chunk.getBufferView();
-  const { initData } = chunk.info.stream;
-  return readUntrusted(() => {
-    const sidx = findMp4Box(view, Mp4BoxType.sidx);
-    if (sidx) return getSidxTimescale(sidx);
-    const mvhd = findMp4Box(view, Mp4BoxType.mvhd);
-    if (mvhd) return getMvhdTimescale(mvhd);
-    return initData ? getInitTimescale(initData) : Number.NaN;
-  }, Number.NaN);
 }

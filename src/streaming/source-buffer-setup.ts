@@ -9,7 +9,7 @@ export function createSourceBuffer(
   { useMediaSourceView, viewOffset }: LoaderPolicy,
 ): MediaSourceBuffer {
   const buffer = new SourceBufferWrapper(source.addSourceBuffer(info.mimeType));
-  return useMediaSourceView ? new ShiftedSourceBuffer(buffer, Number(viewOffset)) : buffer;
+  return useMediaSourceView ? new ShiftedSourceBuffer(buffer, viewOffset) : buffer;
 }
 
 interface BufferOwner {

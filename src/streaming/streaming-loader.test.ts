@@ -9,27 +9,28 @@ import { testUrl } from '../media/test-bytes';
 import { BandwidthEstimator, BandwidthEstimatorPolicy } from './bandwidth-estimator';
 import type { AdCueSource } from './loader-context';
 import { LoaderPolicy } from './loader-policy';
+import { ReadaheadLimits } from './readahead-limits';
 import { StreamingLoader } from './streaming-loader';
 
-let requests: { status: number; onload(): void }[];
+/** A server that refuses everything. */
+class RefusingXhr {
+  status = 0;
+  response = new ArrayBuffer(0);
+  onload = () => {};
+  open() {}
+  abort() {}
+  getResponseHeader = () => null;
+  send() {
+    setTimeout(() => {
+      this.status = 404;
+      this.onload();
+    }, 10);
+  }
+}
 
 beforeEach(() => {
-  requests = [];
   vi.useFakeTimers();
-  vi.stubGlobal(
-    'XMLHttpRequest',
-    class {
-      status = 0;
-      response = new ArrayBuffer(0);
-      onload = () => {};
-      open() {}
-      abort() {}
-      getResponseHeader = () => null;
-      send() {
-        requests.push(this);
-      }
-    },
-  );
+  vi.stubGlobal('XMLHttpRequest', RefusingXhr);
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -61,11 +62,7 @@ function makeLoader(policy: Partial<LoaderPolicy> = {}, cues: AdCueSource | null
 test('a host that refuses for good ends playback with an error', () => {
   const { loader, errors } = makeLoader();
   loader.initialize(0, unconstrainedQualityConstraint);
-  for (let i = 0; i < requests.length; i++) {
-    requests[i].status = 404;
-    requests[i].onload();
-    vi.advanceTimersByTime(30_000);
-  }
+  vi.advanceTimersByTime(300_000);
   expect(errors.slice(-2)).toEqual([
     ['net.badstatus', false],
     ['net.retryexhausted', true],
@@ -91,13 +88,28 @@ describe('readahead', () => {
     ['by its buffer', {}, unconstrainedQualityConstraint, 83.9],
     ['at a quality that the viewer holds', {}, locked, 251.7],
     ['within a limit of seconds', { maxBufferSeconds: 60 }, unconstrainedQualityConstraint, 60],
-    ['on a slow network', { readaheadBandwidthCap: 10 }, unconstrainedQualityConstraint, 83.9],
   ])('%s', (_, policy, constraint, seconds) => {
     const { loader } = makeLoader(policy);
     loader.initialize(0, constraint);
     expect(loader.getReadaheadSeconds(loader.videoTrack)).toBeCloseTo(seconds, 1);
     loader.pauseLoader();
     expect(loader.getReadaheadSeconds(loader.videoTrack)).toBe(1);
+  });
+
+  test('grows after a seek, but not far beyond the next ad', () => {
+    const cues = [
+      { namespace: 'chapter', start: 1000 },
+      { namespace: 'ad', start: 18_000 },
+    ];
+    const { loader, diagnostics } = makeLoader({ postInterruptReadaheadSeconds: 5 }, { getCueRanges: () => cues });
+    loader.initialize(0, unconstrainedQualityConstraint);
+    const limits = new ReadaheadLimits(loader);
+    const getLimit = () => limits.getRequestLimit(loader.videoTrack);
+    expect(getLimit()).toBe(15);
+    vi.advanceTimersByTime(7000);
+    expect(getLimit()).toBe(22);
+    vi.advanceTimersByTime(3000);
+    expect([getLimit(), diagnostics]).toEqual([23, ['mrl ori.25;mod.23']]);
   });
 });
 

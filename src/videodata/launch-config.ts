@@ -24,8 +24,9 @@ export class PlayerLaunchConfig {
   /** Message texts handed to the player. */
   messages: Record<string, string>;
 
-  /** Fields that are missing or empty get their defaults. */
-  constructor(record: Partial<PlayerLaunchConfig> = {}) {
+  /** Fields that are missing or empty get their defaults. Pages may give nothing at all. */
+  constructor(given?: Partial<PlayerLaunchConfig> | null) {
+    const record = given ?? {};
     this.url = record.url || '';
     this.args = record.args || { enablejsapi: 1 };
     this.assets = record.assets || {};

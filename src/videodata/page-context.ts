@@ -70,8 +70,8 @@ export abstract class PageContext extends ConfigTests {
 
   /** Sent along with every request and report. */
   readonly clientInfo: ClientInfo = {
-    c: parseStringArg('', this.args.c) || 'web',
-    cver: parseStringArg('', this.args.cver) || 'html5',
+    c: 'web',
+    cver: 'html5',
     cplayer: 'MONOVIEW',
     ...pickClientKeys(this.args),
   };

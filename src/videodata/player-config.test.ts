@@ -81,22 +81,22 @@ test('the avatar comes in the size of the menu', () => {
   expect(avatarOf('photo.jpg')).toBe('photo.jpg');
 });
 
+const webKit = 'AppleWebKit/537.36 (KHTML, like Gecko)';
+const iPhone = 'Mozilla/5.0 (iPhone; CPU iPhone OS 17_5_1 like Mac OS X) AppleWebKit/605.1.15 (KHTML, like Gecko)';
+const androidPhone = `Mozilla/5.0 (Linux; Android 14; Pixel 8; wv) ${webKit} Version/4.0 Chrome/126.0 Mobile Safari/537.36`;
+const oldAndroidPhone =
+  'Mozilla/5.0 (Linux; U; Android 2.3.4; en-us) AppleWebKit/533.1 Version/4.0 Mobile Safari/533.1';
+const desktop = `Mozilla/5.0 (X11; Linux x86_64) ${webKit} Chrome/69.0.3497.100 Safari/537.36`;
+
 test.each([
-  [
-    'iPhone',
-    'Mozilla/5.0 (iPhone; CPU iPhone OS 12_0 like Mac OS X) AppleWebKit/605.1.15 Version/12.0 Safari/604.1',
-    '3',
-    false,
-  ],
-  [
-    'Android phone',
-    'Mozilla/5.0 (Linux; Android 9; Pixel) AppleWebKit/537.36 Chrome/69.0.3497.100 Mobile Safari/537.36',
-    '1',
-    false,
-  ],
-  ['desktop', 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 Chrome/69.0.3497.100 Safari/537.36', '1', true],
-])('on an %s', (_name, userAgent, controlsMode, isSphericalSupported) => {
+  ['iPhone', iPhone, {}, '3', false],
+  ['iPhone that plays inline', iPhone, { playsinline: '1' }, '1', false],
+  ['Android phone', androidPhone, {}, '1', false],
+  ['Android phone on the mobile site', androidPhone, { is_html5_mobile_device: '1' }, '3', false],
+  ['old Android phone on the mobile site', oldAndroidPhone, { is_html5_mobile_device: '1' }, '1', false],
+  ['desktop', desktop, {}, '1', true],
+])('on an %s', (_name, userAgent, args, controlsMode, isSphericalSupported) => {
   vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue(userAgent);
-  const config = new PlayerConfig({});
+  const config = new PlayerConfig(args);
   expect([config.controlsMode, config.isSphericalSupported()]).toEqual([controlsMode, isSphericalSupported]);
 });

@@ -51,6 +51,12 @@ test('the current video stays current through shuffling and through a new answer
   expect(currentId(list)).toBe('y');
 });
 
+test('a video that the list holds twice stays at its place when the answer comes', () => {
+  const list = new Playlist({ playlist: 'a,b,a', index: 2, fetch: 0 });
+  list.applyPlaylistResponse({ video: videos('aba') });
+  expect(list.index).toBe(2);
+});
+
 test('an answer may name the index; one without videos changes nothing', () => {
   const ready = vi.fn();
   const list = new Playlist({ list: 'PLxyz', fetch: 0, index: 1e12 });

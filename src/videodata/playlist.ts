@@ -2,7 +2,7 @@ import { EventPublisher } from '../base/event-publisher';
 import { addUrlParams } from '../base/query-strings';
 import { sendAjaxRequest } from '../base/requests';
 import { setGuardedTimeout } from '../base/timers';
-import { getVideoIdFromArgs, isAbsent, type PlayerArgs } from './argument-parsers';
+import { getVideoIdFromArgs, type PlayerArgs } from './argument-parsers';
 import type { PlayerConfig } from './player-config';
 import { PlaylistId } from './playlist-id';
 import { getThumbnailsFromArgs, getThumbnailUrl, type Thumbnails } from './thumbnails';
@@ -131,11 +131,12 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
     this.listId = new PlaylistId(list.slice(0, 2), list.slice(2));
     if (Array.isArray(args.video)) {
       this.items = args.video.slice();
+      this.length = this.items.length;
       this.loaded = true;
     } else {
       this.fetchPlaylist('/list_ajax?style=json&action_get_list=1', { list, v: this.getVideoIdAt(this.index) });
     }
-    this.length = isAbsent(args.playlist_length) ? this.items.length : Number(args.playlist_length) || 0;
+    this.length = Number(args.playlist_length) || this.length;
   }
 
   private readVideoIds(text: string): void {
@@ -165,14 +166,14 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
     this.author = reply.author ?? '';
     if (reply.loop) this.loop = Boolean(reply.loop);
 
-    const currentId = this.getVideoIdAt(this.index);
+    const current = { videoId: this.getVideoIdAt(this.index) };
     this.items = (reply.video as (PlayerArgs | null)[])
       .filter((item) => item && typeof item === 'object')
       .map((item) => ({ ...item, video_id: item!.encrypted_id }));
     this.length = this.items.length;
     // The old shuffled order says nothing about the new items.
     this.resetOrder();
-    if (!reply.index) this.selectVideoId(currentId);
+    if (!reply.index) this.selectVideo(current);
     this.index = this.clampIndex(Number(reply.index) || this.index);
 
     this.setShuffle(false);
@@ -210,7 +211,6 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   /** The current video stays current at its place in the new order. */
   setShuffle(on: boolean): void {
     this.shuffle = on;
-    this.index = this.order[this.index] ?? this.index;
     this.resetOrder();
     this.updateCount++;
     if (on) {
@@ -220,7 +220,9 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
     this.publish('shuffle');
   }
 
+  /** Back to the order of the items, at the same item. */
   private resetOrder(): void {
+    this.index = this.order[this.index] ?? this.index;
     this.order = Array.from(this.items, (_, position) => position);
   }
 
@@ -270,11 +272,9 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
 
   /** Makes a video of the list current. One that isn't in the list changes nothing. */
   selectVideo(video: Pick<VideoData, 'videoId'> | null | undefined): void {
-    if (video && video.videoId !== this.getVideoIdAt(this.index)) this.selectVideoId(video.videoId);
-  }
-
-  private selectVideoId(videoId: string | undefined): void {
-    if (!videoId) return;
+    const videoId = video?.videoId;
+    // A list may hold a video twice: the current place comes first.
+    if (!videoId || videoId === this.getVideoIdAt(this.index)) return;
     const position = this.order.findIndex((_, k) => this.getVideoIdAt(k) === videoId);
     if (position >= 0) this.index = position;
   }

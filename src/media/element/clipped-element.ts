@@ -5,7 +5,7 @@ import { type ElementPosition, type ElementSize, MediaElement } from './media-el
 
 /**
  * A view of another element whose time line starts at `start` and stops at `end`. It owns nothing: whatever isn't about
- * time goes to the inner element unchanged.
+ * time goes to the inner element unchanged. Playback starts through the view, which knows where its time line begins.
  */
 export class ClippedMediaElement extends MediaElement {
   constructor(
@@ -235,14 +235,6 @@ export class ClippedMediaElement extends MediaElement {
 
   override takeMediaSource(): MediaSourceWrapper {
     return this.inner.takeMediaSource();
-  }
-
-  override startElementPlayback(): Promise<void> | null {
-    return this.inner.startElementPlayback();
-  }
-
-  override retryPlayUntilProgress(referenceTime: number, attempt: number): void {
-    this.inner.retryPlayUntilProgress(referenceTime, attempt);
   }
 
   override stopAndUnload(): void {

@@ -104,7 +104,7 @@ describe('ClippedMediaElement', () => {
     expect([view.getCurrentTime(), view.getDuration()]).toEqual([-7, 20]);
     expect(formatTimeRanges(view.getBuffered())).toBe('0.000-20.000,');
     view.seekTo(5);
-    view.play();
+    view.startElementPlayback();
     expect(times).toEqual([15, 10]);
     expect(view.getDebugInfo()).toMatchObject({ vct: '-7.000', vbu: '0.000-20.000,', vec: 'null', view: '10-30' });
   });

@@ -164,10 +164,11 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
 
   startElementPlayback(): Promise<void> | null {
     if (this.isEnded()) this.seekTo(0);
-    if (!this.getSrc() && this.source) {
+    const source = this.getSource();
+    if (!this.getSrc() && source) {
       logError(new Error('playVideo without src'));
-      this.setSrc(this.source.url);
-      if (!this.source.isObjectUrl) this.load();
+      this.setSrc(source.url);
+      if (!source.isObjectUrl) this.load();
     }
     const result = this.play();
     if (!result && getIosVersion() >= 7) this.retryOncePlaying();

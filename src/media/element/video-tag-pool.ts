@@ -1,5 +1,5 @@
-import { listenDomEvent, unlistenDomEvent } from '../../base/dom-events';
-import { adoptPageGlobal, getPageGlobal } from '../../base/page-globals';
+import { listenDomEvent, unlistenAllDomEvents } from '../../base/dom-events';
+import { adoptPageGlobal } from '../../base/page-globals';
 import { getIosVersion, isHandheldIos, offersAirPlay } from '../../base/platform-tests';
 import { toSeekTarget } from './media-element';
 
@@ -49,7 +49,7 @@ export class VideoTagPool {
       element.removeAttribute('src');
       element.load();
     }
-    removeAllListeners(element);
+    unlistenAllDomEvents(element);
     for (const list of [this.owned, this.available, this.waiting]) remove(list, element);
     this.inUse.delete(element);
   }
@@ -101,11 +101,6 @@ function showControls(this: HTMLMediaElement): void {
 
 function playElement(this: HTMLMediaElement): void {
   this.play();
-}
-
-function removeAllListeners(element: HTMLMediaElement): void {
-  const listeners = getPageGlobal<Record<string, [target: EventTarget]>>('zvEventsEventsListeners') ?? {};
-  unlistenDomEvent(Object.keys(listeners).filter((key) => listeners[key][0] === element));
 }
 
 /** Each player script calls this when it starts, so that the page finds the pool. */

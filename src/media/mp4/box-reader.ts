@@ -14,6 +14,7 @@ export enum Mp4BoxType {
   trun = 0x7472756e,
   tfdt = 0x74666474,
   mvhd = 0x6d766864,
+  mdhd = 0x6d646864,
   sidx = 0x73696478,
   emsg = 0x656d7367,
   ftyp = 0x66747970,
@@ -141,7 +142,7 @@ export function findChildBox(parent: Mp4Box, type: number, payloadOffset = 0): M
 }
 
 /** Visits every box depth first, until `visit` answers true or an invalid box ends the walk. */
-export function walkMp4Boxes(view: DataView, visit: (box: Mp4Box) => unknown): void {
+function walkMp4Boxes(view: DataView, visit: (box: Mp4Box) => unknown): void {
   let offset = 0;
   while (isValidBoxAt(view, offset)) {
     const box = readBoxAt(view, offset);
@@ -246,10 +247,15 @@ export function setBaseMediaDecodeTime(tfdt: Mp4Box, value: number): void {
   if (isWide) data.setUint32(dataOffset + 4, Math.floor(value / 2 ** 32));
 }
 
-/** Ticks per second of a stored init segment; NaN when it tells none. */
+/**
+ * Ticks per second in which the fragments after an init segment count; NaN when it tells none. They are those of the
+ * track, which in many files differ from the movie's.
+ */
 export function getInitTimescale(initData: Uint8Array): number {
   return readUntrusted(() => {
-    const mvhd = findMp4Box(toDataView(initData), Mp4BoxType.mvhd);
-    return mvhd ? getMvhdTimescale(mvhd) : Number.NaN;
+    const view = toDataView(initData);
+    // Both boxes have the same fields up to there.
+    const header = findMp4Box(view, Mp4BoxType.mdhd) ?? findMp4Box(view, Mp4BoxType.mvhd);
+    return header ? getMvhdTimescale(header) : Number.NaN;
   }, Number.NaN);
 }

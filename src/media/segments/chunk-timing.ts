@@ -2,15 +2,13 @@ import { ContainerType } from '../media-format';
 import {
   findAllMp4Boxes,
   findChildBox,
+  findMp4Box,
   getBaseMediaDecodeTime,
   getInitTimescale,
-  getMvhdTimescale,
   getSidxTimescale,
-  type Mp4Box,
   Mp4BoxType,
   parseSidx,
   setBaseMediaDecodeTime,
-  walkMp4Boxes,
 } from '../mp4/box-reader';
 import { getTrafDuration } from '../mp4/track-fragment';
 import { readUntrusted, toDataView } from '../untrusted-data';
@@ -19,14 +17,14 @@ import type { MediaChunk } from './media-chunk';
 
 const isWebm = (chunk: MediaChunk) => chunk.info.stream.info.containerType === ContainerType.WEBM;
 
-/** The box's timescale when it is of a kind that tells one for the whole chunk. */
-function getBoxTimescale(box: Mp4Box): number {
-  if (box.type === Mp4BoxType.sidx) return getSidxTimescale(box);
-  return box.type === Mp4BoxType.mvhd ? getMvhdTimescale(box) : 0;
-}
-
-function getStoredTimescale({ info }: MediaChunk): number {
-  return info.stream.initData ? getInitTimescale(info.stream.initData) : Number.NaN;
+/** Ticks per second in which the fragments of an MP4 chunk count; NaN when nothing tells them. */
+export function getChunkTimescale({ buffer, info }: MediaChunk): number {
+  const { initData } = info.stream;
+  return readUntrusted(() => {
+    const sidx = findMp4Box(toDataView(buffer), Mp4BoxType.sidx);
+    const ownTimescale = (sidx && getSidxTimescale(sidx)) || getInitTimescale(buffer);
+    return ownTimescale || (initData && getInitTimescale(initData)) || Number.NaN;
+  }, Number.NaN);
 }
 
 /** `ownBytes`: where the chunk's own header would be. */
@@ -43,13 +41,8 @@ export function getChunkStartTime(chunk: MediaChunk): number {
 }
 
 function readMp4StartTime(chunk: MediaChunk): number {
-  let timescale = 0;
-  let decodeTime = Number.NaN;
-  walkMp4Boxes(chunk.getBufferView(), (box) => {
-    timescale = getBoxTimescale(box) || timescale;
-    if (box.type === Mp4BoxType.tfdt && Number.isNaN(decodeTime)) decodeTime = getBaseMediaDecodeTime(box);
-  });
-  return decodeTime / (timescale || getStoredTimescale(chunk));
+  const tfdt = findMp4Box(chunk.getBufferView(), Mp4BoxType.tfdt);
+  return tfdt ? getBaseMediaDecodeTime(tfdt) / getChunkTimescale(chunk) : Number.NaN;
 }
 
 function readWebmStartTime(chunk: MediaChunk): number {
@@ -66,20 +59,11 @@ export function setChunkStartTime(chunk: MediaChunk, seconds: number): boolean {
 }
 
 function writeMp4StartTime(chunk: MediaChunk, seconds: number): boolean {
-  let timescale = 0;
-  const tfdts: Mp4Box[] = [];
-  walkMp4Boxes(chunk.getBufferView(), (box) => {
-    if (box.type === Mp4BoxType.tfdt) {
-      timescale ||= getStoredTimescale(chunk);
-      tfdts.push(box);
-    } else {
-      timescale ||= getBoxTimescale(box);
-    }
-  });
-  const times = tfdts.map(getBaseMediaDecodeTime);
-  const shift = Math.round(seconds * timescale) - times[0];
-  // Without a timescale there is nothing to count in; without a tfdt, nothing to move.
+  const tfdts = findAllMp4Boxes(chunk.getBufferView(), Mp4BoxType.tfdt);
+  // Only the first piece of a fragment tells its time.
   if (!tfdts.length) return true;
+  const times = tfdts.map(getBaseMediaDecodeTime);
+  const shift = Math.round(seconds * getChunkTimescale(chunk)) - times[0];
   if (Number.isNaN(shift)) return false;
   tfdts.forEach((tfdt, i) => {
     setBaseMediaDecodeTime(tfdt, times[i] + shift);
@@ -112,21 +96,18 @@ function readMp4Duration(chunk: MediaChunk): number {
   let duration = 0;
   for (const box of findAllMp4Boxes(view, Mp4BoxType.sidx)) {
     const { subsegmentDurations, timescale } = parseSidx(box);
-    if (subsegmentDurations.length) duration += subsegmentDurations[0] / timescale;
+    if (subsegmentDurations.length && timescale) duration += subsegmentDurations[0] / timescale;
   }
   return duration || sumFragmentDurations(chunk, view);
 }
 
 function sumFragmentDurations(chunk: MediaChunk, view: DataView): number {
-  let timescale = 0;
+  const timescale = getChunkTimescale(chunk);
   let duration = 0;
-  walkMp4Boxes(view, (box) => {
-    if (box.type === Mp4BoxType.mvhd) timescale = getMvhdTimescale(box);
-    if (box.type !== Mp4BoxType.moof) return;
-    timescale ||= getStoredTimescale(chunk);
-    const traf = findChildBox(box, Mp4BoxType.traf);
+  for (const moof of findAllMp4Boxes(view, Mp4BoxType.moof)) {
+    const traf = findChildBox(moof, Mp4BoxType.traf);
     duration += traf ? getTrafDuration(traf, timescale) : Number.NaN;
-  });
+  }
   return duration;
 }
 

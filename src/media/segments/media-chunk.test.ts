@@ -61,9 +61,9 @@ test.each([
 });
 
 describe('times', () => {
-  const initData = box('moov', box('mvhd', uints(0, 0, 0, 1000, 0)));
-
-  test('of MP4 fragments, which move together', () => {
+  test('of MP4 fragments, which count in units of their track and move together', () => {
+    const track = box('trak', box('mdia', box('mdhd', uints(0, 0, 0, 1000, 0))));
+    const initData = box('moov', box('mvhd', uints(0, 0, 0, 600, 0)), track);
     const makeMoof = (time: number) =>
       box('moof', box('traf', box('tfhd', uints(8, 1, 45)), box('tfdt', uints(0, time)), box('trun', uints(0, 2))));
     const chunk = makeChunk(makeStream('video/mp4', initData), bytes(makeMoof(900), makeMoof(990)));

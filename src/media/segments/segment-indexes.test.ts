@@ -64,6 +64,16 @@ describe('live index', () => {
   });
 });
 
+test('a file index finds each segment at its own start and at the end of the one before', () => {
+  const index = new SidxSegmentIndex();
+  index.timescale = 48_000;
+  for (; index.count < 100; index.count++) index.setNextEntry(0, 192_512 * index.count);
+  for (let n = 1; n < 100; n++) {
+    const previousEnd = index.getSegmentStartTime(n - 1) + index.getDuration(n - 1);
+    expect([index.getSegmentStartTime(n), previousEnd].map((t) => index.getSegmentNumberAt(t))).toEqual([n, n]);
+  }
+});
+
 test('file index grows, ends and tells its peak', () => {
   const index = new SidxSegmentIndex();
   index.timescale = 10;

@@ -1,6 +1,9 @@
 import type { SegmentIndex } from './segment-index';
 import { findLastAtMost } from './segment-list-index';
 
+/** A segment's start in seconds may come back as a little less than its ticks. */
+const TICK_TOLERANCE = 1e-3;
+
 /** Segments of one file, as its own index tells them. Segment numbers start at 0. */
 export class SidxSegmentIndex implements SegmentIndex {
   count = 0;
@@ -72,8 +75,9 @@ export class SidxSegmentIndex implements SegmentIndex {
   }
 
   getSegmentNumberAt(t: number): number {
+    const ticks = t * this.timescale + TICK_TOLERANCE;
     return Math.max(
-      findLastAtMost(this.count, t * this.timescale, (i) => this.times[i]),
+      findLastAtMost(this.count, ticks, (i) => this.times[i]),
       0,
     );
   }

@@ -43,7 +43,7 @@ export interface WebmCue {
   clusterPosition: number;
 }
 
-/** Cue points without a time or a position are left out. */
+/** Cue points without a time or a track are left out. */
 export function readWebmCues(cuesView: DataView): WebmCue[] {
   const reader = new EbmlReader(cuesView);
   const found: WebmCue[] = [];
@@ -53,9 +53,9 @@ export function readWebmCues(cuesView: DataView): WebmCue[] {
     const point = cues.enterElement();
     const time = readLastUint(point, WebmId.CueTime);
     point.position = 0;
-    if (!point.findElement(WebmId.CueTrackPositions)) continue;
-    const clusterPosition = readLastUint(point.enterElement(), WebmId.CueClusterPosition);
-    if (time !== null && clusterPosition !== null) found.push({ time, clusterPosition });
+    if (time === null || !point.findElement(WebmId.CueTrackPositions)) continue;
+    const clusterPosition = readLastUint(point.enterElement(), WebmId.CueClusterPosition) ?? 0;
+    found.push({ time, clusterPosition });
   }
   return found;
 }

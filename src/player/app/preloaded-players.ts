@@ -62,6 +62,8 @@ export class PreloadedPlayers implements PreloadedPlayersPart {
 
   takePreloadedPlayer(type: PlayerType, videoData: VideoData): VideoPlayer | null {
     const { players, queue } = this.application;
+    // Media without an id can't be told apart.
+    if (!videoData.videoId) return null;
     const player = queue.takeQueuedPlayer(type, videoData.videoId) ?? this.takeCachedPlayer(type, videoData.videoId);
     if (!player || player === players.getPlayerByType(type)) return player;
     // It was loaded for another viewer.

@@ -1,0 +1,73 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { LocalService, sampleVideoId } from '../service';
+import { build, playerFolder, projectDir } from '../tools/build.mjs';
+import { findChromium } from '../tools/set-up.mjs';
+
+const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-core-'));
+const service = new LocalService({ projectDir, buildDir, playerFolder });
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  await service.listen();
+  const args = ['--autoplay-policy=no-user-gesture-required'];
+  [browser] = await Promise.all([
+    chromium.launch({ executablePath: findChromium(), args }),
+    build({ localService: service.origin, outdir: buildDir }),
+  ]);
+  page = await browser.newPage();
+  // Any page of the service will do: the player needs its origin, not its content.
+  await page.goto(`${service.origin}/vi/${sampleVideoId}/default.jpg`);
+  await page.addScriptTag({ path: path.join(buildDir, playerFolder, 'base.js') });
+  const content = `
+    // The console would hold every player that was ever written to it.
+    console.log = () => {};
+    document.body.innerHTML = '<div id="player" style="width: 640px; height: 360px"></div>';
+    const root = () => document.querySelector('.html5-video-player');
+    const sleep = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
+    const play = async () => {
+      const args = { el: 'embedded', is_embed: '1', rel: '0', controls: '0', video_id: '${sampleVideoId}', autoplay: '1' };
+      zv.player.Application.create('player', { args });
+      const states = [];
+      root().addEventListener('onStateChange', (state) => states.push(state));
+      for (let i = 0; i < 200 && root().getCurrentTime() < 0.05; i++) await sleep(20);
+      return states;
+    };`;
+  await page.addScriptTag({ content });
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await service.close();
+  rmSync(buildDir, { recursive: true });
+});
+
+test('the create function plays a video, and the host follows it', async () => {
+  expect(await page.evaluate('play().then((states) => states.pop())')).toBe(1);
+  const answers = '[root().getPlayerState(), Math.round(root().getDuration()), root().getVideoData().video_id]';
+  expect(await page.evaluate(answers)).toEqual([1, 60, sampleVideoId]);
+});
+
+test('players that come and go leave nothing in memory', async () => {
+  await page.evaluate(`(async () => {
+    for (let i = 0; i < 5; i++) await play();
+    root().destroy();
+    await sleep(300);
+  })()`);
+  const client = await page.context().newCDPSession(page);
+  const getId = async (expression: string) => (await client.send('Runtime.evaluate', { expression })).result.objectId!;
+  const countLiving = async (type: string) => {
+    // This collects the garbage first.
+    const found = await client.send('Runtime.queryObjects', { prototypeObjectId: await getId(`${type}.prototype`) });
+    const { objectId } = found.objects;
+    const functionDeclaration = 'function () { return this.length; }';
+    const { result } = await client.send('Runtime.callFunctionOn', { objectId, functionDeclaration });
+    return result.value;
+  };
+  // A forgotten player would keep its root element alive. The page's own is the only one left.
+  expect([await countLiving('HTMLDivElement'), await countLiving('MediaSource')]).toEqual([1, 0]);
+});
