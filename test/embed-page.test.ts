@@ -23,7 +23,10 @@ beforeEach(async () => {
 async function openPage(browser = pages.browser): Promise<void> {
   page = await browser.newPage({ viewport: { width: 1080, height: 800 } });
   complaints = [];
-  page.on('console', (message) => message.type() === 'error' && complaints.push(message.text()));
+  page.on(
+    'console',
+    (message) => message.type() === 'error' && complaints.push(`${message.text()} ${message.location().url}`),
+  );
   page.on('pageerror', (error) => complaints.push(error.message));
   await page.addInitScript(`
     window.heard = [];
@@ -86,10 +89,12 @@ test.each([
   await page.clock.install();
   await measure(query);
   await waitToHear('onPlayerReady');
-  for (let attempts = 0; !(await page.evaluate<string[]>('heard')).includes(`onPlayerError ${code}`); attempts++) {
-    expect(attempts).toBeLessThan(100);
+  const listen = async () => {
+    // The player asks again every few seconds.
     await page.clock.runFor(500);
-  }
+    return page.evaluate('heard');
+  };
+  await expect.poll(listen, { timeout: 5000 }).toContain(`onPlayerError ${code}`);
   pages.service.behave();
   await page.evaluate("player.loadVideoById('zvSampleAll', 20)");
   await waitToHear('onPlayerStateChange 1');
@@ -99,7 +104,7 @@ test.each([
 test('another page steers the player through the scripting interface', async () => {
   pages.host.pages.set(
     '/other',
-    `<!DOCTYPE html><div id="place"></div>
+    `<!DOCTYPE html><link rel="icon" href="data:,"><div id="place"></div>
     <script>
       var states = [];
       var onZuvioIframeAPIReady = () => {

@@ -99,7 +99,7 @@ test('the loader of the scripting interface blocked, late, and loaded twice', as
   expect(lines).toHaveLength(1);
 
   await page.unroute('**/player_api');
-  pages.service.misbehave({ kind: 'script', delayMs: 700 });
+  pages.service.misbehave({ kind: 'script', delayMs: 200 });
   await page.goto(address);
   await page.addScriptTag({ url: `${pages.service.origin}/player_api` });
   await (await ActedFrame.find(page)).takeCommands(6);

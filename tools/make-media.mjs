@@ -65,7 +65,10 @@ const sound = `aevalsrc=0.2*sin(2*PI*t*(330+110*mod(floor(t)\\,4))):s=48000:d=${
 const even = (value) => Math.max(2, 2 * Math.round(value / 2));
 
 const ffmpeg = (...args) => run('ffmpeg', ['-v', 'error', '-y', ...args.map(String)], { cwd: mediaDir });
-const fragmented = ['-movflags', '+frag_keyframe+empty_moov+default_base_moof+global_sidx+skip_trailer'];
+const fragmented = [
+  '-movflags',
+  '+frag_keyframe+empty_moov+default_base_moof+global_sidx+skip_trailer+negative_cts_offsets',
+];
 const exact = ['-fflags', '+bitexact', '-flags', '+bitexact', '-map_metadata', '-1'];
 
 async function makeVideo({ itag, codec, width, height, kbps }) {

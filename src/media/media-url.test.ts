@@ -31,6 +31,11 @@ test('an address outside the trusted hosts is refused', () => {
   expect(() => url.toUrlString()).toThrow('Untrusted URL: https://media.example/videoplayback?id=1');
 });
 
+test('an outside page never stands in for a media server', () => {
+  const url = new MediaUrl('https://zuvio.cdn-one.example/videoplayback?id=1');
+  expect(url.makeFallbackUrl().toUrlString()).toBe('https://zuvio.cdn-one.example/videoplayback?id=1&cmo=pf=1');
+});
+
 describe('MediaUrlFallback', () => {
   test('makes its second address from the first as it was given', () => {
     const urls = new MediaUrlFallback(new MediaUrl(`${HOST}/videoplayback?id=1`));

@@ -152,7 +152,10 @@ export class MediaUrl {
   private moveToFallbackHost(): string {
     if (isUnderDomain(this.host, mediaDomain)) return this.writeWithHost(mediaRedirectorHost);
     if (/r[1-9]/.test(this.host) && isUnderDomain(this.host, legacyCacheDomain)) return this.writeWithHost(mainWebHost);
-    return moveUrlToPageHost(this.toUrlString());
+    const url = this.toUrlString();
+    const pageUrl = moveUrlToPageHost(url);
+    // A page outside the service has no media: one failure must not send all later requests there.
+    return isTrustedStreamUrl(pageUrl) ? pageUrl : url;
   }
 
   private writeWithHost(host: string): string {

@@ -70,6 +70,15 @@ describe('FormatSelector', () => {
   });
 
   test.each([
+    ['a cap below all formats plays the lowest', { minHeight: 0, maxHeight: 100 }, '0'],
+    ['a quality above all formats plays the best', { minHeight: 1080, maxHeight: 1080 }, '3'],
+  ])('%s', (_, heights, id) => {
+    const { selector } = makeSelector([100, 200, 400, 800], 500);
+    selector.buildFormatLadder({ ...unconstrainedQualityConstraint, ...heights });
+    expect(ladderIds(selector)).toEqual([id]);
+  });
+
+  test.each([
     ['hd1080', 7, 5],
     ['hd1080', 5, 4],
     ['large', 7, 3],

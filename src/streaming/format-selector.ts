@@ -116,7 +116,7 @@ export class FormatSelector {
     const usable = isLocked(constraint) ? all : this.dropFailingFormats(all);
     const candidates = usable.length ? usable : all;
     const allowed = candidates.filter((format) => allowsFormat(constraint, format));
-    this.ladder = this.thinLadder(allowed.length ? allowed : candidates.slice(0, 1));
+    this.ladder = this.thinLadder(allowed.length ? allowed : [findNearestFormat(candidates, constraint)]);
     this.policy.raiseLimitsForFormat(this.ladder[this.ladder.length - 1]);
   }
 
@@ -321,4 +321,10 @@ export class FormatSelector {
   private getRepresentation(format: MediaFormat): Representation {
     return this.manifest.streams[format.id];
   }
+}
+
+/** Plays where the constraint allows no format: the lowest one above its cap, else the best. Formats come best first. */
+function findNearestFormat(formats: readonly MediaFormat[], { maxHeight }: QualityConstraint): MediaFormat {
+  const above = maxHeight ? formats.filter(({ video }) => video!.qualityHeight > maxHeight) : [];
+  return above[above.length - 1] ?? formats[0];
 }

@@ -19,6 +19,7 @@ export interface StreamingPlayerConfig {
   readonly schedule: BandwidthEstimator;
   /** Cap after repeated stalls. It outlasts the video. */
   qualityConstraint: QualityConstraint;
+  /** Despite its name it marks low engagement: the quality may be capped while it is set. */
   userEngaged: boolean;
   readonly isMobile: boolean;
   readonly isEmbed: boolean;

@@ -147,6 +147,7 @@ export interface ProgressPart {
   readonly stallDetector: StallDetector;
   checkProgress(): void;
   syncProgress(final?: boolean): void;
+  rememberStart(time: number): void;
   cancelProgressCheck(): void;
   getLoadedFraction(): number;
 }

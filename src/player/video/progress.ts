@@ -87,7 +87,7 @@ export class Progress implements ProgressPart {
   }
 
   /** Playback that has to be loaded anew goes on from here. */
-  private rememberStart(time: number): void {
+  rememberStart(time: number): void {
     const { seeking, videoData } = this.player;
     if (seeking.timeline) seeking.timeline.lastKnownTime = time;
     else videoData.startSeconds = time;

@@ -252,7 +252,9 @@ export class Recovery implements RecoveryPart {
 
   /** The loader needs a fresh media source. */
   onReattachRequired(): void {
-    const { states, resources, playback } = this.player;
+    const { states, resources, playback, progress, seeking } = this.player;
+    // The loader goes on from here, and so must the element.
+    progress.rememberStart(seeking.getCurrentTime());
     resources.disposeMediaSource();
     states.setPlayerState(states.state.addStateFlags(StateFlag.Seeking));
     resources.ensureElementSource();
