@@ -86,6 +86,15 @@ test.each(['', 'html5_new_seeking=true'])('plays, pauses, seeks, ends and plays 
   expect(sequence).toEqual(sequence.map((_, i) => i + 1));
 });
 
+test('goes on where it stood with a new media source', async () => {
+  await openPlayer('zvSampleAll');
+  await page.evaluate('playerPage.video.playbackRate = 4');
+  await playsFrom(4.1);
+  await page.evaluate('playerPage.player.resources.loader.publish("reattachrequired")');
+  await page.waitForFunction('playerPage.video.currentTime > 0');
+  expect(await page.evaluate('playerPage.video.currentTime')).toBeGreaterThan(4);
+});
+
 test('renews expired addresses, in a pause only with the next play', async () => {
   await openPlayer('zvSampleAll');
   await playsFrom(0.3);
@@ -105,6 +114,18 @@ test('renews expired addresses, in a pause only with the next play', async () =>
   expect(await takeLog()).toContain('signatureexpired');
 });
 
+test('takes other formats when a server drops one, and stays paused meanwhile', async () => {
+  await openPlayer('zvSampleAll');
+  await playsFrom(0.3);
+  await page.evaluate('playerPage.player.states.pauseVideo()');
+  service.misbehave({ kind: 'media', status: 503, count: 1 });
+  await page.evaluate('playerPage.player.seeking.seekTo(40, true)');
+  await page.waitForFunction('!playerPage.player.videoData.formatSet.fallback && playerPage.video.readyState > 2');
+  expect(await page.evaluate('playerPage.video.paused')).toBe(true);
+  await page.evaluate('playerPage.player.playback.playVideo()');
+  await playsFrom(40);
+});
+
 test('reports a playback that does not start within 15 seconds', async () => {
   service.misbehave({ kind: 'media', noAnswer: true });
   await openPlayer('zvSampleAll', { withClock: true });
@@ -114,6 +135,17 @@ test('reports a playback that does not start within 15 seconds', async () => {
   await page.clock.runFor(7_000);
   expect(await takeLog()).toContain('loadsofttimeout');
   await expect.poll(() => getReports('qoe').some(({ body }) => body.includes('qoe.start15s'))).toBe(true);
+});
+
+test('ends a playback whose media is refused, and reports it', async () => {
+  service.misbehave({ kind: 'media', status: 404 });
+  await openPlayer('zvSampleAll', { withClock: true });
+  const hasEnded = () => page.evaluate('playerPage.player.states.state.isError()');
+  for (let seconds = 0; seconds < 60 && !(await hasEnded()); seconds++) await page.clock.runFor(1000);
+  const errorCode = 'net.retryexhausted';
+  expect(await page.evaluate('playerPage.player.states.state.errorInfo')).toMatchObject({ errorCode });
+  await page.clock.runFor(10_000);
+  await expect.poll(() => getReports('qoe').some(({ body }) => body.includes(errorCode))).toBe(true);
 });
 
 test('ends with the reason when the service refuses the video', async () => {

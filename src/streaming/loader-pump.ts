@@ -211,7 +211,8 @@ export class LoaderPump {
 
   private scheduleNextPass(): void {
     const { policy, manifest, subsegmentController, pumpSecondTimer, readaheadCheckTimer, watchdogTimer } = this.loader;
-    if (policy.disableNewLiveFlags && manifest.isDynamic) pumpSecondTimer.startTimerIfIdle();
+    const isPolled = policy.disableNewLiveFlags && manifest.isDynamic;
+    if (isPolled || this.isWaitingToRetry()) pumpSecondTimer.startTimerIfIdle();
     if (subsegmentController?.isTracking()) {
       const { lastCheckTime, trackingStart, timedOut } = subsegmentController;
       const nextCheck = lastCheckTime + policy.subsegmentLoadSpeedCheckInterval;
@@ -219,5 +220,13 @@ export class LoaderPump {
       readaheadCheckTimer.startTimerIfIdle(Math.max(0, 1000 * Math.min(nextCheck, timeout) - Date.now()));
     }
     watchdogTimer.startTimerIfIdle();
+  }
+
+  /** An address that failed rests for a while. No event tells when it may be used again. */
+  private isWaitingToRetry(): boolean {
+    const { videoTrack, audioTrack } = this.loader;
+    return [videoTrack, audioTrack].some(
+      ({ nextFragment, representation }) => !(nextFragment?.stream ?? representation).urlFallback.isBackoffOver(),
+    );
   }
 }

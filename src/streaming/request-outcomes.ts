@@ -6,12 +6,11 @@ import { LiveSegmentIndex } from '../media/segments/live-segment-index';
 import { HostProbes } from './host-probes';
 import type { LoaderContext } from './loader-context';
 import type { RequestScheduler } from './request-scheduler';
+import { isFormatUnavailable } from './response-checks';
 import { RequestState, type SegmentRequest } from './segment-request';
 import type { StreamTrack } from './stream-track';
 
 const PLAYBACK_PRIORITY = 4;
-/** Statuses by which a server says that it doesn't serve this format. */
-const FORMAT_UNAVAILABLE_STATUSES: readonly number[] = [410, 500, 503];
 
 /** What the loader does about each change of a request: statistics, redirects, other formats, failures. */
 export class RequestOutcomes {
@@ -93,7 +92,9 @@ export class RequestOutcomes {
     videoTrack.representation = served;
     if (videoTrack.nextFragment) videoTrack.nextFragment = info.fragments[info.fragments.length - 1];
     this.loader.publish('constraint', served.info.video?.quality ?? '');
-    if (isOtherVersion(served, request.getHeader('X-Segment-Lmt'))) videoTrack.dropRequest(request);
+    if (!isOtherVersion(served, request.getHeader('X-Segment-Lmt'))) return;
+    videoTrack.dropRequest(request);
+    served.headersRequested = false;
   }
 
   private hasUsableData({ state }: SegmentRequest): boolean {
@@ -148,9 +149,10 @@ export class RequestOutcomes {
   }
 
   private isFormatBlamed({ responseStatus }: SegmentRequest, representation: Representation): boolean {
-    const hasFailedForGood =
-      representation.urlFallback.failureCount > 1 || FORMAT_UNAVAILABLE_STATUSES.includes(responseStatus);
-    return !!representation.info.video && hasFailedForGood && !this.loader.formatSelector.hasRecentFormatFailure();
+    const hasFailedAgain = !!representation.info.video && representation.urlFallback.failureCount > 1;
+    return (
+      (hasFailedAgain || isFormatUnavailable(responseStatus)) && !this.loader.formatSelector.hasRecentFormatFailure()
+    );
   }
 
   /** Playback waits for the rest of a segment in a format that was given up meanwhile. */

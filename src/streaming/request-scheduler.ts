@@ -79,7 +79,9 @@ export class RequestScheduler {
     if (!this.mayFetchWhilePaused()) return false;
     if (manifest.isManifestless) {
       if (this.isHeldByLivePipeline(track)) return false;
-      if (track.headPending) return !Number.isNaN(this.loader.headReadaheadSegments);
+      if (track.headPending) {
+        return !Number.isNaN(this.loader.headReadaheadSegments) && !this.isTooMuchInFlight(track, other);
+      }
     }
     if (track.hasPeakShaveRequest() || !this.findNextFragment(track) || this.isTooMuchInFlight(track, other)) {
       return false;

@@ -14,6 +14,9 @@ export function getStatusError(transport: MediaTransport): RequestErrorCode | nu
   return transport.status === 204 ? 'net.nocontent' : 'net.connect';
 }
 
+/** By these statuses a server says that it doesn't serve the format. */
+export const isFormatUnavailable = (status: number) => [410, 500, 503].includes(status);
+
 /** Media servers send a request on with a short text, since a page can't see where an HTTP redirect leads. */
 export function looksLikeRedirect(transport: MediaTransport): boolean {
   const contentType = transport.getHeader('content-type');

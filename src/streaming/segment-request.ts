@@ -14,7 +14,13 @@ import type { LoaderPolicy } from './loader-policy';
 import { applyMediaRedirect, buildFragmentRequestUrl, type MediaRequestUrl } from './media-request-url';
 import type { MediaTransport, TransportCallbacks } from './media-transport';
 import { type RequestTiming, TimingMode } from './request-timing';
-import { getStatusError, looksLikeRedirect, type RequestErrorCode, readRedirectTarget } from './response-checks';
+import {
+  getStatusError,
+  isFormatUnavailable,
+  looksLikeRedirect,
+  type RequestErrorCode,
+  readRedirectTarget,
+} from './response-checks';
 import { ResponseSlicer } from './response-slicer';
 import { isFetchStreamingSupported } from './streamed-responses';
 import { XhrSegmentRequest } from './xhr-segment-request';
@@ -41,8 +47,6 @@ const MIN_SAMPLE_INTERVAL_MS = 50;
 const MAX_WATCHDOG_MISSES = 5;
 const MAX_HOST_TIMEOUTS = 100;
 const MAX_HOST_ERRORS = 6;
-/** Statuses by which a server says that it doesn't serve this format. */
-const FORMAT_UNAVAILABLE_STATUSES = [410, 500, 503];
 
 /** Counts all starts of the page. */
 let nextRequestNumber = 0;
@@ -377,7 +381,7 @@ export class SegmentRequest {
     details.itag = getItag(first.stream.info);
     details.ml = getRepresentation(first).isInitialized() ? '1' : '0';
     details.sq = String(first.sequenceNumber);
-    if (FORMAT_UNAVAILABLE_STATUSES.includes(this.responseStatus)) details.fmt_unav = 'true';
+    if (isFormatUnavailable(this.responseStatus)) details.fmt_unav = 'true';
     const message = this.transport?.getErrorText();
     if (message) details.msg = message;
     return details;

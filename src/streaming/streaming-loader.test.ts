@@ -59,10 +59,10 @@ function makeLoader(policy: Partial<LoaderPolicy> = {}, cues: AdCueSource | null
   return { loader, manifest, errors, diagnostics };
 }
 
-test('a host that refuses for good ends playback with an error', () => {
+test('a host that refuses for good ends playback with an error, and soon', () => {
   const { loader, errors } = makeLoader();
   loader.initialize(0, unconstrainedQualityConstraint);
-  vi.advanceTimersByTime(300_000);
+  vi.advanceTimersByTime(15_000);
   expect(errors.slice(-2)).toEqual([
     ['net.badstatus', false],
     ['net.retryexhausted', true],
@@ -91,9 +91,10 @@ describe('readahead', () => {
   ])('%s', (_, policy, constraint, seconds) => {
     const { loader } = makeLoader(policy);
     loader.initialize(0, constraint);
-    expect(loader.getReadaheadSeconds(loader.videoTrack)).toBeCloseTo(seconds, 1);
+    const limits = new ReadaheadLimits(loader);
+    expect(limits.getTrackReadaheadSeconds(loader.videoTrack)).toBeCloseTo(seconds, 1);
     loader.pauseLoader();
-    expect(loader.getReadaheadSeconds(loader.videoTrack)).toBe(1);
+    expect(limits.getTrackReadaheadSeconds(loader.videoTrack)).toBe(1);
   });
 
   test('grows after a seek, but not far beyond the next ad', () => {

@@ -205,6 +205,8 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
 
   /** `source` must be open. The loader starts to feed it, even when it was paused. */
   attachMediaSource(source: MediaSourceWrapper): void {
+    // What an older source held is lost and has to be fetched again.
+    this.detachIfMediaSourceClosed();
     source.audioBuffer = createSourceBuffer(source, this.audioTrack.representation, this.policy);
     source.videoBuffer = createSourceBuffer(source, this.videoTrack.representation, this.policy);
     this.mediaSource = source;
@@ -347,11 +349,6 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
 
   getHeadLagEstimate(): number {
     return this.headLagEstimator.getEstimate() || 0;
-  }
-
-  /** How far ahead of playback the track reads. */
-  getReadaheadSeconds(track: StreamTrack): number {
-    return this.scheduler.getTrackReadaheadSeconds(track);
   }
 
   publishVideoFormatChange(choice: FormatChoice): void {

@@ -54,6 +54,11 @@ test('a change of mind takes effect at once and runs no callback', () => {
 
   element.hide();
   fade.show(50);
+  fade.stop();
+  expect([element.visible, isMarkedHidden()]).toEqual([true, false]);
+
+  element.hide();
+  fade.show(50);
   fade.hide(afterHide);
   vi.runAllTimers();
   expect([element.visible, afterHide.mock.calls.length]).toEqual([false, 0]);

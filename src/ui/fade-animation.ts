@@ -59,9 +59,10 @@ export class FadeAnimation extends Disposable {
 
   /** Brings the element to where it was going. */
   stop(): void {
-    if (this.state === FadeState.Idle || this.state === FadeState.Hidden) return;
-    this.timer.stop();
-    this.runFadeStep();
+    while (this.state !== FadeState.Idle && this.state !== FadeState.Hidden) {
+      this.timer.stop();
+      this.runFadeStep();
+    }
   }
 
   private begin(state: FadeState): void {

@@ -22,6 +22,7 @@ export class LivePosition implements LivePositionPart {
     this.readahead = null;
     this.latencySampler = null;
     this.peggingAllowed = true;
+    this.seekToHeadOnPlaying = false;
   }
 
   createLiveReadahead(): void {

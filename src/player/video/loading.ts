@@ -67,13 +67,15 @@ export class Loading implements LoadingPart {
     if (player.playerType !== OTHER_CAMERA_PLAYER) this.playbackHolds = [...videoData.requiredModules];
 
     const onSettled = () => {
-      if (player.videoData === videoData && !player.isDisposed()) this.onStreamsReady();
+      const isStillLoading = player.videoData === videoData && !player.states.state.isError();
+      if (isStillLoading && !player.isDisposed()) this.onStreamsReady();
     };
     videoData.loadVideoFormats(config, player.states.isAirPlayActive()).then(onSettled, onSettled);
     const { relativeLoudness, initialStartSeconds } = videoData;
     if (!Number.isNaN(relativeLoudness)) diagnostics.logQoeValue('loudness', relativeLoudness.toFixed(3), true);
     if (initialStartSeconds) diagnostics.logQoeValue('startSeconds', String(initialStartSeconds));
   }
+
   /** Answers whether a live stream got a manifest that needs no fetching. Each video tries it once. */
   private buildLiveManifest(): boolean {
     const { videoData, config } = this.player;

@@ -118,8 +118,10 @@ export class PlaybackStart implements PlaybackStartPart {
   }
 
   checkPlaybackStarted(): boolean {
-    const { mediaElement, videoData } = this.player;
-    if (!mediaElement || videoData.playbackStarted) return false;
+    const { mediaElement, videoData, states } = this.player;
+    const hasFailed = states.state.isError();
+    if (hasFailed) this.stopPolling();
+    if (hasFailed || !mediaElement || videoData.playbackStarted) return false;
     this.tickFirstPicture(mediaElement);
     const hasStarted = mediaElement.getDuration() > 0 && mediaElement.getCurrentTime() > this.getStartThreshold();
     if (hasStarted) this.onPlaybackStarted();
@@ -128,9 +130,9 @@ export class PlaybackStart implements PlaybackStartPart {
 
   private tickFirstPicture(element: MediaElement): void {
     if (element.getReadyState() < HAVE_CURRENT_DATA || !element.getBuffered().length) return;
-    const { diagnostics, elementEvents } = this.player;
-    if (elementEvents.timeSeen && !element.isEnded() && !hasTimingTick('vfp')) diagnostics.tick('vfp');
-    if (element.isPaused() && element.getDuration() > 0 && !hasTimingTick('pbp')) diagnostics.tick('pbp');
+    const { elementEvents, host } = this.player;
+    if (elementEvents.timeSeen && !element.isEnded() && !hasTimingTick('vfp')) host.csiTimer.tick('vfp');
+    if (element.isPaused() && element.getDuration() > 0 && !hasTimingTick('pbp')) host.csiTimer.tick('pbp');
   }
 
   private getStartThreshold(): number {

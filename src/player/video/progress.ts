@@ -45,8 +45,12 @@ export class Progress implements ProgressPart {
   }
 
   private isBufferedPause(state: PlayerState, element: MediaElement): boolean {
-    const isWaiting = state.hasStateFlag(StateFlag.Paused) && state.isBuffering();
-    return isWaiting && element.getBufferedAheadOfCurrentTime() > ENOUGH_AHEAD;
+    if (!state.hasStateFlag(StateFlag.Paused) || !state.isBuffering()) return false;
+    const { seeking, videoData } = this.player;
+    const ahead = element.getBufferedAheadOfCurrentTime();
+    // Close to the end there will never be that much.
+    const left = videoData.isLivePlayback ? Number.POSITIVE_INFINITY : seeking.getDuration() - seeking.getCurrentTime();
+    return ahead > ENOUGH_AHEAD || (ahead > 0 && ahead > left - END_TOLERANCE);
   }
 
   private onStall(element: MediaElement, time: number): void {

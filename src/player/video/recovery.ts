@@ -116,14 +116,14 @@ export class Recovery implements RecoveryPart {
   }
 
   private useFallbackFormats(error: PlaybackError): boolean {
-    const { videoData, resources, diagnostics, playback } = this.player;
+    const { videoData, resources, diagnostics } = this.player;
     if (!videoData.formatSet?.fallback) return false;
     this.report(error);
     diagnostics.logQoeValue('highrepfallback', '1', true);
     videoData.useFallbackFormatSet();
+    this.keepPosition();
     resources.disposeLoader();
-    resources.createMediaSource();
-    playback.playVideo();
+    this.restoreSource();
     return true;
   }
 
@@ -252,11 +252,23 @@ export class Recovery implements RecoveryPart {
 
   /** The loader needs a fresh media source. */
   onReattachRequired(): void {
-    const { states, resources, playback, progress, seeking } = this.player;
-    // The loader goes on from here, and so must the element.
-    progress.rememberStart(seeking.getCurrentTime());
+    const { states, resources } = this.player;
+    this.keepPosition();
     resources.disposeMediaSource();
     states.setPlayerState(states.state.addStateFlags(StateFlag.Seeking));
+    this.restoreSource();
+  }
+
+  /** A fresh source goes on from here. */
+  private keepPosition(): void {
+    const { progress, seeking, videoData } = this.player;
+    videoData.lastMediaTime = seeking.getCurrentTime();
+    progress.rememberStart(videoData.lastMediaTime);
+  }
+
+  /** What the viewer has paused stays paused. */
+  private restoreSource(): void {
+    const { resources, states, playback } = this.player;
     resources.ensureElementSource();
     if (states.state.isEffectivelyPlaying()) playback.playVideo();
   }

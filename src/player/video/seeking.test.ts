@@ -64,6 +64,18 @@ describe('a seek', () => {
     expect(page.video.paused).toBe(false);
   });
 
+  test.each([30, 60])('to %d while paused ends the buffering once enough is there', (target) => {
+    const { player, page } = startPlaying();
+    player.states.pauseVideo();
+    page.raise('pause');
+    player.seeking.seekTo(target, true);
+    page.raise('seeking');
+    expect(player.states.state.isBuffering()).toBe(true);
+    page.raise('seeked');
+    vi.advanceTimersByTime(1000);
+    expect(player.states.state.flags).toBe(4);
+  });
+
   test('with a delay takes place once, after the last of a series', () => {
     const { player, page } = startPlaying();
     player.seeking.seekTo(20, false, 500);

@@ -57,13 +57,15 @@ test('the video waits out of sight, then fills the player as far as its shape al
   expect(application.takeRaised('resize')).toEqual([]);
 });
 
-test('an embedded player tells of its size only when something has changed', () => {
-  createView({ is_embed: '1' });
+test.each([
+  ['only when it changes, once the picture fills it', window.innerWidth, window.innerHeight, 0],
+  ['at every layout, while there are bars', 1000, 100, 1],
+])('an embedded player tells of its size %s', (_name, videoWidth, videoHeight, repeated) => {
+  createView({ is_embed: '1' }, videoWidth, videoHeight);
   play();
-  view.updatePlayerSize();
   expect(application.takeRaised('resize')).toHaveLength(1);
   view.updatePlayerSize();
-  expect(application.takeRaised('resize')).toEqual([]);
+  expect(application.takeRaised('resize')).toHaveLength(repeated);
 });
 
 test('a video can ask for a shape and a background', () => {

@@ -39,7 +39,6 @@ export class PlayerRootElement extends UiElement implements RootView {
   private readonly container = this.namedElements[CONTAINER_CLASS];
   private readonly playerSize = new PlayerSize(this, this.application);
   private readonly placement = new VideoPlacement(this, this.application);
-  private lastSize: Size = { width: 0, height: 0 };
   private readonly redirectFocus = () => this.focus();
 
   constructor(private readonly application: ApplicationContext) {
@@ -96,11 +95,12 @@ export class PlayerRootElement extends UiElement implements RootView {
   updatePlayerSize(): void {
     const size = this.computePlayerSize();
     if (!this.videoElement || !size.width || !size.height) return;
-    const hasNewSize = size.width !== this.lastSize.width || size.height !== this.lastSize.height;
-    this.lastSize = size;
     const hasNewPlacement = this.placement.placeVideoElement(size);
+    const { width, height } = this.placement.contentRect;
+    const hasBars = width !== size.width || height !== size.height;
     const { config, events } = this.application;
-    if (hasNewPlacement || hasNewSize || config.isOnServiceSite) events.raiseInternalEvent('resize', { ...size });
+    // What lies on a picture with bars is laid out again at every call.
+    if (hasNewPlacement || hasBars || config.isOnServiceSite) events.raiseInternalEvent('resize', { ...size });
   }
 
   getVideoAspectRatio(): number {

@@ -28,8 +28,9 @@ export class VideoPlacement {
   stretch = Number.NaN;
   /** What the last placement found. */
   videoShown = false;
+  /** Where the last placement put the picture. */
+  contentRect = NOWHERE;
   private elementRect = NOWHERE;
-  private contentRect = NOWHERE;
 
   constructor(
     private readonly view: Pick<RootView, 'crop' | 'videoElement'>,
