@@ -14,6 +14,8 @@ export interface ServiceSettings extends ServerSettings {
   buildDir: string;
   /** Folder of the player core in `buildDir`. */
   playerFolder: string;
+  /** Another clip than the sample. */
+  mediaDir?: string;
 }
 
 interface Route {
@@ -31,9 +33,9 @@ export class LocalService extends HttpServer {
   private readonly faults = new FaultList();
   private readonly routes: Route[];
 
-  constructor({ projectDir, buildDir, playerFolder, ...server }: ServiceSettings) {
+  constructor({ projectDir, buildDir, playerFolder, mediaDir, ...server }: ServiceSettings) {
     super(server);
-    const catalogue = new Catalogue(path.join(projectDir, 'service/media'));
+    const catalogue = new Catalogue(mediaDir ?? path.join(projectDir, 'service/media'));
     const builtFile = ({ url }: ReceivedRequest) => answerBuiltFile(buildDir, url.pathname);
     this.routes = [
       { kind: 'media', path: /^\/videoplayback(\/|$)/, answer: (request) => answerMedia(catalogue, request) },

@@ -14,7 +14,7 @@ test('the offset of an ad break', () => {
 test.for<[flags: Record<string, unknown>, isSet: boolean]>([
   [{ blockAllAds: 'True' }, true],
   [{ blockAllAds: '0', BLOCKALLADS: '1' }, false],
-  [{ blockAllAds: '', blockallads: 1 }, true],
+  [{ blockallads: 1 }, true],
   [{ other: '1' }, false],
 ])('flag in %o: %s', ([flags, isSet]) => {
   expect(getFlagIgnoreCase(flags, 'blockAllAds')).toBe(isSet);

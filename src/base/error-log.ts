@@ -11,6 +11,8 @@ export function logError(error: unknown, level?: ErrorLevel): void {
     logger(error, level, undefined, undefined, undefined);
     return;
   }
+  // Browsers keep every object on an error's stack, whole players among them, until the stack is read.
+  void (error as Error | undefined)?.stack;
   const waiting = getConfigValue<unknown[]>('ERRORS', []);
   waiting.push([error, level, undefined, undefined, undefined]);
   setConfigValues('ERRORS', waiting);

@@ -82,15 +82,18 @@ test('only the API of other pages marks the playback as started by a script', ()
 
 test('commands go to the module that is in charge', () => {
   const api = new PublicPlayerApi(application, 1);
-  const ad = { sendCommand: vi.fn() };
-  const remote = { loaded: true, sendCommand: vi.fn() };
+  const ad = { publish: vi.fn() };
+  const remote = { loaded: true, sendControlCommand: vi.fn() };
   Object.assign(application.slots, { ad });
   application.states.setAppState(3);
   application.players.setPresentingPlayer(2);
   api.playVideo();
   application.slots.remote = remote as unknown as ModuleSlots['remote'];
   api.pauseVideo();
-  expect([ad.sendCommand.mock.calls, remote.sendCommand.mock.calls]).toEqual([[['control_play']], [['control_pause']]]);
+  expect([ad.publish.mock.calls, remote.sendControlCommand.mock.calls]).toEqual([
+    [['control_play']],
+    [['control_pause']],
+  ]);
   Object.assign(application.slots, { ad: null, remote: null });
 });
 
@@ -187,8 +190,9 @@ test('a video is preloaded once, and another page list changes nothing', () => {
 });
 
 test('options are those of the modules that exist', () => {
-  const option = vi.fn((name: string, value?: unknown) => [name, value]);
-  const slots = { captions: { option, getOptions: () => ['track'] }, remote: { option }, zenicast: { option } };
+  const applyOption = vi.fn((name: string, value?: unknown) => [name, value]);
+  const captions = { applyOption, getOptionNames: () => ['track'] };
+  const slots = { captions, remote: { applyOption }, zenicast: { applyOption } };
   Object.assign(application.slots, slots);
   const api = new PlayerApi(application, 1);
   expect(api.getOptions()).toEqual(['captions', 'remote']);

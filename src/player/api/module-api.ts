@@ -45,7 +45,7 @@ export class PlayerModuleApi extends PlayerApi {
 
   override playVideo(type?: PlayerType): void {
     const { commands, modules } = this.application;
-    if (this.isOnSecondScreen()) modules.slots.remote?.sendCommand('control_play');
+    if (this.isOnSecondScreen()) modules.slots.remote?.sendControlCommand('control_play');
     else commands.startPlayback(type);
   }
 

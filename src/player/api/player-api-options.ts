@@ -1,9 +1,6 @@
-import type { ModuleSlots } from '../modules/module-types';
+import type { ModuleOptions, ModuleSlots } from '../modules/module-types';
 
-interface OptionReader {
-  /** Reads the option when no value is given. */
-  option(name: string, value?: unknown): unknown;
-}
+type OptionReader = Pick<ModuleOptions, 'applyOption'>;
 
 interface OptionModule {
   find(slots: Readonly<ModuleSlots>): Partial<OptionReader> | null;
@@ -37,30 +34,36 @@ const liveTvOptions = [
 
 /** The modules with options that only trusted pages and the player itself reach. */
 const optionModules: ReadonlyMap<string, OptionModule> = new Map<string, OptionModule>([
-  ['ad', { find: ({ ad }) => ad, list: ({ ad }) => (ad?.option ? adOptions : undefined) }],
+  [
+    'ad',
+    {
+      find: ({ ad }) => ad && { applyOption: (name, value) => ad.handleOption?.(name, value) },
+      list: ({ ad }) => (ad?.handleOption ? adOptions : undefined),
+    },
+  ],
   ['remote', { find: ({ remote }) => remote, list: ({ remote }) => (remote ? remoteOptions : undefined) }],
   [
     'annotations_module',
     {
       find: ({ annotations_module }) => annotations_module,
-      list: ({ annotations_module }) => annotations_module?.getOptions(),
+      list: ({ annotations_module }) => annotations_module?.getOptionNames(),
     },
   ],
   [
     'creatorendscreen',
     {
       find: ({ creatorendscreen }) => creatorendscreen,
-      list: ({ creatorendscreen }) => creatorendscreen?.getOptions(),
+      list: ({ creatorendscreen }) => creatorendscreen?.getOptionNames(),
     },
   ],
   ['nubrel', { find: ({ nubrel }) => nubrel, list: ({ nubrel }) => (nubrel ? liveTvOptions : undefined) }],
   // Its options can't be set.
-  ['zenicast', { find: ({ zenicast }) => zenicast && { option: (name) => zenicast.option?.(name) } }],
+  ['zenicast', { find: ({ zenicast }) => zenicast && { applyOption: (name) => zenicast.applyOption?.(name) } }],
 ]);
 
 export function findOptionModule(slots: Readonly<ModuleSlots>, name: string): OptionReader | null {
   const module = optionModules.get(name)?.find(slots);
-  return module?.option ? (module as OptionReader) : null;
+  return module?.applyOption ? (module as OptionReader) : null;
 }
 
 export function listModuleOptions(slots: Readonly<ModuleSlots>, name: string): string[] | null {

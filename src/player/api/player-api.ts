@@ -153,7 +153,7 @@ export class PlayerApi extends PublicPlayerApi {
 
   setAudioTrack(track: AudioTrack): void {
     if (this.isOnSecondScreen()) {
-      this.application.modules.slots.remote?.sendCommand('control_set_audio_track', track);
+      this.application.modules.slots.remote?.sendControlCommand('control_set_audio_track', track);
     }
     this.getPlayer()?.quality.setAudioTrack(track);
   }
@@ -377,11 +377,11 @@ export class PlayerApi extends PublicPlayerApi {
   // Controls and modules
 
   showControls(): void {
-    getPlayerChrome(this)?.setControlsVisible(true);
+    getPlayerChrome(this)?.setControlsAllowed(true);
   }
 
   hideControls(): void {
-    getPlayerChrome(this)?.setControlsVisible(false);
+    getPlayerChrome(this)?.setControlsAllowed(false);
   }
 
   wakeUpControls(): void {
@@ -409,7 +409,7 @@ export class PlayerApi extends PublicPlayerApi {
     super.unloadModule(name);
   }
 
-  protected override getOptionModule(name: string): Pick<ModuleOptions, 'option'> | null {
+  protected override getOptionModule(name: string): Pick<ModuleOptions, 'applyOption'> | null {
     return findOptionModule(this.application.modules.slots, name) ?? super.getOptionModule(name);
   }
 
@@ -420,15 +420,15 @@ export class PlayerApi extends PublicPlayerApi {
   }
 
   updateSubtitlesUserSettings(settings: Record<string, unknown>): void {
-    this.application.modules.slots.captions?.updateUserSettings(settings);
+    this.application.modules.slots.captions?.updateDisplaySettings(settings);
   }
 
   getSubtitlesUserSettings(): Record<string, unknown> | null {
-    return this.application.modules.slots.captions?.getUserSettings() ?? null;
+    return this.application.modules.slots.captions?.getDisplaySettings() ?? null;
   }
 
   resetSubtitlesUserSettings(): void {
-    this.application.modules.slots.captions?.resetUserSettings();
+    this.application.modules.slots.captions?.resetDisplaySettings();
   }
 
   forceVeskoUpdate(): void {
@@ -475,7 +475,7 @@ export class PlayerApi extends PublicPlayerApi {
 
 /** The controls, where the player has any. */
 export function getPlayerChrome({ application }: PlayerApi): PlayerChromeApi | null {
-  return application.modules.slots.ux?.chrome ?? null;
+  return application.modules.slots.ux?.layout ?? null;
 }
 
 /** Stops the countdown to the next video. */

@@ -92,8 +92,8 @@ export class PublicApiMethods extends Disposable {
   private sendToPresentingModule(command: string): boolean {
     const { modules, players } = this.application;
     const type = players.computePresentingPlayerType();
-    if (type === PlayerTypes.Ad) modules.slots.ad?.sendCommand(command);
-    else if (type === PlayerTypes.Remote) modules.slots.remote?.sendCommand(command);
+    if (type === PlayerTypes.Ad) modules.slots.ad?.publish(command);
+    else if (type === PlayerTypes.Remote) modules.slots.remote?.sendControlCommand(command);
     else return false;
     return true;
   }
@@ -185,7 +185,7 @@ export class PublicApiMethods extends Disposable {
 
   /** Reads the option when no value is given. */
   setOption(moduleName: string, option: string, value?: unknown): unknown {
-    return option ? (this.getOptionModule(moduleName)?.option(option, value) ?? null) : null;
+    return option ? (this.getOptionModule(moduleName)?.applyOption(option, value) ?? null) : null;
   }
 
   getOption(moduleName: string, option: string, value?: unknown): unknown {
@@ -196,10 +196,10 @@ export class PublicApiMethods extends Disposable {
   getOptions(moduleName?: string): string[] | null {
     const { captions } = this.application.modules.slots;
     if (!moduleName) return captions ? ['captions'] : [];
-    return moduleName === 'captions' && captions ? captions.getOptions() : null;
+    return moduleName === 'captions' && captions ? captions.getOptionNames() : null;
   }
 
-  protected getOptionModule(name: string): Pick<ModuleOptions, 'option'> | null {
+  protected getOptionModule(name: string): Pick<ModuleOptions, 'applyOption'> | null {
     return name === 'captions' ? this.application.modules.slots.captions : null;
   }
 

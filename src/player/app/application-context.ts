@@ -8,6 +8,7 @@ import type { Playlist, PlaylistResponse } from '../../videodata/playlist';
 import type { VideoData } from '../../videodata/video-data';
 import type { CueRange } from '../cues/cue-range';
 import type { PlayerModules } from '../modules/module-types';
+import type { PlayerState } from '../state/player-state';
 import type { PlayerVisibility } from '../state/player-visibility';
 import type { PlayerCsiTimer } from '../stats/latency-timer';
 import type { PlaybackStatsOptions } from '../stats/stats-context';
@@ -109,6 +110,7 @@ export interface ApplicationStatePart {
   enterCuedMode(): void;
   /** The host never hears the same number twice in a row. */
   reportApiState(state: number): void;
+  reportPlayerState(state: PlayerState): void;
   getApiPlayerState(type?: PlayerType): number;
   isRemotePlaybackLoaded(): boolean;
 }

@@ -1,8 +1,10 @@
+import { type PlayerState, StateFlag } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
 import type { ApplicationContext, ApplicationStatePart, AppState } from './application-context';
 import { AppStates, PlayerTypes } from './player-numbers';
 
 const API_UNSTARTED = -1;
+export const API_BUFFERING = 3;
 const API_CUED = 5;
 
 export class ApplicationState implements ApplicationStatePart {
@@ -42,11 +44,19 @@ export class ApplicationState implements ApplicationStatePart {
     }
   }
 
+  /** To the host, a start that began with buffering goes on buffering until media plays or the start is given up. */
+  reportPlayerState(state: PlayerState): void {
+    const isStarting = state.hasStateFlag(StateFlag.Unstarted) && state.isEffectivelyPlaying();
+    const type = this.application.players.presentingPlayer?.playerType;
+    if (isStarting && this.getApiPlayerState(type) === API_BUFFERING) return;
+    this.reportApiState(state.toApiPlayerState());
+  }
+
   /** What the host was last told: a fresh look at the player could contradict the events. */
   getApiPlayerState(type?: PlayerType): number {
     const { modules, players } = this.application;
     if (players.computePresentingPlayerType() === PlayerTypes.Remote) {
-      return modules.slots.remote!.getPlayerState().toApiPlayerState();
+      return modules.slots.remote!.presentingState.toApiPlayerState();
     }
     return type === PlayerTypes.Ad ? this.lastAdState : this.lastMainState;
   }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setConfigValues } from '../../base/config-registry';
 import { Html5MediaElement } from '../../media/element/html5-element';
 import { VideoData } from '../../videodata/video-data';
+import { PlayerState } from '../state/player-state';
 import type { Application } from './application';
 import { createApplication } from './create-application';
 
@@ -111,6 +112,19 @@ test('the host hears each state once, and the ad apart from the video', () => {
     ['onStateChange', 5],
     ['appstatechange', 2],
   ]);
+});
+
+test.each([
+  ['leads to playing', 8, 1],
+  ['is given up', 64 | 4, -1],
+])('a start that %s was buffering until then', (_, flags, expected) => {
+  const application = create();
+  const { players, states } = application;
+  states.reportApiState(3);
+  const events = recordEvents(application, 'onStateChange');
+  // The element may say that it plays before its time moves.
+  for (const next of [64 | 8 | 1, 64 | 8, flags]) players.mainPlayer.states.setPlayerState(new PlayerState(next));
+  expect(events).toEqual([['onStateChange', expected]]);
 });
 
 test('readers answer for the presenting player, and for the main player when there is none', () => {

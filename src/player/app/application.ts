@@ -131,7 +131,7 @@ export class Application extends Disposable implements ApplicationContext {
     internalChannel.subscribe('crx_appad', (range: CueRange) => milestones.handleViewMilestone(range));
     internalChannel.subscribe('crn_queued', () => queue.startQueuedVideo());
     internalChannel.subscribe('presentingplayerstatechange', ({ state }: PlayerStateChange) =>
-      states.reportApiState(state.toApiPlayerState()),
+      states.reportPlayerState(state),
     );
     internalChannel.subscribe('resize', (size: Size) => fullscreen.onContentResize(size));
     internalChannel.subscribe('offlineslatestatechange', () => players.presentingPlayer?.live.setStreamActive(true));

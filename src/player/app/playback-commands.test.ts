@@ -78,10 +78,10 @@ test("the host's seeks spare ads and live videos without a past, and go to the s
   commands.seekFromApi(5, 0);
   expect(seek).toHaveBeenCalledExactlyOnceWith(5, false, undefined);
 
-  const sendCommand = vi.fn();
-  application.slots.remote = { loaded: true, sendCommand } as unknown as RemoteModule;
+  const sendControlCommand = vi.fn();
+  application.slots.remote = { loaded: true, sendControlCommand } as unknown as RemoteModule;
   states.setAppState(AppStates.Remote);
   commands.seekFromApi(7);
-  expect(sendCommand).toHaveBeenCalledExactlyOnceWith('control_seek', 7, true);
+  expect(sendControlCommand).toHaveBeenCalledExactlyOnceWith('control_seek', 7, true);
   expect(seek).toHaveBeenCalledOnce();
 });

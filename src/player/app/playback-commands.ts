@@ -52,7 +52,7 @@ export class PlaybackCommands implements PlaybackCommandsPart {
     const player = players.getPlayerByType(type);
     if (player && (player.playerType === PlayerTypes.Ad || player.videoData.isLiveWithoutDvr())) return;
     if (players.computePresentingPlayerType() === PlayerTypes.Remote) {
-      modules.slots.remote?.sendCommand('control_seek', seconds, isSeekAheadAllowed(allowSeekAhead));
+      modules.slots.remote?.sendControlCommand('control_seek', seconds, isSeekAheadAllowed(allowSeekAhead));
     } else {
       this.seekPlayer(seconds, allowSeekAhead, delayMs, type);
     }

@@ -6,8 +6,8 @@ export function getPlaybackStatsArgs(application: ApplicationContext): PlaybackS
   const { config, embedVisibility, modules, rootView, visibility, volume } = application;
   const { captions, ad } = modules.slots;
   const args: PlaybackStatsOptions = {
-    ...captions?.getStatsFields(),
-    ...ad?.getStatsFields(),
+    ...captions?.getLoggingParams(),
+    ...ad?.getStatsParams(),
     fs: visibility.isFullscreen(),
     volume: Math.round(volume.state.volume),
     mos: volume.state.muted ? 1 : 0,

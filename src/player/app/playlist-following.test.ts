@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { setPageGlobal } from '../../base/page-globals';
+import { FullscreenMode } from '../state/player-visibility';
 import { FakeApplication } from './fake-application';
 
 let application: FakeApplication;
@@ -93,4 +94,21 @@ test("a watch page's own list is followed, and moved as soon as the page can", (
   setPageGlobal('zv.www.watch.lists.getState', () => ({}));
   playlists.syncExternalPlaylist();
   expect(playlists.playlist).toBeNull();
+});
+
+test.for([
+  ['the same list keeps the video', 'abc', 'c'],
+  ['another list brings its own', 'abd', 'b'],
+])('in fullscreen, where the player may be ahead of the page, %s', ([, ids, expected]) => {
+  const { fullscreen, playlists } = start({ is_embed: '0', el: undefined });
+  const playlist = playlists.playlist!;
+  vi.spyOn(Math, 'random').mockReturnValue(0);
+  playlist.setShuffle(true);
+  playlist.selectVideo({ videoId: 'c' });
+  expect(playlist.index).not.toBe(2);
+  fullscreen.applyFullscreenMode(FullscreenMode.Faux);
+  const state = { list: 'PLx', index: 1, video: [...ids].map((id) => ({ encrypted_id: id })) };
+  setPageGlobal('zv.www.watch.lists.getState', () => state);
+  playlists.syncExternalPlaylist();
+  expect(playlist.getVideoIdAt(playlist.index)).toBe(expected);
 });

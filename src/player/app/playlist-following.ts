@@ -121,7 +121,7 @@ export class PlaylistFollowing implements PlaylistFollowingPart {
     } else if (this.isPlaylistOutside()) {
       events.raiseApiEvent('onPlaylistNext');
     } else if (players.computePresentingPlayerType() === PlayerTypes.Remote) {
-      modules.slots.remote?.nextVideo();
+      modules.slots.remote?.playNextOnReceiver();
     } else if (this.playlist) {
       this.moveTo(NEXT, this.playlist.hasNext(force) && this.playlist.getNextPlaylistIndex(), autonav);
     }
@@ -132,7 +132,7 @@ export class PlaylistFollowing implements PlaylistFollowingPart {
     if (this.isPlaylistOutside()) {
       events.raiseApiEvent('onPlaylistPrevious');
     } else if (players.computePresentingPlayerType() === PlayerTypes.Remote) {
-      modules.slots.remote?.previousVideo();
+      modules.slots.remote?.playPreviousOnReceiver();
     } else if (this.playlist) {
       this.moveTo(PREVIOUS, this.playlist.hasPrevious(force) && this.playlist.getPreviousPlaylistIndex());
     }
@@ -155,12 +155,12 @@ export class PlaylistFollowing implements PlaylistFollowingPart {
     const { config, fullscreen } = this.application;
     const playlist = this.playlist!;
     if (config.isWatchPagePlayer() && !fullscreen.isFullscreen()) this.runExternalListCommand(pageFunction);
-    else this.playItem(playlist, index === false ? playlist.index : index, autonav);
+    else this.playItem(playlist, index, autonav);
   }
 
-  private playItem(playlist: Playlist, index: number, autonav = false): void {
+  private playItem(playlist: Playlist, index: number | false, autonav = false): void {
     const { config, loading } = this.application;
-    if (index !== playlist.index) playlist.setPlaylistIndex(index);
+    if (index !== false) playlist.setPlaylistIndex(index);
     if (!playlist.loaded) {
       // It plays as soon as the list has come.
       this.cueOnly = false;
@@ -208,9 +208,11 @@ export class PlaylistFollowing implements PlaylistFollowingPart {
   /** In fullscreen the player may be ahead of the page, as long as both mean the same list. */
   private chooseIndex(playlist: Playlist, state: PlaylistUpdate): number | undefined {
     if (!this.application.fullscreen.isFullscreen()) return state.index;
-    const item = state.video?.[playlist.index];
-    const hasChanged = item && item.encrypted_id !== playlist.getVideoDataAt()?.videoId;
-    return hasChanged ? state.index : playlist.index;
+    // The page knows nothing of the order in which a shuffled list plays.
+    const item = state.video?.[playlist.order[playlist.index] ?? playlist.index];
+    const hasChanged = item && item.encrypted_id !== playlist.getVideoIdAt(playlist.index);
+    // Without an index the current video stays current.
+    return hasChanged ? state.index : undefined;
   }
 
   private runExternalListCommand(name: string): void {

@@ -8,10 +8,8 @@ import { VideoData } from '../../videodata/video-data';
 import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
 import type { ApplicationContext, PlayerVars, VideoLoadingPart } from './application-context';
+import { API_BUFFERING } from './application-state';
 import { AppStates, PlayerTypes } from './player-numbers';
-
-/** Public number of a player that waits for media. */
-const BUFFERING = 3;
 
 /** Puts videos into players: plays them, cues them, stops them and loads them again. */
 export class VideoLoading implements VideoLoadingPart {
@@ -35,7 +33,7 @@ export class VideoLoading implements VideoLoadingPart {
     }
     players.mainPlayer.loading.requestPlayback();
     if (players.mainPlayer.states.state.isError()) return false;
-    states.reportApiState(BUFFERING);
+    states.reportApiState(API_BUFFERING);
     this.initialPlaybackStarted = true;
     return true;
   }

@@ -22,8 +22,6 @@ export interface ModuleRule<Module> {
   startsAgain?: 'always' | 'when wanted';
   /** What a module that outlives its video does in between. */
   pause?(module: Module): void;
-  /** The module doesn't tell when it is ready, so that playback waits for it only shortly. */
-  hasShortHold?: true;
 }
 
 /** The ad module has no rule: the main video decides about it, whichever player presents. */
@@ -73,7 +71,6 @@ export const moduleRules: ModuleRules = {
   remote: {
     isWanted: ({ config }) => config.castEnabled,
     start: (module) => module.create(),
-    hasShortHold: true,
   },
   nubrel: {
     isWanted: ({ config }) => config.isLiveTvWebClient(),

@@ -102,13 +102,13 @@ test.for<[name: string, baseUrl: string, error: string, moduleClass?: unknown]>(
   expect(manager.slots.vesko).toBeNull();
 });
 
-test('playback waits only shortly for a second screen that does not answer, with every video', () => {
+test('playback waits only shortly for a second screen or a script that does not answer', () => {
   vi.useFakeTimers();
   register('remote', LastingModule);
-  const { manager, openVideo, getHolds } = createManager({ el: 'embedded' });
+  const { manager, openVideo, getHolds } = createManager({ el: 'embedded', rel: '0' }, scriptThat(''));
   for (let video = 0; video < 2; video++) {
-    openVideo({}, 'remote');
-    expect(getHolds()).toEqual(['remote']);
+    openVideo({ vesko_module: '1' }, 'remote', 'vesko');
+    expect(getHolds()).toEqual(['remote', 'vesko']);
     vi.advanceTimersByTime(10_000);
     expect(getHolds()).toEqual([]);
   }

@@ -23,8 +23,8 @@ import { getModuleClass } from './player-module';
 /** Deferring modules doesn't pay for shorter videos. */
 const SHORT_VIDEO_SECONDS = 10;
 
-/** How long playback waits for a module of which nothing is heard. */
-const SILENT_MODULE_WAIT = 5000;
+/** How long playback waits for a script that stays silent, or for the second screen of the last visit. */
+const SILENCE_LIMIT = 5000;
 
 /**
  * Creates the optional modules that the player and its video ask for, and disposes them. A video may wait for a module
@@ -54,9 +54,8 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   private readonly deferModules: boolean;
   private readonly scripts: ModuleScriptLoader;
-  private readonly silentModules = new Set<ModuleKey>();
   private readonly silenceTimer = this.registerDisposable(
-    new OneShotTimer(() => this.releaseSilentModules(), SILENT_MODULE_WAIT),
+    new OneShotTimer(() => this.releaseSilentHolds(), SILENCE_LIMIT),
   );
   private uxSettled = false;
   /** Subscription that waits for the first picture; 0 when none does. */
@@ -76,7 +75,8 @@ export class ModuleManager extends Disposable implements PlayerModules {
   }
 
   createModulesForVideo(): void {
-    const videoData = this.application.players.getVideoData();
+    const { config, events, players } = this.application;
+    const videoData = players.getVideoData();
     const isLong = videoData.lengthSeconds > SHORT_VIDEO_SECONDS;
     const deferred = this.deferModules && isLong ? deferrableModules : [];
 
@@ -87,11 +87,12 @@ export class ModuleManager extends Disposable implements PlayerModules {
     }
     // The controls are ready before the video's data, so nobody else would release a hold that comes with the data.
     if (this.uxSettled) this.releaseHold('ux');
+    this.silenceTimer.start();
 
     this.stopAwaitingPlayback();
-    if (isLong && videoData.isAutoplayOrDetailPage(this.application.config)) this.loadDeferredModulesOncePlaying();
+    if (isLong && videoData.isAutoplayOrDetailPage(config)) this.loadDeferredModulesOncePlaying();
     else this.loadDeferredModules();
-    this.application.events.raiseInternalEvent('videoready', videoData);
+    events.raiseInternalEvent('videoready', videoData);
   }
 
   private loadDeferredModulesOncePlaying(): void {
@@ -135,7 +136,6 @@ export class ModuleManager extends Disposable implements PlayerModules {
       if (isNew) this.slots[key] = this.createModule(key, isWanted);
       const module = this.slots[key];
       if (!module) return;
-      if (rule.hasShortHold) this.limitHold(key);
       if (isNew || isWanted || rule.startsAgain === 'always') rule.start?.(module, () => this.raiseApiChange());
     } catch (error) {
       this.onModuleError(key, error);
@@ -154,13 +154,11 @@ export class ModuleManager extends Disposable implements PlayerModules {
     }
     const moduleClass = getModuleClass(key);
     if (moduleClass) return new moduleClass(this.api) as ModuleSlots[K];
-    this.limitHold(key);
     this.scripts.loadModuleScript(key, (isRegistered) => this.onScriptSettled(key, isRegistered));
     return null;
   }
 
   private onScriptSettled(key: RuledModuleKey, isRegistered: boolean): void {
-    this.silentModules.delete(key);
     if (isRegistered) this.loadModule(key);
     else this.releaseHold(key);
   }
@@ -219,15 +217,9 @@ export class ModuleManager extends Disposable implements PlayerModules {
     releasePlaybackHold(this.api, key);
   }
 
-  private limitHold(key: ModuleKey): void {
-    this.silentModules.add(key);
-    this.silenceTimer.start();
-  }
-
-  private releaseSilentModules(): void {
-    const keys = [...this.silentModules];
-    this.silentModules.clear();
-    for (const key of keys) this.releaseHold(key);
+  /** A module that is there releases its hold itself; only the one for a second screen never tells that it is gone. */
+  private releaseSilentHolds(): void {
+    for (const key of videoModules) if (!this.slots[key] || key === 'remote') this.releaseHold(key);
   }
 
   /** Tells the host that other modules answer the API now. */

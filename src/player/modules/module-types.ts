@@ -14,17 +14,17 @@ export interface LoadableModule extends DisposableLike {
 
 /** A module with options that the API reads and sets. */
 export interface ModuleOptions {
-  getOptions(): string[];
+  getOptionNames(): string[];
   /** Reads the option when no value is given. */
-  option(name: string, value?: unknown): unknown;
+  applyOption(name: string, value?: unknown): unknown;
 }
 
 export interface CaptionsModule extends LoadableModule, ModuleOptions {
   shouldLoadOnCreate(): boolean;
-  getStatsFields(): Record<string, unknown>;
-  getUserSettings(): Record<string, unknown>;
-  updateUserSettings(settings: Record<string, unknown>): void;
-  resetUserSettings(): void;
+  getLoggingParams(): Record<string, unknown>;
+  getDisplaySettings(): Record<string, unknown>;
+  updateDisplaySettings(settings: Record<string, unknown>): void;
+  resetDisplaySettings(): void;
 }
 
 export interface EndscreenModule extends LoadableModule {
@@ -42,18 +42,18 @@ export interface AnnotationsModule extends LoadableModule, ModuleOptions {
 export interface CreatorEndscreenModule extends LoadableModule, ModuleOptions {}
 
 /** Playback on a second screen. */
-export interface RemoteModule extends LoadableModule, ModuleOptions {
+export interface RemoteModule extends LoadableModule, Pick<ModuleOptions, 'applyOption'> {
+  readonly presentingState: PlayerState;
   create(): void;
-  getPlayerState(): PlayerState;
   getCurrentTime(): number;
   getProgressState(): Record<string, unknown>;
-  sendCommand(name: string, ...args: unknown[]): void;
+  sendControlCommand(name: string, ...args: unknown[]): void;
   /** Opens or closes the receiver's own statistics. */
   sendStatsDebugCommand(): void;
   hasNext(): boolean;
   hasPrevious(): boolean;
-  nextVideo(): void;
-  previousVideo(): void;
+  playNextOnReceiver(): void;
+  playPreviousOnReceiver(): void;
 }
 
 export interface AdModule extends LoadableModule {
@@ -61,9 +61,10 @@ export interface AdModule extends LoadableModule {
   create(): void;
   destroy(): void;
   getAdState(): number;
-  sendCommand(name: string): void;
-  getStatsFields(): Record<string, unknown>;
-  option?(name: string, value?: unknown): unknown;
+  /** The ad listens to "control_play" and "control_pause". */
+  publish(event: string): void;
+  getStatsParams(): Record<string, unknown> | undefined;
+  handleOption?(name: string, value?: unknown): unknown;
 }
 
 export interface WebglModule extends LoadableModule {
@@ -87,18 +88,20 @@ export interface InitializedModule extends LoadableModule {
 
 /** The controls' answers that the player itself asks for. */
 export interface PlayerChromeApi {
-  setControlsVisible(visible: boolean): void;
+  setControlsAllowed(allowed: boolean): void;
   wakeUpControls(): void;
   handleGlobalKeyDown(keyCode: number, shift: boolean): boolean | undefined;
-  getContentBounds(force?: boolean): { left: number; top: number; width: number; height: number };
+  /** The player without its bars while they are shown, or always with `ignoreAutohide`. */
+  getVideoAreaRect(ignoreAutohide?: boolean): { left: number; top: number; width: number; height: number };
 }
 
 export interface UxModule extends InitializedModule {
-  readonly chrome: PlayerChromeApi;
+  /** Made by `init`. */
+  readonly layout?: PlayerChromeApi;
 }
 
 export interface OptionModule extends InitializedModule {
-  option?(name: string, value?: unknown): unknown;
+  applyOption?(name: string, value?: unknown): unknown;
 }
 
 /** One slot per module key; empty while there is no such module. */

@@ -6,6 +6,7 @@ import type { VideoInfo } from '../../media/media-format';
 import { getConstraintQuality } from '../../media/quality-constraint';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { PlayerModuleApi } from '../api/module-api';
+import { cancelAutoplay, getPlayerChrome } from '../api/player-api';
 import type { Rect, RootView } from '../app/application-context';
 import { PlayerTypes } from '../app/player-numbers';
 import type { CueRange } from '../cues/cue-range';
@@ -14,7 +15,7 @@ import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
 import type { PlayerModules } from './module-types';
 
-export { cancelAutoplay, getPlayerChrome } from '../api/player-api';
+export { cancelAutoplay, getPlayerChrome };
 
 /*
  * What modules and controls ask of the player and tell it, beyond the methods of their API object. The object's player
@@ -49,7 +50,7 @@ function isOnSecondScreen(api: PlayerModuleApi): boolean {
 
 export function getPresentingPlayerState(api: PlayerModuleApi, type?: PlayerType): PlayerState {
   const { modules, players } = api.application;
-  if (isOnSecondScreen(api) && modules.slots.remote) return modules.slots.remote.getPlayerState();
+  if (isOnSecondScreen(api) && modules.slots.remote) return modules.slots.remote.presentingState;
   return (getPlayer(api, type) ?? players.mainPlayer).states.state;
 }
 
@@ -186,9 +187,8 @@ export function hasStreamingFormats(api: PlayerModuleApi): boolean {
 
 /** The part of the player that annotations and end screens may cover. */
 export function getPlayerContentBounds(api: PlayerModuleApi, force?: boolean): Rect {
-  const { modules, rootView } = api.application;
-  const { ux } = modules.slots;
-  return ux?.loaded ? ux.chrome.getContentBounds(force) : { left: 0, top: 0, ...rootView.computePlayerSize() };
+  const { rootView } = api.application;
+  return getPlayerChrome(api)?.getVideoAreaRect(force) ?? { left: 0, top: 0, ...rootView.computePlayerSize() };
 }
 
 // Visual elements: the host hears which of them the viewer sees and clicks

@@ -103,9 +103,13 @@ test('a browser that pauses the video at once has refused to play it', async () 
 
 describe('the start position', () => {
   test('is taken as soon as the element can seek', () => {
-    const { page } = start('', { start: '30' });
+    const { player, page } = start('', { start: '30' });
+    page.set({ seeking: true });
     page.loadMetadata();
-    expect(page.video.currentTime).toBe(30);
+    expect([page.video.currentTime, player.videoData.playbackStarted]).toEqual([30, false]);
+    page.raise('seeked', { seeking: false });
+    page.raise('timeupdate');
+    expect(player.videoData.playbackStarted).toBe(true);
   });
 
   test('waits for media that can be sought', () => {

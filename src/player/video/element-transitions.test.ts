@@ -19,7 +19,6 @@ test.each<[string, Case]>([
   ['playing takes back a pause by the page', { event: 'playing', from: 4 | 1024, to: 8 }],
   ['a time update settles the state', { event: 'timeupdate', from: 8 | 1 | 16, to: 8, element: near }],
   ['a time update leaves a pause alone', { event: 'timeupdate', from: 4, to: 4, element: { ...near, ...stalled } }],
-  ['a time update leaves a begun seek alone', { event: 'timeupdate', from: 8 | 32 | 256, to: 296, element: near }],
   ['a standing position buffers', { event: 'timeupdate', from: 8, to: 9, element: stalled }],
   ['a pause for a seek was no pause', { event: 'pause', from: 8 | 32 | 256, to: 8 | 32 }],
   ['a pause for a seek alone', { event: 'pause', from: 256, to: 64 }],

@@ -55,8 +55,6 @@ const transitions: Readonly<Record<string, Transition>> = {
     return flags & Ended ? flags : flags | Buffering;
   },
   timeupdate: (flags, element, { settlesWhileSeeking }) => {
-    // Pausing for a seek brings a last time update, which must not undo the seek.
-    if (flags & SeekPending) return flags;
     const isRunning = isPlaying(flags) || (settlesWhileSeeking && flags & Seeking);
     const isStalled = element.isStalled();
     if (!isRunning) return flags;

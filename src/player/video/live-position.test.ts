@@ -30,8 +30,8 @@ test('latency is measured once for each segment whose time of arrival is known',
 
 describe('a live playback', () => {
   /** The stream has 100 seconds; the playable edge lies four segments of 5 seconds before its head. */
-  function startLive(flags?: string): TestPlayer {
-    made = makeTestPlayer(flags, { live_playback: '1' });
+  function startLive(flags?: string, args?: Record<string, unknown>): TestPlayer {
+    made = makeTestPlayer(flags, { live_playback: '1', ...args });
     const { player, page } = made;
     player.playback.playVideo();
     const all = createTimeRanges([0], [100]);
@@ -46,6 +46,15 @@ describe('a live playback', () => {
     expect([player.live.isAtLiveHead(), page.video.currentTime]).toEqual([true, 80]);
     page.playOn(50);
     expect([player.live.isAtLiveHead(), page.video.currentTime]).toEqual([true, 100]);
+  });
+
+  test('of who makes the stream stays where it was taken', () => {
+    const { player, page } = startLive('', { livemonitor: '1' });
+    player.seeking.seekTo(50, true);
+    page.raise('seeking');
+    page.raise('seeked');
+    page.playOn(50.2);
+    expect([player.live.isPeggedToLive(), page.video.currentTime]).toEqual([false, 50.2]);
   });
 
   test('is held and taken up again with its stream', () => {

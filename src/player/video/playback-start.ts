@@ -123,7 +123,9 @@ export class PlaybackStart implements PlaybackStartPart {
     if (hasFailed) this.stopPolling();
     if (hasFailed || !mediaElement || videoData.playbackStarted) return false;
     this.tickFirstPicture(mediaElement);
-    const hasStarted = mediaElement.getDuration() > 0 && mediaElement.getCurrentTime() > this.getStartThreshold();
+    const isPastStart = mediaElement.getDuration() > 0 && mediaElement.getCurrentTime() > this.getStartThreshold();
+    // An element that is sent to a later start stands there at once, long before it plays.
+    const hasStarted = isPastStart && !mediaElement.isSeeking();
     if (hasStarted) this.onPlaybackStarted();
     return hasStarted;
   }

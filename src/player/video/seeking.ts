@@ -124,8 +124,9 @@ export class Seeking implements SeekingPart {
   }
 
   private setSeekTarget(target: number): void {
-    const { live, videoData, progress, states } = this.player;
-    live.readahead?.updatePeggedToLive(target, states.state.isPlaying());
+    const { live, videoData, progress } = this.player;
+    // Who seeks away from the live head wants to stay there, like who pauses.
+    live.readahead?.updatePeggedToLive(target, false);
     live.readahead?.updateLiveStatus(target);
     videoData.startSeconds = target;
     this.pendingTarget = target;

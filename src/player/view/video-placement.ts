@@ -100,7 +100,7 @@ export class VideoPlacement {
   private getPresentingState() {
     const { modules, players, states } = this.application;
     const remote = states.isRemotePlaybackLoaded() ? modules.slots.remote : null;
-    return remote ? remote.getPlayerState() : players.presentingPlayer?.states.state;
+    return remote ? remote.presentingState : players.presentingPlayer?.states.state;
   }
 
   private placeShown(size: Size, picture: FittedPicture, videoRatio: number): Placement {
