@@ -21,6 +21,7 @@ export function answerEmbedPage({ url, headers }: ReceivedRequest, buildDir: str
 <head>
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>Zuvio</title>
+<link rel="preload" href="${playerUrl}/base.js" as="script">
 <style>html, body, #player { width: 100%; height: 100%; margin: 0; overflow: hidden; background: #000 }</style>
 </head>
 <body>
@@ -69,7 +70,7 @@ function describePage(
         cr: 'US',
         eventid: eventId,
         // Modules that the first picture doesn't need come after it.
-        fflags: 'web_player_defer_modules=true',
+        fflags: 'web_player_defer_modules=true&html5_prewarm_mse=true',
         // What isn't built is switched off, or the player would ask for its script in vain.
         rel: hasModule('endscreen') ? undefined : '0',
         enablecastapi: hasModule('remote') ? undefined : '0',

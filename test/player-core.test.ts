@@ -27,6 +27,20 @@ beforeAll(async () => {
     // The console would hold every player that was ever written to it.
     console.log = () => {};
     document.body.innerHTML = '<div id="player" style="width: 640px; height: 360px"></div>';
+    // The timers that still run.
+    const timers = new Set();
+    for (const kind of ['Timeout', 'Interval']) {
+      const [set, clear] = [window['set' + kind], window['clear' + kind]];
+      window['set' + kind] = (callback, delay) => {
+        const handle = set(() => {
+          if (kind === 'Timeout') timers.delete(handle);
+          callback();
+        }, delay);
+        timers.add(handle);
+        return handle;
+      };
+      window['clear' + kind] = (handle) => clear(handle, timers.delete(handle));
+    }
     const root = () => document.querySelector('.html5-video-player');
     const sleep = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
     const play = async () => {
@@ -52,13 +66,9 @@ test('the create function plays a video, and the host follows it', async () => {
   expect(await page.evaluate(answers)).toEqual([1, 60, sampleVideoId]);
 });
 
-test('players that come and go leave nothing in memory', async () => {
-  await page.evaluate(`(async () => {
-    for (let i = 0; i < 5; i++) await play();
-    root().destroy();
-    await sleep(300);
-  })()`);
+test('players that come and go leave nothing behind', async () => {
   const client = await page.context().newCDPSession(page);
+  await client.send('Performance.enable');
   const getId = async (expression: string) => (await client.send('Runtime.evaluate', { expression })).result.objectId!;
   const countLiving = async (type: string) => {
     // This collects the garbage first.
@@ -68,6 +78,24 @@ test('players that come and go leave nothing in memory', async () => {
     const { result } = await client.send('Runtime.callFunctionOn', { objectId, functionDeclaration });
     return result.value;
   };
+  const countRemains = async (players: number) => {
+    await page.evaluate(`(async () => {
+      for (let i = 0; i < ${players}; i++) {
+        await play();
+        // Its error waits for the page's logger.
+        root().handleExternalCall('getVideoUrl', ['javascript:']);
+      }
+      root().destroy();
+      await sleep(300);
+    })()`);
+    const [elements, mediaSources] = [await countLiving('HTMLDivElement'), await countLiving('MediaSource')];
+    const { metrics } = await client.send('Performance.getMetrics');
+    const listeners = metrics.find(({ name }) => name === 'JSEventListeners')!.value;
+    return { elements, mediaSources, listeners, timers: await page.evaluate('timers.size') };
+  };
   // A forgotten player would keep its root element alive. The page's own is the only one left.
-  expect([await countLiving('HTMLDivElement'), await countLiving('MediaSource')]).toEqual([1, 0]);
+  const first = await countRemains(1);
+  expect(first).toMatchObject({ elements: 1, mediaSources: 0 });
+  // What the first player of a page starts for all of them stays.
+  expect(await countRemains(5)).toEqual(first);
 });

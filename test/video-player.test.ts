@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { LocalService } from '../service';
 import { buildPlayer, playerFolder, projectDir } from '../tools/build.mjs';
 import { findChromium } from '../tools/set-up.mjs';
+import { LiveSource } from './fixtures/live-source';
 
 const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-video-player-'));
 const service = new LocalService({ projectDir, buildDir, playerFolder });
@@ -32,20 +33,38 @@ afterAll(async () => {
   rmSync(buildDir, { recursive: true });
 });
 
-async function openPlayer(videoId: string, { fflags = '', withClock = false } = {}): Promise<void> {
+async function openPlayer(videoId: string, { fflags = '', withClock = false, isLive = false } = {}): Promise<void> {
   page = await browser.newPage();
   if (withClock) await page.clock.install();
+  if (isLive) await makeLive();
   await page.goto(`${service.origin}/vi/zvSampleAll/default.jpg`);
   await page.addScriptTag({ path: path.join(buildDir, 'base.js') });
   await page.evaluate(`playerPage.create(${JSON.stringify({ fflags })})`);
   await page.evaluate(`playerPage.load({ video_id: '${videoId}' })`);
 }
 
+/** Turns the sample into a live stream without DVR. */
+async function makeLive(): Promise<void> {
+  const source = new LiveSource();
+  await page.route('**/videoplayback**', (route) => source.answer(route));
+  await page.route('**/get_video_info**', async (route) => {
+    const response = await route.fetch();
+    const info = new URLSearchParams(await response.text());
+    const formats = info.get('adaptive_fmts')!.split(',');
+    const liveFormats = formats.filter((format) => /^itag=(137|140)&/.test(format));
+    info.set('adaptive_fmts', liveFormats.map((format) => `${format}&target_duration_sec=4`).join());
+    info.set('live_playback', '1');
+    info.set('dashmpd', `${service.origin}/manifest`);
+    for (const name of ['length_seconds', 'fmt_list', 'url_encoded_fmt_stream_map']) info.delete(name);
+    await route.fulfill({ response, body: info.toString() });
+  });
+}
+
 const playsFrom = (seconds: number) =>
   page.waitForFunction(`playerPage.video.currentTime > ${seconds} && playerPage.player.states.state.flags === 8`);
 
 /** What was published since the last call. */
-const takeLog = () => page.evaluate('playerPage.log.splice(0)');
+const takeLog = () => page.evaluate<string[]>('playerPage.log.splice(0)');
 
 async function seek(seconds: number): Promise<unknown> {
   await page.evaluate(`playerPage.player.seeking.seekTo(${seconds}, true)`);
@@ -85,6 +104,21 @@ test.each(['', 'html5_new_seeking=true'])('plays, pauses, seeks, ends and plays 
   const sequence = getReports('qoe').map(({ url }) => Number(url.searchParams.get('seq')));
   expect(sequence).toEqual(sequence.map((_, i) => i + 1));
 });
+
+test.each(['', 'html5_new_seeking=true', 'html5_streaming_debug=true'])(
+  'a live stream goes on at its head after a pause: %s',
+  async (fflags) => {
+    await openPlayer('zvSampleAll', { fflags, isLive: true });
+    await playsFrom(0.3);
+    await page.evaluate('playerPage.player.states.pauseVideo()');
+    await page.waitForFunction('playerPage.video.paused');
+    await takeLog();
+    const bufferedEnd = Number(await page.evaluate('playerPage.video.buffered.end(0)'));
+    await page.evaluate('playerPage.player.playback.playVideo()');
+    await playsFrom(bufferedEnd + 0.3);
+    expect((await takeLog())[0]).toMatch(/^seekto/);
+  },
+);
 
 test('goes on where it stood with a new media source', async () => {
   await openPlayer('zvSampleAll');

@@ -38,8 +38,8 @@ export type LoaderEvents = {
   metadata: [representation: Representation];
   /** The server sent another video quality than was asked for. */
   constraint: [qualityName: string];
-  /** The first media timestamp, in the units of its timescale. */
-  timestamp: [timestamp: number];
+  /** The first media timestamp. */
+  timestamp: [seconds: number];
 };
 
 /** Where the ad breaks are, in milliseconds. */

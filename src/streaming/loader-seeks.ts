@@ -127,7 +127,7 @@ export class LoaderSeeks {
   mapMediaTimestamp(timestamp: number, timescale: number): number {
     const seconds = timestamp / timescale;
     if (Number.isNaN(this.timestampOffset)) {
-      this.loader.publish('timestamp', timestamp);
+      this.loader.publish('timestamp', seconds);
       this.timestampOffset = seconds - Math.min(seconds, MAX_FIRST_TIMESTAMP_SECONDS);
     }
     return (seconds - this.timestampOffset) * timescale;

@@ -89,6 +89,13 @@ describe('MediaDataProcessor', () => {
     expect(processor.output.map(({ buffer }) => readTimes(buffer)[0])).toEqual([10_000, 11_980, 18_000]);
   });
 
+  test('shrunk times are those of the media, not those that were guessed for the request', () => {
+    const { processor, feed } = setUp({ trackAvSyncDrift: false, shrinkLiveTimestamps: true });
+    feed(5, makeSegment(1000, 70_000));
+    feed(6, makeSegment(1000, 72_000));
+    expect(processor.output.map(({ buffer }) => readTimes(buffer)[0])).toEqual([70_000, 72_000]);
+  });
+
   test('video that ran ahead of its audio is slowed down', () => {
     const audio = setUp();
     const { processor, events, feed } = setUp();

@@ -4,7 +4,12 @@ import { Mp4BoxType } from '../media/mp4/box-reader';
 import { getRepresentation } from '../media/representations/representation';
 import type { SegmentRequestInfo } from '../media/segment-request-info';
 import { byteRangeFromLength } from '../media/segments/byte-range';
-import { getChunkDuration, getChunkTimescale, setChunkStartTime } from '../media/segments/chunk-timing';
+import {
+  getChunkDuration,
+  getChunkStartTime,
+  getChunkTimescale,
+  setChunkStartTime,
+} from '../media/segments/chunk-timing';
 import { type FragmentInfo, FragmentType } from '../media/segments/fragment-info';
 import type { Cuepoint } from '../media/segments/live-metadata';
 import { MediaChunk } from '../media/segments/media-chunk';
@@ -159,7 +164,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   /** Moves a chunk as a whole. */
   private moveChunk(chunk: MediaChunk): MediaChunk {
     const start = this.policy.shrinkLiveTimestamps
-      ? this.mapTimestamp(chunk.info.startTime, 1)
+      ? this.mapTimestamp(getChunkStartTime(chunk), 1)
       : firstNumber(this.pendingStartTime, this.expectedNextStart, chunk.info.startTime);
     this.pendingStartTime = Number.NaN;
     if (setChunkStartTime(chunk, start)) this.expectedNextStart = start + getChunkDuration(chunk);
@@ -227,9 +232,9 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     this.pendingStartTime = start;
   }
 
-  /** Seconds. */
+  /** Seconds; 0 before the first data. */
   getNextMediaTime(): number {
-    return this.timestampProcessor ? this.timestampProcessor.getNextDecodeTime() : this.expectedNextStart || 0;
+    return (this.timestampProcessor?.getNextDecodeTime() ?? this.expectedNextStart) || 0;
   }
 
   clearOutput(): void {

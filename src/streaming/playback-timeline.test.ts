@@ -16,7 +16,7 @@ class FakeElement extends EventTarget {
   getDebugInfo = () => ({ vct: String(this.time) });
   setCurrentTime(time: number) {
     this.time = time;
-    this.raise('seeking');
+    setTimeout(() => this.raise('seeking'));
   }
   raise(type: string) {
     this.dispatchEvent(new Event(type));
@@ -26,8 +26,7 @@ class FakeElement extends EventTarget {
 class FakeLoader extends EventPublisher {
   pendingHeadSeek: ResolvablePromise<number> | null = null;
   seeks: number[] = [];
-  getCurrentTime = () => 500;
-  seekToLiveHead = () => 500;
+  seekToLiveHead = () => 500.1;
   getLoaderDebugInfo = () => ({ lct: '1' });
   seek(time: number) {
     this.seeks.push(time);
@@ -39,7 +38,7 @@ function setUp(video: Partial<StreamingVideoData> = {}) {
   const videoData = Object.assign(new EventPublisher(), {
     getDuration: () => 60,
     getSeekableStart: () => 0,
-    hasVideoFormats: () => true,
+    formatSet: { isAdaptive: (): boolean => true },
     isManifestless: () => false,
     isLiveWithDvr: () => false,
     ...video,
@@ -69,6 +68,7 @@ test('a seek moves the loader, then the element, and ends with it', async () => 
   timeline.startSeek(30);
   timeline.startSeek(30);
   expect([timeline.getCurrentTime(), loader.seeks, element.time]).toEqual([30, [30], 30]);
+  await settle();
   element.raise('seeked');
   await settle();
   expect(events).toEqual([['seekto', 30, true], ['seekstart'], ['seekend']]);
@@ -87,7 +87,7 @@ test.each([
   timeline.startSeek(time);
   await settle();
   expect([events[0], element.time]).toEqual([['seekto', target, true], elementTime]);
-  expect(events.some(([name]) => name === 'ended')).toBe(target > 0);
+  expect(events.filter(([name]) => name === 'ended')).toHaveLength(target > 0 ? 1 : 0);
 });
 
 test('a seek while dragging is only announced until it is due', () => {
@@ -113,8 +113,10 @@ test('an element that can not seek yet is asked again as data arrives; a seek th
 
 test('a seek that the element begins becomes one of the timeline, also while another is under way', async () => {
   const { element, loader, events } = setUp();
-  element.setCurrentTime(12);
-  element.setCurrentTime(14);
+  for (const time of [12, 14]) {
+    element.setCurrentTime(time);
+    await settle();
+  }
   element.raise('seeked');
   await settle();
   expect(loader.seeks).toEqual([12, 14]);
@@ -125,7 +127,7 @@ test('the live head is found by the loader', () => {
   const { timeline, loader } = setUp({ isLivePlayback: true, isManifestless: () => true });
   timeline.elementOffset = 7;
   timeline.startSeek(Number.POSITIVE_INFINITY);
-  expect([timeline.getCurrentTime(), loader.seeks]).toEqual([507, []]);
+  expect([timeline.getCurrentTime(), loader.seeks]).toEqual([507.1, []]);
   expect(loader.pendingHeadSeek).not.toBeNull();
 });
 

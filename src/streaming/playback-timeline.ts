@@ -13,6 +13,8 @@ const SEEK_TIMEOUT_MS = 10_000;
 /** A seek this close to the end ends the video. */
 const END_MARGIN_SECONDS = 0.1;
 const NUDGE_SECONDS = 0.1;
+/** Elements round the times that they are given. */
+const ROUNDING_SECONDS = 0.001;
 /** Starts beyond this are seconds of the wall clock, not of the media. */
 const FIRST_UTC_START = 1_000_000_000;
 /** What the platform's own live player needs between itself and the head. */
@@ -27,7 +29,6 @@ interface TimelineVideoData extends StreamingVideoData {
 interface TimelineLoader {
   /** Settled by the loader once it knows where the live head starts. */
   pendingHeadSeek: ResolvablePromise<number> | null;
-  getCurrentTime(): number;
   seek(time: number): PromiseLike<unknown>;
   seekToLiveHead(): number;
   getLoaderDebugInfo(): Record<string, unknown>;
@@ -118,7 +119,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
 
   /** The platform plays the live stream by itself. */
   private isLiveByUrl(): boolean {
-    return this.videoData.isLivePlayback && !this.videoData.hasVideoFormats();
+    return this.videoData.isLivePlayback && !this.videoData.formatSet?.isAdaptive();
   }
 
   /** Without `now` the seek is only announced, and carried out after the delay or by a later call. */
@@ -166,9 +167,9 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     const { loader, elementOffset } = this;
     if (!loader) return Promise.resolve(this.targetTime - elementOffset);
     if (Number.isFinite(this.targetTime)) return loader.seek(this.targetTime - elementOffset);
-    loader.seekToLiveHead();
+    // A little past the start of the new media, which may still lie in the old buffer: the element would stay there.
+    this.targetTime = loader.seekToLiveHead() + elementOffset;
     loader.pendingHeadSeek = new ResolvablePromise();
-    this.targetTime = loader.getCurrentTime() + elementOffset;
     return loader.pendingHeadSeek.promise;
   }
 
@@ -193,9 +194,9 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
       return;
     }
     const end = this.getSeekableEnd();
-    if (!this.videoData.isLivePlayback && this.targetTime >= end - END_MARGIN_SECONDS) {
+    // Without a known length there is no end to seek to.
+    if (!this.videoData.isLivePlayback && end > 0 && this.targetTime >= end - END_MARGIN_SECONDS) {
       this.targetTime = end;
-      pendingElementSeek.resolve(end);
       this.publish('ended');
     }
     this.setElementTime(element);
@@ -263,7 +264,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   /** The viewer used the element's own controls, or the platform jumped. */
   private onElementSeeking(): void {
     const time = this.element!.getCurrentTime() + this.elementOffset;
-    const isElsewhere = this.elementInitiatedSeek && time !== this.targetTime;
+    const isElsewhere = this.elementInitiatedSeek && Math.abs(time - this.targetTime) > ROUNDING_SECONDS;
     if (this.pendingElementSeek && !isElsewhere) return;
     this.resetSeek();
     this.pendingElementSeek = new ResolvablePromise();
@@ -272,22 +273,23 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   }
 
   private onLoadedMetadata(): void {
-    if (!this.config.experiments.isEnabled('html5_utc_start_seconds_killswitch')) this.seekToRequestedStart();
+    const start = this.getRequestedStart();
+    const awaitsHead = this.targetTime === Number.POSITIVE_INFINITY && this.isLiveByUrl();
+    if (start) this.startSeek(start);
+    else if (awaitsHead) this.targetTime = this.getSeekableEnd();
     this.seekElementToTarget();
   }
 
-  private seekToRequestedStart(): void {
+  /** Where a live video was asked to begin, as far as it can tell; else 0. */
+  private getRequestedStart(): number {
     const { videoData } = this;
     const { manifest, initialStartSeconds: start } = videoData;
-    const isUtcStart = Number.isFinite(start) && start > FIRST_UTC_START;
-    if (manifest && isUtcStart && videoData.isLiveWithDvr()) {
+    if (!start || this.config.experiments.isEnabled('html5_utc_start_seconds_killswitch')) return 0;
+    if (manifest && Number.isFinite(start) && start > FIRST_UTC_START && videoData.isLiveWithDvr()) {
       const end = this.getSeekableEnd();
-      this.startSeek(end - manifest.getIngestionTimeAt(end) + start);
-    } else if (start && videoData.isManifestless()) {
-      this.startSeek(start);
-    } else if (this.targetTime === Number.POSITIVE_INFINITY && this.isLiveByUrl()) {
-      this.targetTime = this.getSeekableEnd();
+      return end - manifest.getIngestionTimeAt(end) + start || 0;
     }
+    return videoData.isManifestless() ? start : 0;
   }
 
   setTimelineLoader(loader: TimelineLoader | null): void {

@@ -69,7 +69,6 @@ export interface StreamingVideoData {
   isSeekable(): boolean;
   isLiveWithDvr(): boolean;
   isLiveWithoutDvr(): boolean;
-  hasVideoFormats(): boolean;
   getSeekableStart(): number;
   getDuration(): number;
   hasMeshStream(): boolean;

@@ -120,6 +120,6 @@ test('media times that began long ago are moved near to 0', () => {
   loader.subscribe('timestamp', (timestamp) => timestamps.push(timestamp));
   expect(loader.mapMediaTimestamp(100_000_000, 1000)).toBe(18_000_000);
   expect(loader.mapMediaTimestamp(200_008, 2)).toBe(36_008);
-  expect(timestamps).toEqual([100_000_000]);
+  expect(timestamps).toEqual([100_000]);
   expect(makeLoader().loader.mapMediaTimestamp(50, 1)).toBe(50);
 });

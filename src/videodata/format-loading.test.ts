@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { parseQueryString } from '../base/query-strings';
+import { StreamManifest } from '../media/manifest/stream-manifest';
 import type { PlayerArgs } from './argument-parsers';
 import { PlayerConfig } from './player-config';
 import { sampleVideoInfo } from './sample-video-info';
@@ -62,4 +63,14 @@ test('a live video waits for its manifest', () => {
   expect(video.manifest).toBeUndefined();
   expect(video.needsManifestFetch).toBe(true);
   expect(video.dashManifestUrl).toBe(`https://www.zuvio.com/mpd?cpn=${video.clientPlaybackNonce}`);
+});
+
+test('a manifest whose streams were replaced no longer refreshes itself', () => {
+  const fetched = new StreamManifest();
+  const [stream] = new VideoData(sampleArgs()).manifest?.getStreamList() ?? [];
+  fetched.addStream(stream);
+  const video = new VideoData({ video_id: 'v' });
+  video.zenicastStreamRewrite = () => stream;
+  video.onManifestLoaded(fetched);
+  expect([fetched.isDisposed(), video.manifest?.isDisposed()]).toEqual([true, false]);
 });

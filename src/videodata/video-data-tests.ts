@@ -1,4 +1,4 @@
-import { isStellinRuntime, isTridentOrEdge } from '../base/platform-tests';
+import { isEdge, isStellinRuntime } from '../base/platform-tests';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import { isMp4Format, isVp9Format } from '../media/media-format';
 import { isMediaSourceAvailable, isMimeTypeSupported } from '../media/mime-support';
@@ -113,7 +113,7 @@ export class VideoDataTests extends VideoRecord {
     const format = this.formatSet?.videoInfos[0];
     if (!format || !isMp4Format(format) || !this.isManifestless()) return false;
     if (isStellinRuntime() && !experiments.isEnabled('html5_streaming_xhr_try_stellin')) return false;
-    if (isTridentOrEdge() && !experiments.isEnabled('html5_streaming_xhr_try_edge')) return false;
+    if (isEdge() && !experiments.isEnabled('html5_streaming_xhr_try_edge')) return false;
     return (
       experiments.isEnabled('html5_streaming_response_mediastream_rewrite_v2') ||
       (experiments.isEnabled('html5_ultra_low_latency_streaming_responses') && this.latencyClass === 'ULTRALOW') ||
@@ -130,9 +130,10 @@ export class VideoDataTests extends VideoRecord {
     );
   }
 
+  /** That of a live stream is the end of what it has so far. */
   getDuration(): number {
-    if (this.manifest?.duration) return this.manifest.duration;
-    return this.isManifestless() ? 0 : this.lengthSeconds;
+    const known = this.isLivePlayback ? this.manifest?.getEndTime() : this.manifest?.duration;
+    return known || (this.isManifestless() ? 0 : this.lengthSeconds);
   }
 
   getSeekableStart(): number {

@@ -1,5 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { parseQueryString } from '../base/query-strings';
+import { createManifestFromFormats } from '../media/manifest/adaptive-formats';
+import { SegmentRecord } from '../media/segments/segment-index';
 import type { PlayerArgs } from './argument-parsers';
 import { formattedTextToPlainText, renderFormattedText } from './formatted-text';
 import { PlayerConfig } from './player-config';
@@ -131,6 +133,16 @@ describe('a data pass', () => {
       expect(video.getStoryboard()).toBeNull();
     }
   });
+});
+
+test('a live stream reaches as far as its newest segment', () => {
+  const video = new VideoData({ live_playback: '1', length_seconds: '60' });
+  const format = { itag: '140', type: 'audio/mp4; codecs="mp4a.40.2"', url: '/videoplayback' };
+  const manifest = createManifestFromFormats([format], 0, true);
+  video.setVideoManifest(manifest);
+  expect(video.getDuration()).toBe(0);
+  manifest.addSegmentToStreams(new SegmentRecord(7, 28, 4, 0, ''), false);
+  expect([video.getSeekableStart(), video.getDuration()]).toEqual([28, 32]);
 });
 
 test('an update without reload merges the response and keeps playing', () => {

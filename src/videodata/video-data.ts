@@ -1,4 +1,5 @@
 import { recordCsiTick } from '../base/latency-timing';
+import { PlaybackError } from '../base/playback-error';
 import { makeRejectedSyncPromise } from '../base/sync-promise';
 import type { FormatSet } from '../media/format-set';
 import type { FormatSource } from '../media/format-sources';
@@ -85,7 +86,10 @@ export class VideoData extends VideoDataTests {
       manifest.dispose();
       return;
     }
-    const used = rewriteManifest(this, manifest) ?? manifest;
+    const rewritten = rewriteManifest(this, manifest);
+    // Both would go on refreshing themselves.
+    if (rewritten) manifest.dispose();
+    const used = rewritten ?? manifest;
     this.setVideoManifest(used);
     if (used.isDynamic) used.subscribe('refresh', this.onManifestRefresh, this);
     recordCsiTick('mrc');
@@ -96,7 +100,7 @@ export class VideoData extends VideoDataTests {
     if (this.isDisposed()) return;
     this.isLoading = false;
     const details = { backend: 'manifest', rc: response.status };
-    this.publish('dataloaderror', { errorCode: 'manifest.net.retryexhausted', fatal: true, details });
+    this.publish('dataloaderror', new PlaybackError('manifest.net.retryexhausted', true, details));
   }
 
   onManifestRefresh(): void {

@@ -1,5 +1,6 @@
 import { wrapWithErrorLogging } from '../base/error-log';
 import { recordCsiTick, tickVideoToAd } from '../base/latency-timing';
+import { type ErrorDetails, PlaybackError } from '../base/playback-error';
 import { type PromiseAjaxError, sendPromiseRequest } from '../base/promise-requests';
 import { addUrlParams, parseSearchString } from '../base/query-strings';
 import { type RequestOptions, sendAjaxRequest } from '../base/requests';
@@ -8,7 +9,6 @@ import { fetchFollowingRedirects } from '../media/manifest/mpd-request';
 import { isAbsent, type PlayerArgs } from './argument-parsers';
 import { warnUnknownHouseBrandVars } from './house-brand-arguments';
 import type { VideoDataTests } from './video-data-tests';
-import type { LoadError } from './video-record-types';
 
 const RETRY_DELAY_MS = 5000;
 
@@ -116,7 +116,7 @@ export class VideoInfoRequest {
     if (video.hasPlayableContent()) video.notifyDataLoaded();
     else {
       const details = { successButUnplayable: '1' };
-      video.publish('dataloaderror', { errorCode: 'manifest.net.retryexhausted', fatal: true, details });
+      video.publish('dataloaderror', new PlaybackError('manifest.net.retryexhausted', true, details));
     }
   }
 
@@ -128,7 +128,7 @@ export class VideoInfoRequest {
     const isExhausted = this.videoInfoRetryCount >= video.videoInfoMaxRetries || status === 400;
     let errorCode = status > 200 ? 'manifest.net.badstatus' : 'manifest.net.connect';
     const seconds = (Date.now() - this.videoInfoSendTime) / 1000;
-    const details: LoadError['details'] = { backend: 'gvi', rc: status, rt: seconds.toFixed(3) };
+    const details: ErrorDetails = { backend: 'gvi', rc: status, rt: seconds.toFixed(3) };
 
     if (!isExhausted) {
       this.videoInfoRetryCount++;
@@ -137,7 +137,7 @@ export class VideoInfoRequest {
       errorCode = 'manifest.net.retryexhausted';
       details.urllen = String(video.videoInfoUrl.length);
     }
-    video.publish('dataloaderror', { errorCode, fatal: isExhausted, details });
+    video.publish('dataloaderror', new PlaybackError(errorCode, isExhausted, details));
   }
 }
 

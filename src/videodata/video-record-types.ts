@@ -1,15 +1,6 @@
 import type { Representation } from '../media/representations/representation';
 import type { FormattedText } from './formatted-text';
 
-/** Why the data of a video could not be loaded. */
-export interface LoadError {
-  /** Dotted code such as "manifest.net.connect". */
-  errorCode: string;
-  /** Playback can't go on. */
-  fatal: boolean;
-  details: Record<string, string | number | boolean>;
-}
-
 export const latencyClasses = ['UNKNOWN', 'NORMAL', 'LOW', 'ULTRALOW'] as const;
 export type LatencyClass = (typeof latencyClasses)[number];
 

@@ -1,4 +1,5 @@
 import { EventPublisher } from '../base/event-publisher';
+import type { PlaybackError } from '../base/playback-error';
 import type { FormatSet } from '../media/format-set';
 import type { FormatSource } from '../media/format-sources';
 import { AudioTrack, type CaptionTrack, LanguageInfo, type TranslationLanguage } from '../media/language-tracks';
@@ -12,7 +13,6 @@ import type { Storyboard } from './storyboard';
 import type {
   AudioTrackCaptionMapping,
   LatencyClass,
-  LoadError,
   LocationInfo,
   PlayerResponse,
   StreamRewrite,
@@ -22,7 +22,7 @@ import type {
 export type VideoDataEvents = {
   dataloaded: [playerArgs: PlayerArgs];
   dataupdated: [];
-  dataloaderror: [error: LoadError];
+  dataloaderror: [error: PlaybackError];
   onStatusFail: [answer: PlayerArgs];
   cuepointupdated: [cuepoints: Cuepoint[]];
 };

@@ -173,8 +173,7 @@ export class PlayerRegistry implements PlayerRegistryPart {
   }
 
   getPlayerLoadedFraction(type?: PlayerType): number {
-    const player = this.getPlayerByType(type);
-    return player?.mediaElement ? player.progress.getLoadedFraction() : 0;
+    return this.getPlayerByType(type)?.mediaElement?.getMediaLoadedFraction() ?? 0;
   }
 
   isPeggedToLive(force = false): boolean {

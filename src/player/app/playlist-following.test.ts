@@ -34,6 +34,13 @@ test.for<[name: string, listArgs: Record<string, unknown>, 'Next' | 'Previous', 
   expect(getVideoId()).toBe(expected);
 });
 
+test('a single video that repeats starts later only the first time', () => {
+  const { playlists } = start({}, { video: [{ video_id: 'a' }], loop: 1, startSeconds: 30 });
+  expect(playlists.playlist!.getVideoDataAt()!.startSeconds).toBe(30);
+  playlists.playNextVideo();
+  expect(application.players.getMainVideoData().startSeconds).toBe(0);
+});
+
 test('a host that keeps the list hears the wish instead', () => {
   const { playlists } = start({ external_list: '1' });
   playlists.playNextVideo();

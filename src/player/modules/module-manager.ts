@@ -200,7 +200,11 @@ export class ModuleManager extends Disposable implements PlayerModules {
     if (!module) return;
     if (force || module.shouldUnloadOnVideoChange()) {
       this.slots[key] = null as ModuleSlots[K];
-      module.dispose();
+      try {
+        module.dispose();
+      } catch (error) {
+        logError(error);
+      }
     } else if (key !== 'ad') {
       const rule = moduleRules[key as RuledModuleKey] as ModuleRule<unknown>;
       rule.pause?.(module);

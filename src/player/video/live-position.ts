@@ -1,6 +1,7 @@
 import { isStellinAppleTv } from '../../base/platform-tests';
 import type { SegmentIndex } from '../../media/segments/segment-index';
 import { LiveReadahead } from '../../streaming/live-readahead';
+import type { StreamingLoader } from '../../streaming/streaming-loader';
 import { StateFlag } from '../state/player-state';
 import { LiveLatencySampler } from './live-latency-sampler';
 import type { LivePositionPart, PlayerContext } from './player-context';
@@ -105,16 +106,17 @@ export class LivePosition implements LivePositionPart {
   private sampleReadahead(readahead: LiveReadahead): void {
     const { mediaElement, resources } = this.player;
     if (readahead.settings.newReadaheadMethod) {
-      if (resources.loader) this.sampleLoadingRatio(readahead);
+      if (resources.loader) this.sampleLoadingRatio(readahead, resources.loader);
     } else if (this.isAtLiveHead()) {
       readahead.recordBufferSample(mediaElement?.getBufferedAheadOfCurrentTime() ?? 0);
     }
   }
 
-  private sampleLoadingRatio(readahead: LiveReadahead): void {
-    const { videoData, diagnostics, playbackRate } = this.player;
-    const byteRate = (videoData.videoFormat?.byteRate ?? 0) + (videoData.audioFormat?.byteRate ?? 0);
-    if (byteRate) readahead.recordLoadingRatio(diagnostics.getBandwidthEstimate() / playbackRate / byteRate);
+  private sampleLoadingRatio(readahead: LiveReadahead, { requestSizer, formatSelector }: StreamingLoader): void {
+    const { videoFormat, audioFormat } = this.player.videoData;
+    if (!videoFormat || !audioFormat) return;
+    const neededRate = formatSelector.getFormatByteRate(videoFormat) + formatSelector.getFormatByteRate(audioFormat);
+    readahead.recordLoadingRatio(requestSizer.getByteRatePerMediaSecond() / neededRate);
   }
 
   private keepInWindow(readahead: LiveReadahead, time: number): void {
