@@ -8,7 +8,7 @@ const eventId = 'localEventId0000000000';
 /** The page in the player's frame: it hands the player its configuration and starts it. */
 export function answerEmbedPage({ url, headers }: ReceivedRequest, buildDir: string, playerFolder: string): Answer {
   const videoId = decodeVideoId(url.pathname.slice('/embed/'.length));
-  if (!videoId) return badRequest;
+  if (videoId === undefined) return badRequest;
   const quality = url.searchParams.get('vq');
   const scripts = '/zvs/jsbin';
   const playerUrl = `${scripts}/${playerFolder}`;
@@ -69,8 +69,8 @@ function describePage(
         hl: 'en_US',
         cr: 'US',
         eventid: eventId,
-        // Modules that the first picture doesn't need come after it.
-        fflags: 'web_player_defer_modules=true&html5_prewarm_mse=true',
+        // Modules that the first picture doesn't need come after it. A video request without an answer is sent again.
+        fflags: 'web_player_defer_modules=true&html5_get_video_info_timeout_ms=10000',
         // What isn't built is switched off, or the player would ask for its script in vain.
         rel: hasModule('endscreen') ? undefined : '0',
         enablecastapi: hasModule('remote') ? undefined : '0',

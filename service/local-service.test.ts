@@ -20,7 +20,7 @@ function getStatus(path: string): Promise<number | undefined> {
 
 test.each([
   ['/nothing', 404],
-  ['/embed/', 400],
+  ['/embed/', 200],
   ['/embed/%E0%A4%A', 400],
   ['/zvs/jsbin/../../package.json', 404],
   ['/zvs/jsbin/..%2f..%2fpackage.json', 404],

@@ -46,6 +46,8 @@ function describeVideo({ clip }: Catalogue, id: string, video: Video, { origin, 
   return {
     status: 'ok',
     video_id: id,
+    eventid: 'localVideoEventId00000',
+    plid: 'localPlaybackId0',
     title: video.title,
     author,
     length_seconds: clip.seconds,

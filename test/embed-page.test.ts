@@ -84,7 +84,10 @@ test.each([
   { problem: 'a video that may not be embedded', query: '?videoID=zvForbidden', code: 150 },
   { problem: 'a refused request', fault: { status: 400 }, code: 5 },
   { problem: 'a service that is down', fault: { status: 503 }, code: 5 },
-])('the app hears of $problem, and the frame plays the next one', async ({ query, fault, code }) => {
+  { problem: 'no video', query: '?videoID=', code: 2 },
+  { problem: 'a device without codecs', script: "HTMLMediaElement.prototype.canPlayType = () => ''", code: 5 },
+])('the app hears of $problem, and the frame plays the next one', async ({ query, fault, script, code }) => {
+  if (script) await page.addInitScript(script);
   if (fault) pages.service.misbehave({ kind: 'videoinfo', ...fault });
   await page.clock.install();
   await measure(query);
@@ -99,6 +102,24 @@ test.each([
   await page.evaluate("player.loadVideoById('zvSampleAll', 20)");
   await waitToHear('onPlayerStateChange 1');
   expect(await page.evaluate('player.getCurrentTime()')).toBeGreaterThanOrEqual(20);
+});
+
+test.each([
+  // It is asked for ahead, too.
+  { lost: 'the player script', lose: () => page.route('**/base.js', (route) => route.abort(), { times: 2 }) },
+  {
+    lost: 'the answer about the video',
+    lose: () => pages.service.misbehave({ kind: 'videoinfo', noAnswer: true, count: 1 }),
+  },
+])('$lost gets lost once, which only delays the start', async ({ lose }) => {
+  await page.clock.install();
+  await lose();
+  await measure();
+  const listen = async () => {
+    await page.clock.runFor(1000);
+    return getStates();
+  };
+  await expect.poll(listen, { timeout: 10_000 }).toMatch(/1$/);
 });
 
 test('another page steers the player through the scripting interface', async () => {

@@ -66,6 +66,45 @@ test('the create function plays a video, and the host follows it', async () => {
   expect(await page.evaluate(answers)).toEqual([1, 60, sampleVideoId]);
 });
 
+test('the API answers as the playback stands', async () => {
+  const levels = ['hd1440', 'hd1080', 'hd720', 'large', 'medium', 'small', 'tiny', 'auto'];
+  const title = 'Clock, colours & tones';
+  const answers: [expression: string, cued: unknown, playing: unknown, ended: unknown, stopped: unknown][] = [
+    ['api.getPlayerState()', 5, 1, 0, 5],
+    ['Math.floor(api.getCurrentTime())', 30, 30, 60, 0],
+    ['Math.floor(api.getMediaReferenceTime())', 30, 30, 60, 0],
+    ['Math.floor(api.getDuration())', 0, 60, 60, 0],
+    ['api.getVideoLoadedFraction() > 0.5', false, true, true, false],
+    ['api.getPlaybackRate()', 1, 1.25, 1.25, 1.25],
+    ['api.getAvailableQualityLevels()', [], levels, levels, []],
+    ['api.getAvailableQualityLevels().includes(api.getPlaybackQuality())', false, true, true, false],
+    ['api.getVideoData().title', '', title, title, ''],
+    ['new URL(api.getVideoUrl()).searchParams.get("t")', '30', '30', '60', null],
+    ['Math.floor(api.getUpdatedConfigurationData().args.start)', 30, 30, 60, Number.NaN],
+    ['api.getProgressState().allowSeeking', false, true, true, false],
+    ['api.getProgressState().seekableEnd', 0, 60, 60, 0],
+    ['api.getStoryboardFrameIndex(20, 0)', -1, 10, 10, -1],
+    ['api.getAvailableAudioTracks().length', 0, 1, 1, 0],
+  ];
+  const commands = [
+    `api.cueVideoById('${sampleVideoId}', 30)`,
+    'api.setPlaybackRate(1.3), api.playVideo()',
+    'api.seekTo(59.5)',
+    'api.stopVideo()',
+  ];
+  const args = "{ el: 'embedded', is_embed: '1', loaderUrl: 'https://www.zuvio.com/' }";
+  await page.evaluate(`void zv.player.Application.create('player', { args: ${args} })`);
+  for (const [i, command] of commands.entries()) {
+    const found = await page.evaluate(`(async () => {
+      const api = root();
+      ${command};
+      while (api.getPlayerState() !== ${answers[0][i + 1]}) await sleep(10);
+      return [${answers.map(([expression]) => expression)}];
+    })()`);
+    expect(found, command).toEqual(answers.map((row) => row[i + 1]));
+  }
+});
+
 test('players that come and go leave nothing behind', async () => {
   const client = await page.context().newCDPSession(page);
   await client.send('Performance.enable');

@@ -12,6 +12,10 @@ import { setGuardedTimeout } from './timers';
 
 type LoadCallback = () => void;
 
+/** Milliseconds before a lost script is fetched again; each further time takes twice as long. */
+const FIRST_RETRY_DELAY = 500;
+const LAST_RETRY_DELAY = 16_000;
+
 /** The service's own pages bring a loader that knows which scripts and styles they already have. */
 interface PageNavigationLibrary {
   script: { load(url: string, name: string, callback?: LoadCallback): void };
@@ -51,7 +55,18 @@ export function loadScriptOnce(url: string, onLoaded?: LoadCallback): void {
     return;
   }
   if (onLoaded) callbackKeys.set(onLoaded, subscribeGlobalTopic(id, onLoaded as GlobalTopicCallback));
-  if (!element) insertScriptElement(url, id, () => markLoaded(id));
+  if (!element) insertWithRetries(url, id, FIRST_RETRY_DELAY);
+}
+
+/** A script lost on the way is fetched again. Whoever unloads it in the meantime has given it up. */
+function insertWithRetries(url: string, id: string, retryDelay: number): void {
+  const script = insertScriptElement(url, id, () => markLoaded(id));
+  const retry = () => {
+    if (!script.parentNode) return;
+    script.remove();
+    if (retryDelay <= LAST_RETRY_DELAY) insertWithRetries(url, id, 2 * retryDelay);
+  };
+  script.onerror = () => setGuardedTimeout(retry, retryDelay);
 }
 
 /** The marker is the only memory of a load: an element that was removed can be loaded again. */

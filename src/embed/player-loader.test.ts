@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { getPageGlobal, pageWindow, setPageGlobal } from '../base/page-globals';
+import { pageWindow, setPageGlobal } from '../base/page-globals';
 import type { PlayerLaunchConfig } from '../videodata/launch-config';
 import type { PlayerApi } from './player-api';
 import { loadPlayer } from './player-loader';
@@ -102,17 +102,16 @@ test('further configurations go to the same player', async () => {
   expect(root.firstElementChild!.id).toMatch(/^player_uid_\d+_\d+$/);
 });
 
-test('after a failed creation, or a video that may not be shown, the next configuration plays', async () => {
+test('after a failed creation the next configuration plays, and a player that fails at once says so', async () => {
   setPageGlobal(createName, () => {
     throw new Error('no player');
   });
   api = loadPlayer(root, makeConfig('a'));
+  api.addEventListener('onReady', () => log.push('ready'));
+  api.addEventListener('onError', (code: number) => log.push(`error ${code}`));
   await new Promise((resolve) => setTimeout(resolve, 20));
   setPageGlobal(createName, createStandIn);
   api.loadNewVideoConfig(makeConfig('refused'));
-  expect(api.isReady()).toBe(false);
   api.loadNewVideoConfig(makeConfig('b'));
-  expect(api.isReady()).toBe(true);
-  expect(log).toEqual(['create refused', 'load b']);
-  expect(getPageGlobal(createName)).toBe(createStandIn);
+  expect(log).toEqual(['create refused', 'ready', 'error 5', 'load b']);
 });

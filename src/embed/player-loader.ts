@@ -14,6 +14,8 @@ import type { ApiListener, PlayerApi, PlayerMethod } from './player-api';
 /** The player script defines it. */
 const createFunctionName = 'zv.player.Application.create';
 const pollInterval = 50;
+/** What the host hears when this device can't play the video. */
+const playerFailure = 5;
 
 type CreateFunction = (root: HTMLElement, config: PlayerLaunchConfig) => unknown;
 
@@ -160,10 +162,13 @@ export class PlayerLoader extends Disposable {
       return;
     }
     this.isCreating = false;
-    if (!callMethod(element, 'isNotServable', this.config.args.video_id)) this.expose(element);
+    this.expose(element);
   }
 
   private expose(element: PlayerElement): void {
+    const { args, loaded } = this.config;
+    // While it is created nobody can hear the player yet.
+    const hasFailed = loaded && callMethod(element, 'isNotServable', args.video_id);
     this.reset();
     this.isReady = true;
     const names = ['getApiInterface', 'getInternalApiInterface'].map((list) => callMethod(element, list) as string[]);
@@ -175,6 +180,7 @@ export class PlayerLoader extends Disposable {
     this.startVideo();
     this.onPlayerReady?.(this.api);
     this.events.publish('onReady', this.api);
+    if (hasFailed) this.events.publish('onError', playerFailure);
   }
 
   /** Only a player that is used again has to be told of its video. */

@@ -17,7 +17,7 @@ export class WidgetConnection extends Disposable {
     private readonly widgetId: number,
     private readonly frame: HTMLIFrameElement,
     private readonly config: WidgetHostConfig,
-    readonly handleMessage: (message: Partial<FrameMessage>) => void,
+    private readonly handleMessage: (message: Partial<FrameMessage>) => void,
   ) {
     super();
     this.registerDisposable(new DomListenerGroup(this)).listen(frame, 'load', this.startPolling);

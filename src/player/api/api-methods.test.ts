@@ -97,6 +97,17 @@ test('commands go to the module that is in charge', () => {
   Object.assign(application.slots, { ad: null, remote: null });
 });
 
+test.for([
+  ['fmt.decode', 'first', true],
+  ['fmt.decode', 'other', false],
+  ['net.badstatus', 'first', false],
+] as const)('after %s another player is wanted for the video %s: %s', ([errorCode, videoId, answer]) => {
+  start({ video_id: 'first' });
+  application.loading.cueVideoFromVars({ video_id: 'first' }, 1);
+  application.players.mainPlayer.recovery.setPlayerError(errorCode);
+  expect(new PublicPlayerApi(application, 1).isNotServable(videoId)).toBe(answer);
+});
+
 test('the embed snippet has the size of the player', () => {
   start({ video_id: 'a"b' });
   application.loading.cueVideoFromVars({ video_id: 'a"b' }, 1);

@@ -9,7 +9,6 @@ import type { ApplicationContext } from '../app/application-context';
 import { buildDebugText } from '../app/debug-text';
 import { getPlaybackQuality } from '../app/playback-quality';
 import { PlayerTypes } from '../app/player-numbers';
-import { getPublicErrorNumber } from '../app/player-reactions';
 import type { ModuleOptions, WebglModule } from '../modules/module-types';
 import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
@@ -20,6 +19,15 @@ import { describeVideo } from './video-summary';
 const INTERSTITIAL_PLAYER = 5;
 /** Muted players come back at least this loud. */
 const MIN_UNMUTED_VOLUME = 5;
+/** These lie with what this player can play. The others pass, or would meet any player. */
+const UNPLAYABLE_HERE: readonly string[] = [
+  'fmt.decode',
+  'fmt.noneavailable',
+  'fmt.unplayable',
+  'html5.missingapi',
+  'html5.unsupportedads',
+  'html5.unsupportedlive',
+];
 
 /** What the player does for its host page. All methods work before anything is loaded. */
 export class PublicApiMethods extends Disposable {
@@ -404,8 +412,7 @@ export class PublicApiMethods extends Disposable {
   isNotServable(videoId: string): boolean {
     const { launchConfig, players } = this.application;
     const { errorInfo } = players.mainPlayer.states.state;
-    if (videoId !== launchConfig.args.video_id || !errorInfo) return false;
-    return getPublicErrorNumber(errorInfo.errorCode) === 5;
+    return videoId === launchConfig.args.video_id && UNPLAYABLE_HERE.includes(errorInfo?.errorCode ?? '');
   }
 
   /** A configuration with which another player goes on where this one is. */

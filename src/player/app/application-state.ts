@@ -46,7 +46,7 @@ export class ApplicationState implements ApplicationStatePart {
 
   /** To the host, a start that began with buffering goes on buffering until media plays or the start is given up. */
   reportPlayerState(state: PlayerState): void {
-    const isStarting = state.hasStateFlag(StateFlag.Unstarted) && state.isEffectivelyPlaying();
+    const isStarting = state.hasStateFlag(StateFlag.Unstarted) && state.isEffectivelyPlaying() && !state.isError();
     const type = this.application.players.presentingPlayer?.playerType;
     if (isStarting && this.getApiPlayerState(type) === API_BUFFERING) return;
     this.reportApiState(state.toApiPlayerState());

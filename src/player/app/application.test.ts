@@ -117,6 +117,7 @@ test('the host hears each state once, and the ad apart from the video', () => {
 test.each([
   ['leads to playing', 8, 1],
   ['is given up', 64 | 4, -1],
+  ['fails in the element', 128 | 64 | 8, -1],
 ])('a start that %s was buffering until then', (_, flags, expected) => {
   const application = create();
   const { players, states } = application;

@@ -10,7 +10,7 @@ import { AppStates, PlayerTypes } from './player-numbers';
 const publicErrorNumbers: Readonly<Record<string, number>> = { 'api.invalidparam': 2, auth: 150 };
 const OTHER_ERROR = 5;
 
-export function getPublicErrorNumber(errorCode: string): number {
+function getPublicErrorNumber(errorCode: string): number {
   return publicErrorNumbers[errorCode] ?? OTHER_ERROR;
 }
 

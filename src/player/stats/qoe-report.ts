@@ -253,7 +253,7 @@ export class QoeStatsReporter extends Disposable {
     const newlyDropped = dropped - this.lastDroppedFrames;
     this.lastDroppedFrames = dropped;
     if (dropped > total || newlyDropped > MAX_DROPPED_FRAMES) {
-      this.recordQoeError(time, 'html5.badframedropcount', `df.${dropped};tf.${total}`);
+      this.onError('html5.badframedropcount', `df.${dropped};tf.${total}`);
     } else if (newlyDropped > 0) {
       this.recordQoeEvent(time, 'df', [newlyDropped]);
     }

@@ -98,6 +98,13 @@ describe('a seek', () => {
     page.raise('seeked');
     expect(page.video.paused).toBe(false);
   });
+
+  test('to the end of a failed playback leaves it failed', () => {
+    const { player } = startPlaying();
+    player.recovery.setPlayerError('fmt.unplayable');
+    player.seeking.seekTo(100, true);
+    expect(player.states.state.isError()).toBe(true);
+  });
 });
 
 test.each([

@@ -172,7 +172,8 @@ export class Seeking implements SeekingPart {
     this.pendingTarget = this.getDuration();
     player.publish('endseeking', player);
     player.states.pauseVideo(true);
-    player.states.endPlayback();
+    // A failed playback stays failed, wherever it is sent.
+    if (!player.states.state.isError()) player.states.endPlayback();
   }
 
   private seekMedia(): void {
