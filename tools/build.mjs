@@ -176,6 +176,14 @@ async function copyHostPage(outdir) {
   if (existsSync(page)) await copyFile(page, path.join(outdir, 'test.html'));
 }
 
+/** The local service is written in TypeScript, which Node can't run by itself. @param {string} outdir */
+export async function loadService(outdir) {
+  const outfile = path.join(outdir, 'service.mjs');
+  const entryPoints = [path.join(projectDir, 'service/index.ts')];
+  await esbuild.build({ entryPoints, outfile, bundle: true, platform: 'node', format: 'esm', sourcemap: 'inline' });
+  return import(pathToFileURL(outfile).href);
+}
+
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
   const start = performance.now();
   try {

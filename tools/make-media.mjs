@@ -6,6 +6,7 @@ import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { projectDir } from './build.mjs';
+import { describeFile, findCodec, fragmentedMp4 } from './media-files.mjs';
 
 const run = promisify(execFile);
 const mediaDir = path.join(projectDir, 'service/media');
@@ -65,10 +66,6 @@ const sound = `aevalsrc=0.2*sin(2*PI*t*(330+110*mod(floor(t)\\,4))):s=48000:d=${
 const even = (value) => Math.max(2, 2 * Math.round(value / 2));
 
 const ffmpeg = (...args) => run('ffmpeg', ['-v', 'error', '-y', ...args.map(String)], { cwd: mediaDir });
-const fragmented = [
-  '-movflags',
-  '+frag_keyframe+empty_moov+default_base_moof+global_sidx+skip_trailer+negative_cts_offsets',
-];
 const exact = ['-fflags', '+bitexact', '-flags', '+bitexact', '-map_metadata', '-1'];
 
 async function makeVideo({ itag, codec, width, height, kbps }) {
@@ -78,12 +75,17 @@ async function makeVideo({ itag, codec, width, height, kbps }) {
   const output =
     codec === 'vp9'
       ? ['-c:v', 'libvpx-vp9', '-row-mt', 1, '-cpu-used', 4, '-f', 'webm', '-dash', 1, '-cues_to_front', 1]
-      : ['-c:v', 'libx264', '-preset', 'slow', '-sc_threshold', 0, ...fragmented];
+      : ['-c:v', 'libx264', '-preset', 'slow', '-sc_threshold', 0, ...fragmentedMp4];
   const log = `pass-${itag}`;
   await ffmpeg(...source, ...rate, ...output.slice(0, 6), '-pass', 1, '-passlogfile', log, '-f', 'null', '-');
   await ffmpeg(...source, ...rate, ...output, '-pass', 2, '-passlogfile', log, ...exact, file);
   await Promise.all(['-0.log', '-0.log.mbtree'].map((end) => rm(path.join(mediaDir, log + end), { force: true })));
-  return describe(file, { itag, size: `${width}x${height}`, fps, quality_label: `${height}p` });
+  return describeFile(path.join(mediaDir, file), seconds, {
+    itag,
+    size: `${width}x${height}`,
+    fps,
+    quality_label: `${height}p`,
+  });
 }
 
 async function makeAudio({ itag, codec, kbps }) {
@@ -91,9 +93,9 @@ async function makeAudio({ itag, codec, kbps }) {
   const output =
     codec === 'opus'
       ? ['-c:a', 'libopus', '-f', 'webm', '-cluster_time_limit', 4000, '-cues_to_front', 1]
-      : ['-c:a', 'aac', ...fragmented, '-frag_duration', 4_000_000];
+      : ['-c:a', 'aac', ...fragmentedMp4, '-frag_duration', 4_000_000];
   await ffmpeg('-f', 'lavfi', '-i', sound, '-b:a', `${kbps}k`, ...output, ...exact, file);
-  return describe(file, { itag });
+  return describeFile(path.join(mediaDir, file), seconds, { itag });
 }
 
 async function makeProgressive({ itag, width, height, kbps }) {
@@ -101,58 +103,8 @@ async function makeProgressive({ itag, width, height, kbps }) {
   const codecs = ['-c:v', 'libx264', '-profile:v', 'baseline', '-b:v', `${kbps}k`, '-g', 4 * fps, '-c:a', 'aac'];
   await ffmpeg(...inputs, ...codecs, '-b:a', '32k', '-movflags', '+faststart', ...exact, `${itag}.mp4`);
   const data = await readFile(path.join(mediaDir, `${itag}.mp4`));
-  const type = `video/mp4; codecs="${avcCodec(data)}, mp4a.40.2"`;
+  const type = `video/mp4; codecs="${findCodec(data)}, mp4a.40.2"`;
   return { itag, file: `${itag}.mp4`, type, quality: 'medium', size: `${width}x${height}` };
-}
-
-async function describe(file, properties) {
-  const data = await readFile(path.join(mediaDir, file));
-  const { init, index } = file.endsWith('.mp4') ? findMp4Ranges(data) : findWebmRanges(data);
-  return {
-    ...properties,
-    file,
-    type: mimeType(file, data, 'size' in properties),
-    bitrate: Math.round((data.length * 8 * 1.1) / seconds),
-    clen: data.length,
-    init: init.join('-'),
-    index: index.join('-'),
-  };
-}
-
-function mimeType(file, data, isVideo) {
-  const container = file.endsWith('.mp4') ? 'mp4' : 'webm';
-  if (isVideo) return `video/${container}; codecs="${container === 'mp4' ? avcCodec(data) : 'vp9'}"`;
-  return `audio/${container}; codecs="${container === 'mp4' ? 'mp4a.40.2' : 'opus'}"`;
-}
-
-/** The codec's profile and level stand in the "avcC" box, after its version. */
-function avcCodec(data) {
-  const start = data.indexOf('avcC') + 5;
-  return `avc1.${data.toString('hex', start, start + 3)}`;
-}
-
-function findMp4Ranges(data) {
-  const boxes = [];
-  for (let start = 0; start < data.length; start += data.readUInt32BE(start)) {
-    boxes.push({ type: data.toString('latin1', start + 4, start + 8), start });
-  }
-  const sidx = boxes.findIndex(({ type }) => type === 'sidx');
-  const types = boxes.map(({ type }) => type).join(' ');
-  if (!/^ftyp moov sidx( moof mdat)+$/.test(types)) throw new Error(`Unexpected boxes: ${types}`);
-  return { init: [0, boxes[sidx].start - 1], index: [boxes[sidx].start, boxes[sidx + 1].start - 1] };
-}
-
-function findWebmRanges(data) {
-  const cues = data.indexOf(Buffer.from('1c53bb6b', 'hex'), findWebmTracks(data));
-  const cluster = data.indexOf(Buffer.from('1f43b675', 'hex'), cues);
-  if (cues < 0 || cluster < 0) throw new Error('The index must come before the first cluster.');
-  return { init: [0, cues - 1], index: [cues, cluster - 1] };
-}
-
-/** The file's own table of contents names the elements too: search behind it. */
-function findWebmTracks(data) {
-  const id = Buffer.from('1654ae6b', 'hex');
-  return data.indexOf(id, data.indexOf(id) + 4);
 }
 
 async function makeImages() {

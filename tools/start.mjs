@@ -2,17 +2,16 @@
 import { readdirSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { pathToFileURL } from 'node:url';
 import { giveUp, installPackages } from './set-up.mjs';
 
 const port = Number(process.env.PORT || 8080);
 if (!Number.isInteger(port) || port < 1 || port > 65534) giveUp(`PORT must be a number from 1 to 65534.`);
 
 installPackages();
-const { build, playerFolder, projectDir } = await import('./build.mjs');
+const { build, loadService, playerFolder, projectDir } = await import('./build.mjs');
 const buildDir = path.join(projectDir, `build/local-${port}`);
 
-const { HostPageServer, LocalService, sampleVideoId } = await loadService();
+const { HostPageServer, LocalService, sampleVideoId } = await loadService(buildDir);
 const service = new LocalService({ projectDir, buildDir, playerFolder, port: port + 1 });
 await listen(service, port + 1);
 const host = new HostPageServer(buildDir, service, { port });
@@ -35,15 +34,6 @@ function describeSources() {
   return readdirSync(folder, { recursive: true, encoding: 'utf8' })
     .map((file) => `${file} ${statSync(path.join(folder, file), { throwIfNoEntry: false })?.mtimeMs}`)
     .join();
-}
-
-/** The service is written in TypeScript, which Node can't run by itself. */
-async function loadService() {
-  const { default: esbuild } = await import('esbuild');
-  const outfile = path.join(buildDir, 'service.mjs');
-  const entryPoints = [path.join(projectDir, 'service/index.ts')];
-  await esbuild.build({ entryPoints, outfile, bundle: true, platform: 'node', format: 'esm', sourcemap: 'inline' });
-  return import(pathToFileURL(outfile).href);
 }
 
 /** @param {{ listen(): Promise<void> }} server @param {number} port */

@@ -1,0 +1,186 @@
+// Measures the player against the browser's own, on a clip of 1080p that it makes once.
+import { execFileSync } from 'node:child_process';
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { gzipSync } from 'node:zlib';
+import { findChromium, giveUp, installPackages, provideChromium } from './set-up.mjs';
+
+installPackages();
+provideChromium();
+const { chromium } = await import('playwright');
+const { build, loadService, playerFolder, projectDir } = await import('./build.mjs');
+const { declareDuration, describeFile, findCodec, fragmentedMp4 } = await import('./media-files.mjs');
+
+const rounds = 7;
+const clipSeconds = 60;
+const seekTarget = 50;
+const buildDir = path.join(projectDir, 'build/bench');
+const mediaDir = path.join(buildDir, 'media');
+const reportPath = '/report';
+
+/** @typedef {{ firstFrame: number, farSeek: number, heap: number }} Figures */
+/** @type {{ at: number, body: string | Buffer }[]} */
+let scripts = [];
+/** @type {(figures: Figures & { firstFrameAt: number }) => void} */
+let onReport = () => {};
+
+mkdirSync(buildDir, { recursive: true });
+await provideClip();
+const { HostPageServer, LocalService, sampleVideoId } = await loadService(buildDir);
+const service = new LocalService({ projectDir, buildDir, playerFolder, mediaDir });
+const host = new HostPageServer(buildDir, service);
+for (const server of [service, host]) watchAnswers(server);
+await Promise.all([service.listen(), host.listen()]);
+await build({ localService: service.origin, outdir: buildDir });
+const browser = await chromium.launch({
+  executablePath: findChromium(),
+  args: ['--autoplay-policy=no-user-gesture-required', '--enable-precise-memory-info', '--js-flags=--expose-gc'],
+});
+const session = await browser.newBrowserCDPSession();
+
+const file = `/videoplayback?id=${sampleVideoId}&itag=18`;
+host.pages.set(
+  '/own',
+  `<!DOCTYPE html><head><link rel="icon" href="data:,"></head><video src="${file}" autoplay></video>`,
+);
+/** @type {Figures[]} */
+const own = [];
+/** @type {Figures[]} */
+const player = [];
+// The first round only warms everything up.
+for (let round = 0; round <= rounds; round++) {
+  own[round] = await visit(`${host.origin}/own`);
+  player[round] = await visit(`${service.origin}/embed/${sampleVideoId}?autoplay=1&vq=hd1080`);
+}
+report('First frame', 'ms', ({ firstFrame }) => firstFrame);
+report('Far seek', 'ms', ({ farSeek }) => farSeek);
+report('Heap after 10 s', 'MB', ({ heap }) => heap / 1e6);
+const { firstFrameAt } = await visit(`${host.origin}/test?quality=hd1080`);
+const sizes = scripts.filter(({ at }) => at < firstFrameAt).map(({ body }) => gzipSync(body).length);
+console.log(
+  `Scripts until the first frame, with the app's page: ${(sizes.reduce((a, b) => a + b) / 1000).toFixed(1)} kB gzipped`,
+);
+await Promise.all([browser.close(), host.close(), service.close()]);
+
+async function provideClip() {
+  const list = path.join(mediaDir, 'formats.json');
+  if (existsSync(list)) return;
+  console.log('Making the clip ...');
+  rmSync(mediaDir, { recursive: true, force: true });
+  // Posters and preview frames are those of the sample.
+  const sample = path.join(projectDir, 'service/media');
+  cpSync(sample, mediaDir, { recursive: true, filter: (name) => !/\.(mp4|webm)$/.test(name) });
+  const { storyboard } = JSON.parse(readFileSync(list, 'utf8'));
+  rmSync(list);
+
+  const picture = `testsrc2=s=1920x1080:r=25:d=${clipSeconds},noise=alls=12:allf=t`;
+  const videoRate = ['-b:v', '4M', '-maxrate', '4M', '-bufsize', '8M', '-g', '100', '-sc_threshold', '0'];
+  runFfmpeg('-f', 'lavfi', '-i', picture, '-pix_fmt', 'yuv420p', ...videoRate, ...fragmentedMp4, '137.mp4');
+  const sound = `sine=frequency=440:sample_rate=48000:duration=${clipSeconds}`;
+  runFfmpeg('-f', 'lavfi', '-i', sound, '-b:a', '128k', ...fragmentedMp4, '-frag_duration', '4000000', '140.mp4');
+  runFfmpeg('-i', '137.mp4', '-i', '140.mp4', '-c', 'copy', '-movflags', '+faststart', '18.mp4');
+
+  for (const name of ['137.mp4', '140.mp4']) await declareDuration(path.join(mediaDir, name), clipSeconds);
+  const describe = (/** @type {number} */ itag, properties = {}) =>
+    describeFile(path.join(mediaDir, `${itag}.mp4`), clipSeconds, { itag, ...properties });
+  const adaptive = [await describe(137, { size: '1920x1080', fps: 25, quality_label: '1080p' }), await describe(140)];
+  const type = `video/mp4; codecs="${findCodec(readFileSync(path.join(mediaDir, '18.mp4')))}, mp4a.40.2"`;
+  const progressive = [{ itag: 18, file: '18.mp4', type, quality: 'hd1080', size: '1920x1080' }];
+  const lastModified = `${Date.now()}000`;
+  writeFileSync(list, JSON.stringify({ seconds: clipSeconds, lastModified, adaptive, progressive, storyboard }));
+}
+
+/** @param {string[]} args */
+function runFfmpeg(...args) {
+  try {
+    execFileSync('ffmpeg', ['-v', 'error', '-y', ...args], { cwd: mediaDir, stdio: ['ignore', 'ignore', 'inherit'] });
+  } catch (error) {
+    const isMissing = /** @type {NodeJS.ErrnoException} */ (error).code === 'ENOENT';
+    giveUp(isMissing ? 'The clip is made with ffmpeg: install the package "ffmpeg".' : "ffmpeg can't make the clip.");
+  }
+}
+
+/**
+ * The pages measure themselves: the browser's tools for developers would slow down scripts, and so only this player.
+ * @param {import('../service').LocalService | import('../service').HostPageServer} server
+ */
+function watchAnswers(server) {
+  const answer = server.answer.bind(server);
+  server.answer = (request) => {
+    if (request.url.pathname === reportPath) {
+      onReport(JSON.parse(request.body));
+      return { answer: { status: 204 } };
+    }
+    const result = answer(request);
+    const { type, body = '' } = result.answer;
+    if (type?.startsWith('text/javascript')) scripts.push({ at: Date.now(), body });
+    if (!type?.startsWith('text/html')) return result;
+    const script = `<script>(${measurePage})(${seekTarget}, '${host.origin}${reportPath}')</script>`;
+    return { ...result, answer: { ...result.answer, body: String(body).replace('<head>', `<head>${script}`) } };
+  };
+}
+
+/** Runs in the page. @param {number} seekTarget @param {string} reportUrl */
+function measurePage(seekTarget, reportUrl) {
+  const onLoadStart = async (/** @type {Event} */ { target }) => {
+    const video = /** @type {HTMLVideoElement} */ (target);
+    const firstFrame = await waitForFrame(video, 0);
+    await wait(1000);
+    const seekStart = performance.now();
+    const player = /** @type {any} */ (document.querySelector('.html5-video-player'));
+    if (player) player.seekTo(seekTarget, true);
+    else video.currentTime = seekTarget;
+    // The frame that is shown may begin a little before the target.
+    const farSeek = (await waitForFrame(video, seekTarget - 1)) - seekStart;
+    await wait(10_000 - performance.now());
+    // Buffers that a finished request held go only with the second collection.
+    for (let i = 0; i < 2; i++) await /** @type {any} */ (window).gc({ type: 'major', execution: 'async' });
+    const heap = /** @type {any} */ (performance).memory.usedJSHeapSize;
+    const firstFrameAt = performance.timeOrigin + firstFrame;
+    fetch(reportUrl, {
+      method: 'POST',
+      mode: 'no-cors',
+      body: JSON.stringify({ firstFrame, firstFrameAt, farSeek, heap }),
+    });
+  };
+  addEventListener('loadstart', onLoadStart, { capture: true, once: true });
+
+  const wait = (/** @type {number} */ ms) => new Promise((resolve) => setTimeout(resolve, ms));
+
+  /** @param {HTMLVideoElement} video @param {number} time @returns {Promise<number>} */
+  const waitForFrame = (video, time) =>
+    new Promise((resolve) => {
+      const watch = () =>
+        video.requestVideoFrameCallback((now, { mediaTime }) => (mediaTime < time ? watch() : resolve(now)));
+      watch();
+    });
+}
+
+/** One visit with an empty cache. @param {string} url */
+async function visit(url) {
+  scripts = [];
+  /** @type {Promise<Parameters<typeof onReport>[0]>} */
+  const reported = new Promise((resolve) => (onReport = resolve));
+  const { browserContextId } = await session.send('Target.createBrowserContext');
+  await session.send('Target.createTarget', { url, browserContextId, width: 1920, height: 1080 });
+  const timer = setTimeout(() => giveUp(`The video doesn't play: ${url}`), 60_000);
+  const figures = await reported;
+  clearTimeout(timer);
+  await session.send('Target.disposeBrowserContext', { browserContextId });
+  return figures;
+}
+
+/** Compares the medians. @param {string} name @param {string} unit @param {(figures: Figures) => number} select */
+function report(name, unit, select) {
+  const [ownMedian, median] = [own, player].map(
+    (visits) =>
+      visits
+        .slice(1)
+        .map(select)
+        .sort((a, b) => a - b)[Math.floor(rounds / 2)],
+  );
+  const ratio = (median / ownMedian).toFixed(2);
+  console.log(
+    `${name}: ${median.toFixed(1)} ${unit}, ${ratio} times the browser's own player (${ownMedian.toFixed(1)})`,
+  );
+}
