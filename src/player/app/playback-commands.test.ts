@@ -34,10 +34,15 @@ test('play starts a cued video, plays a loaded one, and begins an ended one anew
   commands.startPlayback();
   expect(play).toHaveBeenCalledOnce();
 
-  mainPlayer.states.setPlayerState(new PlayerState(StateFlag.Ended));
+  const ended = StateFlag.Ended | StateFlag.Paused;
+  mainPlayer.states.setPlayerState(new PlayerState(ended | StateFlag.Playing));
   commands.startPlayback();
   expect(play).toHaveBeenCalledOnce();
   expect(seek).toHaveBeenCalledExactlyOnceWith(0, true, undefined);
+
+  mainPlayer.states.setPlayerState(new PlayerState(ended));
+  commands.startPlayback();
+  expect(play).toHaveBeenCalledTimes(2);
 });
 
 test('rates snap to those allowed, are told once, and are not kept for embedded players', () => {

@@ -30,8 +30,10 @@ export class PlaybackCommands implements PlaybackCommandsPart {
       loading.reloadVideo('user');
     } else {
       if (this.statsPanel?.visible) this.statsPanel.start();
-      if (state.hasStateFlag(StateFlag.Ended)) this.seekPlayer(0);
-      else player.playback.playVideo();
+      const isEnded = state.hasStateFlag(StateFlag.Ended);
+      if (isEnded) this.seekPlayer(0);
+      // What was paused after its end would stay paused at its start.
+      if (!isEnded || !state.hasStateFlag(StateFlag.Playing)) player.playback.playVideo();
     }
   }
 

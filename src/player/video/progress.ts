@@ -45,7 +45,8 @@ export class Progress implements ProgressPart {
   }
 
   private isBufferedPause(state: PlayerState, element: MediaElement): boolean {
-    if (!state.hasStateFlag(StateFlag.Paused) || !state.isBuffering()) return false;
+    // An element that was told to play on waits for more than what is buffered.
+    if (!state.hasStateFlag(StateFlag.Paused) || !state.isBuffering() || !element.isPaused()) return false;
     const { seeking, videoData } = this.player;
     const ahead = element.getBufferedAheadOfCurrentTime();
     // Close to the end there will never be that much.

@@ -64,7 +64,7 @@ describe('a seek', () => {
     expect(page.video.paused).toBe(false);
   });
 
-  test.each([30, 60])('to %d while paused ends the buffering once enough is there', (target) => {
+  test.each([30, 60])('to %d while paused buffers until enough is there, and anew when played on', (target) => {
     const { player, page } = startPlaying();
     player.states.pauseVideo();
     page.raise('pause');
@@ -74,6 +74,12 @@ describe('a seek', () => {
     page.raise('seeked');
     vi.advanceTimersByTime(1000);
     expect(player.states.state.flags).toBe(4);
+
+    player.playback.playVideo();
+    page.raise('waiting');
+    page.raise('progress');
+    vi.advanceTimersByTime(1000);
+    expect(player.states.state.isBuffering()).toBe(true);
   });
 
   test('with a delay takes place once, after the last of a series', () => {
