@@ -39,6 +39,8 @@ describe('request headers', () => {
     [`//${location.hostname}:1/p`, false],
     ['https://user@other.example/p', false],
     ['/\\other.example/p', false],
+    ['///other.example/p', false],
+    ['\t//other.example/p', false],
   ])('%s has the origin of the page: %s', (url, expected) => {
     expect(isSameOriginUrl(url)).toBe(expected);
   });
@@ -46,6 +48,7 @@ describe('request headers', () => {
   test('other hosts get only the headers that the configuration allows them', () => {
     setConfigValues({ ID_TOKEN: 'secret', PAGE_CL: 7 });
     expect(buildRequestHeaders('https://other.example/')).toEqual({});
+    expect(buildRequestHeaders('https:///other.example/')).toEqual({});
     expect(buildRequestHeaders('/p')).toMatchObject({ 'X-Zuvio-Identity-Token': 'secret', 'X-Zuvio-Page-CL': '7' });
     setConfigValues('CORS_HEADER_WHITELIST', { 'other.example': ['X-Zuvio-Page-CL'] });
     expect(buildRequestHeaders('https://other.example/')).toEqual({ 'X-Zuvio-Page-CL': '7' });

@@ -1,4 +1,5 @@
 import { getConfigValue, getConfigValueOrUndefined } from './config-registry';
+import { staysOnPageHost } from './safe-urls';
 import { getPageUrlParts, splitUrl } from './url-parts';
 
 /** Headers that the service expects from its own pages, with the setting that each is taken from. */
@@ -22,14 +23,14 @@ export function isPageHttps(): boolean {
 export function isSameOriginUrl(url: string): boolean {
   const { scheme, host, port } = splitUrl(url);
   const page = getPageUrlParts();
-  if (!host) return true;
+  if (!host) return staysOnPageHost(url);
   return host === page.host && port === page.port && (!scheme || scheme === page.scheme);
 }
 
 /** Other hosts get a header only when the page's configuration allows exactly this one. */
 export function isCorsHeaderAllowed(url: string, header: string): boolean {
   const { host } = splitUrl(url);
-  if (!host) return true;
+  if (!host) return staysOnPageHost(url);
   const allowed = getConfigValue<Record<string, string[]>>('CORS_HEADER_WHITELIST', {})?.[host];
   return Array.isArray(allowed) && allowed.includes(header);
 }

@@ -3,6 +3,7 @@ import { logError } from './error-log';
 import { addUrlParams, mergeQueryString, parseSearchString, type QueryValues } from './query-strings';
 import type { HeaderRecord } from './request-headers';
 import { parseResponseBody, type ResponseFormat } from './response-bodies';
+import { staysOnPageHost } from './safe-urls';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from './timers';
 import { getPageUrlParts, splitUrl } from './url-parts';
 import { getXhrStatus, isOkXhrStatus, sendXhr } from './xhr';
@@ -81,7 +82,7 @@ function addXsrfToken(url: string, options: RequestOptions): QueryValues | undef
   const contentType = options.headers?.['Content-Type'];
   const isForm = !contentType || contentType === 'application/x-www-form-urlencoded';
   const { host } = splitUrl(url);
-  const isOwnHost = !host || options.withCredentials || host === location.hostname;
+  const isOwnHost = options.withCredentials || (host ? host === location.hostname : staysOnPageHost(url));
   if (!isForm || !isOwnHost || (formParams && field in formParams)) return formParams;
   return { ...formParams, [field]: getConfigValueOrUndefined('XSRF_TOKEN') };
 }

@@ -13,6 +13,18 @@ export function sanitizeUrl(url: string): string {
   return isSafeUrl(url) ? url : INERT_URL;
 }
 
+/**
+ * Whether an address that names no host by the grammar is a path on the page's own. Browsers find a host in more texts:
+ * in "///host/", in "https:/host/" on a plain page, and behind white space.
+ */
+export function staysOnPageHost(url: string): boolean {
+  const link = document.createElement('a');
+  link.href = url;
+  const { host } = link;
+  link.href = '';
+  return host === link.host;
+}
+
 /** The browser's absolute, escaped form of an address. */
 export function resolveUrl(url: string): string {
   const link = document.createElement('a');

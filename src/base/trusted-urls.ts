@@ -1,4 +1,5 @@
 import { logWarning } from './error-log';
+import { resolveUrl } from './safe-urls';
 import {
   audienceMeasurementPattern,
   brandSurveyPattern,
@@ -19,32 +20,41 @@ export function reportUrlCheck(isValid: boolean, url: string, report: boolean, l
   return isValid;
 }
 
+/**
+ * The address must match as it stands and as it arrives: browsers take "/./url" for "/url", servers "/%75rl" as well.
+ * Without slashes in front the host is only a path to the browser.
+ */
+function leadsTo(pattern: RegExp, url: string): boolean {
+  if (!pattern.test(url) || !/^(https?:)?\/\//.test(url)) return pattern.test(url);
+  return pattern.test(resolveUrl(url).replace(/%[4-7][\da-f]/gi, decodeURIComponent));
+}
+
 export function isTrustedStreamUrl(url: string, report = false): boolean {
-  return reportUrlCheck(trustedStreamPattern.test(url), url, report, 'Trusted Stream URL');
+  return reportUrlCheck(leadsTo(trustedStreamPattern, url), url, report, 'Trusted Stream URL');
 }
 
 export function isTrustedImageUrl(url: string, report = false): boolean {
-  return reportUrlCheck(trustedImagePattern.test(url), url, report, 'Trusted Image URL');
+  return reportUrlCheck(leadsTo(trustedImagePattern, url), url, report, 'Trusted Image URL');
 }
 
 export function isTrustedCaptionsUrl(url: string, report = false): boolean {
-  return reportUrlCheck(trustedCaptionsPattern.test(url), url, report, 'Captions URL');
+  return reportUrlCheck(leadsTo(trustedCaptionsPattern, url), url, report, 'Captions URL');
 }
 
 export function isTrustedPromotedVideoUrl(url: string, report = false): boolean {
-  return reportUrlCheck(promotedVideoPattern.test(url), url, report, 'Trusted Promoted Video Domain URL');
+  return reportUrlCheck(leadsTo(promotedVideoPattern, url), url, report, 'Trusted Promoted Video Domain URL');
 }
 
 export function isViewabilityVendorUrl(url: string, report = false): boolean {
-  return reportUrlCheck(viewabilityVendorPattern.test(url), url, report, 'Seenwell 3rd Party Integration URL');
+  return reportUrlCheck(leadsTo(viewabilityVendorPattern, url), url, report, 'Seenwell 3rd Party Integration URL');
 }
 
 export function isBrandSurveyUrl(url: string, report = false): boolean {
-  return reportUrlCheck(brandSurveyPattern.test(url), url, report, 'Norbix/Zuvio Surveon URL');
+  return reportUrlCheck(leadsTo(brandSurveyPattern, url), url, report, 'Norbix/Zuvio Surveon URL');
 }
 
 export function isAudienceMeasurementUrl(url: string, report = false): boolean {
-  return reportUrlCheck(audienceMeasurementPattern.test(url), url, report, 'Audience measurement URL');
+  return reportUrlCheck(leadsTo(audienceMeasurementPattern, url), url, report, 'Audience measurement URL');
 }
 
 /** The part of an address that can serve as the service's base address, empty for other hosts. */

@@ -39,7 +39,7 @@ test('the host gets everything there is, then what came meanwhile, then each upd
   start();
   listen();
   player.events.publish('onReady', player.api);
-  player.events.publish('onStateChange', 3);
+  for (const state of [3, 1, 3]) player.events.publish('onStateChange', state);
   expect(host.take()).toEqual([]);
 
   listen();
@@ -61,7 +61,9 @@ test('the host gets everything there is, then what came meanwhile, then each upd
   player.events.publish('onApiChange');
   player.events.publish('onWebglSettingsChanged');
   expect(takeEvents()).toEqual([
-    // This one came before the host could ask.
+    // These came before the host could ask.
+    ['onStateChange', 3],
+    ['onStateChange', 1],
     ['onStateChange', 3],
     ['infoDelivery', { currentTime: 7, playerState: 1, currentTimeLastUpdated_: now }],
     ['onStateChange', 1],

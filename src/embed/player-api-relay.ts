@@ -70,6 +70,14 @@ export abstract class ApiEventRelay extends Disposable {
 
   protected send(event: string, info: unknown = null): void {
     if (this.isDelivered) this.channel.send({ event, info });
+    else this.keepWaiting(event, info);
+  }
+
+  /** Many pages never listen, and the player goes on for hours: of updates only the newest values are kept. */
+  private keepWaiting(event: string, info: unknown): void {
+    const isUpdate = event === infoDelivery || event === apiInfoDelivery;
+    const known = isUpdate && this.waiting.find((message) => message.event === event);
+    if (known) Object.assign(known.info as object, info);
     else this.waiting.push({ event, info });
   }
 

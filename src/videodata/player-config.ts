@@ -111,7 +111,10 @@ export class PlayerConfig extends DeviceSwitches {
     if (time) params[continued ? 'time_continue' : 't'] = time;
 
     const host = this.getSiteHost();
-    if (shortLink && host === mainWebHost) return addUrlParams(`https://${shortLinkHost}/${videoId}`, params);
+    if (shortLink && host === mainWebHost) {
+      // The id is outside text: encoded, it can't choose another page of the service.
+      return addUrlParams(`https://${shortLinkHost}/${encodeURIComponent(videoId)}`, params);
+    }
     params.v = videoId;
     if (this.isLiveTvWebClient()) return addUrlParams(`https://${host}/fire`, params);
     if (isIos()) params.ebc = getPageGlobal('zv.ads.wafrel.lastId_') || undefined;

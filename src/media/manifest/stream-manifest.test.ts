@@ -159,6 +159,9 @@ describe('formats from the arguments', () => {
       40, 1001, 5,
     ]);
     expect(manifest.streams['258'].index.hasSegments()).toBe(false);
+    // A damaged head number must not keep the player busy.
+    Object.assign(stream.index, { headSequenceNumber: 1e15 });
+    expect(manifest.getAverageSegmentDuration()).toBe(5);
   });
 
   test('a copy with rewritten streams outlives its source', () => {

@@ -5,7 +5,7 @@ import { isTextMimeType, ProjectionType, StereoLayout, type VideoInfo } from '..
 import type { Representation } from '../representations/representation';
 import { SegmentListRepresentation } from '../representations/segment-list';
 import type { Cuepoint } from '../segments/live-metadata';
-import type { SegmentIndex, SegmentRecord } from '../segments/segment-index';
+import { MAX_LISTED_SEGMENTS, type SegmentIndex, type SegmentRecord } from '../segments/segment-index';
 import { SegmentListIndex } from '../segments/segment-list-index';
 import { readMpd, readPeriod } from './mpd-parser';
 import { sendManifestRequest } from './mpd-request';
@@ -305,9 +305,12 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   }
 
   private measureSegmentDuration(index: SegmentIndex): number {
-    const count = index.getSegmentCount();
+    const count = Math.min(index.getSegmentCount(), MAX_LISTED_SEGMENTS);
+    const first = index.getFirstSegmentNumber();
+    // The server tells the last number of a live stream, and a damaged one must not keep the player busy.
+    const last = Math.min(index.getLastSegmentNumber(), first + MAX_LISTED_SEGMENTS - 1);
     let total = 0;
-    for (let n = index.getFirstSegmentNumber(); n <= index.getLastSegmentNumber(); n++) total += index.getDuration(n);
+    for (let n = first; n <= last; n++) total += index.getDuration(n);
     const average = Math.round((2 * total) / count) / 2;
     if (count > this.durationCacheThreshold) this.averageSegmentDuration = average;
     return average;

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { setMessages } from '../../base/messages';
+import { createPlainUrlFormatSources } from '../../media/format-sources';
 import { PlaybackError } from '../state/playback-error';
 import { makeTestPlayer, type TestPlayer } from './test-player';
 
@@ -54,6 +55,8 @@ describe('expired addresses', () => {
 
 test('broken media get a new element, but only once in half a minute', () => {
   const { player } = start();
+  const [outsideMedia] = createPlainUrlFormatSources([{ url: 'https://outside.example/a.mp4', type: 'video/mp4' }]);
+  player.videoData.currentFormatSource = outsideMedia;
   const fail = () => player.recovery.onPlaybackError(new PlaybackError('fmt.unplayable', false));
   fail();
   vi.advanceTimersByTime(10_000);

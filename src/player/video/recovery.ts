@@ -2,6 +2,7 @@ import { getMessage } from '../../base/messages';
 import { userAgentContains } from '../../base/platform-tests';
 import { addUrlParams } from '../../base/query-strings';
 import { mainWebHost } from '../../base/service-settings';
+import { isTrustedStreamUrl } from '../../base/trusted-urls';
 import { MediaUrl } from '../../media/media-url';
 import { isLocked } from '../../media/quality-constraint';
 import { PathProbe } from '../../streaming/path-probe';
@@ -226,7 +227,8 @@ export class Recovery implements RecoveryPart {
 
   private isProgressiveAddressStale(): boolean {
     const url = this.player.videoData.currentFormatSource?.getSourceUrlHandle()?.url;
-    const expiry = url && new MediaUrl(url).get('expire');
+    // Playlists that the player wrote itself and media from elsewhere tell no expiry.
+    const expiry = url && isTrustedStreamUrl(url) && new MediaUrl(url).get('expire');
     return Boolean(expiry) && Number(expiry) < Date.now() / 1000 + EXPIRY_MARGIN;
   }
 
