@@ -1,3 +1,4 @@
+import { escapeHtml } from '../base/html-text';
 import type { WidgetHostConfig } from './widget-host-config';
 
 /** Parameters of the embed address, in their order. */
@@ -93,21 +94,12 @@ function getEmbedUrl(config: WidgetHostConfig): string {
   return `${config.getOption('host')}/embed/${encodeURIComponent(config.getOption('videoId') ?? '')}`;
 }
 
-const entities: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-  '\0': '&#0;',
-};
-
 /** Markup that shows the same video on another page. */
 export function buildEmbedCode(config: WidgetHostConfig): string {
   const [width, height] = [config.getOption('width'), config.getOption('height')].map((size) =>
     Number.parseInt(String(size), 10),
   );
-  const source = getEmbedUrl(config).replace(/[&<>"'\0]/g, (character) => entities[character]);
+  const source = escapeHtml(getEmbedUrl(config));
   return (
     `<iframe width="${width}" height="${height}" src="${source}" frameborder="0" ` +
     `allow="${framePermissions}" allowfullscreen></iframe>`
