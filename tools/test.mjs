@@ -13,6 +13,7 @@ provideChromium();
 const checks = await Promise.all([
   runCheck('Type check', 'tsc', ['--noEmit']),
   runCheck('Lint', 'biome', ['check', '--max-diagnostics=50']),
+  runCheck('Layers', process.execPath, ['tools/check-layers.mjs']),
 ]);
 const { passed, failed, finished } = await runTests();
 if (!finished) console.error('The test run broke off: see above.');
@@ -54,7 +55,7 @@ function countTests({ numPassedTests, numFailedTests, testResults }) {
 /** @param {string} tool @param {string[]} args @returns {Promise<number | null>} */
 function run(tool, args) {
   return new Promise((resolve, reject) => {
-    const child = spawn(path.join('node_modules/.bin', tool), args, { stdio: 'inherit' });
+    const child = spawn(path.resolve('node_modules/.bin', tool), args, { stdio: 'inherit' });
     child.on('error', reject);
     child.on('exit', resolve);
   });

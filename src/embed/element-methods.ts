@@ -1,5 +1,5 @@
-import { logWarning } from '../base/error-log';
-import type { PlayerMethod } from './player-api';
+import { logWarning } from '../base/logging/error-log';
+import type { PlayerMethod } from './embed-player-api';
 
 /** The player puts its methods onto its element. */
 export type PlayerElement = HTMLElement & { [method: string]: unknown };

@@ -1,7 +1,7 @@
-import { getConfigValue, getConfigValueOrUndefined, getPlayerConfigValue } from '../base/config-registry';
-import type { DisposableLike } from '../base/disposable';
+import type { DisposableLike } from '../base/events/disposable';
+import { getConfigValue, getConfigValueOrUndefined, getPlayerConfigValue } from '../base/page/config-registry';
 import type { PlayerLaunchConfig } from '../videodata/launch-config';
-import type { PlayerApi } from './player-api';
+import type { PlayerApi } from './embed-player-api';
 import { PlayerApiRelay } from './player-api-relay';
 import { loadPlayer } from './player-loader';
 import { PostApiPort } from './post-api';

@@ -1,5 +1,5 @@
-import { PubSub } from '../base/pub-sub';
-import type { PlayerApi, PlayerMethod } from './player-api';
+import { PubSub } from '../base/events/pub-sub';
+import type { PlayerApi, PlayerMethod } from './embed-player-api';
 
 /** A player without a player, for tests. */
 export class FakePlayerApi {

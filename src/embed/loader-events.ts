@@ -1,8 +1,8 @@
-import { EventPublisher } from '../base/event-publisher';
-import { publishGlobalTopic } from '../base/global-topics';
-import { getPageGlobal, pageWindow } from '../base/page-globals';
-import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timers';
-import type { ApiListener, PlayerMethod } from './player-api';
+import { EventPublisher } from '../base/events/event-publisher';
+import { publishGlobalTopic } from '../base/events/global-topics';
+import { getPageGlobal, pageWindow } from '../base/page/page-globals';
+import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
+import type { ApiListener, PlayerMethod } from './embed-player-api';
 
 /** The element's own subscription methods. They take the name of a page function. */
 export interface ElementEvents {

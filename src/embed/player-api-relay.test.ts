@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { setConfigValues } from '../base/config-registry';
+import { setConfigValues } from '../base/page/config-registry';
 import { FakeParentPage, FakePlayerApi } from './fake-player-api';
 import { PlayerApiRelay } from './player-api-relay';
 

@@ -1,8 +1,8 @@
-import { getConfigValueOrUndefined } from '../base/config-registry';
-import { Disposable } from '../base/disposable';
-import { normalizePlaylistLoadArgs, normalizeVideoLoadArgs, parseVideoUrlArgs } from '../base/load-arguments';
-import { setGuardedTimeout } from '../base/timers';
-import { type ApiListener, canCallPlayer, type PlayerApi } from './player-api';
+import { Disposable } from '../base/events/disposable';
+import { getConfigValueOrUndefined } from '../base/page/config-registry';
+import { normalizePlaylistLoadArgs, normalizeVideoLoadArgs, parseVideoUrlArgs } from '../base/page/load-arguments';
+import { setGuardedTimeout } from '../base/timing/timers';
+import { type ApiListener, canCallPlayer, type PlayerApi } from './embed-player-api';
 import { attachTwoStageToken } from './two-stage-tokens';
 import {
   type ApiInfo,

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { pageWindow, setPageGlobal } from '../base/page-globals';
+import { pageWindow, setPageGlobal } from '../base/page/page-globals';
 import type { PlayerLaunchConfig } from '../videodata/launch-config';
-import type { PlayerApi } from './player-api';
+import type { PlayerApi } from './embed-player-api';
 import { loadPlayer } from './player-loader';
 
 const script = URL.createObjectURL(new Blob(['window.scriptLoaded = true'], { type: 'text/javascript' }));

@@ -1,15 +1,15 @@
-import { Disposable } from '../base/disposable';
-import { getDataAttribute, getNextDomId } from '../base/element-data';
-import { logError } from '../base/error-log';
-import { publishGlobalTopic } from '../base/global-topics';
-import { recordCsiTick } from '../base/latency-timing';
-import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../base/page-globals';
-import { cancelScriptCallback, loadScript, loadStylesheet } from '../base/script-loader';
-import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timers';
+import { getDataAttribute, getNextDomId } from '../base/dom/element-data';
+import { Disposable } from '../base/events/disposable';
+import { publishGlobalTopic } from '../base/events/global-topics';
+import { logError } from '../base/logging/error-log';
+import { recordCsiTick } from '../base/logging/latency-timing';
+import { cancelScriptCallback, loadScript, loadStylesheet } from '../base/net/script-loader';
+import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../base/page/page-globals';
+import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
 import { PlayerLaunchConfig } from '../videodata/launch-config';
 import { ElementMethods, type PlayerElement } from './element-methods';
+import type { ApiListener, PlayerApi, PlayerMethod } from './embed-player-api';
 import { LoaderEvents } from './loader-events';
-import type { ApiListener, PlayerApi, PlayerMethod } from './player-api';
 
 /** The player script defines it. */
 const createFunctionName = 'zv.player.Application.create';

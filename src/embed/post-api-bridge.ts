@@ -1,6 +1,6 @@
-import { Disposable } from '../base/disposable';
-import { normalizePlaylistLoadArgs, normalizeVideoLoadArgs } from '../base/load-arguments';
-import { type ApiListener, canCallPlayer, type PlayerApi } from './player-api';
+import { Disposable } from '../base/events/disposable';
+import { normalizePlaylistLoadArgs, normalizeVideoLoadArgs } from '../base/page/load-arguments';
+import { type ApiListener, canCallPlayer, type PlayerApi } from './embed-player-api';
 import type { NamedValues, PostApiChannel } from './post-api';
 import { attachTwoStageToken } from './two-stage-tokens';
 import { getValueKey } from './widget-messages';

@@ -1,6 +1,6 @@
-import { Disposable } from '../base/disposable';
-import { DomListenerGroup } from '../base/dom-listener-group';
-import { PubSub } from '../base/pub-sub';
+import { DomListenerGroup } from '../base/dom/dom-listener-group';
+import { Disposable } from '../base/events/disposable';
+import { PubSub } from '../base/events/pub-sub';
 import { parseMessage } from './widget-messages';
 import { postAsJson } from './window-message-channel';
 

@@ -1,4 +1,4 @@
-import { getDataAttribute } from '../base/element-data';
+import { getDataAttribute } from '../base/dom/element-data';
 import { Player } from './player-widget';
 import { Thumbnail } from './thumbnail-widget';
 import type { WidgetOptions } from './widget-host-config';

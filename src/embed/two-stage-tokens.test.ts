@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { setStoredValue } from '../base/stored-values';
+import { setStoredValue } from '../base/storage/stored-values';
 import { attachTwoStageToken, readTwoStageTokens } from './two-stage-tokens';
 
 afterEach(() => {

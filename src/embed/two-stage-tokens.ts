@@ -1,5 +1,5 @@
-import { hasOwn } from '../base/own-properties';
-import { getStoredValue, setStoredValue } from '../base/stored-values';
+import { getStoredValue, setStoredValue } from '../base/storage/stored-values';
+import { hasOwn } from '../base/values/own-properties';
 
 const storageKey = 'zv-player-two-stage-token';
 /** Seconds. */

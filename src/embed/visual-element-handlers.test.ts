@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { setConfigValues } from '../base/config-registry';
-import { getPageGlobal } from '../base/page-globals';
+import { setConfigValues } from '../base/page/config-registry';
+import { getPageGlobal } from '../base/page/page-globals';
 import { FakePlayerApi } from './fake-player-api';
 import { VisualElementHandlers } from './visual-element-handlers';
 

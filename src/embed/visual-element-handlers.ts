@@ -1,14 +1,14 @@
-import { Disposable } from '../base/disposable';
-import { logGenericEvent } from '../base/event-log';
+import { Disposable } from '../base/events/disposable';
+import { logGenericEvent } from '../base/logging/event-log';
 import {
   logAttachChild,
   logVisualElementGestured,
   logVisualElementShown,
   setCurrentScreen,
-} from '../base/screen-logging';
-import { getCurrentCsn } from '../base/screen-state';
-import { getRootVisualElement, type VisualElement } from '../base/visual-elements';
-import type { ApiListener, PlayerApi } from './player-api';
+} from '../base/logging/screen-logging';
+import { getCurrentCsn } from '../base/logging/screen-state';
+import { getRootVisualElement, type VisualElement } from '../base/logging/visual-elements';
+import type { ApiListener, PlayerApi } from './embed-player-api';
 
 /** Logs what the viewer sees and clicks in the player: the player names its elements, the page knows the screen. */
 export class VisualElementHandlers extends Disposable {

@@ -1,7 +1,7 @@
-import { Disposable } from '../base/disposable';
-import { DomListenerGroup } from '../base/dom-listener-group';
-import { logWarning } from '../base/error-log';
-import { setGuardedInterval, type TimerHandle } from '../base/timers';
+import { DomListenerGroup } from '../base/dom/dom-listener-group';
+import { Disposable } from '../base/events/disposable';
+import { logWarning } from '../base/logging/error-log';
+import { setGuardedInterval, type TimerHandle } from '../base/timing/timers';
 import type { WidgetHostConfig } from './widget-host-config';
 import { type FrameMessage, type HostMessage, parseMessage, widgetChannelName } from './widget-messages';
 

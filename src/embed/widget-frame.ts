@@ -1,4 +1,4 @@
-import { escapeHtml } from '../base/html-text';
+import { escapeHtml } from '../base/dom/html-text';
 import type { WidgetHostConfig } from './widget-host-config';
 
 /** Parameters of the embed address, in their order. */

@@ -1,6 +1,6 @@
-import { getPageGlobal } from '../base/page-globals';
-import { mainWebHost, serviceProtocol } from '../base/service-settings';
-import { joinUrl, splitUrl } from '../base/url-parts';
+import { joinUrl, splitUrl } from '../base/net/url-parts';
+import { getPageGlobal } from '../base/page/page-globals';
+import { mainWebHost, serviceProtocol } from '../base/page/service-settings';
 
 /** The loader gives this id to the element that loads the scripting interface. */
 export const interfaceScriptId = 'www-widgetapi-script';

@@ -1,4 +1,4 @@
-import { PubSub } from '../base/pub-sub';
+import { PubSub } from '../base/events/pub-sub';
 
 /** What a page's listeners get: the widget that it happened to, and the event's value. */
 export interface WidgetEvent {

@@ -1,6 +1,6 @@
-import { getNextDomId } from '../base/element-data';
-import { pageWindow } from '../base/page-globals';
-import { PubSub } from '../base/pub-sub';
+import { getNextDomId } from '../base/dom/element-data';
+import { PubSub } from '../base/events/pub-sub';
+import { pageWindow } from '../base/page/page-globals';
 import { WidgetConnection } from './widget-connection';
 import { buildMessagingParams, createWidgetFrame, type EmbedParams, supportsMessaging } from './widget-frame';
 import { getDefaultHost, WidgetHostConfig, type WidgetListener, type WidgetOptions } from './widget-host-config';

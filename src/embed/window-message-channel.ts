@@ -1,7 +1,7 @@
-import { getConfigValueOrUndefined } from '../base/config-registry';
-import { Disposable } from '../base/disposable';
-import { DomListenerGroup } from '../base/dom-listener-group';
-import { logWarning } from '../base/error-log';
+import { DomListenerGroup } from '../base/dom/dom-listener-group';
+import { Disposable } from '../base/events/disposable';
+import { logWarning } from '../base/logging/error-log';
+import { getConfigValueOrUndefined } from '../base/page/config-registry';
 import { type FrameMessage, type HostMessage, parseMessage, widgetChannelName } from './widget-messages';
 
 const anyOrigin = '*';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { setPageGlobal } from '../base/page-globals';
+import { setPageGlobal } from '../base/page/page-globals';
 import { readMpd } from './manifest/mpd-parser';
 import { StreamManifest } from './manifest/stream-manifest';
 import { MediaFormat } from './media-format';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { setPageGlobal } from '../base/page-globals';
+import { setPageGlobal } from '../base/page/page-globals';
 import { DecoderCapabilities } from './decoder-capabilities';
 import { AudioInfo, MediaFormat, VideoInfo } from './media-format';
 

@@ -1,5 +1,5 @@
-import { makeRejectedSyncPromise, makeResolvedSyncPromise, type SyncPromise } from '../base/sync-promise';
-import { isTrustedStreamUrl } from '../base/trusted-urls';
+import { isTrustedStreamUrl } from '../base/net/trusted-urls';
+import { makeRejectedSyncPromise, makeResolvedSyncPromise, type SyncPromise } from '../base/timing/sync-promise';
 import { ContainerType, createFormatFromMimeType, type MediaFormat } from './media-format';
 import { SourceUrlHandle } from './media-source';
 import { MediaUrl } from './media-url';

@@ -1,6 +1,6 @@
-import { isIos, isStellinAppleTv, isWebKit600OrLater } from '../base/platform-tests';
-import { addUrlParams } from '../base/query-strings';
-import { makeRejectedSyncPromise, type SyncPromise } from '../base/sync-promise';
+import { addUrlParams } from '../base/net/query-strings';
+import { isIos, isStellinAppleTv, isWebKit600OrLater } from '../base/page/platform-tests';
+import { makeRejectedSyncPromise, type SyncPromise } from '../base/timing/sync-promise';
 import {
   type FormatSource,
   type FormatSourceConfig,

@@ -1,4 +1,4 @@
-import { translateMessage } from '../base/messages';
+import { translateMessage } from '../base/page/message-table';
 
 /** Name of an audio track. Pages that use the player's API call its getters. */
 export class LanguageInfo {

@@ -1,4 +1,4 @@
-import { translateMessage } from '../base/messages';
+import { translateMessage } from '../base/page/message-table';
 import { getCodecFamily } from './codec-families';
 import type { CaptionStreamInfo, LanguageInfo } from './language-tracks';
 import { isQualityName, type QualityName, qualityFromSize, qualityHeights } from './quality-names';

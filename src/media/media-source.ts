@@ -1,5 +1,5 @@
-import { Disposable } from '../base/disposable';
-import { DomListenerGroup } from '../base/dom-listener-group';
+import { DomListenerGroup } from '../base/dom/dom-listener-group';
+import { Disposable } from '../base/events/disposable';
 import { hasMediaSourceTypeCheck } from './mime-support';
 import { PrefixedMediaSource, type PrefixedSourceElement } from './prefixed-media-source';
 import { BufferFeature, FakeSourceBuffer, type MediaSourceBuffer, type PlatformSourceBuffer } from './source-buffers';

@@ -1,11 +1,11 @@
+import { isTrustedStreamUrl, moveUrlToPageHost } from '../base/net/trusted-urls';
 import {
   legacyCacheDomain,
   mainWebHost,
   mediaA1Domain,
   mediaDomain,
   mediaRedirectorHost,
-} from '../base/service-settings';
-import { isTrustedStreamUrl, moveUrlToPageHost } from '../base/trusted-urls';
+} from '../base/page/service-settings';
 
 const MEDIA_PATH = '/videoplayback';
 const MANIFEST_PATH = '/api/manifest';

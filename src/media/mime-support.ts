@@ -1,4 +1,4 @@
-import { adoptPageGlobal } from '../base/page-globals';
+import { adoptPageGlobal } from '../base/page/page-globals';
 import {
   dravonVersion,
   isBrisaBrowser,
@@ -8,7 +8,7 @@ import {
   isPlayStation4,
   isStellinAppleTv,
   userAgentContains,
-} from '../base/platform-tests';
+} from '../base/page/platform-tests';
 
 const HLS_MIME_TYPE = 'application/x-mpegURL';
 const BASELINE_MP4 = 'video/mp4; codecs="avc1.42001E, mp4a.40.2"';

@@ -1,4 +1,4 @@
-import { logWarning } from '../base/error-log';
+import { logWarning } from '../base/logging/error-log';
 
 /** Reads data from the network. When it is damaged, the failure is reported and `fallback` is the answer. */
 export function readUntrusted<T>(read: () => T, fallback: T): T {

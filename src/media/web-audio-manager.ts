@@ -1,5 +1,5 @@
-import { Disposable } from '../base/disposable';
-import { getPageGlobal } from '../base/page-globals';
+import { Disposable } from '../base/events/disposable';
+import { getPageGlobal } from '../base/page/page-globals';
 import type { MediaElement } from './element/media-element';
 
 /** Reports a playback error that doesn't stop the player. */

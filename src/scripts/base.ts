@@ -1,7 +1,7 @@
 /** The player core. The embed page creates players with it; module scripts extend it. */
-import { publishGlobalTopic } from '../base/global-topics';
-import { pageWindow, setPageGlobal } from '../base/page-globals';
-import { getCurrentCsn, getRootVeType } from '../base/screen-state';
+import { publishGlobalTopic } from '../base/events/global-topics';
+import { getCurrentCsn, getRootVeType } from '../base/logging/screen-state';
+import { pageWindow, setPageGlobal } from '../base/page/page-globals';
 import { getVideoTagPool } from '../media/element/video-tag-pool';
 import { createApplication } from '../player/app/create-application';
 

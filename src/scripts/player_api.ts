@@ -1,6 +1,6 @@
 /** Loads the scripting interface into a host page and keeps the page's callbacks until it is there. */
-import { adoptPageGlobal, setPageGlobal } from '../base/page-globals';
-import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/service-settings';
+import { adoptPageGlobal, setPageGlobal } from '../base/page/page-globals';
+import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/page/service-settings';
 import { interfaceScriptId } from '../embed/widget-host-config';
 
 interface WidgetNamespace {

@@ -1,6 +1,6 @@
 /** The page that the phone app opens for one measurement: it plays one video and tells the app what happens. */
-import { pageWindow } from '../base/page-globals';
-import { mainWebHost, serviceProtocol } from '../base/service-settings';
+import { pageWindow } from '../base/page/page-globals';
+import { mainWebHost, serviceProtocol } from '../base/page/service-settings';
 
 const defaultVideoId = 'zvSampleAll';
 

@@ -1,16 +1,17 @@
 /** The script of the page in the player's frame. It loads the player script and connects the player to the page around. */
-import { setConfigValues } from '../base/config-registry';
-import { wrapWithErrorLogging } from '../base/error-log';
-import { reportClientError } from '../base/error-reports';
-import { LogRetryStore } from '../base/event-log-retry';
-import { setRequestStore } from '../base/internal-api-client';
-import { recordCsiTick } from '../base/latency-timing';
-import { setMessages } from '../base/messages';
-import { adoptPageGlobal, setPageGlobal } from '../base/page-globals';
-import { navigateTo } from '../base/page-navigation';
-import { sendPing } from '../base/pings';
-import { getCurrentCsn, getRootVeType } from '../base/screen-state';
-import { getMsSinceLastActivity, recordUserActivity, startActivityTracking } from '../base/user-activity';
+
+import { getMsSinceLastActivity, recordUserActivity, startActivityTracking } from '../base/dom/user-activity';
+import { wrapWithErrorLogging } from '../base/logging/error-log';
+import { reportClientError } from '../base/logging/error-reports';
+import { LogRetryStore } from '../base/logging/event-log-retry';
+import { recordCsiTick } from '../base/logging/latency-timing';
+import { getCurrentCsn, getRootVeType } from '../base/logging/screen-state';
+import { setRequestStore } from '../base/net/internal-api-client';
+import { sendPing } from '../base/net/pings';
+import { setConfigValues } from '../base/page/config-registry';
+import { setMessages } from '../base/page/message-table';
+import { adoptPageGlobal, setPageGlobal } from '../base/page/page-globals';
+import { navigateTo } from '../base/page/page-navigation';
 import { EmbedPage } from '../embed/embed-page';
 import { updateLogoDensity } from '../embed/logo-density';
 

@@ -1,5 +1,5 @@
 /** The scripting interface for host pages. */
-import { adoptPageGlobal, getPageGlobal, pageWindow } from '../base/page-globals';
+import { adoptPageGlobal, getPageGlobal, pageWindow } from '../base/page/page-globals';
 import { Player } from '../embed/player-widget';
 import { scanPage } from '../embed/tag-scanner';
 import { Thumbnail } from '../embed/thumbnail-widget';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { storeBandwidthEstimate } from '../base/player-settings';
-import { getStoredValue } from '../base/stored-values';
+import { storeBandwidthEstimate } from '../base/storage/player-settings';
+import { getStoredValue } from '../base/storage/stored-values';
 import { BandwidthEstimator, BandwidthEstimatorPolicy } from './bandwidth-estimator';
 import { EwmaEstimator } from './ewma-estimator';
 import { PercentileEstimator } from './percentile-estimator';

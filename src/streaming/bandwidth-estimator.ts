@@ -1,5 +1,5 @@
-import { storeBandwidthEstimate } from '../base/player-settings';
-import { getStoredValue } from '../base/stored-values';
+import { storeBandwidthEstimate } from '../base/storage/player-settings';
+import { getStoredValue } from '../base/storage/stored-values';
 import { EwmaEstimator } from './ewma-estimator';
 import { PercentileEstimator } from './percentile-estimator';
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
-import { pageWindow } from '../base/page-globals';
+import { pageWindow } from '../base/page/page-globals';
 import { MediaFormat, VideoInfo } from '../media/media-format';
 import { BandwidthEstimator, BandwidthEstimatorPolicy } from './bandwidth-estimator';
 import { buildLoaderPolicy } from './build-loader-policy';

@@ -6,8 +6,8 @@ import {
   isTridentOrEdge,
   isWebKit600OrLater,
   userAgentContains,
-} from '../base/platform-tests';
-import { getPreferredQuality } from '../base/player-settings';
+} from '../base/page/platform-tests';
+import { getPreferredQuality } from '../base/storage/player-settings';
 import { hasMediaSourceTypeCheck } from '../media/mime-support';
 import { LoaderPolicy } from './loader-policy';
 import { PercentileEstimator } from './percentile-estimator';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { pageWindow } from '../base/page-globals';
+import { pageWindow } from '../base/page/page-globals';
 import { FormatSet } from '../media/format-set';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import { AudioInfo, MediaFormat, VideoInfo } from '../media/media-format';

@@ -1,5 +1,5 @@
-import { logWarning } from '../base/error-log';
-import { getPageGlobal } from '../base/page-globals';
+import { logWarning } from '../base/logging/error-log';
+import { getPageGlobal } from '../base/page/page-globals';
 import type { FormatSet } from '../media/format-set';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import { getItag, isHdVideo, type MediaFormat } from '../media/media-format';

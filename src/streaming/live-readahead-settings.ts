@@ -1,4 +1,4 @@
-import { isTridentOrEdge } from '../base/platform-tests';
+import { isTridentOrEdge } from '../base/page/platform-tests';
 import { isFetchStreamingSupported } from './streamed-responses';
 import type { StreamingExperiments, StreamingVideoData } from './streaming-host';
 

@@ -1,4 +1,4 @@
-import { EventPublisher } from '../base/event-publisher';
+import { EventPublisher } from '../base/events/event-publisher';
 import {
   buildLiveReadaheadSettings,
   JUMBO_CONTENT_ID,

@@ -1,6 +1,6 @@
-import type { EventPublisher } from '../base/event-publisher';
-import type { ErrorDetails, PlaybackError } from '../base/playback-error';
-import type { OneShotTimer } from '../base/timers';
+import type { EventPublisher } from '../base/events/event-publisher';
+import type { ErrorDetails, PlaybackError } from '../base/logging/error-with-details';
+import type { OneShotTimer } from '../base/timing/timers';
 import type { FormatSet } from '../media/format-set';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import type { MediaSourceWrapper } from '../media/media-source';

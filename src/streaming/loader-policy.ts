@@ -1,4 +1,4 @@
-import { isBrisaOnDravon, userAgentContains } from '../base/platform-tests';
+import { isBrisaOnDravon, userAgentContains } from '../base/page/platform-tests';
 import type { MediaFormat } from '../media/media-format';
 
 const KIB = 1024;

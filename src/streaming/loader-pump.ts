@@ -1,5 +1,5 @@
-import { setSchedulerPriorityThreshold } from '../base/job-scheduler';
-import { tickVideoToAd } from '../base/latency-timing';
+import { tickVideoToAd } from '../base/logging/latency-timing';
+import { setSchedulerPriorityThreshold } from '../base/timing/job-scheduler';
 import { ManifestLoadState } from '../media/manifest/stream-manifest';
 import type { MediaSourceWrapper } from '../media/media-source';
 import { getLastRangeEnd, getRangeEndAt } from '../media/time-ranges';

@@ -1,4 +1,4 @@
-import { EventPublisher } from '../base/event-publisher';
+import { EventPublisher } from '../base/events/event-publisher';
 import { ContainerType, isMp4Format } from '../media/media-format';
 import { Mp4BoxType } from '../media/mp4/box-reader';
 import { getRepresentation } from '../media/representations/representation';

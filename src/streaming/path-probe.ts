@@ -1,6 +1,6 @@
-import { formatErrorDetails, PlaybackError } from '../base/playback-error';
-import { sendAjaxRequest } from '../base/requests';
-import { splitUrl } from '../base/url-parts';
+import { formatErrorDetails, PlaybackError } from '../base/logging/error-with-details';
+import { sendAjaxRequest } from '../base/net/requests';
+import { splitUrl } from '../base/net/url-parts';
 
 const TIMEOUT_MS = 10_000;
 

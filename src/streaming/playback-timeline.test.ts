@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { EventPublisher } from '../base/event-publisher';
+import { EventPublisher } from '../base/events/event-publisher';
 import type { MediaElement } from '../media/element/media-element';
 import { createTimeRanges } from '../media/time-ranges';
 import { PlaybackTimeline } from './playback-timeline';

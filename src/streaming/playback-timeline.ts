@@ -1,8 +1,8 @@
-import { DomListenerGroup } from '../base/dom-listener-group';
-import { EventPublisher } from '../base/event-publisher';
-import { isStellinAppleTv } from '../base/platform-tests';
-import { formatErrorDetails } from '../base/playback-error';
-import { OneShotTimer } from '../base/timers';
+import { DomListenerGroup } from '../base/dom/dom-listener-group';
+import { EventPublisher } from '../base/events/event-publisher';
+import { formatErrorDetails } from '../base/logging/error-with-details';
+import { isStellinAppleTv } from '../base/page/platform-tests';
+import { OneShotTimer } from '../base/timing/timers';
 import type { MediaElement } from '../media/element/media-element';
 import { findTimeRangeIndex } from '../media/time-ranges';
 import type { LiveReadahead } from './live-readahead';

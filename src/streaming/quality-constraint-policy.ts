@@ -1,6 +1,12 @@
-import { isDravonDevice, isHandheldIos, isMacintosh, isWindowsPhone, userAgentContains } from '../base/platform-tests';
-import { getPreferredQuality } from '../base/player-settings';
-import { getMsSinceLastActivity } from '../base/user-activity';
+import { getMsSinceLastActivity } from '../base/dom/user-activity';
+import {
+  isDravonDevice,
+  isHandheldIos,
+  isMacintosh,
+  isWindowsPhone,
+  userAgentContains,
+} from '../base/page/platform-tests';
+import { getPreferredQuality } from '../base/storage/player-settings';
 import type { FormatSet } from '../media/format-set';
 import { getItag, isSphericalVideo, isVp9Format, type MediaFormat } from '../media/media-format';
 import {

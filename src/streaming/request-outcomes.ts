@@ -1,5 +1,5 @@
-import { setSchedulerPriorityThreshold } from '../base/job-scheduler';
-import { formatErrorDetails } from '../base/playback-error';
+import { formatErrorDetails } from '../base/logging/error-with-details';
+import { setSchedulerPriorityThreshold } from '../base/timing/job-scheduler';
 import { getRepresentation, type Representation } from '../media/representations/representation';
 import { SegmentBaseRepresentation } from '../media/representations/single-file';
 import { LiveSegmentIndex } from '../media/segments/live-segment-index';

@@ -1,4 +1,4 @@
-import { isTrustedStreamUrl } from '../base/trusted-urls';
+import { isTrustedStreamUrl } from '../base/net/trusted-urls';
 import { bytesToText } from '../media/untrusted-data';
 import type { MediaTransport } from './media-transport';
 

@@ -1,7 +1,7 @@
-import { logWarning } from '../base/error-log';
-import { areHeadersReadable, getPreferredQuality } from '../base/player-settings';
-import { setStoredValue } from '../base/stored-values';
-import { OneShotTimer, setGuardedTimeout } from '../base/timers';
+import { logWarning } from '../base/logging/error-log';
+import { areHeadersReadable, getPreferredQuality } from '../base/storage/player-settings';
+import { setStoredValue } from '../base/storage/stored-values';
+import { OneShotTimer, setGuardedTimeout } from '../base/timing/timers';
 import { getItag } from '../media/media-format';
 import { getRepresentation } from '../media/representations/representation';
 import type { SegmentRequestInfo } from '../media/segment-request-info';

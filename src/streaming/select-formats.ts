@@ -5,8 +5,8 @@ import {
   isPlayStation3,
   isPlayStation4,
   userAgentContains,
-} from '../base/platform-tests';
-import { makeRejectedSyncPromise, makeResolvedSyncPromise, type SyncPromise } from '../base/sync-promise';
+} from '../base/page/platform-tests';
+import { makeRejectedSyncPromise, makeResolvedSyncPromise, type SyncPromise } from '../base/timing/sync-promise';
 import type { DecoderCapabilities } from '../media/decoder-capabilities';
 import { FormatSet } from '../media/format-set';
 import type { StreamManifest } from '../media/manifest/stream-manifest';

@@ -1,4 +1,4 @@
-import { logError } from '../base/error-log';
+import { logError } from '../base/logging/error-log';
 import { isMp4Format } from '../media/media-format';
 import { Mp4BoxType, renameBoxesToSkip } from '../media/mp4/box-reader';
 import { getRepresentation } from '../media/representations/representation';

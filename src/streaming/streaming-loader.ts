@@ -1,8 +1,8 @@
-import { EventPublisher } from '../base/event-publisher';
-import { tickVideoToAd } from '../base/latency-timing';
-import { getPageGlobal } from '../base/page-globals';
-import { type ErrorDetails, PlaybackError } from '../base/playback-error';
-import { OneShotTimer } from '../base/timers';
+import { EventPublisher } from '../base/events/event-publisher';
+import { type ErrorDetails, PlaybackError } from '../base/logging/error-with-details';
+import { tickVideoToAd } from '../base/logging/latency-timing';
+import { getPageGlobal } from '../base/page/page-globals';
+import { OneShotTimer } from '../base/timing/timers';
 import type { FormatSet } from '../media/format-set';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import type { MediaFormat } from '../media/media-format';

@@ -1,5 +1,5 @@
-import { EventPublisher } from '../base/event-publisher';
-import { formatErrorDetails } from '../base/playback-error';
+import { EventPublisher } from '../base/events/event-publisher';
+import { formatErrorDetails } from '../base/logging/error-with-details';
 import type { Representation } from '../media/representations/representation';
 import type { FragmentInfo } from '../media/segments/fragment-info';
 import type { LiveSegmentMetadata } from '../media/segments/live-metadata';

@@ -1,4 +1,4 @@
-import { logError } from '../base/error-log';
+import { logError } from '../base/logging/error-log';
 import type { MediaTransport, TransportCallbacks } from './media-transport';
 
 const HEADERS_RECEIVED = 2;

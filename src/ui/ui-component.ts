@@ -1,8 +1,8 @@
-import { Disposable } from '../base/disposable';
-import { type DomHandler, DomListenerGroup, type DomListenerRecord } from '../base/dom-listener-group';
-import { EventPublisher } from '../base/event-publisher';
-import { isInternetExplorer } from '../base/platform-tests';
-import type { AnyTopics, TopicCallback, TopicMap } from '../base/pub-sub';
+import { type DomHandler, DomListenerGroup, type DomListenerRecord } from '../base/dom/dom-listener-group';
+import { Disposable } from '../base/events/disposable';
+import { EventPublisher } from '../base/events/event-publisher';
+import type { AnyTopics, TopicCallback, TopicMap } from '../base/events/pub-sub';
+import { isInternetExplorer } from '../base/page/platform-tests';
 
 const SVG_NAMESPACE = 'http://www.w3.org/2000/svg';
 const XLINK_NAMESPACE = 'http://www.w3.org/1999/xlink';

@@ -1,5 +1,5 @@
-import { logWarning } from '../base/error-log';
-import { parseQueryStringList } from '../base/query-strings';
+import { logWarning } from '../base/logging/error-log';
+import { parseQueryStringList } from '../base/net/query-strings';
 import {
   isAbsent,
   type PlayerArgs,

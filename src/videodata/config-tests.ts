@@ -1,5 +1,6 @@
-import { Disposable } from '../base/disposable';
-import { pageWindow } from '../base/page-globals';
+import { getMsSinceLastActivity } from '../base/dom/user-activity';
+import { Disposable } from '../base/events/disposable';
+import { pageWindow } from '../base/page/page-globals';
 import {
   isBrisaBrowser,
   isBrisaOnDravon,
@@ -15,9 +16,8 @@ import {
   isWiiU,
   isWindowsPhone,
   userAgentContains,
-} from '../base/platform-tests';
-import { gamingHost, mainWebHost, privacyEnhancedHost } from '../base/service-settings';
-import { getMsSinceLastActivity } from '../base/user-activity';
+} from '../base/page/platform-tests';
+import { gamingHost, mainWebHost, privacyEnhancedHost } from '../base/page/service-settings';
 import type { PlayerArgs } from './argument-parsers';
 import type { ExperimentFlags } from './experiment-flags';
 

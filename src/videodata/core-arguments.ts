@@ -1,7 +1,7 @@
-import { makeClientNonce } from '../base/nonces';
-import { getIosVersion } from '../base/platform-tests';
-import { addUrlParams } from '../base/query-strings';
-import { applyPageProtocol } from '../base/trusted-urls';
+import { addUrlParams } from '../base/net/query-strings';
+import { applyPageProtocol } from '../base/net/trusted-urls';
+import { getIosVersion } from '../base/page/platform-tests';
+import { makeClientNonce } from '../base/values/nonces';
 import { isMediaSourceAvailable } from '../media/mime-support';
 import { getVideoIdFromArgs, isAbsent, type PlayerArgs } from './argument-parsers';
 import {

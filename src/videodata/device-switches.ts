@@ -1,5 +1,5 @@
-import { isFullscreenEnabled } from '../base/fullscreen-interface';
-import { pageWindow } from '../base/page-globals';
+import { isFullscreenEnabled } from '../base/page/fullscreen-interface';
+import { pageWindow } from '../base/page/page-globals';
 import {
   defersPlaybackStart,
   dravonVersion,
@@ -11,9 +11,9 @@ import {
   isOpera,
   isWiiU,
   userAgentContains,
-} from '../base/platform-tests';
-import { documentsPlayerStyle } from '../base/service-settings';
-import { UserPrefs } from '../base/user-preferences';
+} from '../base/page/platform-tests';
+import { documentsPlayerStyle } from '../base/page/service-settings';
+import { UserPrefs } from '../base/storage/user-preferences';
 import { getSharedVideoElement, isMuteSupported } from '../media/mime-support';
 import { parseBoolArg, parseEnumArg, parseStringArg } from './argument-parsers';
 import type { ControlsMode } from './config-tests';

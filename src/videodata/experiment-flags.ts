@@ -1,5 +1,5 @@
-import { logWarning } from '../base/error-log';
-import { parseQueryString, type QueryParams } from '../base/query-strings';
+import { logWarning } from '../base/logging/error-log';
+import { parseQueryString, type QueryParams } from '../base/net/query-strings';
 
 const VISITOR_HEADER_EXPERIMENT = '9414740';
 

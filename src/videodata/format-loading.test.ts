@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { parseQueryString } from '../base/query-strings';
+import { parseQueryString } from '../base/net/query-strings';
 import { StreamManifest } from '../media/manifest/stream-manifest';
 import type { PlayerArgs } from './argument-parsers';
 import { PlayerConfig } from './player-config';

@@ -1,8 +1,8 @@
-import { logWarning } from '../base/error-log';
-import { isIos, isStellinAppleTv, isWebKit600OrLater } from '../base/platform-tests';
-import { addUrlParams } from '../base/query-strings';
-import { mainWebHost } from '../base/service-settings';
-import { makeRejectedSyncPromise } from '../base/sync-promise';
+import { logWarning } from '../base/logging/error-log';
+import { addUrlParams } from '../base/net/query-strings';
+import { isIos, isStellinAppleTv, isWebKit600OrLater } from '../base/page/platform-tests';
+import { mainWebHost } from '../base/page/service-settings';
+import { makeRejectedSyncPromise } from '../base/timing/sync-promise';
 import { probeSmoothDecoding } from '../media/decoder-capabilities';
 import {
   createPlainUrlFormatSources,

@@ -1,4 +1,4 @@
-import { sanitizeUrl } from '../base/safe-urls';
+import { sanitizeUrl } from '../base/net/safe-urls';
 
 export interface FormattedTextRun {
   text?: string;

@@ -1,5 +1,5 @@
-import { parseQueryString } from '../base/query-strings';
-import { isTrustedPromotedVideoUrl } from '../base/trusted-urls';
+import { parseQueryString } from '../base/net/query-strings';
+import { isTrustedPromotedVideoUrl } from '../base/net/trusted-urls';
 import { isAbsent, type PlayerArgs } from './argument-parsers';
 import {
   type ArgumentStep,

@@ -1,4 +1,4 @@
-import { logWarning } from '../base/error-log';
+import { logWarning } from '../base/logging/error-log';
 import type { PlayerArgs } from './argument-parsers';
 
 /** What the parent company's own products may pass to the player. */

@@ -1,5 +1,5 @@
-import { isStellinAppleTv } from '../base/platform-tests';
-import { parseQueryStringList } from '../base/query-strings';
+import { parseQueryStringList } from '../base/net/query-strings';
+import { isStellinAppleTv } from '../base/page/platform-tests';
 import { FormatSet } from '../media/format-set';
 import type { FormatSource } from '../media/format-sources';
 import { createManifestFromFormats } from '../media/manifest/adaptive-formats';

@@ -1,11 +1,11 @@
+import { extractServiceBaseUrl } from '../base/net/trusted-urls';
 import {
   houseBrandStyles,
   mainWebHost,
   stylesWithServiceLinks,
   trustedAdDomainPattern,
   trustedEmbedderPattern,
-} from '../base/service-settings';
-import { extractServiceBaseUrl } from '../base/trusted-urls';
+} from '../base/page/service-settings';
 import { isAbsent, type PlayerArgs, parseBoolArg, parseStringArg } from './argument-parsers';
 import { type ClientInfo, ConfigTests, type PageType } from './config-tests';
 import { ExperimentFlags } from './experiment-flags';

@@ -1,10 +1,10 @@
-import type { CorewireClient } from '../base/internal-api-client';
-import { getPageGlobal } from '../base/page-globals';
-import { isIos, isPlayStation3, isPlayStation4 } from '../base/platform-tests';
-import { addUrlParams } from '../base/query-strings';
-import { defaultStatsHost, houseBrandStatsHost, mainWebHost, shortLinkHost } from '../base/service-settings';
-import { isTrustedImageUrl } from '../base/trusted-urls';
-import { startActivityTracking } from '../base/user-activity';
+import { startActivityTracking } from '../base/dom/user-activity';
+import type { CorewireClient } from '../base/net/internal-api-client';
+import { addUrlParams } from '../base/net/query-strings';
+import { isTrustedImageUrl } from '../base/net/trusted-urls';
+import { getPageGlobal } from '../base/page/page-globals';
+import { isIos, isPlayStation3, isPlayStation4 } from '../base/page/platform-tests';
+import { defaultStatsHost, houseBrandStatsHost, mainWebHost, shortLinkHost } from '../base/page/service-settings';
 import { DecoderCapabilities } from '../media/decoder-capabilities';
 import { type QualityConstraint, unconstrainedQualityConstraint } from '../media/quality-constraint';
 import { BandwidthEstimator, BandwidthEstimatorPolicy } from '../streaming/bandwidth-estimator';

@@ -1,6 +1,6 @@
-import { logWarning } from '../base/error-log';
-import { parseQueryString } from '../base/query-strings';
-import { applyPageProtocol, isTrustedCaptionsUrl, moveUrlToPageHost } from '../base/trusted-urls';
+import { logWarning } from '../base/logging/error-log';
+import { parseQueryString } from '../base/net/query-strings';
+import { applyPageProtocol, isTrustedCaptionsUrl, moveUrlToPageHost } from '../base/net/trusted-urls';
 import { isAbsent, type PlayerArgs } from './argument-parsers';
 import { type ArgumentStep, flag, oneOf, readArguments, runSteps } from './argument-table';
 import { metadataArguments } from './further-arguments';

@@ -1,7 +1,7 @@
-import { EventPublisher } from '../base/event-publisher';
-import { addUrlParams } from '../base/query-strings';
-import { sendAjaxRequest } from '../base/requests';
-import { setGuardedTimeout } from '../base/timers';
+import { EventPublisher } from '../base/events/event-publisher';
+import { addUrlParams } from '../base/net/query-strings';
+import { sendAjaxRequest } from '../base/net/requests';
+import { setGuardedTimeout } from '../base/timing/timers';
 import { getVideoIdFromArgs, type PlayerArgs } from './argument-parsers';
 import type { PlayerConfig } from './player-config';
 import { PlaylistId } from './playlist-id';

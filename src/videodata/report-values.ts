@@ -1,5 +1,5 @@
-import { addUrlParams } from '../base/query-strings';
-import { documentsBlankImageUrl, documentsThumbnailUrl } from '../base/service-settings';
+import { addUrlParams } from '../base/net/query-strings';
+import { documentsBlankImageUrl, documentsThumbnailUrl } from '../base/page/service-settings';
 import { getItag } from '../media/media-format';
 import { isAbsent } from './argument-parsers';
 import type { PlayerConfig } from './player-config';

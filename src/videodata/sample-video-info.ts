@@ -1,4 +1,4 @@
-import { buildQueryString } from '../base/query-strings';
+import { buildQueryString } from '../base/net/query-strings';
 
 /** The service's answer about a video, in the shape and encoding that it has on the wire. For tests. */
 

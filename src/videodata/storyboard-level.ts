@@ -1,5 +1,5 @@
-import { addUrlParams } from '../base/query-strings';
-import { applyPageProtocol } from '../base/trusted-urls';
+import { addUrlParams } from '../base/net/query-strings';
+import { applyPageProtocol } from '../base/net/trusted-urls';
 import type { SegmentIndex } from '../media/segments/segment-index';
 
 /** Where one frame stands in its sheet image. Pages get these records through the player's API. */

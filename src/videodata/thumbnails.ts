@@ -1,5 +1,5 @@
-import { imageHost } from '../base/service-settings';
-import { isTrustedImageUrl } from '../base/trusted-urls';
+import { isTrustedImageUrl } from '../base/net/trusted-urls';
+import { imageHost } from '../base/page/service-settings';
 import type { PlayerArgs } from './argument-parsers';
 
 /** File name ("hqdefault.jpg") to address. */

@@ -1,5 +1,5 @@
-import { parseQueryStringList } from '../base/query-strings';
-import { isTrustedCaptionsUrl } from '../base/trusted-urls';
+import { parseQueryStringList } from '../base/net/query-strings';
+import { isTrustedCaptionsUrl } from '../base/net/trusted-urls';
 import { type AudioTrack, CaptionTrack, type CaptionTrackArgs, TranslationLanguage } from '../media/language-tracks';
 import { isHlsFormat } from '../media/media-format';
 import { isAbsent, type PlayerArgs } from './argument-parsers';

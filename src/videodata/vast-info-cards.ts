@@ -1,4 +1,4 @@
-import { EventPublisher } from '../base/event-publisher';
+import { EventPublisher } from '../base/events/event-publisher';
 
 /** Info cards that came with an ad or through the player's API. The annotation server gets them as they are. */
 export interface VastInfoCard {

@@ -1,4 +1,4 @@
-import { isEdge, isStellinRuntime } from '../base/platform-tests';
+import { isEdge, isStellinRuntime } from '../base/page/platform-tests';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import { isMp4Format, isVp9Format } from '../media/media-format';
 import { isMediaSourceAvailable, isMimeTypeSupported } from '../media/mime-support';

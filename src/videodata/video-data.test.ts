@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
-import { parseQueryString } from '../base/query-strings';
+import { parseQueryString } from '../base/net/query-strings';
 import { createManifestFromFormats } from '../media/manifest/adaptive-formats';
 import { SegmentRecord } from '../media/segments/segment-index';
 import type { PlayerArgs } from './argument-parsers';

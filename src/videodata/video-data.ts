@@ -1,6 +1,6 @@
-import { recordCsiTick } from '../base/latency-timing';
-import { PlaybackError } from '../base/playback-error';
-import { makeRejectedSyncPromise } from '../base/sync-promise';
+import { PlaybackError } from '../base/logging/error-with-details';
+import { recordCsiTick } from '../base/logging/latency-timing';
+import { makeRejectedSyncPromise } from '../base/timing/sync-promise';
 import type { FormatSet } from '../media/format-set';
 import type { FormatSource } from '../media/format-sources';
 import type { AudioTrack } from '../media/language-tracks';

@@ -1,10 +1,10 @@
-import { wrapWithErrorLogging } from '../base/error-log';
-import { recordCsiTick, tickVideoToAd } from '../base/latency-timing';
-import { type ErrorDetails, PlaybackError } from '../base/playback-error';
-import { type PromiseAjaxError, sendPromiseRequest } from '../base/promise-requests';
-import { addUrlParams, parseSearchString } from '../base/query-strings';
-import { type RequestOptions, sendAjaxRequest } from '../base/requests';
-import { OneShotTimer } from '../base/timers';
+import { wrapWithErrorLogging } from '../base/logging/error-log';
+import { type ErrorDetails, PlaybackError } from '../base/logging/error-with-details';
+import { recordCsiTick, tickVideoToAd } from '../base/logging/latency-timing';
+import { type PromiseAjaxError, sendPromiseRequest } from '../base/net/promise-requests';
+import { addUrlParams, parseSearchString } from '../base/net/query-strings';
+import { type RequestOptions, sendAjaxRequest } from '../base/net/requests';
+import { OneShotTimer } from '../base/timing/timers';
 import { fetchFollowingRedirects } from '../media/manifest/mpd-request';
 import { isAbsent, type PlayerArgs } from './argument-parsers';
 import { warnUnknownHouseBrandVars } from './house-brand-arguments';

@@ -1,5 +1,5 @@
-import { EventPublisher } from '../base/event-publisher';
-import type { PlaybackError } from '../base/playback-error';
+import { EventPublisher } from '../base/events/event-publisher';
+import type { PlaybackError } from '../base/logging/error-with-details';
 import type { FormatSet } from '../media/format-set';
 import type { FormatSource } from '../media/format-sources';
 import { AudioTrack, type CaptionTrack, LanguageInfo, type TranslationLanguage } from '../media/language-tracks';

@@ -1,4 +1,4 @@
-import type { EventHandler } from '../../base/event-dispatcher';
+import type { EventHandler } from '../../base/events/event-dispatcher';
 import type { MediaSourceWrapper, SourceUrlHandle } from '../media-source';
 import { clipTimeRanges } from '../time-ranges';
 import { type ElementPosition, type ElementSize, MediaElement } from './media-element';

@@ -1,5 +1,5 @@
-import { DomListenerGroup } from '../../base/dom-listener-group';
-import { exitFullscreen } from '../../base/fullscreen-interface';
+import { DomListenerGroup } from '../../base/dom/dom-listener-group';
+import { exitFullscreen } from '../../base/page/fullscreen-interface';
 import { createTimeRanges } from '../time-ranges';
 import { type ElementPosition, type ElementSize, MediaElement } from './media-element';
 

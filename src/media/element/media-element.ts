@@ -1,7 +1,7 @@
-import { logError } from '../../base/error-log';
-import { EventDispatcher, type EventHandler, Event as RaisedEvent } from '../../base/event-dispatcher';
-import { getIosVersion, offersAirPlay } from '../../base/platform-tests';
-import { setGuardedTimeout } from '../../base/timers';
+import { EventDispatcher, type EventHandler, Event as RaisedEvent } from '../../base/events/event-dispatcher';
+import { logError } from '../../base/logging/error-log';
+import { getIosVersion, offersAirPlay } from '../../base/page/platform-tests';
+import { setGuardedTimeout } from '../../base/timing/timers';
 import { createPlatformMediaSource, MediaSourceWrapper, type SourceUrlHandle } from '../media-source';
 import { formatTimeRanges, getBufferedAhead, getLastRangeEnd, getRangeEndAt } from '../time-ranges';
 

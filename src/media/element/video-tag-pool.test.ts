@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { listenDomEvent } from '../../base/dom-events';
+import { listenDomEvent } from '../../base/dom/dom-events';
 import { VideoTagPool } from './video-tag-pool';
 
 test('activation loads the waiting element and fills the pool', () => {

@@ -1,6 +1,6 @@
-import { listenDomEvent, unlistenAllDomEvents } from '../../base/dom-events';
-import { adoptPageGlobal } from '../../base/page-globals';
-import { getIosVersion, isHandheldIos, offersAirPlay } from '../../base/platform-tests';
+import { listenDomEvent, unlistenAllDomEvents } from '../../base/dom/dom-events';
+import { adoptPageGlobal } from '../../base/page/page-globals';
+import { getIosVersion, isHandheldIos, offersAirPlay } from '../../base/page/platform-tests';
 import { toSeekTarget } from './media-element';
 
 const ACTIVATED_TAGS = 4;

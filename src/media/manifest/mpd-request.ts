@@ -1,5 +1,5 @@
-import { PromiseAjaxError, sendPromiseRequestWithRetry } from '../../base/promise-requests';
-import type { RequestOptions } from '../../base/requests';
+import { PromiseAjaxError, sendPromiseRequestWithRetry } from '../../base/net/promise-requests';
+import type { RequestOptions } from '../../base/net/requests';
 import { bytesToText } from '../untrusted-data';
 
 const MAX_REDIRECTS = 5;

@@ -1,4 +1,4 @@
-import { metadataNamespace } from '../../base/service-settings';
+import { metadataNamespace } from '../../base/page/service-settings';
 
 /** The service's own attributes in an MPD belong to this namespace. */
 export const EXTENSION_NAMESPACE = `${metadataNamespace}/zv/2012/10/10`;

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { RequestOptions } from '../../base/requests';
+import type { RequestOptions } from '../../base/net/requests';
 import { ManifestlessRepresentation } from '../representations/manifestless';
 import type { SegmentListRepresentation } from '../representations/segment-list';
 import { SegmentRecord } from '../segments/segment-index';

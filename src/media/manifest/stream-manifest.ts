@@ -1,6 +1,6 @@
-import { EventPublisher } from '../../base/event-publisher';
-import { addUrlParams } from '../../base/query-strings';
-import { OneShotTimer } from '../../base/timers';
+import { EventPublisher } from '../../base/events/event-publisher';
+import { addUrlParams } from '../../base/net/query-strings';
+import { OneShotTimer } from '../../base/timing/timers';
 import { isTextMimeType, ProjectionType, StereoLayout, type VideoInfo } from '../media-format';
 import type { Representation } from '../representations/representation';
 import { SegmentListRepresentation } from '../representations/segment-list';

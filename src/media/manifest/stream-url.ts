@@ -1,4 +1,4 @@
-import { cdnHostWithoutAlr } from '../../base/service-settings';
+import { cdnHostWithoutAlr } from '../../base/page/service-settings';
 import { MediaUrl } from '../media-url';
 
 /** The address that a stream's requests are made from. It asks the server to answer redirects in the body. */

@@ -1,4 +1,4 @@
-import { metadataNamespace } from '../../base/service-settings';
+import { metadataNamespace } from '../../base/page/service-settings';
 import { findSiblingBox, Mp4BoxType } from '../mp4/box-reader';
 import { bytesToText, readUntrusted, toBytes } from '../untrusted-data';
 import { EbmlReader, WebmId } from '../webm/ebml-reader';

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { getPreferredQuality } from '../../base/player-settings';
-import { removeStoredValue, setStoredValue } from '../../base/stored-values';
+import { getPreferredQuality } from '../../base/storage/player-settings';
+import { removeStoredValue, setStoredValue } from '../../base/storage/stored-values';
 import { FormatSet } from '../../media/format-set';
 import { AudioInfo, createFormatFromMimeType, MediaFormat } from '../../media/media-format';
 import { FakeApplication } from '../app/fake-application';

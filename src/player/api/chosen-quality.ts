@@ -1,5 +1,5 @@
-import { getPreferredQuality } from '../../base/player-settings';
-import { setStoredValue } from '../../base/stored-values';
+import { getPreferredQuality } from '../../base/storage/player-settings';
+import { setStoredValue } from '../../base/storage/stored-values';
 import { createQualityConstraint, getConstraintQuality, type QualityConstraint } from '../../media/quality-constraint';
 import type { VideoPlayer } from '../video/video-player';
 

@@ -1,4 +1,4 @@
-import { escapeHtml } from '../../base/html-text';
+import { escapeHtml } from '../../base/dom/html-text';
 import type { Size } from '../video/player-context';
 
 const PERMISSIONS = 'frameborder="0" allow="autoplay; encrypted-media" allowfullscreen';

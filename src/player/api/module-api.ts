@@ -1,4 +1,4 @@
-import type { TopicCallback } from '../../base/pub-sub';
+import type { TopicCallback } from '../../base/events/pub-sub';
 import type { Playlist } from '../../videodata/playlist';
 import type { VideoData } from '../../videodata/video-data';
 import { PlayerTypes } from '../app/player-numbers';

@@ -1,4 +1,4 @@
-import { recordUserActivity } from '../../base/user-activity';
+import { recordUserActivity } from '../../base/dom/user-activity';
 import type { AudioTrack } from '../../media/language-tracks';
 import { parseAspectRatio } from '../../videodata/argument-parsers';
 import type { StoryboardFrame, StoryboardLevel } from '../../videodata/storyboard-level';

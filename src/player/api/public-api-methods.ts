@@ -1,7 +1,7 @@
-import { Disposable } from '../../base/disposable';
-import { exitFullscreen } from '../../base/fullscreen-interface';
-import { normalizeVideoLoadArgs, parseVideoUrlArgs, type VideoLoadArgs } from '../../base/load-arguments';
-import { addUrlParams } from '../../base/query-strings';
+import { Disposable } from '../../base/events/disposable';
+import { addUrlParams } from '../../base/net/query-strings';
+import { exitFullscreen } from '../../base/page/fullscreen-interface';
+import { normalizeVideoLoadArgs, parseVideoUrlArgs, type VideoLoadArgs } from '../../base/page/load-arguments';
 import type { PlayerLaunchConfig } from '../../videodata/launch-config';
 import type { Playlist } from '../../videodata/playlist';
 import type { VideoData } from '../../videodata/video-data';

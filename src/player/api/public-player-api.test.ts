@@ -1,11 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import * as errorLog from '../../base/error-log';
-import { pageWindow } from '../../base/page-globals';
+import * as errorLog from '../../base/logging/error-log';
+import { pageWindow } from '../../base/page/page-globals';
 import { FakeApplication } from '../app/fake-application';
 import { PlayerApi } from './player-api';
 import { PublicPlayerApi } from './public-player-api';
 
-vi.mock('../../base/error-log', { spy: true });
+vi.mock('../../base/logging/error-log', { spy: true });
 
 const SERVICE_PAGE = 'https://www.zuvio.com';
 const OTHER_PAGE = 'https://blog.example';

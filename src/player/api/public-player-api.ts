@@ -1,7 +1,7 @@
-import { logWarning } from '../../base/error-log';
-import { logGenericEvent } from '../../base/event-log';
-import { getPageGlobal, pageWindow } from '../../base/page-globals';
-import { trustedOriginPattern } from '../../base/service-settings';
+import { logWarning } from '../../base/logging/error-log';
+import { logGenericEvent } from '../../base/logging/event-log';
+import { getPageGlobal, pageWindow } from '../../base/page/page-globals';
+import { trustedOriginPattern } from '../../base/page/service-settings';
 import type { ApplicationContext } from '../app/application-context';
 import type { PlayerType } from '../video/player-context';
 import { externalNames, internalNames } from './api-method-names';

@@ -1,6 +1,6 @@
-import type { Disposable } from '../../base/disposable';
-import type { PubSub } from '../../base/pub-sub';
-import type { OneShotTimer } from '../../base/timers';
+import type { Disposable } from '../../base/events/disposable';
+import type { PubSub } from '../../base/events/pub-sub';
+import type { OneShotTimer } from '../../base/timing/timers';
 import type { MediaElement } from '../../media/element/media-element';
 import type { PlayerLaunchConfig } from '../../videodata/launch-config';
 import type { PlayerConfig } from '../../videodata/player-config';

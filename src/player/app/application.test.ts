@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { setConfigValues } from '../../base/config-registry';
+import { setConfigValues } from '../../base/page/config-registry';
 import { Html5MediaElement } from '../../media/element/html5-element';
 import { VideoData } from '../../videodata/video-data';
 import { PlayerState } from '../state/player-state';

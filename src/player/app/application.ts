@@ -1,9 +1,9 @@
-import { Disposable } from '../../base/disposable';
-import { DomListenerGroup } from '../../base/dom-listener-group';
-import { logError } from '../../base/error-log';
-import { getFullscreenChangeEventName } from '../../base/fullscreen-interface';
-import { subscribeGlobalTopic, unsubscribeGlobalKeys } from '../../base/global-topics';
-import { OneShotTimer } from '../../base/timers';
+import { DomListenerGroup } from '../../base/dom/dom-listener-group';
+import { Disposable } from '../../base/events/disposable';
+import { subscribeGlobalTopic, unsubscribeGlobalKeys } from '../../base/events/global-topics';
+import { logError } from '../../base/logging/error-log';
+import { getFullscreenChangeEventName } from '../../base/page/fullscreen-interface';
+import { OneShotTimer } from '../../base/timing/timers';
 import { useFullVp9CodecStrings } from '../../media/manifest/vp9-mime-type';
 import { useInlineFallbackHost } from '../../media/media-url';
 import { useSpriteIcons } from '../../ui/icons';

@@ -1,6 +1,6 @@
-import type { DisposableLike } from '../../base/disposable';
-import { logError } from '../../base/error-log';
-import { adoptPageGlobal } from '../../base/page-globals';
+import type { DisposableLike } from '../../base/events/disposable';
+import { logError } from '../../base/logging/error-log';
+import { adoptPageGlobal } from '../../base/page/page-globals';
 import { PlayerLaunchConfig } from '../../videodata/launch-config';
 import { Application } from './application';
 

@@ -1,6 +1,6 @@
-import { Disposable } from '../../base/disposable';
-import { nowMs } from '../../base/page-clock';
-import { OneShotTimer } from '../../base/timers';
+import { Disposable } from '../../base/events/disposable';
+import { nowMs } from '../../base/page/page-clock';
+import { OneShotTimer } from '../../base/timing/timers';
 
 interface Entry<Value> {
   readonly key: string;

@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
-import { Disposable } from '../../base/disposable';
-import { OneShotTimer } from '../../base/timers';
+import { Disposable } from '../../base/events/disposable';
+import { OneShotTimer } from '../../base/timing/timers';
 import type { PlayerArgs } from '../../videodata/argument-parsers';
 import { PlayerLaunchConfig } from '../../videodata/launch-config';
 import { PlayerConfig } from '../../videodata/player-config';

@@ -1,5 +1,5 @@
-import { getFullscreenElement } from '../../base/fullscreen-interface';
-import { isBrisaBrowser, userAgentContains } from '../../base/platform-tests';
+import { getFullscreenElement } from '../../base/page/fullscreen-interface';
+import { isBrisaBrowser, userAgentContains } from '../../base/page/platform-tests';
 import { FullscreenMode } from '../state/player-visibility';
 import type { Size } from '../video/player-context';
 import type { ApplicationContext, FullscreenPart, Rect } from './application-context';

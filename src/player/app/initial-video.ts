@@ -1,4 +1,4 @@
-import { getRemoteSessionScreenId } from '../../base/stored-values';
+import { getRemoteSessionScreenId } from '../../base/storage/stored-values';
 import { basicPlayableTypes, getSharedVideoElement } from '../../media/mime-support';
 import { hasPlaylistArgs } from '../../videodata/playlist';
 import { VideoData } from '../../videodata/video-data';

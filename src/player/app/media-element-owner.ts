@@ -1,5 +1,5 @@
-import { listenDomEvent } from '../../base/dom-events';
-import { addElementClasses } from '../../base/element-classes';
+import { listenDomEvent } from '../../base/dom/dom-events';
+import { addElementClasses } from '../../base/dom/element-classes';
 import { ClippedMediaElement } from '../../media/element/clipped-element';
 import { Html5MediaElement } from '../../media/element/html5-element';
 import type { MediaElement } from '../../media/element/media-element';

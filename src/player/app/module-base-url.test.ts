@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { setConfigValues } from '../../base/config-registry';
+import { setConfigValues } from '../../base/page/config-registry';
 import { checkModuleBaseUrl, getModuleBaseUrl } from './module-base-url';
 
 test.each([

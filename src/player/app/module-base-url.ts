@@ -1,4 +1,4 @@
-import { logWarning } from '../../base/error-log';
+import { logWarning } from '../../base/logging/error-log';
 
 const CORE_SCRIPT = /^(.*\/)base\.js$/;
 /** Place of a stack frame in a script of a player release. */

@@ -1,4 +1,4 @@
-import { setStoredValue } from '../../base/stored-values';
+import { setStoredValue } from '../../base/storage/stored-values';
 import { getSharedVideoElement } from '../../media/mime-support';
 import { type ErrorDetails, PlaybackError } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';

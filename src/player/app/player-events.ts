@@ -1,5 +1,5 @@
-import { Disposable } from '../../base/disposable';
-import { PubSub } from '../../base/pub-sub';
+import { Disposable } from '../../base/events/disposable';
+import { PubSub } from '../../base/events/pub-sub';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { PlayerEventsPart } from './application-context';
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { setPageGlobal } from '../../base/page-globals';
+import { setPageGlobal } from '../../base/page/page-globals';
 import { VideoData } from '../../videodata/video-data';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { FakeApplication } from './fake-application';

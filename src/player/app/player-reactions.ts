@@ -1,4 +1,4 @@
-import { hasTimingTick, recordCsiTick, setCsiInfo } from '../../base/latency-timing';
+import { hasTimingTick, recordCsiTick, setCsiInfo } from '../../base/logging/latency-timing';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerErrorInfo } from '../state/playback-error';
 import { type PlayerState, type PlayerStateChange, StateFlag } from '../state/player-state';

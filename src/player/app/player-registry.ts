@@ -1,4 +1,4 @@
-import { getStoredValue } from '../../base/stored-values';
+import { getStoredValue } from '../../base/storage/stored-values';
 import type { VideoData } from '../../videodata/video-data';
 import { PlayerStateChange } from '../state/player-state';
 import { PlayerCsiTimer } from '../stats/latency-timer';

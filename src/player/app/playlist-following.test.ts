@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { setPageGlobal } from '../../base/page-globals';
+import { setPageGlobal } from '../../base/page/page-globals';
 import { FullscreenMode } from '../state/player-visibility';
 import { FakeApplication } from './fake-application';
 

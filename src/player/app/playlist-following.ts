@@ -1,4 +1,4 @@
-import { getPageGlobal } from '../../base/page-globals';
+import { getPageGlobal } from '../../base/page/page-globals';
 import { parseBoolArg } from '../../videodata/argument-parsers';
 import { hasPlaylistArgs, Playlist } from '../../videodata/playlist';
 import { createPlaylistOrVideoData } from '../../videodata/suggestions';

@@ -1,4 +1,4 @@
-import { abandonCsiAction, setCsiInfo, startCsiAction } from '../../base/latency-timing';
+import { abandonCsiAction, setCsiInfo, startCsiAction } from '../../base/logging/latency-timing';
 import { getVideoIdFromArgs } from '../../videodata/argument-parsers';
 import { warnUnknownHouseBrandVars } from '../../videodata/house-brand-arguments';
 import { VideoData } from '../../videodata/video-data';

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { setPageGlobal } from '../../base/page-globals';
-import { publishPubSub2, TIMING_SENT, TimingSentData } from '../../base/typed-topics';
+import { publishPubSub2, TIMING_SENT, TimingSentData } from '../../base/events/typed-topics';
+import { setPageGlobal } from '../../base/page/page-globals';
 import { MediaEvent } from '../../media/element/media-element';
 import { FakeApplication } from './fake-application';
 

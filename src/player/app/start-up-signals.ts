@@ -1,5 +1,5 @@
-import { hasTimingTick, tickVideoToAd } from '../../base/latency-timing';
-import { subscribeOnceToTimingSent, unsubscribePubSub2 } from '../../base/typed-topics';
+import { subscribeOnceToTimingSent, unsubscribePubSub2 } from '../../base/events/typed-topics';
+import { hasTimingTick, tickVideoToAd } from '../../base/logging/latency-timing';
 import type { MediaElement } from '../../media/element/media-element';
 import type { ApplicationContext, StartUpSignalsPart } from './application-context';
 

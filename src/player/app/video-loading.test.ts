@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { setPageGlobal } from '../../base/page-globals';
+import { setPageGlobal } from '../../base/page/page-globals';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { FakeApplication } from './fake-application';
 import { AppStates, PlayerTypes } from './player-numbers';

@@ -1,6 +1,6 @@
-import { hasTimingTick, recordCsiTick } from '../../base/latency-timing';
-import { getPageGlobal } from '../../base/page-globals';
-import { getMsSinceLastActivity } from '../../base/user-activity';
+import { getMsSinceLastActivity } from '../../base/dom/user-activity';
+import { hasTimingTick, recordCsiTick } from '../../base/logging/latency-timing';
+import { getPageGlobal } from '../../base/page/page-globals';
 import { getVideoTagPool } from '../../media/element/video-tag-pool';
 import { warnUnknownHouseBrandVars } from '../../videodata/house-brand-arguments';
 import { hasPlaylistArgs } from '../../videodata/playlist';

@@ -1,6 +1,6 @@
-import { sendPing, sendPings } from '../../base/pings';
-import { addUrlParams } from '../../base/query-strings';
-import { isAudienceMeasurementUrl, isBrandSurveyUrl, isViewabilityVendorUrl } from '../../base/trusted-urls';
+import { sendPing, sendPings } from '../../base/net/pings';
+import { addUrlParams } from '../../base/net/query-strings';
+import { isAudienceMeasurementUrl, isBrandSurveyUrl, isViewabilityVendorUrl } from '../../base/net/trusted-urls';
 import type { VideoData } from '../../videodata/video-data';
 import { AFTER_MEDIA_END, CueRange } from '../cues/cue-range';
 import type { ApplicationContext, ViewMilestonesPart } from './application-context';

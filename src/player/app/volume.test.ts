@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { getStoredValue, removeStoredValue } from '../../base/stored-values';
+import { getStoredValue, removeStoredValue } from '../../base/storage/stored-values';
 import { FakeApplication } from './fake-application';
 
 let application: FakeApplication;

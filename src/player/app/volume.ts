@@ -1,6 +1,6 @@
-import { DomListenerGroup, type DomListenerRecord } from '../../base/dom-listener-group';
-import { isBrisaBrowser } from '../../base/platform-tests';
-import { getStoredVolume, setStoredValue } from '../../base/stored-values';
+import { DomListenerGroup, type DomListenerRecord } from '../../base/dom/dom-listener-group';
+import { isBrisaBrowser } from '../../base/page/platform-tests';
+import { getStoredVolume, setStoredValue } from '../../base/storage/stored-values';
 import type { MediaElement } from '../../media/element/media-element';
 import type { ApplicationContext, VolumePart, VolumeState } from './application-context';
 

@@ -1,5 +1,5 @@
-import { Disposable } from '../../base/disposable';
-import { OneShotTimer } from '../../base/timers';
+import { Disposable } from '../../base/events/disposable';
+import { OneShotTimer } from '../../base/timing/timers';
 import { type PlayerState, StateFlag } from '../state/player-state';
 import { AFTER_MEDIA_END, type CueRange, compareCueRanges, MEDIA_END } from './cue-range';
 import { CueRangeList, endsWithPlayback, findNextCueRangeBoundary } from './cue-range-list';

@@ -1,6 +1,6 @@
-import { Disposable } from '../../base/disposable';
-import { PubSub, type TopicCallback } from '../../base/pub-sub';
-import { isTrustedImageUrl } from '../../base/trusted-urls';
+import { Disposable } from '../../base/events/disposable';
+import { PubSub, type TopicCallback } from '../../base/events/pub-sub';
+import { isTrustedImageUrl } from '../../base/net/trusted-urls';
 
 // Times of cue ranges are milliseconds of media time.
 export const BEFORE_MEDIA_START = -2251799813685248;

@@ -1,4 +1,4 @@
-import { isStellinPs4Vr, isStellinVr } from '../../base/platform-tests';
+import { isStellinPs4Vr, isStellinVr } from '../../base/page/platform-tests';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 import { PlayerTypes } from '../app/player-numbers';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { setPageGlobal } from '../../base/page-globals';
+import { setPageGlobal } from '../../base/page/page-globals';
 import type { PlayerArgs } from '../../videodata/argument-parsers';
 import { VideoData } from '../../videodata/video-data';
 import { PlayerModuleApi } from '../api/module-api';

@@ -1,7 +1,7 @@
-import { Disposable } from '../../base/disposable';
-import { logError } from '../../base/error-log';
-import type { CsiInfoValue } from '../../base/latency-records';
-import { OneShotTimer } from '../../base/timers';
+import { Disposable } from '../../base/events/disposable';
+import { logError } from '../../base/logging/error-log';
+import type { CsiInfoValue } from '../../base/logging/latency-records';
+import { OneShotTimer } from '../../base/timing/timers';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerModuleApi } from '../api/module-api';
 import type { ApplicationContext } from '../app/application-context';

@@ -1,7 +1,7 @@
-import { Disposable } from '../../base/disposable';
-import { logError } from '../../base/error-log';
-import { resolveUrl } from '../../base/safe-urls';
-import { setGuardedTimeout } from '../../base/timers';
+import { Disposable } from '../../base/events/disposable';
+import { logError } from '../../base/logging/error-log';
+import { resolveUrl } from '../../base/net/safe-urls';
+import { setGuardedTimeout } from '../../base/timing/timers';
 import type { ModuleKey } from './module-types';
 import { forgetModule, getModuleClass } from './player-module';
 

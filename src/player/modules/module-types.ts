@@ -1,4 +1,4 @@
-import type { DisposableLike } from '../../base/disposable';
+import type { DisposableLike } from '../../base/events/disposable';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerState } from '../state/player-state';
 import type { PendingTimings } from '../stats/latency-timer';

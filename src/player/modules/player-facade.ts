@@ -1,6 +1,6 @@
-import type { Disposable } from '../../base/disposable';
-import { exitFullscreen, isFullscreenEnabled } from '../../base/fullscreen-interface';
-import { getFirstAvailableProperty } from '../../base/vendor-properties';
+import { getFirstAvailableProperty } from '../../base/dom/vendor-properties';
+import type { Disposable } from '../../base/events/disposable';
+import { exitFullscreen, isFullscreenEnabled } from '../../base/page/fullscreen-interface';
 import type { MediaElement } from '../../media/element/media-element';
 import type { VideoInfo } from '../../media/media-format';
 import { getConstraintQuality } from '../../media/quality-constraint';

@@ -1,6 +1,6 @@
-import { EventPublisher } from '../../base/event-publisher';
-import { adoptPageGlobal } from '../../base/page-globals';
-import type { AnyTopics, TopicMap } from '../../base/pub-sub';
+import { EventPublisher } from '../../base/events/event-publisher';
+import type { AnyTopics, TopicMap } from '../../base/events/pub-sub';
+import { adoptPageGlobal } from '../../base/page/page-globals';
 import type { PlayerModuleApi } from '../api/module-api';
 import type { ApplicationContext } from '../app/application-context';
 import type { AdModule, LoadableModule, ModuleKey, ModuleSlots } from './module-types';

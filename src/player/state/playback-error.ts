@@ -1,4 +1,4 @@
-export { type ErrorDetails, formatErrorDetails, PlaybackError } from '../../base/playback-error';
+export { type ErrorDetails, formatErrorDetails, PlaybackError } from '../../base/logging/error-with-details';
 
 /** What an error state tells the viewer and the reports. */
 export interface PlayerErrorInfo {

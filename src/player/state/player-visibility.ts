@@ -1,4 +1,4 @@
-import { EventPublisher } from '../../base/event-publisher';
+import { EventPublisher } from '../../base/events/event-publisher';
 
 /** Prefixes under which browsers tell the page's visibility; the standard names have none. */
 const VISIBILITY_PREFIXES = ['', 'webkit', 'moz', 'ms', 'o'];

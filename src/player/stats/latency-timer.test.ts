@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { getCsiTimingRecord } from '../../base/latency-records';
+import { getCsiTimingRecord } from '../../base/logging/latency-records';
 import { PlayerConfig } from '../../videodata/player-config';
 import { PlayerCsiTimer } from './latency-timer';
 

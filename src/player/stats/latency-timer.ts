@@ -1,5 +1,4 @@
-import { setConfigValues } from '../../base/config-registry';
-import { type CsiInfoValue, getCsiAction } from '../../base/latency-records';
+import { type CsiInfoValue, getCsiAction } from '../../base/logging/latency-records';
 import {
   getVisibilityStateCode,
   hasTimingTick,
@@ -7,7 +6,8 @@ import {
   resetCsiTiming,
   sendCsiReport,
   setCsiInfo,
-} from '../../base/latency-timing';
+} from '../../base/logging/latency-timing';
+import { setConfigValues } from '../../base/page/config-registry';
 import type { PlayerConfig } from '../../videodata/player-config';
 
 /** Ticks and infos that wait until the player's own timing starts. */

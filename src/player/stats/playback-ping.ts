@@ -1,8 +1,8 @@
-import { type PingCallback, sendPing } from '../../base/pings';
-import { addUrlParams } from '../../base/query-strings';
-import { isPageHttps } from '../../base/request-headers';
-import { type RequestOptions, sendAjaxRequest } from '../../base/requests';
-import { getMsSinceLastActivity } from '../../base/user-activity';
+import { getMsSinceLastActivity } from '../../base/dom/user-activity';
+import { type PingCallback, sendPing } from '../../base/net/pings';
+import { addUrlParams } from '../../base/net/query-strings';
+import { isPageHttps } from '../../base/net/request-headers';
+import { type RequestOptions, sendAjaxRequest } from '../../base/net/requests';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 import { CLIENT_BUILD, getFormatItags, getIdentityHeaders, getLiveKind } from './report-identity';

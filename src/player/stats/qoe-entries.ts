@@ -1,4 +1,4 @@
-import { encodeReportValue } from '../../base/report-values';
+import { encodeReportValue } from '../../base/net/encode-report-value';
 
 /** A longer piece of a report travels in the request's body. */
 const MAX_ADDRESS_PIECE = 100;

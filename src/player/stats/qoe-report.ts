@@ -1,9 +1,9 @@
-import { Disposable } from '../../base/disposable';
-import { logWarning } from '../../base/error-log';
-import { sendBeaconPing } from '../../base/pings';
-import { addUrlParams } from '../../base/query-strings';
-import { sendAjaxRequest } from '../../base/requests';
-import { clearGuardedTimeout, OneShotTimer, setGuardedInterval, type TimerHandle } from '../../base/timers';
+import { Disposable } from '../../base/events/disposable';
+import { logWarning } from '../../base/logging/error-log';
+import { sendBeaconPing } from '../../base/net/pings';
+import { addUrlParams } from '../../base/net/query-strings';
+import { sendAjaxRequest } from '../../base/net/requests';
+import { clearGuardedTimeout, OneShotTimer, setGuardedInterval, type TimerHandle } from '../../base/timing/timers';
 import type { MediaFormat } from '../../media/media-format';
 import { getGpuRendererName } from '../state/playback-error';
 import { type PlayerState, StateFlag } from '../state/player-state';

@@ -1,4 +1,4 @@
-import { type HeaderRecord, isPageHttps } from '../../base/request-headers';
+import { type HeaderRecord, isPageHttps } from '../../base/net/request-headers';
 import { getItag } from '../../media/media-format';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';

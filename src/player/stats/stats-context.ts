@@ -1,5 +1,5 @@
-import { logError } from '../../base/error-log';
-import { nowMs } from '../../base/page-clock';
+import { logError } from '../../base/logging/error-log';
+import { nowMs } from '../../base/page/page-clock';
 import type { AudioTrack } from '../../media/language-tracks';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';

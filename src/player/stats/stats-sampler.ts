@@ -1,5 +1,5 @@
-import { Disposable } from '../../base/disposable';
-import { OneShotTimer } from '../../base/timers';
+import { Disposable } from '../../base/events/disposable';
+import { OneShotTimer } from '../../base/timing/timers';
 
 /** The last numbers of a series, in storage that never grows. */
 export class RingBuffer {

@@ -1,5 +1,5 @@
-import { Disposable } from '../../base/disposable';
-import { clearGuardedTimeout, setGuardedInterval, type TimerHandle } from '../../base/timers';
+import { Disposable } from '../../base/events/disposable';
+import { clearGuardedTimeout, setGuardedInterval, type TimerHandle } from '../../base/timing/timers';
 import type { PlaybackStatsContext } from './stats-context';
 
 /** One stretch of continuous watching. Times are media seconds, -1 until the segment is closed. */

@@ -1,8 +1,8 @@
-import { tickVideoToAd } from '../../base/latency-timing';
-import type { PingCallback } from '../../base/pings';
-import { getPreferredQuality } from '../../base/player-settings';
-import { addUrlParams } from '../../base/query-strings';
-import { getMsSinceLastActivity } from '../../base/user-activity';
+import { getMsSinceLastActivity } from '../../base/dom/user-activity';
+import { tickVideoToAd } from '../../base/logging/latency-timing';
+import type { PingCallback } from '../../base/net/pings';
+import { addUrlParams } from '../../base/net/query-strings';
+import { getPreferredQuality } from '../../base/storage/player-settings';
 import type { MediaSourceBuffer } from '../../media/source-buffers';
 import { formatTimeRanges, getBufferedAhead } from '../../media/time-ranges';
 import type { StreamingLoader } from '../../streaming/streaming-loader';

@@ -1,7 +1,7 @@
-import type { DomListenerGroup } from '../../base/dom-listener-group';
-import { translateMessage } from '../../base/messages';
-import { nowMs } from '../../base/page-clock';
-import { isSafari } from '../../base/platform-tests';
+import type { DomListenerGroup } from '../../base/dom/dom-listener-group';
+import { translateMessage } from '../../base/page/message-table';
+import { nowMs } from '../../base/page/page-clock';
+import { isSafari } from '../../base/page/platform-tests';
 import type { MediaElement, MediaEvent } from '../../media/element/media-element';
 import { getGpuRendererName, getMediaElementErrorCode, type PlayerErrorInfo } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';

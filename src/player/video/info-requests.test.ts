@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { parseUrlQuery } from '../../base/query-strings';
+import { parseUrlQuery } from '../../base/net/query-strings';
 import type { PlayerArgs } from '../../videodata/argument-parsers';
 import { VideoData } from '../../videodata/video-data';
 import { makeTestPlayer } from './test-player';

@@ -1,8 +1,8 @@
-import { logError, logWarning } from '../../base/error-log';
-import { recordCsiTick } from '../../base/latency-timing';
-import { addUrlParams } from '../../base/query-strings';
-import { isTrustedStreamUrl } from '../../base/trusted-urls';
-import { getMsSinceLastActivity } from '../../base/user-activity';
+import { getMsSinceLastActivity } from '../../base/dom/user-activity';
+import { logError, logWarning } from '../../base/logging/error-log';
+import { recordCsiTick } from '../../base/logging/latency-timing';
+import { addUrlParams } from '../../base/net/query-strings';
+import { isTrustedStreamUrl } from '../../base/net/trusted-urls';
 import { StreamManifest } from '../../media/manifest/stream-manifest';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';

@@ -1,4 +1,4 @@
-import { isStellinAppleTv } from '../../base/platform-tests';
+import { isStellinAppleTv } from '../../base/page/platform-tests';
 import type { SegmentIndex } from '../../media/segments/segment-index';
 import { LiveReadahead } from '../../streaming/live-readahead';
 import type { StreamingLoader } from '../../streaming/streaming-loader';

@@ -1,5 +1,5 @@
-import { Disposable } from '../../base/disposable';
-import { OneShotTimer } from '../../base/timers';
+import { Disposable } from '../../base/events/disposable';
+import { OneShotTimer } from '../../base/timing/timers';
 import { formatErrorDetails } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
 import type { LoadTimeoutPart, PlayerContext } from './player-context';

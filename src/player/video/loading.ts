@@ -1,5 +1,5 @@
-import { hasTimingTick } from '../../base/latency-timing';
-import { isStellinAppleTv } from '../../base/platform-tests';
+import { hasTimingTick } from '../../base/logging/latency-timing';
+import { isStellinAppleTv } from '../../base/page/platform-tests';
 import { createManifestFromFormats } from '../../media/manifest/adaptive-formats';
 import { parseFormatList } from '../../videodata/loaded-formats';
 import { BEFORE_MEDIA_START } from '../cues/cue-range';

@@ -1,6 +1,6 @@
-import { logWarning } from '../../base/error-log';
-import { setSchedulerPriorityThreshold } from '../../base/job-scheduler';
-import { setGuardedTimeout } from '../../base/timers';
+import { logWarning } from '../../base/logging/error-log';
+import { setSchedulerPriorityThreshold } from '../../base/timing/job-scheduler';
+import { setGuardedTimeout } from '../../base/timing/timers';
 import type { MediaElement } from '../../media/element/media-element';
 import type { MediaFormat } from '../../media/media-format';
 import type { MediaSourceWrapper, SourceUrlHandle } from '../../media/media-source';

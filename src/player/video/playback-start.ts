@@ -1,6 +1,6 @@
-import { clearSchedulerPriorityThreshold } from '../../base/job-scheduler';
-import { hasTimingTick } from '../../base/latency-timing';
-import { clearGuardedTimeout, setGuardedInterval, setGuardedTimeout, type TimerHandle } from '../../base/timers';
+import { hasTimingTick } from '../../base/logging/latency-timing';
+import { clearSchedulerPriorityThreshold } from '../../base/timing/job-scheduler';
+import { clearGuardedTimeout, setGuardedInterval, setGuardedTimeout, type TimerHandle } from '../../base/timing/timers';
 import type { MediaElement } from '../../media/element/media-element';
 import { isLivePlaybackSupported } from '../../media/mime-support';
 import { StateFlag } from '../state/player-state';

@@ -1,7 +1,7 @@
-import type { DisposableLike } from '../../base/disposable';
-import type { DomListenerGroup } from '../../base/dom-listener-group';
-import type { EventPublisher } from '../../base/event-publisher';
-import type { PingCallback } from '../../base/pings';
+import type { DomListenerGroup } from '../../base/dom/dom-listener-group';
+import type { DisposableLike } from '../../base/events/disposable';
+import type { EventPublisher } from '../../base/events/event-publisher';
+import type { PingCallback } from '../../base/net/pings';
 import type { MediaElement, MediaEvent } from '../../media/element/media-element';
 import type { AudioTrack } from '../../media/language-tracks';
 import type { MediaFormat, VideoInfo } from '../../media/media-format';

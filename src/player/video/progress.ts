@@ -1,5 +1,5 @@
-import { cancelScheduledJob, scheduleJob } from '../../base/job-scheduler';
-import { nowMs } from '../../base/page-clock';
+import { nowMs } from '../../base/page/page-clock';
+import { cancelScheduledJob, scheduleJob } from '../../base/timing/job-scheduler';
 import type { MediaElement } from '../../media/element/media-element';
 import { isHlsFormat } from '../../media/media-format';
 import { type PlayerState, StateFlag } from '../state/player-state';

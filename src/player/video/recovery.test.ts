@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { setMessages } from '../../base/messages';
+import { setMessages } from '../../base/page/message-table';
 import { createPlainUrlFormatSources } from '../../media/format-sources';
 import { PlaybackError } from '../state/playback-error';
 import { makeTestPlayer, type TestPlayer } from './test-player';

@@ -1,8 +1,8 @@
-import { getMessage } from '../../base/messages';
-import { userAgentContains } from '../../base/platform-tests';
-import { addUrlParams } from '../../base/query-strings';
-import { mainWebHost } from '../../base/service-settings';
-import { isTrustedStreamUrl } from '../../base/trusted-urls';
+import { addUrlParams } from '../../base/net/query-strings';
+import { isTrustedStreamUrl } from '../../base/net/trusted-urls';
+import { getMessage } from '../../base/page/message-table';
+import { userAgentContains } from '../../base/page/platform-tests';
+import { mainWebHost } from '../../base/page/service-settings';
 import { MediaUrl } from '../../media/media-url';
 import { isLocked } from '../../media/quality-constraint';
 import { PathProbe } from '../../streaming/path-probe';

@@ -1,5 +1,5 @@
-import { isStellinAppleTv } from '../../base/platform-tests';
-import { OneShotTimer } from '../../base/timers';
+import { isStellinAppleTv } from '../../base/page/platform-tests';
+import { OneShotTimer } from '../../base/timing/timers';
 import { PlaybackTimeline } from '../../streaming/playback-timeline';
 import type { StreamingLoader } from '../../streaming/streaming-loader';
 import { getNativeLiveHeadSeconds } from '../../videodata/video-data-tests';

@@ -1,4 +1,4 @@
-import type { DomListenerGroup } from '../../base/dom-listener-group';
+import type { DomListenerGroup } from '../../base/dom/dom-listener-group';
 import type { MediaElement } from '../../media/element/media-element';
 import { getLastRangeEnd } from '../../media/time-ranges';
 import type { PlayerContext } from './player-context';

@@ -1,4 +1,4 @@
-import { hasTimingTick, measureAboveTheFold } from '../../base/latency-timing';
+import { hasTimingTick, measureAboveTheFold } from '../../base/logging/latency-timing';
 import { getItag } from '../../media/media-format';
 import type { PlayerContext } from './player-context';
 

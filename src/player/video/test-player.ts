@@ -1,4 +1,4 @@
-import { parseQueryString } from '../../base/query-strings';
+import { parseQueryString } from '../../base/net/query-strings';
 import { Html5MediaElement } from '../../media/element/html5-element';
 import { createTimeRanges } from '../../media/time-ranges';
 import type { PlayerArgs } from '../../videodata/argument-parsers';

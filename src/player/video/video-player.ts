@@ -1,6 +1,6 @@
-import { DomListenerGroup } from '../../base/dom-listener-group';
-import { EventPublisher } from '../../base/event-publisher';
-import { getStoredValue } from '../../base/stored-values';
+import { DomListenerGroup } from '../../base/dom/dom-listener-group';
+import { EventPublisher } from '../../base/events/event-publisher';
+import { getStoredValue } from '../../base/storage/stored-values';
 import type { MediaElement } from '../../media/element/media-element';
 import { VideoData } from '../../videodata/video-data';
 import type { CueRange } from '../cues/cue-range';

@@ -1,4 +1,4 @@
-import { Disposable } from '../../base/disposable';
+import { Disposable } from '../../base/events/disposable';
 import type { ApplicationContext, EmbedVisibility } from '../app/application-context';
 
 /** Measures how much of a player lies inside the viewport. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { setMessages } from '../../base/messages';
+import { setMessages } from '../../base/page/message-table';
 import { defaultMessages, getLocalizedMessage } from './messages';
 
 test.each([

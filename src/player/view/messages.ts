@@ -1,4 +1,4 @@
-import { getMessage, type MessageTable } from '../../base/messages';
+import { getMessage, type MessageTable } from '../../base/page/message-table';
 
 /**
  * What the player says, in English. Pages put translations into the page's message table once the player is built.

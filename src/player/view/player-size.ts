@@ -1,4 +1,4 @@
-import { isBrisaOnDravon } from '../../base/platform-tests';
+import { isBrisaOnDravon } from '../../base/page/platform-tests';
 import { defaultPlayerSizes } from '../../streaming/quality-constraint-policy';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { ApplicationContext, RootView } from '../app/application-context';

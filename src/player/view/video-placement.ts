@@ -6,7 +6,7 @@ import {
   isMacintosh,
   isSafari,
   isWindowsPhone,
-} from '../../base/platform-tests';
+} from '../../base/page/platform-tests';
 import type { VideoData } from '../../videodata/video-data';
 import type { ApplicationContext, Rect, RootView } from '../app/application-context';
 import { StateFlag } from '../state/player-state';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { Disposable } from '../../base/disposable';
-import { PubSub } from '../../base/pub-sub';
+import { Disposable } from '../../base/events/disposable';
+import { PubSub } from '../../base/events/pub-sub';
 import { VideoData } from '../../videodata/video-data';
 import { VisualElementLogger } from './visual-element-logger';
 

@@ -1,5 +1,5 @@
-import type { Disposable } from '../../base/disposable';
-import type { PubSub } from '../../base/pub-sub';
+import type { Disposable } from '../../base/events/disposable';
+import type { PubSub } from '../../base/events/pub-sub';
 import type { VideoData } from '../../videodata/video-data';
 import type { VisualElementLoggerPart } from '../app/application-context';
 

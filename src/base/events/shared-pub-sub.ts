@@ -1,0 +1,68 @@
+import { adoptPageGlobal, getPageGlobal } from '../page/page-globals';
+import { PubSub } from './pub-sub';
+
+/** All that another build of this library promises about the instance that it put on the page. */
+export type SharedInstance = Pick<PubSub, 'subscribe' | 'unsubscribeByKey' | 'publish' | 'clear'>;
+export type TopicKeys = number | string | readonly (number | string)[];
+
+type Flags = Record<string, boolean>;
+
+/**
+ * A publish/subscribe instance that all scripts of the page share, with the tables of its live keys.
+ * The first script to load creates the records; every use looks them up anew under their page-global names.
+ */
+export class SharedPubSub {
+  constructor(private readonly prefix: string) {
+    adoptPageGlobal<SharedInstance>(`${prefix}Instance`, () => new PubSub());
+    for (const table of ['SubscribedKeys', 'TopicToKeys']) adoptPageGlobal(prefix + table, () => ({}));
+  }
+
+  getInstance(): SharedInstance | undefined {
+    return getPageGlobal(`${this.prefix}Instance`);
+  }
+
+  /** `deliver` gets the subscription's key before the published arguments. Answers 0 without an instance. */
+  subscribe(topic: string, deliver: (key: number, args: unknown[]) => void): number {
+    const instance = this.getInstance();
+    if (!instance) return 0;
+    const key: number = instance.subscribe(topic, (...args) => deliver(key, args));
+    this.getTable<Flags>('SubscribedKeys')[key] = true;
+    const topicKeys = this.getTable<Record<string, number[]>>('TopicToKeys');
+    (topicKeys[topic] ??= []).push(key);
+    return key;
+  }
+
+  isSubscribed(key: number): boolean {
+    return Boolean(this.getTable<Flags>('SubscribedKeys')[key]);
+  }
+
+  isMarked(table: 'IsSynchronous' | 'IsAsync', topic: string): boolean {
+    return Boolean(this.getTable<Flags>(table)[topic]);
+  }
+
+  unsubscribe(keys: TopicKeys): void {
+    const instance = this.getInstance();
+    if (!instance) return;
+    for (const item of Array.isArray(keys) ? keys : [keys]) {
+      const key = Number.parseInt(item, 10);
+      instance.unsubscribeByKey(key);
+      delete this.getTable<Flags>('SubscribedKeys')[key];
+    }
+  }
+
+  /** Drops all subscriptions of one topic, or of all topics. */
+  clear(topic?: string): void {
+    const instance = this.getInstance();
+    if (!instance) return;
+    instance.clear(topic);
+    const topicKeys = this.getTable<Record<string, number[]>>('TopicToKeys');
+    for (const cleared of topic === undefined ? Object.keys(topicKeys) : [topic]) {
+      for (const key of topicKeys[cleared] ?? []) delete this.getTable<Flags>('SubscribedKeys')[key];
+      if (topicKeys[cleared]) topicKeys[cleared].length = 0;
+    }
+  }
+
+  getTable<T>(name: string): T {
+    return adoptPageGlobal(this.prefix + name, () => ({}) as T);
+  }
+}

@@ -1,0 +1,120 @@
+import { getVendorPrefixedProperty } from '../dom/vendor-properties';
+import { getConfigValue } from '../page/config-registry';
+import { nowMs } from '../page/page-clock';
+import { cancelScheduledJob } from '../timing/job-scheduler';
+import { logError } from './error-log';
+import { logCsiInfoEvent, logCsiTickEvent } from './latency-events';
+import {
+  type CsiInfoValue,
+  getCsiAction,
+  getCsiNonce,
+  getCsiTimingRecord,
+  hasTimingTick,
+  isCsiReportSent,
+  markCsiReady,
+  resetCsiTiming,
+  setCsiAction,
+  storeCsiInfo,
+  usesEventLog,
+} from './latency-records';
+import { checkCsiReportReady, getCsiServiceName, sendCsiReport } from './latency-report';
+import { CSI_BOOLEAN_FIELDS, CSI_INFO_FIELD_MAP, CSI_KNOWN_LABELS, LATENCY_ACTION_TYPES } from './latency-tables';
+
+export { getCsiAftTime, hasTimingTick, resetCsiTiming } from './latency-records';
+export { checkCsiReportReady, sendCsiReport } from './latency-report';
+
+const VISIBILITY_STATES: readonly string[] = ['hidden', 'visible', 'prerender', 'unloaded'];
+
+/** Starts an action. An unsent one of the same namespace is reported as abandoned first. */
+export function startCsiAction(
+  action: string,
+  aftKeys: readonly string[],
+  startTime?: number,
+  namespace = action,
+): void {
+  abandonCsiAction('c', namespace);
+  resetCsiTiming(namespace);
+  setCsiAction(action, aftKeys, namespace);
+  setCsiInfo('zv_sts', 'c', namespace);
+  recordCsiTick('_start', startTime, namespace);
+  if (usesEventLog(namespace)) {
+    logCsiInfoEvent({ actionType: LATENCY_ACTION_TYPES[action] ?? 'LATENCY_ACTION_UNKNOWN' }, getCsiNonce(namespace));
+  }
+  markCsiReady(namespace);
+  checkCsiReportReady(namespace);
+}
+
+/** Records when something happened, by default now. Answers the stored time. */
+export function recordCsiTick(name: string, time?: number, namespace = ''): number {
+  if (time === undefined && name[0] !== '_') setPerformanceMark(name, namespace);
+  const stored = time ?? nowMs();
+  const record = getCsiTimingRecord(namespace);
+  const earlier = record.tick[name];
+  if (typeof earlier === 'number') {
+    const times = (record.tick[`_${name}`] ??= [earlier]);
+    if (Array.isArray(times)) times.push(stored);
+  }
+  record.tick[name] = stored;
+
+  cancelTickExpiration(name);
+  (record.gel ??= {})[`tick_${name}`] = time;
+  if (usesEventLog(namespace)) logCsiTickEvent(name, time, namespace);
+  else checkCsiReportReady(namespace);
+  return stored;
+}
+
+/** Only while a switch from a video to an ad is being measured. */
+export function tickVideoToAd(name: string): void {
+  if (hasTimingTick('_start', 'video_to_ad')) recordCsiTick(name, undefined, 'video_to_ad');
+}
+
+export function setCsiInfo(label: string, value: CsiInfoValue, namespace = ''): void {
+  storeCsiInfo(label, value, namespace);
+  if (!usesEventLog(namespace)) return;
+  const field = CSI_INFO_FIELD_MAP[label];
+  if (field) {
+    const fieldValue = CSI_BOOLEAN_FIELDS.includes(field) ? Boolean(value) : value;
+    logCsiInfoEvent(nestValue(field, fieldValue), getCsiNonce(namespace));
+  } else if (!CSI_KNOWN_LABELS.includes(label)) {
+    logError(new Error(`Unknown label ${label} logged with GEL CSI.`));
+  }
+}
+
+/** Ends the running action and reports it as abandoned. */
+export function abandonCsiAction(reason: string, namespace = ''): void {
+  if (isCsiReportSent(namespace) || !getCsiAction(namespace) || !getCsiServiceName()) return;
+  recordCsiTick('aa', undefined, namespace);
+  setCsiInfo('ap', 1, namespace);
+  setCsiInfo('zv_fss', reason, namespace);
+  sendCsiReport(namespace);
+}
+
+/** Shows the wait for the content in the browser's own timeline. */
+export function measureAboveTheFold(startMark?: string): void {
+  try {
+    window.performance?.measure?.('measure_above_the_fold', startMark);
+  } catch {
+    // A measure from a mark that was never set is no loss.
+  }
+}
+
+export function getVisibilityStateCode(): number {
+  return VISIBILITY_STATES.indexOf(getVendorPrefixedProperty<string>('visibilityState', document) ?? '');
+}
+
+function setPerformanceMark(name: string, namespace: string): void {
+  const mark = name.startsWith('mark_') ? name : `mark_${name}`;
+  window.performance?.mark?.(namespace ? `${mark} (${namespace})` : mark);
+}
+
+function cancelTickExpiration(name: string): void {
+  const jobs = getConfigValue<Record<string, number>>('TIMING_TICK_EXPIRATION', {});
+  if (!jobs[name]) return;
+  cancelScheduledJob(jobs[name]);
+  jobs[name] = 0;
+}
+
+/** "playerInfo.itag" and 18 give { playerInfo: { itag: 18 } }. */
+function nestValue(path: string, value: unknown): Record<string, unknown> {
+  return path.split('.').reduceRight<unknown>((inner, name) => ({ [name]: inner }), value) as Record<string, unknown>;
+}

@@ -1,0 +1,182 @@
+import { logWarning } from '../logging/error-log';
+import { getConfigValue, getConfigValueOrUndefined, getExperimentFlag } from '../page/config-registry';
+import { getPageGlobal } from '../page/page-globals';
+import { privacyEnhancedHost } from '../page/service-settings';
+import { getCookie } from '../storage/cookies';
+import { createSha1, normalizeOrigin } from './origin-and-digest';
+import type { HeaderRecord } from './request-headers';
+import { type RequestOptions, sendFetchRequest, sendPostRequest } from './requests';
+
+export interface CorewireRequestOptions {
+  onSuccess?(body: unknown): void;
+  onError?(body: unknown): void;
+  onTimedOut?(): void;
+  /** Milliseconds. */
+  timeout?: number;
+  /** Keeps the request until the service has acknowledged it, where the script has a store for that. */
+  retry?: boolean;
+}
+
+/** Keeps requests beyond the page. Only the embed page's script has one. */
+export interface RequestStore {
+  /** Answers the stored request's id; undefined when it must not be stored. */
+  storeRequestForRetry(
+    endpoint: string,
+    body: object,
+    authHeaders: HeaderRecord,
+    useBearerToken: boolean,
+  ): string | undefined;
+  removeStoredRequest(id: string): void;
+  /** Plans a pass that sends old requests once more through `client`. */
+  scheduleRetryPass(client: CorewireClient): void;
+}
+
+let requestStore: RequestStore | undefined;
+
+export function setRequestStore(store: RequestStore | undefined): void {
+  requestStore = store;
+}
+
+/** Identity and address of a client of the service's internal API: a ready record's, else the page's. */
+export class CorewireClient {
+  declare readonly corewireApiKey?: string;
+  declare readonly corewireApiVersion?: string;
+  declare readonly clientName: string;
+  declare readonly corewireContextClientVersion?: string;
+  /** Interface language. */
+  declare readonly hl?: string;
+  /** Region. */
+  declare readonly gl?: string;
+  /** Put before the path of every request; empty for the page's own host. */
+  declare readonly hostOverride: string;
+  /** Authorizes with the page's access token instead of its session. */
+  declare readonly useBearerToken?: boolean;
+
+  constructor(record: CorewireClient = readPageClient()) {
+    Object.assign(this, record);
+    requestStore?.scheduleRetryPass(this);
+  }
+}
+
+function readPageClient(): CorewireClient {
+  return {
+    corewireApiKey: getConfigValueOrUndefined('COREWIRE_API_KEY'),
+    corewireApiVersion: getConfigValueOrUndefined('COREWIRE_API_VERSION'),
+    clientName: getConfigValue('COREWIRE_CONTEXT_CLIENT_NAME', 'WEB'),
+    corewireContextClientVersion: getConfigValueOrUndefined('COREWIRE_CONTEXT_CLIENT_VERSION'),
+    hl: getConfigValueOrUndefined('COREWIRE_CONTEXT_HL'),
+    gl: getConfigValueOrUndefined('COREWIRE_CONTEXT_GL'),
+    hostOverride: getConfigValue('COREWIRE_HOST_OVERRIDE', ''),
+    useBearerToken: Boolean(getConfigValueOrUndefined('COREWIRE_USE_THIRD_PARTY_AUTH')),
+  };
+}
+
+export interface CorewireContext {
+  client: Record<string, string | undefined>;
+  user?: Record<string, unknown>;
+}
+
+/** What every request body tells about its sender. */
+export function buildCorewireContext(client: CorewireClient): CorewireContext {
+  const { hl, gl, clientName, corewireContextClientVersion: clientVersion } = client;
+  const pixelRatio = window.devicePixelRatio;
+  const screenDensityFloat = pixelRatio && pixelRatio !== 1 ? String(pixelRatio) : undefined;
+  const onBehalfOfUser = getConfigValueOrUndefined('DELEGATED_SESSION_ID');
+  return {
+    client: { hl, gl, clientName, clientVersion, screenDensityFloat },
+    ...(onBehalfOfUser ? { user: { onBehalfOfUser } } : undefined),
+  };
+}
+
+/** The privacy-enhanced site learns the visitor's id only. */
+export function buildCorewireAuthHeaders(useBearerToken: boolean, hostPrefix: string): HeaderRecord {
+  const headers: HeaderRecord = { 'X-Norb-Visitor-Id': getConfigValue('VISITOR_DATA', '') };
+  if (hostPrefix.includes(privacyEnhancedHost)) return headers;
+  const authorization = useBearerToken ? getBearerAuthorization() : getSessionAuthorization();
+  if (authorization) {
+    headers.Authorization = authorization;
+    headers['X-Norb-AuthUser'] = String(getConfigValue('SESSION_INDEX', 0));
+  }
+  return headers;
+}
+
+function getBearerAuthorization(): string {
+  const auth = getPageGlobal<{ getToken?(): { access_token?: string } | null }>('quorl.auth');
+  const token = auth?.getToken?.()?.access_token;
+  return token ? `Bearer ${token}` : '';
+}
+
+/**
+ * Proves the page's session without sending it: a digest of time, session and origin. Empty when nobody is signed in.
+ */
+export function getSessionAuthorization(): string {
+  const session = getSessionCookie();
+  if (!session) return '';
+  const seconds = Math.floor(Date.now() / 1000);
+  const digest = createSha1();
+  digest.update(`${seconds} ${session} ${normalizeOrigin(location.href)}`);
+  return `ZVSESSIONHASH ${seconds}_${digest.hexDigest()}`;
+}
+
+/** The same for as long as the viewer stays signed in; undefined when nobody is. */
+export function getSessionCookie(): string | undefined {
+  return getCookie('ZVSESSION');
+}
+
+/** Posts a body to the service's internal API. Answers arrive through the options. */
+export function sendCorewireRequest(
+  client: CorewireClient,
+  endpoint: string,
+  body: object,
+  options: CorewireRequestOptions = {},
+): void {
+  if (!getConfigValueOrUndefined('VISITOR_DATA') && Math.random() < 0.01) {
+    logWarning(new Error('Missing VISITOR_DATA when sending corewire request.'));
+  }
+  const { corewireApiKey, corewireApiVersion, hostOverride, useBearerToken = false } = client;
+  const authHeaders = buildCorewireAuthHeaders(useBearerToken, hostOverride);
+  const headers: HeaderRecord = { 'Content-Type': 'application/json', ...authHeaders };
+  if (headers.Authorization && !hostOverride) headers['x-origin'] = location.origin;
+
+  const mayStore =
+    options.retry && getExperimentFlag('retry_web_logging_batches') && !hostOverride.includes(privacyEnhancedHost);
+  const storedId = mayStore
+    ? requestStore?.storeRequestForRetry(endpoint, body, authHeaders, useBearerToken)
+    : undefined;
+  const forgetStored = () => {
+    if (storedId) requestStore?.removeStoredRequest(storedId);
+  };
+
+  const url = `${hostOverride}/zvi/${corewireApiVersion}/${endpoint}?alt=json&key=${corewireApiKey}`;
+  const handleSuccess = (answer: unknown) => {
+    forgetStored();
+    options.onSuccess?.(answer);
+  };
+  try {
+    send(url, {
+      method: 'POST',
+      headers,
+      formParams: body as Record<string, unknown>,
+      formEncoding: 'JSON',
+      withCredentials: true,
+      timeout: options.timeout,
+      onSuccess: (_request, answer) => handleSuccess(answer),
+      onFetchSuccess: handleSuccess,
+      onError: (_request, answer) => options.onError?.(answer),
+      onFetchError: (answer) => options.onError?.(answer),
+      onTimedOut: () => options.onTimedOut?.(),
+      onFetchTimedOut: () => options.onTimedOut?.(),
+    });
+  } catch (error) {
+    if ((error as Error).name !== 'InvalidAccessError') throw error;
+    forgetStored();
+    logWarning(new Error('An extension is blocking network request.'));
+    return;
+  }
+  if (storedId) requestStore?.scheduleRetryPass(client);
+}
+
+function send(url: string, options: RequestOptions): void {
+  if (getExperimentFlag('use_fetch_for_op_xhr')) sendFetchRequest(url, options);
+  else sendPostRequest(url, options);
+}

@@ -1,0 +1,87 @@
+import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../timing/timers';
+import { type RequestOptions, sendAjaxRequest } from './requests';
+import { isOkXhrStatus } from './xhr';
+
+export type AjaxErrorCode = 'net.badstatus' | 'net.unknown' | 'net.timeout' | 'net.retryexhausted';
+
+export class PromiseAjaxError extends Error {
+  override readonly name = 'PromiseAjaxError';
+
+  constructor(
+    message: string,
+    readonly errorCode: AjaxErrorCode,
+    readonly request?: XMLHttpRequest,
+  ) {
+    super(`${message}, errorCode=${errorCode}`);
+  }
+}
+
+export class RequestCancelledError extends Error {
+  override readonly name = 'RequestCancelledError';
+}
+
+export interface CancellablePromise<T> extends Promise<T> {
+  /** Aborts the request; the promise rejects with a `RequestCancelledError`. */
+  cancel(): void;
+}
+
+/** Resolves with the finished request. */
+export function sendPromiseRequest(url: string, options: RequestOptions): CancellablePromise<XMLHttpRequest> {
+  return makeCancellable((resolve, reject) => {
+    const request = sendAjaxRequest(url, {
+      ...options,
+      onSuccess: resolve,
+      onError: (failed) => {
+        if (isOkXhrStatus(failed)) reject(new PromiseAjaxError('Unknown request error', 'net.unknown', failed));
+        else reject(new PromiseAjaxError(`Request failed, status=${failed.status}`, 'net.badstatus', failed));
+      },
+      onTimedOut: (late) => reject(new PromiseAjaxError('Request timed out', 'net.timeout', late)),
+    });
+    return () => request?.abort();
+  });
+}
+
+/** Tries again after any failure but status 403. The waits grow fast: d, 4d, 32d, 512d. */
+export function sendPromiseRequestWithRetry(
+  url: string,
+  options: RequestOptions,
+  attempts: number,
+  firstDelay: number,
+): CancellablePromise<XMLHttpRequest> {
+  return makeCancellable((resolve, reject) => {
+    let current: CancellablePromise<XMLHttpRequest>;
+    let timer: TimerHandle | undefined;
+    const send = (attempt: number, delay: number) => {
+      current = sendPromiseRequest(url, options);
+      current.then(resolve, (error: Error) => {
+        if (error instanceof RequestCancelledError) return;
+        const { request } = error as PromiseAjaxError;
+        if (attempt >= attempts || request?.status === 403) {
+          reject(new PromiseAjaxError('Request retried too many times', 'net.retryexhausted', request));
+          return;
+        }
+        timer = setGuardedTimeout(() => send(attempt + 1, delay * 2 ** (attempt + 1)), delay);
+      });
+    };
+    send(1, firstDelay);
+    return () => {
+      clearGuardedTimeout(timer);
+      current.cancel();
+    };
+  });
+}
+
+/** `start` answers what stops the work. */
+function makeCancellable<T>(
+  start: (resolve: (value: T) => void, reject: (reason: Error) => void) => () => void,
+): CancellablePromise<T> {
+  let cancel = () => {};
+  const promise = new Promise<T>((resolve, reject) => {
+    const stop = start(resolve, reject);
+    cancel = () => {
+      reject(new RequestCancelledError('Request cancelled'));
+      stop();
+    };
+  });
+  return Object.assign(promise, { cancel });
+}

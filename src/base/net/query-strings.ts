@@ -1,0 +1,102 @@
+import { hasOwn } from '../values/own-properties';
+
+/** Parameters of a query text. A key that occurs several times holds a list. */
+export type QueryParams = Record<string, string | string[]>;
+
+/** What a query text can be built from: texts, numbers, flags and lists of them. */
+export type QueryValues = Readonly<Record<string, unknown>>;
+
+/** Reads "a=1&b&a=2". Pieces with more than one "=" are dropped; a malformed percent escape throws. */
+export function parseQueryString(text: string): QueryParams {
+  const params: QueryParams = {};
+  for (const piece of text.split('&')) {
+    const parts = piece.split('=');
+    if (parts.length > 2 || !piece) continue;
+    addParam(params, decodeQueryText(parts[0]), decodeQueryText(parts[1] ?? ''));
+  }
+  return params;
+}
+
+function addParam(params: QueryParams, key: string, value: string): void {
+  const known = hasOwn(params, key) ? params[key] : undefined;
+  if (known === undefined) params[key] = value;
+  else if (typeof known === 'string') params[key] = [known, value];
+  else known.push(value);
+}
+
+function decodeQueryText(text: string): string {
+  return decodeURIComponent(text.replace(/\+/g, ' '));
+}
+
+export function parseSearchString(text: string): QueryParams {
+  return parseQueryString(text.replace(/^\?/, ''));
+}
+
+/** Reads records that are joined with ",", each a query text of its own. */
+export function parseQueryStringList(text: string): QueryParams[] {
+  return text.split(',').map(parseSearchString);
+}
+
+export function parseUrlQuery(url: string): QueryParams {
+  return parseQueryString(splitAt(splitAt(url, '#')[0], '?')[1]);
+}
+
+/** The text before the first `mark` and the text after it. */
+function splitAt(text: string, mark: string): [string, string] {
+  const index = text.indexOf(mark);
+  return index < 0 ? [text, ''] : [text.slice(0, index), text.slice(index + 1)];
+}
+
+export function buildQueryString(values: QueryValues): string {
+  const pairs: string[] = [];
+  for (const key of Object.keys(values)) {
+    const value = values[key];
+    for (const item of Array.isArray(value) ? value : [value]) {
+      if (item !== undefined && item !== null) pairs.push(buildPair(key, item));
+    }
+  }
+  return pairs.join('&');
+}
+
+/** The number 0 and false give the bare key, as an empty text does; the text "0" keeps its value. */
+function buildPair(key: string, value: unknown): string {
+  const name = encodeURIComponent(key);
+  return value === '' || value === 0 || value === false ? name : `${name}=${encodeURIComponent(String(value))}`;
+}
+
+/** Merges values into a query text. Whatever they don't replace stays there letter by letter. */
+export function mergeQueryString(query: string, values: QueryValues, overwrite: boolean): string {
+  const added: Record<string, unknown> = { ...values };
+  const pieces: string[] = [];
+  for (const piece of query.split('&')) {
+    const key = readKey(piece);
+    if (!overwrite || !hasOwn(values, key)) pieces.push(piece);
+    else if (hasOwn(added, key)) pieces.push(buildQueryString({ [key]: added[key] }));
+    delete added[key];
+  }
+  return [...pieces, buildQueryString(added)].filter(Boolean).join('&');
+}
+
+export function mergeUrlParams(url: string, values: QueryValues, overwrite: boolean): string {
+  const [address, fragment] = splitAt(url, '#');
+  const [base, query] = splitAt(address, '?');
+  const merged = mergeQueryString(query, values, overwrite);
+  return base + (merged && `?${merged}`) + (url.includes('#') ? `#${fragment}` : '');
+}
+
+function readKey(piece: string): string {
+  const key = piece.split('=')[0];
+  try {
+    return decodeQueryText(key);
+  } catch {
+    return key;
+  }
+}
+
+export function addUrlParams(url: string, values: QueryValues): string {
+  return mergeUrlParams(url, values, true);
+}
+
+export function addMissingUrlParams(url: string, values: QueryValues): string {
+  return mergeUrlParams(url, values, false);
+}

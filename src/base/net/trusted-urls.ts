@@ -1,0 +1,74 @@
+import { logWarning } from '../logging/error-log';
+import {
+  audienceMeasurementPattern,
+  brandSurveyPattern,
+  promotedVideoPattern,
+  serviceBaseUrlPattern,
+  trustedCaptionsPattern,
+  trustedImagePattern,
+  trustedStreamPattern,
+  viewabilityVendorPattern,
+} from '../page/service-settings';
+import { resolveUrl } from './safe-urls';
+import { getPageUrlParts, joinUrl, splitUrl } from './url-parts';
+
+/** Answers `isValid`; a rejected address is reported when the caller asks for it. */
+export function reportUrlCheck(isValid: boolean, url: string, report: boolean, label: string): boolean {
+  if (!isValid && report) {
+    logWarning(new Error(`Player URL validator detects invalid url. ${label}: ${url}`));
+  }
+  return isValid;
+}
+
+/**
+ * The address must match as it stands and as it arrives: browsers take "/./url" for "/url", servers "/%75rl" as well.
+ * Without slashes in front the host is only a path to the browser.
+ */
+function leadsTo(pattern: RegExp, url: string): boolean {
+  if (!pattern.test(url) || !/^(https?:)?\/\//.test(url)) return pattern.test(url);
+  return pattern.test(resolveUrl(url).replace(/%[4-7][\da-f]/gi, decodeURIComponent));
+}
+
+export function isTrustedStreamUrl(url: string, report = false): boolean {
+  return reportUrlCheck(leadsTo(trustedStreamPattern, url), url, report, 'Trusted Stream URL');
+}
+
+export function isTrustedImageUrl(url: string, report = false): boolean {
+  return reportUrlCheck(leadsTo(trustedImagePattern, url), url, report, 'Trusted Image URL');
+}
+
+export function isTrustedCaptionsUrl(url: string, report = false): boolean {
+  return reportUrlCheck(leadsTo(trustedCaptionsPattern, url), url, report, 'Captions URL');
+}
+
+export function isTrustedPromotedVideoUrl(url: string, report = false): boolean {
+  return reportUrlCheck(leadsTo(promotedVideoPattern, url), url, report, 'Trusted Promoted Video Domain URL');
+}
+
+export function isViewabilityVendorUrl(url: string, report = false): boolean {
+  return reportUrlCheck(leadsTo(viewabilityVendorPattern, url), url, report, 'Seenwell 3rd Party Integration URL');
+}
+
+export function isBrandSurveyUrl(url: string, report = false): boolean {
+  return reportUrlCheck(leadsTo(brandSurveyPattern, url), url, report, 'Norbix/Zuvio Surveon URL');
+}
+
+export function isAudienceMeasurementUrl(url: string, report = false): boolean {
+  return reportUrlCheck(leadsTo(audienceMeasurementPattern, url), url, report, 'Audience measurement URL');
+}
+
+/** The part of an address that can serve as the service's base address, empty for other hosts. */
+export function extractServiceBaseUrl(url: string): string {
+  return serviceBaseUrlPattern.exec(url)?.[0] ?? '';
+}
+
+/** Moves an address to the page's own scheme and host. A page on the default port leaves the address's port alone. */
+export function moveUrlToPageHost(url: string): string {
+  const parts = splitUrl(url);
+  const { scheme, host, port } = getPageUrlParts();
+  return joinUrl({ ...parts, scheme, host, port: port ?? parts.port });
+}
+
+export function applyPageProtocol(url: string): string {
+  return joinUrl({ ...splitUrl(url), scheme: getPageUrlParts().scheme });
+}

@@ -1,0 +1,52 @@
+import { wrapWithErrorLogging } from '../logging/error-log';
+import { buildRequestHeaders, type HeaderRecord } from './request-headers';
+
+const OK_STATUSES = [200, 201, 202, 203, 204, 205, 206, 304];
+
+/** The request's status, -1 before there is one. */
+export function getXhrStatus(request: XMLHttpRequest): number {
+  return request && 'status' in request ? request.status : -1;
+}
+
+export function isOkXhrStatus(request: XMLHttpRequest): boolean {
+  return OK_STATUSES.includes(getXhrStatus(request));
+}
+
+/** Undefined where the page can make no requests. */
+export function createXhr(): XMLHttpRequest | undefined {
+  const request = typeof XMLHttpRequest === 'function' ? new XMLHttpRequest() : undefined;
+  return request && 'open' in request ? request : undefined;
+}
+
+/** Sends one request. `onDone` runs when it has ended, well or badly. */
+export function sendXhr(
+  url: string,
+  onDone?: (request: XMLHttpRequest) => void,
+  method = 'GET',
+  body: XMLHttpRequestBodyInit = '',
+  headers?: HeaderRecord,
+  responseType?: XMLHttpRequestResponseType,
+  withCredentials = false,
+): XMLHttpRequest | undefined {
+  const request = createXhr();
+  if (!request) return undefined;
+  const handleChange = () => {
+    if (request.readyState === 4) onDone?.(request);
+  };
+  request.addEventListener('onloadend' in request ? 'loadend' : 'readystatechange', wrapWithErrorLogging(handleChange));
+  request.open(method, url, true);
+  if (responseType) request.responseType = responseType;
+  if (withCredentials) request.withCredentials = true;
+  // A copy: what this URL may get, the caller's next one perhaps may not.
+  const allHeaders = buildRequestHeaders(url, { ...headers });
+  if (method === 'POST' && !(body instanceof FormData) && !hasContentType(allHeaders)) {
+    allHeaders['Content-Type'] = 'application/x-www-form-urlencoded';
+  }
+  for (const name of Object.keys(allHeaders)) request.setRequestHeader(name, allHeaders[name]);
+  request.send(body);
+  return request;
+}
+
+function hasContentType(headers: HeaderRecord): boolean {
+  return Object.keys(headers).some((name) => name.toLowerCase() === 'content-type');
+}

@@ -1,0 +1,56 @@
+import { logWarning } from '../logging/error-log';
+import { getCurrentCsn } from '../logging/screen-state';
+import { buildQueryString, type QueryValues } from '../net/query-strings';
+import { resolveUrl, sanitizeUrl } from '../net/safe-urls';
+import { splitUrl } from '../net/url-parts';
+import { setCookie } from '../storage/cookies';
+import { hashString } from '../values/string-hash';
+import { getConfigValue, getConfigValueOrUndefined, getExperimentFlag } from './config-registry';
+import { getPageGlobal } from './page-globals';
+
+const TEMP_DATA_LIFETIME = 5;
+
+/** Hands parameters to the page at `url`, if that is one of the service's: in a cookie that it reads at once. */
+export function storeSessionTempData(url: string, params: QueryValues): void {
+  const { host } = splitUrl(url);
+  const allowedHosts = getConfigValue<string[]>('VALID_SESSION_TEMPDATA_DOMAINS', []);
+  const isAllowed = host ? host === location.hostname || allowedHosts.includes(host) : url.startsWith('/');
+  if (!isAllowed) return;
+  const { path, query } = splitUrl(getExperimentFlag('autoescape_tempdata_url') ? resolveUrl(url) : url);
+  const target = path + (query ? `?${query}` : '');
+  if (!target) return;
+  const name = `ST-${hashString(target).toString(36)}`;
+  setCookie(name, buildQueryString(addScreenNonce(params)), TEMP_DATA_LIFETIME);
+}
+
+/** Clicks on logged elements tell on which screen they happened. */
+function addScreenNonce(params: QueryValues): QueryValues {
+  const isLogged = 'itct' in params || 'ved' in params;
+  return isLogged ? { ...params, csn: params.csn || getCurrentCsn() } : params;
+}
+
+/** Answers false when it only stored the parameters, true when it moves the page. */
+export function navigateTo(url: string, params: QueryValues = {}, storeOnly = false): boolean {
+  const eventId = getConfigValueOrUndefined('EVENT_ID');
+  storeSessionTempData(url, eventId && !params.ei ? { ...params, ei: eventId } : params);
+  if (storeOnly) return false;
+  // The service's own pages change their content without a new page load.
+  const library = getPageGlobal('zvdrevo.enabled')
+    ? getPageGlobal<{ navigate(url: string): void }>('drevo')
+    : undefined;
+  if (library) library.navigate(sanitizeUrl(url));
+  else setPageLocation(url);
+  return true;
+}
+
+export function setPageLocation(url: string): void {
+  location.href = sanitizeUrl(url);
+}
+
+/** Without a name, the same address opens in the same window again. */
+export function openWindow(url: string, name?: string, params?: QueryValues): void {
+  if (params) storeSessionTempData(url, params);
+  const safeUrl = sanitizeUrl(url);
+  if (safeUrl !== url) logWarning(new Error(`Unsafe window.open URL: ${url}`));
+  window.open(safeUrl, name || hashString(safeUrl).toString(36));
+}

@@ -1,0 +1,100 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { pageWindow } from '../page/page-globals';
+import { getCookie, removeCookie } from './cookies';
+import { PersistentStore } from './persistent-store';
+import { getPreferredQuality } from './player-settings';
+import { getStoredValue, getStoredVolume, setStoredValue } from './stored-values';
+
+const NOW = 1_700_000_000_000;
+const THIRTY_DAYS = 2_592_000;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOW, toFake: ['Date'] });
+  localStorage.clear();
+  sessionStorage.clear();
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+  delete pageWindow.presetting_video_quality;
+});
+
+describe('stored values', () => {
+  test('a record is encoded twice and expires', () => {
+    setStoredValue('zv-player-volume', { volume: 50, muted: true }, THIRTY_DAYS);
+    expect(localStorage.getItem('zv-player-volume')).toBe(
+      `{"data":"{\\"volume\\":50,\\"muted\\":true}","expiration":${NOW + THIRTY_DAYS * 1000},"creation":${NOW}}`,
+    );
+    expect(getStoredValue('zv-player-volume')).toEqual({ volume: 50, muted: true });
+    vi.setSystemTime(NOW + THIRTY_DAYS * 1000 + 1);
+    expect(getStoredValue('zv-player-volume')).toBeNull();
+  });
+
+  test('the session comes first; digits come back as a number, other texts as they were', () => {
+    setStoredValue('key', 'lasting', 60);
+    expect(getStoredValue('key')).toBe('lasting');
+    setStoredValue('key', '12');
+    expect(getStoredValue('key')).toBe(12);
+    sessionStorage.setItem('key', 'damaged');
+    expect(getStoredValue('key')).toBe('lasting');
+  });
+
+  test('the preset quality replaces a stored one; without a preset the stored one counts', () => {
+    vi.spyOn(console, 'log').mockReturnValue();
+    expect(getPreferredQuality()).toBe('auto');
+    setStoredValue('zv-player-quality', 'small', 60);
+    expect(getPreferredQuality()).toBe('small');
+    pageWindow.presetting_video_quality = 'hd1080';
+    expect(getPreferredQuality()).toBe('hd1080');
+    expect(JSON.parse(localStorage.getItem('zv-player-quality')!)).toMatchObject({
+      data: 'hd1080',
+      expiration: NOW + THIRTY_DAYS * 1000,
+    });
+  });
+
+  test('a full storage loses the key instead of keeping an old value', () => {
+    setStoredValue('key', 'old', 60);
+    vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+      throw new DOMException('', 'QuotaExceededError');
+    });
+    setStoredValue('key', 'new', 60);
+    expect(getStoredValue('key')).toBeNull();
+  });
+
+  test.each([
+    [{ volume: 150 }, 100],
+    [{ volume: -3 }, 0],
+    [{ volume: '42.7' }, 42],
+    [{ volume: 'loud' }, 100],
+    [undefined, 100],
+  ])('the volume of %j is %i', (stored, volume) => {
+    setStoredValue('zv-player-volume', stored);
+    expect(getStoredVolume()).toEqual({ volume, muted: false });
+  });
+});
+
+describe('PersistentStore', () => {
+  const requests = { 1: { text: 'a; ü€ b' } };
+
+  test('local storage holds the value itself', () => {
+    const store = new PersistentStore();
+    store.set('requests', requests, 60, true);
+    expect(JSON.parse(localStorage.getItem('zv.corewire::requests')!).data).toEqual(requests);
+    expect(getCookie('requests')).toBeUndefined();
+  });
+
+  test('with a full storage a cookie takes the value, until it is damaged', () => {
+    vi.spyOn(window, 'localStorage', 'get').mockImplementation(() => {
+      throw new DOMException('', 'SecurityError');
+    });
+    const store = new PersistentStore();
+    store.set('requests', requests, 60, true);
+    expect(store.get('requests', true)).toEqual(requests);
+    // biome-ignore lint/suspicious/noDocumentCookie: damages the value.
+    document.cookie = `requests=%7B;path=/;domain=${location.hostname}`;
+    expect(store.get('requests', true)).toBeUndefined();
+    expect(getCookie('requests')).toBeUndefined();
+    removeCookie('requests', '/', location.hostname);
+  });
+});

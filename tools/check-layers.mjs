@@ -1,0 +1,41 @@
+// Checks that the folders of src/ import only from those below them. Types may be imported from anywhere.
+import { readdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+/** What each folder may import from, besides itself. @type {Record<string, string[]>} */
+const layers = {
+  base: [],
+  ui: ['base'],
+  media: ['base'],
+  streaming: ['base', 'media'],
+  videodata: ['base', 'media', 'streaming'],
+  player: ['base', 'ui', 'media', 'streaming', 'videodata'],
+  controls: ['base', 'ui', 'media', 'streaming', 'videodata', 'player'],
+  modules: ['base', 'ui', 'media', 'streaming', 'videodata', 'player', 'controls'],
+  ads: ['base', 'ui', 'media', 'streaming', 'videodata', 'player', 'controls'],
+  embed: ['base', 'videodata'],
+};
+
+const srcDir = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../src');
+const runtimeImport = /^(?:import|export) (?!type )(?:[^'";]* from )?'(\.[^']+)'/gm;
+
+const files = readdirSync(srcDir, { recursive: true, encoding: 'utf8' }).filter((file) => file.endsWith('.ts'));
+const faults = files.flatMap((file) => {
+  const layer = file.split(path.sep)[0];
+  // The entry files in scripts/ wire everything together.
+  const allowed = layer === 'scripts' ? Object.keys(layers) : (layers[layer] ?? []);
+  return listImportedFolders(file)
+    .filter((folder) => folder !== layer && !allowed.includes(folder))
+    .map((folder) => `src/${file} imports from src/${folder}/. Allowed: ${[layer, ...allowed].join(', ')}.`);
+});
+if (faults.length > 0) console.error(faults.join('\n'));
+process.exitCode = faults.length > 0 ? 1 : 0;
+
+/** @param {string} file */
+function listImportedFolders(file) {
+  const text = readFileSync(path.join(srcDir, file), 'utf8');
+  return [...text.matchAll(runtimeImport)].map(
+    ([, target]) => path.join(path.dirname(file), target).split(path.sep)[0],
+  );
+}
