@@ -80,7 +80,7 @@ test.each(['', 'html5_new_seeking=true'])('plays, pauses, seeks, ends and plays 
   await playsFrom(0.3);
   expect(await takeLog()).toEqual(['newdata', 'dataloaded', 'playbackready', 'playing', 'playbackstarted']);
 
-  await page.evaluate('playerPage.player.states.pauseVideo()');
+  await page.evaluate('playerPage.player.playback.pauseVideo()');
   await page.waitForFunction('playerPage.video.paused');
   await page.evaluate('playerPage.player.playback.playVideo()');
   await playsFrom(0.4);
@@ -110,7 +110,7 @@ test.each(['', 'html5_new_seeking=true', 'html5_streaming_debug=true'])(
   async (fflags) => {
     await openPlayer('zvSampleAll', { fflags, isLive: true });
     await playsFrom(0.3);
-    await page.evaluate('playerPage.player.states.pauseVideo()');
+    await page.evaluate('playerPage.player.playback.pauseVideo()');
     await page.waitForFunction('playerPage.video.paused');
     await takeLog();
     const bufferedEnd = Number(await page.evaluate('playerPage.video.buffered.end(0)'));
@@ -138,7 +138,7 @@ test('renews expired addresses, in a pause only with the next play', async () =>
   expire();
   expect(await seek(25)).toContain('signatureexpired');
 
-  await page.evaluate('playerPage.player.states.pauseVideo()');
+  await page.evaluate('playerPage.player.playback.pauseVideo()');
   expire();
   await page.evaluate('playerPage.player.seeking.seekTo(50, true)');
   await page.waitForFunction('playerPage.player.recovery.reloadOnResume');
@@ -151,7 +151,7 @@ test('renews expired addresses, in a pause only with the next play', async () =>
 test('takes other formats when a server drops one, and stays paused meanwhile', async () => {
   await openPlayer('zvSampleAll');
   await playsFrom(0.3);
-  await page.evaluate('playerPage.player.states.pauseVideo()');
+  await page.evaluate('playerPage.player.playback.pauseVideo()');
   service.misbehave({ kind: 'media', status: 503, count: 1 });
   await page.evaluate('playerPage.player.seeking.seekTo(40, true)');
   await page.waitForFunction('!playerPage.player.videoData.formatSet.fallback && playerPage.video.readyState > 2');

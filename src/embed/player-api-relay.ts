@@ -20,8 +20,8 @@ import { WidgetChannel } from './window-message-channel';
 /** Milliseconds that the host has for its first requests once it knows the player. */
 const requestTime = 1000;
 
-/** Connects a widget in the host page with the events of something in this frame. */
-export abstract class ApiEventRelay extends Disposable {
+/** Makes the player in this frame work for a widget in the host page. */
+export class PlayerApiRelay extends Disposable {
   /** The host listens and has got everything that was there before. */
   private isDelivered = false;
   /** What the host could not yet ask for; undefined once it has had its time to do so. */
@@ -30,45 +30,61 @@ export abstract class ApiEventRelay extends Disposable {
   private readonly forwardedEvents = new Set<string>();
   private readonly channel = this.registerDisposable(new WidgetChannel());
 
-  constructor() {
+  constructor(private readonly api: PlayerApi) {
     super();
     const { channel } = this;
     channel.isEnforced = Boolean(getConfigValueOrUndefined('WIDGET_ID_ENFORCE'));
     channel.sessionId = getConfigValueOrUndefined('WIDGET_ID') || undefined;
-    channel.onCommand = (method, args, origin) => this.dispatch(method, args, origin);
-  }
-
-  protected abstract subscribe(event: string, listener: ApiListener): void;
-  protected abstract runCommand(method: string, args: unknown[], origin: string): void;
-  protected abstract getSnapshot(): PlayerValues;
-
-  /** Answers the next "listening" with all that the host needs to begin. */
-  protected armInitialDelivery(): void {
-    this.channel.onListening = () => {
-      this.isDelivered = true;
-      this.send(initialDelivery, this.getSnapshot());
-      this.send('onReady');
-      for (const message of this.waiting) this.channel.send(message);
-      this.waiting = [];
-      setGuardedTimeout(() => {
-        this.earlyEvents = undefined;
-      }, requestTime);
+    channel.onCommand = (method, args, origin) => {
+      if (method === 'addEventListener' && args.length) this.forwardEvent(String(args[0]));
+      else this.runCommand(method, args, origin);
     };
+    this.subscribe('onReady', () => this.prepareInitialDelivery());
+    // Updates come before all that the host subscribes to: what it reads then is up to date.
+    this.subscribeToUpdates();
+    // The player starts without waiting for the host. That a video plays, or can't be played, must reach the host even
+    // when it happens first.
+    for (const event of ['onStateChange', 'onPlaybackQualityChange', 'onError']) {
+      this.subscribe(event, (info?: unknown) => this.keepEarlyEvent(event, info));
+    }
   }
 
-  /**
-   * The player starts without waiting for the host. That a video plays, or can't be played, must reach the host even
-   * when it happens first.
-   */
-  protected keepEarlyEvents(event: string): void {
-    this.subscribe(event, (info?: unknown) => this.keepEarlyEvent(event, info));
+  private subscribe(event: string, listener: ApiListener): void {
+    this.api.addEventListener(event, listener);
+    this.addDisposeCallback(() => this.api.removeEventListener(event, listener));
   }
 
-  protected keepEarlyEvent(event: string, info: unknown): void {
+  private prepareInitialDelivery(): void {
+    // The player begins while it is created, before anybody can listen to it.
+    const state = this.api.getPlayerState?.();
+    if (state !== undefined && state !== PlayerState.UNSTARTED) this.keepEarlyEvent('onStateChange', state);
+    this.channel.onListening = () => this.deliverAll();
+  }
+
+  /** Gives the host all that it needs to begin. */
+  private deliverAll(): void {
+    this.isDelivered = true;
+    this.send(initialDelivery, this.getSnapshot());
+    this.send('onReady');
+    for (const message of this.waiting) this.channel.send(message);
+    this.waiting = [];
+    setGuardedTimeout(() => {
+      this.earlyEvents = undefined;
+    }, requestTime);
+  }
+
+  private keepEarlyEvent(event: string, info: unknown): void {
     this.earlyEvents?.push({ event, info });
   }
 
-  protected send(event: string, info: unknown = null): void {
+  private forwardEvent(event: string): void {
+    if (event === 'onReady' || this.forwardedEvents.has(event)) return;
+    this.forwardedEvents.add(event);
+    for (const early of this.earlyEvents ?? []) if (early.event === event) this.send(event, early.info);
+    this.subscribe(event, (value?: unknown) => this.send(event, value));
+  }
+
+  private send(event: string, info: unknown = null): void {
     if (this.isDelivered) this.channel.send({ event, info });
     else this.keepWaiting(event, info);
   }
@@ -81,32 +97,7 @@ export abstract class ApiEventRelay extends Disposable {
     else this.waiting.push({ event, info });
   }
 
-  private dispatch(method: string, args: unknown[], origin: string): void {
-    if (method === 'addEventListener' && args.length) this.forwardEvent(String(args[0]));
-    else this.runCommand(method, args, origin);
-  }
-
-  private forwardEvent(event: string): void {
-    if (event === 'onReady' || this.forwardedEvents.has(event)) return;
-    this.forwardedEvents.add(event);
-    for (const early of this.earlyEvents ?? []) if (early.event === event) this.send(event, early.info);
-    this.subscribe(event, (value?: unknown) => this.send(event, value));
-  }
-}
-
-/** Makes the player in this frame work for a widget in the host page. */
-export class PlayerApiRelay extends ApiEventRelay {
-  private registrations: [event: string, listener: ApiListener][] = [];
-
-  constructor(private readonly api: PlayerApi) {
-    super();
-    // These come before all that the host subscribes to: what it reads then is up to date.
-    this.subscribe('onReady', () => {
-      // The player begins while it is created, before anybody can listen to it.
-      const state = api.getPlayerState?.();
-      if (state !== undefined && state !== PlayerState.UNSTARTED) this.keepEarlyEvent('onStateChange', state);
-      this.armInitialDelivery();
-    });
+  private subscribeToUpdates(): void {
     this.sendUpdatesOn('onVideoProgress', 'currentTime', [
       ...['getVideoBytesLoaded', 'getVideoLoadedFraction', 'getPlaybackRate', 'getMediaReferenceTime'],
       'getProgressState',
@@ -122,12 +113,6 @@ export class PlayerApiRelay extends ApiEventRelay {
       ...['getVideoContentRect', 'getProgressState', 'getStoryboardFormat'],
     ]);
     this.sendUpdatesOn('onWebglSettingsChanged', null, ['getSphericalProperties']);
-    for (const event of ['onStateChange', 'onPlaybackQualityChange', 'onError']) this.keepEarlyEvents(event);
-  }
-
-  protected override subscribe(event: string, listener: ApiListener): void {
-    this.registrations.push([event, listener]);
-    this.api.addEventListener(event, listener);
   }
 
   /** `key` names the event's own value. */
@@ -149,7 +134,7 @@ export class PlayerApiRelay extends ApiEventRelay {
     return values;
   }
 
-  protected override getSnapshot(): PlayerValues {
+  private getSnapshot(): PlayerValues {
     const apiInterface = this.api.getApiInterface!() as string[];
     return addReadingTime({ ...this.readValues(apiInterface), apiInterface });
   }
@@ -167,17 +152,11 @@ export class PlayerApiRelay extends ApiEventRelay {
     return info;
   }
 
-  protected override runCommand(method: string, args: unknown[], origin: string): void {
+  private runCommand(method: string, args: unknown[], origin: string): void {
     if (!canCallPlayer(this.api, method)) return;
     const isLoad = isLoadMethod(method);
     this.api.handleExternalCall!(method, isLoad && args.length ? [buildLoadRequest(method, args)] : args, origin);
     if (isLoad) this.send(infoDelivery, this.getSnapshot());
-  }
-
-  protected override releaseResources(): void {
-    for (const [event, listener] of this.registrations) this.api.removeEventListener(event, listener);
-    this.registrations = [];
-    super.releaseResources();
   }
 }
 

@@ -5,67 +5,6 @@ import type { NamedValues, PostApiChannel } from './post-api';
 import { attachTwoStageToken } from './two-stage-tokens';
 import { getValueKey } from './widget-messages';
 
-/** Runs the commands of a channel and forwards the events that they ask for. */
-export abstract class ApiCommandReceiver extends Disposable {
-  private isStarted = false;
-  private readonly forwarders = new Map<string, ApiListener>();
-
-  constructor(private readonly channel: PostApiChannel) {
-    super();
-    const key = channel.subscribe('command', this.receive, this);
-    this.addDisposeCallback(() => channel.unsubscribeByKey(key));
-  }
-
-  protected abstract subscribe(event: string, listener: ApiListener): void;
-  protected abstract unsubscribe(event: string, listener: ApiListener): void;
-  protected abstract getEventData(event: string, value: unknown): NamedValues | undefined;
-  /** Answers what to send back, if anything. */
-  protected abstract runCommand(command: string, data: NamedValues, origin: string): NamedValues | undefined;
-
-  /** Tells the other side that it can begin. */
-  start(): void {
-    if (this.isStarted) return;
-    this.isStarted = true;
-    this.send('RECEIVING');
-  }
-
-  private send(command: string, data?: NamedValues): void {
-    if (this.isStarted && !this.isDisposed()) this.channel.send(command, data);
-  }
-
-  private receive(command: string, data: NamedValues | undefined, origin: string): void {
-    if (!this.isStarted || this.isDisposed()) return;
-    const values = data ?? {};
-    if (command === 'addEventListener') this.addForwarder(values.event);
-    else if (command === 'removeEventListener') this.removeForwarder(values.event);
-    else {
-      const answer = this.runCommand(command, values, origin);
-      if (answer) this.send(command, answer);
-    }
-  }
-
-  private addForwarder(event: unknown): void {
-    if (typeof event !== 'string' || this.forwarders.has(event)) return;
-    const forwarder = (value?: unknown) => this.send(event, this.getEventData(event, value));
-    this.forwarders.set(event, forwarder);
-    this.subscribe(event, forwarder);
-  }
-
-  private removeForwarder(event: unknown): void {
-    const forwarder = this.forwarders.get(event as string);
-    if (!forwarder) return;
-    this.forwarders.delete(event as string);
-    this.unsubscribe(event as string, forwarder);
-  }
-
-  protected override releaseResources(): void {
-    this.forwarders.forEach((_, event) => {
-      this.removeForwarder(event);
-    });
-    super.releaseResources();
-  }
-}
-
 type ArgumentBuilder = (data: NamedValues) => unknown[];
 
 const take =
@@ -122,33 +61,63 @@ const eventValueNames: ReadonlyMap<string, string> = /* @__PURE__ */ new Map([
 ]);
 
 /** Lets the page around the frame steer the player by messages. */
-export class PlayerApiBridge extends ApiCommandReceiver {
+export class PlayerApiBridge extends Disposable {
+  /** By the event that the page asked for. */
+  private readonly forwarders = new Map<string, ApiListener>();
+
   constructor(
     private readonly api: PlayerApi,
-    channel: PostApiChannel,
+    private readonly channel: PostApiChannel,
   ) {
-    super(channel);
-    this.start();
+    super();
+    const key = channel.subscribe('command', this.receive, this);
+    this.addDisposeCallback(() => channel.unsubscribeByKey(key));
+    // Tells the page that it can begin.
+    this.send('RECEIVING');
   }
 
-  protected override subscribe(event: string, listener: ApiListener): void {
-    this.api.addEventListener(event, listener);
+  private send(command: string, data?: NamedValues): void {
+    // The player may still deliver an event that was on its way.
+    if (!this.isDisposed()) this.channel.send(command, data);
   }
 
-  protected override unsubscribe(event: string, listener: ApiListener): void {
-    this.api.removeEventListener(event, listener);
+  private receive(command: string, data: NamedValues | undefined, origin: string): void {
+    if (command === 'addEventListener') this.addForwarder(data?.event);
+    else if (command === 'removeEventListener') this.removeForwarder(data?.event);
+    else this.runCommand(command, data ?? {}, origin);
   }
 
-  protected override getEventData(event: string, value: unknown): NamedValues | undefined {
-    if (event === 'onReady' || value === undefined || value === null) return undefined;
-    return { [eventValueNames.get(event) ?? 'value']: value };
+  private addForwarder(event: unknown): void {
+    if (typeof event !== 'string' || this.forwarders.has(event)) return;
+    const forwarder = (value?: unknown) => this.send(event, nameEventValue(event, value));
+    this.forwarders.set(event, forwarder);
+    this.api.addEventListener(event, forwarder);
   }
 
-  protected override runCommand(command: string, data: NamedValues, origin: string): NamedValues | undefined {
-    if (!canCallPlayer(this.api, command)) return undefined;
+  private removeForwarder(event: unknown): void {
+    const forwarder = this.forwarders.get(event as string);
+    if (!forwarder) return;
+    this.forwarders.delete(event as string);
+    this.api.removeEventListener(event as string, forwarder);
+  }
+
+  private runCommand(command: string, data: NamedValues, origin: string): void {
+    if (!canCallPlayer(this.api, command)) return;
     const args = argumentBuilders.get(command)?.(data) ?? [];
     const result = this.api.handleExternalCall!(command, args, origin);
-    if (!answeredCommands.includes(command)) return undefined;
-    return result === undefined || result === null ? {} : { [getValueKey(command)!]: result };
+    if (!answeredCommands.includes(command)) return;
+    this.send(command, result === undefined || result === null ? {} : { [getValueKey(command)!]: result });
   }
+
+  protected override releaseResources(): void {
+    this.forwarders.forEach((_, event) => {
+      this.removeForwarder(event);
+    });
+    super.releaseResources();
+  }
+}
+
+function nameEventValue(event: string, value: unknown): NamedValues | undefined {
+  if (event === 'onReady' || value === undefined || value === null) return undefined;
+  return { [eventValueNames.get(event) ?? 'value']: value };
 }

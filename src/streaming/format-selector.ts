@@ -1,5 +1,5 @@
 import { logWarning } from '../base/logging/error-log';
-import { getPageGlobal } from '../base/page/page-globals';
+import { getPresetQuality } from '../base/storage/player-settings';
 import type { FormatSet } from '../media/format-set';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import { getItag, isHdVideo, type MediaFormat } from '../media/media-format';
@@ -216,8 +216,7 @@ export class FormatSelector {
     while (index > 0 && this.getFormatByteRate(ladder[index]) >= affordable) index--;
     console.log('Starting format by bandwidth:', index, ladder[index].id);
 
-    const preset = getPageGlobal<string>('presetting_video_quality');
-    index = Math.min(PRESET_LADDER_POSITIONS[preset ?? ''] ?? index, ladder.length - 1);
+    index = Math.min(PRESET_LADDER_POSITIONS[getPresetQuality() ?? ''] ?? index, ladder.length - 1);
     console.log('Starting format:', index, ladder[index].id);
     this.setLadderIndex(index);
   }

@@ -1,5 +1,5 @@
 import { tickVideoToAd } from '../base/logging/latency-timing';
-import { setSchedulerPriorityThreshold } from '../base/timing/job-scheduler';
+import { PLAYBACK_PRIORITY, setSchedulerPriorityThreshold } from '../base/timing/job-scheduler';
 import { ManifestLoadState } from '../media/manifest/stream-manifest';
 import type { MediaSourceWrapper } from '../media/media-source';
 import { getLastRangeEnd, getRangeEndAt } from '../media/time-ranges';
@@ -15,7 +15,6 @@ import type { StreamTrack } from './stream-track';
 /** A live media source ends this far ahead of playback. It is extended when half of that is used up. */
 const LIVE_DURATION_SECONDS = 3600;
 /** From now on the page's scheduler lets playback go first. */
-const PLAYBACK_PRIORITY = 4;
 
 /** One pass moves everything forward: received data to the tracks, queued media to the platform, new requests out. */
 export class LoaderPump {

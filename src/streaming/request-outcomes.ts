@@ -1,5 +1,5 @@
 import { formatErrorDetails } from '../base/logging/error-with-details';
-import { setSchedulerPriorityThreshold } from '../base/timing/job-scheduler';
+import { PLAYBACK_PRIORITY, setSchedulerPriorityThreshold } from '../base/timing/job-scheduler';
 import { getRepresentation, type Representation } from '../media/representations/representation';
 import { SegmentBaseRepresentation } from '../media/representations/single-file';
 import { LiveSegmentIndex } from '../media/segments/live-segment-index';
@@ -9,8 +9,6 @@ import type { RequestScheduler } from './request-scheduler';
 import { isFormatUnavailable } from './response-checks';
 import { RequestState, type SegmentRequest } from './segment-request';
 import type { StreamTrack } from './stream-track';
-
-const PLAYBACK_PRIORITY = 4;
 
 /** What the loader does about each change of a request: statistics, redirects, other formats, failures. */
 export class RequestOutcomes {

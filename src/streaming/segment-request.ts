@@ -1,6 +1,5 @@
 import { logWarning } from '../base/logging/error-log';
-import { areHeadersReadable, getPreferredQuality } from '../base/storage/player-settings';
-import { setStoredValue } from '../base/storage/stored-values';
+import { areHeadersReadable, getPreferredQuality, storeHeadersReadable } from '../base/storage/player-settings';
 import { OneShotTimer, setGuardedTimeout } from '../base/timing/timers';
 import { getItag } from '../media/media-format';
 import { getRepresentation } from '../media/representations/representation';
@@ -39,7 +38,6 @@ export enum RequestState {
   Failed = 7,
 }
 
-const THIRTY_DAYS = 2_592_000;
 /** Servers that send a request round in circles must not keep it busy for ever. */
 const MAX_REDIRECTS = 20;
 const MIN_SAMPLE_INTERVAL_MS = 50;
@@ -185,7 +183,7 @@ export class SegmentRequest {
       this.walltimeLagSeconds = (Date.now() - Number.parseInt(walltime, 10)) / 1000 || 0;
     }
     const mayStore = this.policy.storeHeadersReadable && this.getHeader('X-Restrict-Formats-Hint');
-    if (mayStore && !areHeadersReadable()) setStoredValue('zv-player-headers-readable', true, THIRTY_DAYS);
+    if (mayStore && !areHeadersReadable()) storeHeadersReadable();
   }
 
   private onResponseProgress(reportedTime: number, bytes: number, highResolutionTime?: number): void {

@@ -1,14 +1,28 @@
-import { getStoredValue, removeStoredValue, setStoredValue } from './stored-values';
+import { pageWindow } from '../page/page-globals';
+import { getStoredValue, removeStoredValue, setStoredValue, THIRTY_DAYS } from './stored-values';
 
-const THIRTY_DAYS = 2_592_000;
+const PREFERRED_QUALITY = 'zv-player-quality';
 
 export function storeBandwidthEstimate(estimate: object): void {
   setStoredValue('zv-player-bandwidth', estimate, THIRTY_DAYS);
 }
 
-/** The page's preset quality where it has one. */
+/** The quality that the page presets for every playback; undefined in a page without one. */
+export function getPresetQuality(): string | undefined {
+  return (pageWindow.presetting_video_quality as string) || undefined;
+}
+
+/** The preset quality, which from then on counts as the viewer's own choice; without one, what the viewer chose. */
 export function getPreferredQuality(): string {
-  return getStoredValue<string>('zv-player-quality') || 'auto';
+  const preset = getPresetQuality();
+  if (!preset) return getStoredValue<string>(PREFERRED_QUALITY) || 'auto';
+  console.log(`Preset quality: ${preset}`, PREFERRED_QUALITY);
+  storePreferredQuality(preset);
+  return preset;
+}
+
+export function storePreferredQuality(quality: string): void {
+  setStoredValue(PREFERRED_QUALITY, quality, THIRTY_DAYS);
 }
 
 /** Remembers a watch-later request until the viewer has signed in; without a value it forgets it. */
@@ -20,4 +34,8 @@ export function storeWatchLaterPending(request?: { videoId: string }): void {
 /** Whether the headers of media responses have proved readable. */
 export function areHeadersReadable(): boolean {
   return getStoredValue<boolean>('zv-player-headers-readable') || false;
+}
+
+export function storeHeadersReadable(): void {
+  setStoredValue('zv-player-headers-readable', true, THIRTY_DAYS);
 }

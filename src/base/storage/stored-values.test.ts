@@ -3,10 +3,9 @@ import { pageWindow } from '../page/page-globals';
 import { getCookie, removeCookie } from './cookies';
 import { PersistentStore } from './persistent-store';
 import { getPreferredQuality } from './player-settings';
-import { getStoredValue, getStoredVolume, setStoredValue } from './stored-values';
+import { getStoredValue, getStoredVolume, setStoredValue, THIRTY_DAYS } from './stored-values';
 
 const NOW = 1_700_000_000_000;
-const THIRTY_DAYS = 2_592_000;
 
 beforeEach(() => {
   vi.useFakeTimers({ now: NOW, toFake: ['Date'] });

@@ -1,4 +1,3 @@
-import { pageWindow } from '../page/page-globals';
 import {
   ExpiringStore,
   getLocalStorageMechanism,
@@ -6,7 +5,7 @@ import {
   type StorageMechanism,
 } from './storage-classes';
 
-const THIRTY_DAYS = 2_592_000;
+export const THIRTY_DAYS = 2_592_000;
 
 let localStore: ExpiringStore | undefined;
 let sessionStore: ExpiringStore | undefined;
@@ -43,9 +42,8 @@ export function setStoredValue(key: string, value: unknown, lifetime = 0): void 
   }
 }
 
-/** The stored value, null when there is none. The quality is the page's preset one, whatever was stored. */
+/** The stored value, null when there is none. */
 export function getStoredValue<T = unknown>(key: string): T | null {
-  if (key === 'zv-player-quality' && pageWindow.presetting_video_quality) return storePresetQuality(key) as T;
   const text = readText(getSessionExpiringStore(), key) ?? readText(getLocalExpiringStore(), key);
   if (text === undefined) return null;
   try {
@@ -53,13 +51,6 @@ export function getStoredValue<T = unknown>(key: string): T | null {
   } catch {
     return text as T;
   }
-}
-
-function storePresetQuality(key: string): unknown {
-  const quality = pageWindow.presetting_video_quality;
-  console.log(`Preset quality: ${quality}`, key);
-  setStoredValue(key, quality, THIRTY_DAYS);
-  return quality;
 }
 
 function readText(store: ExpiringStore | undefined, key: string): string | undefined {

@@ -9,6 +9,9 @@ interface GlobalScheduler {
   clearPriorityThreshold?(): void;
 }
 
+/** While a playback starts, the page's less urgent jobs wait. */
+export const PLAYBACK_PRIORITY = 4;
+
 function getGlobalScheduler(): GlobalScheduler | undefined {
   return getPageGlobal<GlobalScheduler>('zv.scheduler.instance');
 }

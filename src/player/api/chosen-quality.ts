@@ -1,9 +1,6 @@
-import { getPreferredQuality } from '../../base/storage/player-settings';
-import { setStoredValue } from '../../base/storage/stored-values';
+import { getPreferredQuality, storePreferredQuality } from '../../base/storage/player-settings';
 import { createQualityConstraint, getConstraintQuality, type QualityConstraint } from '../../media/quality-constraint';
 import type { VideoPlayer } from '../video/video-player';
-
-const THIRTY_DAYS = 2_592_000;
 
 /** Holds the video within the range, and mostly keeps it as the viewer's preference for later ones. */
 export function chooseQualityRange(player: VideoPlayer, minimum: string, maximum: string): void {
@@ -12,7 +9,7 @@ export function chooseQualityRange(player: VideoPlayer, minimum: string, maximum
   if (tellsPreference(player, constraint)) {
     const quality = getConstraintQuality(constraint);
     console.log('Storing preferred quality', quality);
-    setStoredValue('zv-player-quality', quality, THIRTY_DAYS);
+    storePreferredQuality(quality);
   }
   player.quality.applyQualityConstraint('m');
 }

@@ -51,7 +51,7 @@ export class PlayerModuleApi extends PlayerApi {
 
   /** The video stays loaded. */
   override stopVideo(type?: PlayerType): void {
-    this.application.players.getPlayerByType(type)?.states.stopLoading();
+    this.application.players.getPlayerByType(type)?.playback.stopLoading();
   }
 
   isSeekAllowed(): boolean {

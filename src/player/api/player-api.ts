@@ -90,7 +90,7 @@ export class PlayerApi extends PublicPlayerApi {
   cancelPlayback(): void {
     const { modules, players } = this.application;
     if (modules.slots.ad?.created) modules.destroyAdModule();
-    players.presentingPlayer?.states.stopLoading();
+    players.presentingPlayer?.playback.stopLoading();
     if (modules.slots.endscreen?.isAutoplayShowing()) cancelAutoplay(this, true);
   }
 
@@ -287,7 +287,7 @@ export class PlayerApi extends PublicPlayerApi {
 
   /** Playback runs on a wireless target. */
   isAirPlayActive(): boolean {
-    return this.getPlayer()?.states.isAirPlayActive() ?? false;
+    return this.getPlayer()?.background.isAirPlayActive() ?? false;
   }
 
   getVisibilityState(): VisibilityState {

@@ -1,13 +1,14 @@
 import { type PlayerState, StateFlag } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
-import type { ApplicationContext, ApplicationStatePart, AppState } from './application-context';
+import type { ApplicationContext, AppState } from './application-context';
 import { AppStates, PlayerTypes } from './player-numbers';
 
 const API_UNSTARTED = -1;
 export const API_BUFFERING = 3;
 const API_CUED = 5;
 
-export class ApplicationState implements ApplicationStatePart {
+/** The application state and the public state numbers last reported to the host. */
+export class ApplicationState {
   appState: AppState = AppStates.Loading;
   // The ad's numbers have a history of their own, so that a switch between the players repeats none.
   private lastMainState = API_UNSTARTED;
@@ -31,6 +32,7 @@ export class ApplicationState implements ApplicationStatePart {
     this.application.modules.loadRemoteModule();
   }
 
+  /** The host never hears the same number twice in a row. */
   reportApiState(state: number): void {
     const { events, players } = this.application;
     if (players.presentingPlayer?.playerType === PlayerTypes.Ad) {

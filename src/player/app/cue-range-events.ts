@@ -1,6 +1,6 @@
 import { CueRange, type CueRangeOptions } from '../cues/cue-range';
 import type { PlayerType } from '../video/player-context';
-import type { ApplicationContext, CueRangeEventsPart } from './application-context';
+import type { ApplicationContext } from './application-context';
 import { PlayerTypes } from './player-numbers';
 
 const CHAPTER_MARKERS = 'appchaptermarker';
@@ -24,7 +24,7 @@ interface ChapterMarker {
 }
 
 /** Adds cue ranges to the players, and tells observers which ones there are. */
-export class CueRangeEvents implements CueRangeEventsPart {
+export class CueRangeEvents {
   constructor(private readonly application: ApplicationContext) {}
 
   /** The markers take the place of older ones. */

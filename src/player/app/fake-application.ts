@@ -8,7 +8,9 @@ import type { ModuleSlots, PlayerModules } from '../modules/module-types';
 import { PlayerVisibility } from '../state/player-visibility';
 import { PlayerCsiTimer } from '../stats/latency-timer';
 import { InfoRequests } from '../video/info-requests';
-import type { ApplicationContext, RootView, VisualElementLoggerPart } from './application-context';
+import type { PlayerRootElement } from '../view/root-element';
+import type { VisualElementLogger } from '../view/visual-element-logger';
+import type { ApplicationContext } from './application-context';
 import { ApplicationState } from './application-state';
 import { CueRangeEvents } from './cue-range-events';
 import { Fullscreen } from './fullscreen';
@@ -46,9 +48,9 @@ export class FakeApplication extends Disposable implements ApplicationContext {
     computePlayerSize: () => this.size,
     computeVideoContentRect: () => ({ left: 0, top: 0, ...this.size }),
     isVideoVisible: () => true,
-  } as unknown as RootView;
+  } as unknown as PlayerRootElement;
   readonly embedVisibility = null;
-  readonly visualElements = { updateScreen() {} } as unknown as VisualElementLoggerPart;
+  readonly visualElements = { updateScreen() {} } as unknown as VisualElementLogger;
   readonly hostApi = { logToGel: vi.fn() };
   readonly slots: Partial<ModuleSlots> = {};
   readonly modules = {

@@ -2,7 +2,7 @@ import { getFullscreenElement } from '../../base/page/fullscreen-interface';
 import { isBrisaBrowser, userAgentContains } from '../../base/page/platform-tests';
 import { FullscreenMode } from '../state/player-visibility';
 import type { Size } from '../video/player-context';
-import type { ApplicationContext, FullscreenPart, Rect } from './application-context';
+import type { ApplicationContext, Rect } from './application-context';
 
 /** A window this small on its screen shows the picture floating above other applications. */
 const FLOATING_WINDOW_SHARE = 0.33;
@@ -17,7 +17,7 @@ interface LockableOrientation {
 }
 
 /** Follows the fullscreen state and the size of the player, and turns the screen to fit the picture. */
-export class Fullscreen implements FullscreenPart {
+export class Fullscreen {
   private mode: FullscreenMode = FullscreenMode.None;
   private isOrientationLocked = false;
   private lastContent: Rect | null = null;
@@ -64,6 +64,7 @@ export class Fullscreen implements FullscreenPart {
     return listId ? { ...change, listId } : change;
   }
 
+  /** The document's fullscreen element changed. */
   onFullscreenChange(): void {
     const element = getFullscreenElement();
     const isPlayer = element !== null && (element === this.application.rootView.element || this.isOwnMedia(element));

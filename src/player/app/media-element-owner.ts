@@ -5,9 +5,10 @@ import { Html5MediaElement } from '../../media/element/html5-element';
 import type { MediaElement } from '../../media/element/media-element';
 import { getVideoTagPool } from '../../media/element/video-tag-pool';
 import type { VideoPlayer } from '../video/video-player';
-import type { ApplicationContext, MediaElementOwnerPart } from './application-context';
+import type { ApplicationContext } from './application-context';
 
-export class MediaElementOwner implements MediaElementOwnerPart {
+/** The one media element, lent to the presenting player. */
+export class MediaElementOwner {
   mediaElement: MediaElement | null = null;
 
   constructor(private readonly application: ApplicationContext) {}

@@ -3,7 +3,7 @@ import { getSharedVideoElement } from '../../media/mime-support';
 import { type ErrorDetails, PlaybackError } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
-import type { ApplicationContext, PlaybackCommandsPart, StatsPanel } from './application-context';
+import type { ApplicationContext, StatsPanel } from './application-context';
 import { AppStates, PlayerTypes } from './player-numbers';
 import { createStatsPanel } from './stats-panel-class';
 
@@ -13,7 +13,7 @@ const PUBLIC_PLAYBACK_RATES: readonly number[] = [0.25, 0.5, 0.75, 1, 1.25, 1.5,
 const NORMAL_RATE_ONLY: readonly number[] = [1];
 
 /** Play, pause, seek and the other commands that the API, the controls and the modules give. */
-export class PlaybackCommands implements PlaybackCommandsPart {
+export class PlaybackCommands {
   /** Exists once it has been shown. */
   private statsPanel: StatsPanel | null = null;
 
@@ -38,9 +38,10 @@ export class PlaybackCommands implements PlaybackCommandsPart {
   }
 
   pausePlayback(type?: PlayerType): void {
-    this.application.players.getPlayerByType(type)?.states.pauseVideo();
+    this.application.players.getPlayerByType(type)?.playback.pauseVideo();
   }
 
+  /** Without seek-ahead the player only shows the target, unless a delay in ms is given after which it goes there. */
   seekPlayer(seconds: number, allowSeekAhead?: boolean | number, delayMs?: number, type?: PlayerType): void {
     const { loading, players, states } = this.application;
     if (!players.getPlayerByType(type)) return;
@@ -115,6 +116,7 @@ export class PlaybackCommands implements PlaybackCommandsPart {
     if (show) players.presentingPlayer?.diagnostics.logQoeValue('sfn', '1', true);
   }
 
+  /** The statistics panel stops updating itself until the next play command. */
   stopVideoInfoRefresh(): void {
     this.statsPanel?.stop();
   }

@@ -1,13 +1,16 @@
 import { Disposable } from '../../base/events/disposable';
 import { PubSub } from '../../base/events/pub-sub';
 import type { PlayerConfig } from '../../videodata/player-config';
-import type { PlayerEventsPart } from './application-context';
+import type {} from './application-context';
 
 /** Internal events that a trusted page hears, too. */
 const SHARED_EVENTS: readonly string[] = ['videodatachange', 'audiotrackchanged', 'resize', 'cardstatechange'];
 
-export class PlayerEvents extends Disposable implements PlayerEventsPart {
+/** Raises player events. API events reach the host's listeners first, then the modules'. */
+export class PlayerEvents extends Disposable {
+  /** Host-facing API events ("on..." names). */
   readonly publicChannel = this.registerDisposable(new PubSub());
+  /** Internal player events, heard by modules and the root view. */
   readonly internalChannel = this.registerDisposable(new PubSub());
 
   constructor(private readonly config: PlayerConfig) {

@@ -3,7 +3,7 @@ import type { VideoData } from '../../videodata/video-data';
 import type { PlayerErrorInfo } from '../state/playback-error';
 import { type PlayerState, type PlayerStateChange, StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
-import type { ApplicationContext, PlayerEventHandlers, PlayerReactionsPart } from './application-context';
+import type { ApplicationContext, PlayerEventHandlers } from './application-context';
 import { AppStates, PlayerTypes } from './player-numbers';
 
 /** Numbers under which hosts know the errors. */
@@ -20,7 +20,8 @@ const MAX_PAGE_AGE = 604_800_000;
 const AD_TO_VIDEO = 'ad_to_video';
 
 /** Turns what the video players report into events for the host, the view and the modules. */
-export class PlayerReactions implements PlayerReactionsPart {
+export class PlayerReactions {
+  /** Subscribed to the main player for its whole life. */
   readonly mainPlayerHandlers: PlayerEventHandlers = {
     internalvideodatachange: (reason) => {
       if (reason === 'newdata') this.application.loading.resetPerVideoState();
@@ -34,6 +35,7 @@ export class PlayerReactions implements PlayerReactionsPart {
     signatureexpired: () => this.application.loading.reloadVideo('signature'),
   };
 
+  /** Subscribed to whichever player presents. */
   readonly presentingPlayerHandlers: PlayerEventHandlers = {
     airplayactivechange: () => this.publish('airplayactivechange'),
     airplayavailabilitychange: () => this.publish('airplayavailabilitychange'),

@@ -4,14 +4,16 @@ import { PlayerStateChange } from '../state/player-state';
 import { PlayerCsiTimer } from '../stats/latency-timer';
 import type { PlayerHost, PlayerType, VideoPlayerEvents } from '../video/player-context';
 import { VideoPlayer } from '../video/video-player';
-import type { ApplicationContext, PlayerEventHandlers, PlayerRegistryPart } from './application-context';
+import type { ApplicationContext, PlayerEventHandlers } from './application-context';
 import { AppStates, PlayerTypes } from './player-numbers';
 
 type AnyHandler = (...args: unknown[]) => void;
 
-export class PlayerRegistry implements PlayerRegistryPart {
+/** One video player per type, and which of them is shown. */
+export class PlayerRegistry {
   /** Set by `createMainPlayer` while the application is built. */
   mainPlayer!: VideoPlayer;
+  /** Null only until the next player presents: the readers below then answer for the main player. */
   presentingPlayer: VideoPlayer | null = null;
   /** Every player but the main one. */
   private readonly extraPlayers = new Map<PlayerType, VideoPlayer>();
@@ -28,6 +30,7 @@ export class PlayerRegistry implements PlayerRegistryPart {
     subscribePlayerEvents(this.mainPlayer, reactions.mainPlayerHandlers);
   }
 
+  /** The new player isn't registered under its type. */
   createVideoPlayer(type: PlayerType): VideoPlayer {
     const { application } = this;
     const host: PlayerHost = {
@@ -49,6 +52,7 @@ export class PlayerRegistry implements PlayerRegistryPart {
     if (player !== this.mainPlayer) this.extraPlayers.set(player.playerType, player);
   }
 
+  /** No type (or 0) means the presenting player. */
   getPlayerByType(type?: PlayerType): VideoPlayer | null {
     if (!type) return this.presentingPlayer;
     return type === PlayerTypes.Main ? this.mainPlayer : (this.extraPlayers.get(type) ?? null);
@@ -62,6 +66,7 @@ export class PlayerRegistry implements PlayerRegistryPart {
     return player;
   }
 
+  /** Another player of its type gives way to it and is disposed. */
   replacePlayer(player: VideoPlayer): void {
     const old = this.getPlayerByType(player.playerType);
     if (player.playerType === PlayerTypes.Main) this.replaceMainPlayer(player);
@@ -145,6 +150,7 @@ export class PlayerRegistry implements PlayerRegistryPart {
     this.presentingPlayer = null;
   }
 
+  /** 3 while playback runs on a second screen. */
   computePresentingPlayerType(): PlayerType {
     const { states } = this.application;
     if (states.appState === AppStates.Loading) return PlayerTypes.Main;

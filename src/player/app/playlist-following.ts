@@ -3,7 +3,7 @@ import { parseBoolArg } from '../../videodata/argument-parsers';
 import { hasPlaylistArgs, Playlist } from '../../videodata/playlist';
 import { createPlaylistOrVideoData } from '../../videodata/suggestions';
 import { mayAutoplayNext } from '../modules/module-conditions';
-import type { ApplicationContext, PlayerVars, PlaylistFollowingPart, PlaylistUpdate } from './application-context';
+import type { ApplicationContext, PlayerVars, PlaylistUpdate } from './application-context';
 import { PlayerTypes } from './player-numbers';
 
 /** A text of this length is the id of a stored list; any other is a list of video ids. */
@@ -17,11 +17,15 @@ const NEXT = 'zv.www.watch.lists.next';
 const PREVIOUS = 'zv.www.watch.lists.prev';
 
 /** The list that the player plays through, kept in step with the hosting page where that has one of its own. */
-export class PlaylistFollowing implements PlaylistFollowingPart {
+export class PlaylistFollowing {
   playlist: Playlist | null = null;
+  /** The hosting page keeps the list. */
   externalList: boolean;
+  /** A playlist that becomes ready is cued rather than played. */
   cueOnly = true;
+  /** Videos chosen inside the player are handed to the host. */
   readonly externalPlayVideo: boolean;
+  /** Fullscreen playback still hands videos to the host. */
   readonly unifiedFullscreenTransitions: boolean;
   /** The page hadn't defined this function yet when it was needed. */
   private pendingListCommand: string | null = null;
@@ -34,10 +38,12 @@ export class PlaylistFollowing implements PlaylistFollowingPart {
       this.externalPlayVideo && experiments.isEnabled('player_unified_fullscreen_transitions');
   }
 
+  /** Fullscreen playback keeps to itself: neither the list nor the choice of a video is left to the hosting page. */
   isFullscreenApart(): boolean {
     return this.application.fullscreen.isFullscreen() && !this.unifiedFullscreenTransitions;
   }
 
+  /** The hosting page moves through the list, not the player. */
   isPlaylistOutside(): boolean {
     return this.externalList && !this.isFullscreenApart();
   }
@@ -49,6 +55,7 @@ export class PlaylistFollowing implements PlaylistFollowingPart {
 
   // Which list
 
+  /** Without vars there is no playlist any more. */
   replacePlaylist(vars?: PlayerVars): void {
     this.playlist?.dispose();
     this.playlist = null;
@@ -57,6 +64,7 @@ export class PlaylistFollowing implements PlaylistFollowingPart {
     this.playlist.subscribe('error', this.onPlaylistError, this);
   }
 
+  /** Drops, replaces or keeps the list as the variables of a loaded video ask. */
   followVars(vars: PlayerVars): void {
     if (hasPlaylistArgs(vars)) this.replacePlaylist(this.isListOnWatchPage() ? { ...vars, fetch: 0 } : vars);
     else if (this.playlist) this.replacePlaylist();
@@ -72,7 +80,10 @@ export class PlaylistFollowing implements PlaylistFollowingPart {
     this.waitForPlaylist();
   }
 
-  /** A list can come again, with more about its videos. That must not start the current one anew. */
+  /**
+   * Plays or cues the list's current video as soon as the list has come. A list can come again, with more about its
+   * videos: that must not start the current one anew.
+   */
   waitForPlaylist(): void {
     let isHandled = false;
     this.playlist?.onReady(() => {
@@ -101,6 +112,7 @@ export class PlaylistFollowing implements PlaylistFollowingPart {
 
   // Moving through it
 
+  /** Whether the next video may start by itself. */
   isAutonavAllowed(): boolean {
     const { config, players } = this.application;
     const isRemote = players.computePresentingPlayerType() === PlayerTypes.Remote;
@@ -190,6 +202,7 @@ export class PlaylistFollowing implements PlaylistFollowingPart {
     }
   }
 
+  /** The hosting page's list has changed. Without an update the page is asked for it. */
   updatePlaylist(update?: PlaylistUpdate): void {
     if (update) {
       const listId = this.playlist?.getPlaylistId();

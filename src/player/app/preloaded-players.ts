@@ -4,7 +4,7 @@ import { warnUnknownHouseBrandVars } from '../../videodata/house-brand-arguments
 import { VideoData } from '../../videodata/video-data';
 import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
-import type { ApplicationContext, PlayerVars, PreloadedPlayersPart } from './application-context';
+import type { ApplicationContext, PlayerVars } from './application-context';
 import { ExpiringCache } from './expiring-cache';
 import { PlayerTypes } from './player-numbers';
 
@@ -12,7 +12,8 @@ const MAX_PLAYERS = 10;
 /** Seconds. */
 const DEFAULT_LIFETIME = 3600;
 
-export class PreloadedPlayers implements PreloadedPlayersPart {
+/** Players built ahead of time, each for one video. */
+export class PreloadedPlayers {
   private readonly cache: ExpiringCache<VideoPlayer>;
 
   constructor(private readonly application: ApplicationContext) {
@@ -23,10 +24,12 @@ export class PreloadedPlayers implements PreloadedPlayersPart {
     return this.cache.get(getKey(type, videoId)) !== null;
   }
 
+  /** Without a lifetime (in seconds) it waits until it is taken or pushed out. */
   addPreloadedPlayer(player: VideoPlayer, lifetime?: number): void {
     this.cache.set(getKey(player.playerType, player.videoData.videoId), player, lifetime);
   }
 
+  /** Unless there is one already or the video is presented. */
   preloadVideo(vars: PlayerVars, type: PlayerType, lifetime?: number): void {
     const { config, players } = this.application;
     const { experiments } = config;
@@ -44,6 +47,7 @@ export class PreloadedPlayers implements PreloadedPlayersPart {
     this.startLatencyAction(player);
   }
 
+  /** A player that is given a video ahead of time; its load is still to be started. */
   preparePlayer(vars: PlayerVars, type: PlayerType): VideoPlayer {
     const videoData = new VideoData(vars);
     videoData.isPreload = true;
@@ -60,6 +64,7 @@ export class PreloadedPlayers implements PreloadedPlayersPart {
     for (const [label, value] of Object.entries(infos)) setCsiInfo(label, value, namespace);
   }
 
+  /** The player that now plays this video, when one was built ahead of time. */
   takePreloadedPlayer(type: PlayerType, videoData: VideoData): VideoPlayer | null {
     const { players, queue } = this.application;
     // Media without an id can't be told apart.

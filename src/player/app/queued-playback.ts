@@ -1,7 +1,7 @@
 import { AFTER_MEDIA_END, CueRange } from '../cues/cue-range';
 import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
-import type { ApplicationContext, PlayerVars, QueuedPlaybackPart } from './application-context';
+import type { ApplicationContext, PlayerVars } from './application-context';
 
 interface QueuedVideo {
   readonly vars: PlayerVars;
@@ -12,13 +12,14 @@ interface QueuedVideo {
 }
 
 /** One video that is prepared while another plays, and takes over at a media time. */
-export class QueuedPlayback implements QueuedPlaybackPart {
+export class QueuedPlayback {
   private queued: QueuedVideo | null = null;
   /** Loads the queued video already. */
   private preparedPlayer: VideoPlayer | null = null;
 
   constructor(private readonly application: ApplicationContext) {}
 
+  /** Prepares a video that starts at a media time of the presenting player. */
   enqueueVideo(vars: PlayerVars, type?: PlayerType, startMs = Number.POSITIVE_INFINITY): void {
     this.clearQueuedPlayback();
     const { loading, players } = this.application;
@@ -41,6 +42,7 @@ export class QueuedPlayback implements QueuedPlaybackPart {
     return !this.queued;
   }
 
+  /** The queued video's time has come ("crn_queued"). */
   startQueuedVideo(): void {
     if (!this.queued) return;
     const { vars, type } = this.queued;
@@ -56,6 +58,7 @@ export class QueuedPlayback implements QueuedPlaybackPart {
     this.preparedPlayer = null;
   }
 
+  /** Hands over the player that was prepared for the queued video; the queue forgets it. */
   takeQueuedPlayer(type: PlayerType, videoId: string | undefined): VideoPlayer | null {
     const player = this.preparedPlayer;
     if (!player || player.playerType !== type || player.videoData.videoId !== videoId) return null;

@@ -1,7 +1,7 @@
 import { subscribeOnceToTimingSent, unsubscribePubSub2 } from '../../base/events/typed-topics';
 import { hasTimingTick, tickVideoToAd } from '../../base/logging/latency-timing';
 import type { MediaElement } from '../../media/element/media-element';
-import type { ApplicationContext, StartUpSignalsPart } from './application-context';
+import type { ApplicationContext } from './application-context';
 
 /** Share of the embedded players that log a start without the viewer. */
 const AUTOPLAY_SAMPLE = 0.01;
@@ -9,7 +9,8 @@ const AUTOPLAY_SAMPLE = 0.01;
 const ENOUGH_BUFFERED = 2;
 
 /** Feeds the latency report while a playback starts, and notices when its picture stays hidden. */
-export class StartUpSignals implements StartUpSignalsPart {
+export class StartUpSignals {
+  /** The viewer has pressed the play button. */
   startedByViewer = false;
   private isFirstPlayback = true;
   /** 0 without a subscription. */
@@ -54,6 +55,7 @@ export class StartUpSignals implements StartUpSignalsPart {
     this.isFirstPlayback = false;
   }
 
+  /** Nobody waits for the latency report of the current playback any more. */
   cancelTimingSubscription(): void {
     unsubscribePubSub2(this.timingSubscription);
     this.timingSubscription = 0;

@@ -1,14 +1,14 @@
 import { isLivePlaybackSupported } from '../../media/mime-support';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerContext, VideoDataChangeReason } from '../video/player-context';
-import type { ApplicationContext, VideoDataReactionsPart } from './application-context';
+import type { ApplicationContext } from './application-context';
 import { AppStates } from './player-numbers';
 
 const BASELINE_MP4 = 'video/mp4; codecs="avc1.42001E, mp4a.40.2"';
 const WEBM = 'video/webm; codecs="vp8.0, vorbis"';
 
 /** Decides whether a changed video can play here, creates its modules, and tells the view, the modules and the host. */
-export class VideoDataReactions implements VideoDataReactionsPart {
+export class VideoDataReactions {
   constructor(private readonly application: ApplicationContext) {}
 
   handleVideoDataChange(kind: VideoDataChangeReason, player: PlayerContext, videoData: VideoData): void {

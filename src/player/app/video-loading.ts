@@ -7,12 +7,12 @@ import { hasPlaylistArgs } from '../../videodata/playlist';
 import { VideoData } from '../../videodata/video-data';
 import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
-import type { ApplicationContext, PlayerVars, VideoLoadingPart } from './application-context';
+import type { ApplicationContext, PlayerVars } from './application-context';
 import { API_BUFFERING } from './application-state';
 import { AppStates, PlayerTypes } from './player-numbers';
 
 /** Puts videos into players: plays them, cues them, stops them and loads them again. */
-export class VideoLoading implements VideoLoadingPart {
+export class VideoLoading {
   private initialPlaybackStarted = false;
   private reloading = false;
 
@@ -71,7 +71,7 @@ export class VideoLoading implements VideoLoadingPart {
     if (isMainPlayer) config.oauthToken = player.videoData.oauthToken ?? '';
     if (!player.loading.validateVideoData()) return false;
     if (this.reloading) {
-      player.recovery.urlExpiryRaised = false;
+      player.recovery.onReloaded();
       this.reloading = false;
     }
     if (isMainPlayer) {
@@ -195,10 +195,10 @@ export class VideoLoading implements VideoLoadingPart {
     if (!player || states.appState === AppStates.Loading || states.appState === AppStates.Cued) return;
     if (player === players.presentingPlayer) modules.unloadModules();
     if (player === players.mainPlayer) {
-      if (config.experiments.isEnabled('html5_stop_video_in_cancel_playback')) player.states.stopLoading();
+      if (config.experiments.isEnabled('html5_stop_video_in_cancel_playback')) player.playback.stopLoading();
       modules.destroyAdModule();
     }
-    player.states.stopVideo();
+    player.playback.stopVideo();
     cueEvents.publishCueRangeEvent('cuerangesremoved', player.cueRanges.getCueRanges().slice());
     player.cueRanges.reset();
   }
@@ -216,12 +216,13 @@ export class VideoLoading implements VideoLoadingPart {
     }
     this.reloading = true;
     const player = players.presentingPlayer ?? players.mainPlayer;
-    player.recovery.urlExpiryRaised = true;
+    player.recovery.onReloading();
     player.diagnostics.logQoeValue('reloading', `reason.${reason}`);
     // The list goes on after the reloaded video.
     this.loadVideoFromVars(buildReloadVars(player, reason), player.playerType, true);
   }
 
+  /** The main player got another video. */
   resetPerVideoState(): void {
     const { commands, csiTimer, cueEvents, milestones, modules } = this.application;
     modules.destroyAdModule();

@@ -3,7 +3,7 @@ import { addUrlParams } from '../../base/net/query-strings';
 import { isAudienceMeasurementUrl, isBrandSurveyUrl, isViewabilityVendorUrl } from '../../base/net/trusted-urls';
 import type { VideoData } from '../../videodata/video-data';
 import { AFTER_MEDIA_END, CueRange } from '../cues/cue-range';
-import type { ApplicationContext, ViewMilestonesPart } from './application-context';
+import type { ApplicationContext } from './application-context';
 
 type UrlReader = (videoData: VideoData) => (string | undefined)[];
 
@@ -46,7 +46,7 @@ const milestones: readonly Milestone[] = [
 ];
 
 /** Pings what advertisers ask to hear about when the viewer gets that far into the video, once each. */
-export class ViewMilestones implements ViewMilestonesPart {
+export class ViewMilestones {
   private readonly ranges = new Map<string, CueRange>();
 
   constructor(private readonly application: ApplicationContext) {}
@@ -72,6 +72,7 @@ export class ViewMilestones implements ViewMilestonesPart {
     this.application.players.mainPlayer.cueRanges.addCueRanges([range]);
   }
 
+  /** The main player got another video. */
   clear(): void {
     this.application.players.mainPlayer.cueRanges.removeCueRanges(...this.ranges.values());
     this.ranges.clear();

@@ -1,14 +1,13 @@
 import { DomListenerGroup, type DomListenerRecord } from '../../base/dom/dom-listener-group';
 import { isBrisaBrowser } from '../../base/page/platform-tests';
-import { getStoredVolume, setStoredValue } from '../../base/storage/stored-values';
+import { getStoredVolume, setStoredValue, THIRTY_DAYS } from '../../base/storage/stored-values';
 import type { MediaElement } from '../../media/element/media-element';
-import type { ApplicationContext, VolumePart, VolumeState } from './application-context';
+import type { ApplicationContext, VolumeState } from './application-context';
 
 const STORED_VOLUME = 'zv-player-volume';
-const THIRTY_DAYS = 2_592_000;
 
 /** The volume that the viewer or the host chose, and how the media element gets it. */
-export class Volume implements VolumePart {
+export class Volume {
   state: VolumeState;
   /** Playback was started without sound, because the browser would have refused it otherwise. */
   mutedAutoplay = false;
@@ -37,6 +36,7 @@ export class Volume implements VolumePart {
     if (!config.usesMediaVolume || this.isElementSilentAboutVolume()) this.raiseVolumeChange();
   }
 
+  /** Tells the host the current state. */
   raiseVolumeChange(): void {
     const change = this.application.config.storeUserVolume ? { ...this.state } : { ...this.state, unstorable: true };
     this.application.events.raiseApiEvent('onVolumeChange', change);
@@ -75,6 +75,7 @@ export class Volume implements VolumePart {
     }
   }
 
+  /** Takes over what happens to the element's own volume; null ends it. */
   followElementVolume(element: MediaElement | null): void {
     if (this.elementListener) this.listeners.unlisten(this.elementListener);
     this.elementListener = null;

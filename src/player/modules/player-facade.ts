@@ -7,12 +7,13 @@ import { getConstraintQuality } from '../../media/quality-constraint';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { PlayerModuleApi } from '../api/module-api';
 import { cancelAutoplay, getPlayerChrome } from '../api/player-api';
-import type { Rect, RootView } from '../app/application-context';
+import type { Rect } from '../app/application-context';
 import { PlayerTypes } from '../app/player-numbers';
 import type { CueRange } from '../cues/cue-range';
 import type { PlayerState } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
+import type { PlayerRootElement } from '../view/root-element';
 import type { PlayerModules } from './module-types';
 
 export { cancelAutoplay, getPlayerChrome };
@@ -30,7 +31,7 @@ export function getPlayerConfig(api: PlayerModuleApi): PlayerConfig {
   return api.application.config;
 }
 
-export function getPlayerRootElement(api: PlayerModuleApi): RootView {
+export function getPlayerRootElement(api: PlayerModuleApi): PlayerRootElement {
   return api.application.rootView;
 }
 
@@ -55,7 +56,7 @@ export function getPresentingPlayerState(api: PlayerModuleApi, type?: PlayerType
 }
 
 export function endPlayerPlayback(api: PlayerModuleApi, ended?: boolean): void {
-  getPlayer(api, api.getPlayerType() ?? PlayerTypes.Main)?.states.endPlayback(ended);
+  getPlayer(api, api.getPlayerType() ?? PlayerTypes.Main)?.playback.endPlayback(ended);
 }
 
 /** Tells a player that it needn't wait for the module any longer. */

@@ -8,7 +8,7 @@ import { formatTimeRanges, getBufferedAhead } from '../../media/time-ranges';
 import type { StreamingLoader } from '../../streaming/streaming-loader';
 import { formatErrorDetails } from '../state/playback-error';
 import type { StreamingStats } from '../stats/stats-context';
-import type { DiagnosticsPart, PlayerContext } from './player-context';
+import type { PlayerContext } from './player-context';
 
 /** Parameters of the playback ping that would let a reader of the debug information act for the viewer. */
 const CREDENTIAL_PARAMS: readonly string[] = ['ctt', 'cttype', 'tst'];
@@ -16,7 +16,7 @@ const CREDENTIAL_PARAMS: readonly string[] = ['ctt', 'cttype', 'tst'];
 const DELAY_PERCENTILES: readonly number[] = [50, 92, 96, 98];
 
 /** What the player tells of itself: to the quality report, to the service's event log and to who looks for a fault. */
-export class Diagnostics implements DiagnosticsPart {
+export class Diagnostics {
   /** The last media events before a rebuffer, in a ring. */
   private rebufferRecords: string[] = [];
   private rebufferRecordCount = 0;
@@ -25,6 +25,7 @@ export class Diagnostics implements DiagnosticsPart {
 
   // Quality report and latency report
 
+  /** Latency tick, which also counts for a switch from a video to an ad while one is measured. */
   tick(name: string): void {
     this.player.host.csiTimer.tick(name);
     tickVideoToAd(name);
@@ -63,6 +64,7 @@ export class Diagnostics implements DiagnosticsPart {
 
   // Figures of the streaming
 
+  /** Bytes per second. */
   getBandwidthEstimate(): number {
     const { loader } = this.player.resources;
     return loader ? loader.requestSizer.getUsableByteRate() : this.player.config.schedule.getPredictedByteRate();

@@ -50,7 +50,7 @@ describe('the states of a playback', () => {
     const { player, page } = startPlaying();
     const told: number[] = [];
     player.subscribe('statechange', ({ state }) => {
-      if (state.flags === 4) player.states.endPlayback();
+      if (state.flags === 4) player.playback.endPlayback();
     });
     player.subscribe('statechange', ({ state }) => told.push(state.flags));
     page.raise('pause', { paused: true });
@@ -95,7 +95,7 @@ test('a browser that pauses the video at once has refused to play it', async () 
   player.subscribe('onDompaused', paused);
   page.set({ play: () => Promise.reject(new DOMException('', 'NotAllowedError')) });
   page.loadMetadata();
-  player.playback.startElementPlayback();
+  player.playbackStart.startElementPlayback();
   await vi.advanceTimersByTimeAsync(0);
   expect(paused).toHaveBeenCalledOnce();
   expect(player.states.state.flags & (1024 | 8 | 4 | 1)).toBe(1024 | 4);

@@ -6,7 +6,7 @@ import type { MediaElement, MediaEvent } from '../../media/element/media-element
 import { getGpuRendererName, getMediaElementErrorCode, type PlayerErrorInfo } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
 import { type ElementCondition, END_TOLERANCE, getFlagsAfterEvent } from './element-transitions';
-import type { ElementEventsPart, PlayerContext } from './player-context';
+import type { PlayerContext } from './player-context';
 import { StartPosition } from './start-position';
 
 const ELEMENT_EVENTS: readonly string[] = [
@@ -39,8 +39,10 @@ type EventAction = (element: MediaElement) => void;
 type EventTest = (element: MediaElement) => boolean;
 
 /** Turns what happens to the media element into states and events of the playback. */
-export class ElementEvents implements ElementEventsPart {
+export class ElementEvents {
+  /** The element has reported a time above zero for this video. */
   timeSeen = false;
+  /** The element could play on another device now. */
   airPlayAvailable = false;
   private listeners!: DomListenerGroup;
   private readonly startPosition: StartPosition;
@@ -76,6 +78,7 @@ export class ElementEvents implements ElementEventsPart {
     this.startPosition = new StartPosition(player);
   }
 
+  /** A new video begins. */
   reset(): void {
     this.timeSeen = false;
     this.startPosition.reset();
@@ -90,7 +93,7 @@ export class ElementEvents implements ElementEventsPart {
       this.onPlaybackTargetAvailabilityChange(event),
     );
     listeners.listen(element, 'webkitcurrentplaybacktargetiswirelesschanged', () =>
-      this.player.states.onAirPlayActiveChange(),
+      this.player.background.onAirPlayActiveChange(),
     );
   }
 
@@ -171,13 +174,13 @@ export class ElementEvents implements ElementEventsPart {
   // Events that need no new state
 
   private isErrorHandled(element: MediaElement): boolean {
-    const { recovery, states } = this.player;
+    const { playback, recovery, states } = this.player;
     const code = element.getErrorCode() ?? 0;
     const details = { msg: element.getErrorMessage() };
     if (code > 0 && recovery.tryRestartPlayback(getMediaElementErrorCode(element) ?? '', details)) return true;
     if (code !== UNPLAYABLE || !this.player.isPageBackground()) return false;
     // Some systems take the media away from a page in the background.
-    states.stopVideo();
+    playback.stopVideo();
     states.markDomPaused('unplayable');
     return true;
   }
@@ -190,9 +193,9 @@ export class ElementEvents implements ElementEventsPart {
   }
 
   private isPlayRefusedByBrowser(): boolean {
-    const { playback, states, seeking } = this.player;
+    const { playbackStart, states, seeking } = this.player;
     const isPlaying = states.state.isPlaying() && !states.state.hasStateFlag(StateFlag.PausedByPage);
-    if (!playback.playRejected || !isPlaying || seeking.getCurrentTime() || !isSafari()) return false;
+    if (!playbackStart.playRejected || !isPlaying || seeking.getCurrentTime() || !isSafari()) return false;
     states.markDomPaused('safari_autoplay_disabled');
     return true;
   }
@@ -220,9 +223,9 @@ export class ElementEvents implements ElementEventsPart {
   }
 
   private watchForStart(): void {
-    const { playback, videoData } = this.player;
-    playback.stopPolling();
-    if (!videoData.playbackStarted && !playback.checkPlaybackStarted()) playback.startPolling();
+    const { playbackStart, videoData } = this.player;
+    playbackStart.stopPolling();
+    if (!videoData.playbackStarted && !playbackStart.checkPlaybackStarted()) playbackStart.startPolling();
   }
 
   private followLoading(element: MediaElement): void {
@@ -256,7 +259,7 @@ export class ElementEvents implements ElementEventsPart {
     const { player } = this;
     const source = element.getSrc();
     this.timeSeen ||= element.getCurrentTime() > 0;
-    player.playback.checkPlaybackStarted();
+    player.playbackStart.checkPlaybackStarted();
     player.seeking.clearPendingSeek();
     player.progress.syncProgress();
     if (this.isCurrent(element, source)) player.publish('onVideoProgress', player, element.getCurrentTime());

@@ -6,7 +6,7 @@ import { isTrustedStreamUrl } from '../../base/net/trusted-urls';
 import { StreamManifest } from '../../media/manifest/stream-manifest';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
-import type { InfoRequestsPart, PlayerContext } from './player-context';
+import type { PlayerContext } from './player-context';
 
 /** Names the version of the service's address signatures that this player was built for. */
 export const SIGNATURE_TIMESTAMP = '17714';
@@ -133,7 +133,7 @@ function buildInfoParams(source: InfoSource): Record<string, string> {
 }
 
 /** Asks the service for what a video's own arguments don't tell. The video data takes the answers. */
-export class InfoRequests implements InfoRequestsPart {
+export class InfoRequests {
   constructor(private readonly player: PlayerContext) {}
 
   requestVideoInfo(): void {

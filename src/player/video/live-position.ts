@@ -4,20 +4,22 @@ import { LiveReadahead } from '../../streaming/live-readahead';
 import type { StreamingLoader } from '../../streaming/streaming-loader';
 import { StateFlag } from '../state/player-state';
 import { LiveLatencySampler } from './live-latency-sampler';
-import type { LivePositionPart, PlayerContext } from './player-context';
+import type { PlayerContext } from './player-context';
 
 /** Seconds after the start of a live window at which a playback that fell out of it goes on. */
 const WINDOW_MARGIN = 10;
 
 /** Keeps a live playback near the live head, or tells how far behind it is. */
-export class LivePosition implements LivePositionPart {
+export class LivePosition {
   readahead: LiveReadahead | null = null;
+  /** Whether the live-head test may answer true; off while the stream is suspended. */
   peggingAllowed = true;
   seekToHeadOnPlaying = false;
   private latencySampler: LiveLatencySampler | null = null;
 
   constructor(private readonly player: PlayerContext) {}
 
+  /** A new video begins: drops the readahead and the latency samples. */
   reset(): void {
     this.readahead?.dispose();
     this.readahead = null;
@@ -80,16 +82,19 @@ export class LivePosition implements LivePositionPart {
     return videoData.manifest?.getClockOffset() ?? 0;
   }
 
+  /** Latest latency sample in seconds, 0 without one. */
   getLatestLatencySample(): number {
     return this.latencySampler?.samples.getLatestRingValue() ?? 0;
   }
 
+  /** The audio segment index that latency samples are read from. */
   followAudioIndex(index: SegmentIndex): void {
     if (this.latencySampler) this.latencySampler.segmentIndex = index;
   }
 
   // Progress
 
+  /** Readahead samples, pegged state and latency samples for the current time. */
   syncProgress(): void {
     const { readahead } = this;
     if (!readahead) return;

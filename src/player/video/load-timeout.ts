@@ -2,14 +2,14 @@ import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
 import { formatErrorDetails } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
-import type { LoadTimeoutPart, PlayerContext } from './player-context';
+import type { PlayerContext } from './player-context';
 
 const TIMEOUT = 15000;
 /** With this many seconds buffered the data isn't what playback waits for. */
 const ENOUGH_AHEAD = 5;
 
 /** Reports a playback that was asked for and hasn't started in time, and tries it once more. */
-export class LoadTimeout extends Disposable implements LoadTimeoutPart {
+export class LoadTimeout extends Disposable {
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.onLoadSoftTimeout(), TIMEOUT));
   /** Counts for the player's whole life. */
   private reattachCount = 0;

@@ -4,16 +4,19 @@ import { createManifestFromFormats } from '../../media/manifest/adaptive-formats
 import { parseFormatList } from '../../videodata/loaded-formats';
 import { BEFORE_MEDIA_START } from '../cues/cue-range';
 import { StateFlag } from '../state/player-state';
-import type { LoadingPart, PlayerContext, PlayerType } from './player-context';
+import type { PlayerContext, PlayerType } from './player-context';
 
 const OTHER_CAMERA_PLAYER: PlayerType = 4;
 
 /** Takes a video from its arguments to a playback that may begin. */
-export class Loading implements LoadingPart {
+export class Loading {
+  /** Modules that must release the playback before it may begin. */
   playbackHolds: string[] = [];
+  /** The load ends with the first media, before anybody asked to play. */
   preloadOnly = false;
   playbackRequested = false;
   playbackReady = false;
+  /** The first media had been asked for before playback became ready. */
   prefetchedBeforePlay = false;
   private loadStarted = false;
   /** It is known which formats the device can play. */
@@ -22,6 +25,7 @@ export class Loading implements LoadingPart {
 
   constructor(private readonly player: PlayerContext) {}
 
+  /** `allowVideoInfo`: the service may be asked for what the data lacks. */
   reset(allowVideoInfo = true): void {
     this.playbackHolds = [];
     this.loadStarted = this.capabilitiesKnown = this.playbackRequested = this.playbackReady = false;
@@ -37,6 +41,7 @@ export class Loading implements LoadingPart {
     this.continueLoad();
   }
 
+  /** False after it has set the error of a video that can't be loaded. */
   validateVideoData(): boolean {
     if (this.player.videoData.hasVideoIdOrMedia()) return true;
     this.player.recovery.setPlayerError('api.invalidparam', '', 'invalidVideodata.1');
@@ -70,7 +75,7 @@ export class Loading implements LoadingPart {
       const isStillLoading = player.videoData === videoData && !player.states.state.isError();
       if (isStillLoading && !player.isDisposed()) this.onStreamsReady();
     };
-    videoData.loadVideoFormats(config, player.states.isAirPlayActive()).then(onSettled, onSettled);
+    videoData.loadVideoFormats(config, player.background.isAirPlayActive()).then(onSettled, onSettled);
     const { relativeLoudness, initialStartSeconds } = videoData;
     if (!Number.isNaN(relativeLoudness)) diagnostics.logQoeValue('loudness', relativeLoudness.toFixed(3), true);
     if (initialStartSeconds) diagnostics.logQoeValue('startSeconds', String(initialStartSeconds));

@@ -1,5 +1,5 @@
 import { logWarning } from '../../base/logging/error-log';
-import { setSchedulerPriorityThreshold } from '../../base/timing/job-scheduler';
+import { PLAYBACK_PRIORITY, setSchedulerPriorityThreshold } from '../../base/timing/job-scheduler';
 import { setGuardedTimeout } from '../../base/timing/timers';
 import type { MediaElement } from '../../media/element/media-element';
 import type { MediaFormat } from '../../media/media-format';
@@ -9,22 +9,22 @@ import { buildLoaderPolicy } from '../../streaming/build-loader-policy';
 import { StreamingLoader } from '../../streaming/streaming-loader';
 import { PlaybackError } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
-import type { MediaResourcesPart, PlayerContext } from './player-context';
+import type { PlayerContext } from './player-context';
 
 /** Priority below which the page's other jobs wait while the first media is loaded. */
-const MEDIA_PRIORITY = 4;
 /** Seconds that a live stream's media source gets until its end is known. */
 const LIVE_DURATION = 3600;
 /** What an element is moved on by when it stands still at a gap. */
 const NUDGE_SECONDS = 0.1;
 
 /** Owns the streaming loader and the media source that feed the current element. */
-export class MediaResources implements MediaResourcesPart {
+export class MediaResources {
   loader: StreamingLoader | null = null;
   mediaSource: MediaSourceWrapper | null = null;
 
   constructor(private readonly player: PlayerContext) {}
 
+  /** Gives the element its source. Answers whether that changed it. */
   ensureElementSource(): boolean {
     const { mediaElement: element, videoData } = this.player;
     if (!element || !videoData.formatSet) return false;
@@ -54,7 +54,7 @@ export class MediaResources implements MediaResourcesPart {
     const { timeline } = seeking;
     if (timeline) timeline.lastKnownTime = timeline.getCurrentTime() || timeline.lastKnownTime;
     element.setSource(source);
-    if (this.mediaSource) setSchedulerPriorityThreshold(MEDIA_PRIORITY);
+    if (this.mediaSource) setSchedulerPriorityThreshold(PLAYBACK_PRIORITY);
     if (!videoData.playbackStarted && states.state.isEffectivelyPlaying()) loadTimeout.start();
   }
 
@@ -126,6 +126,7 @@ export class MediaResources implements MediaResourcesPart {
     else this.createStreamingLoader();
   }
 
+  /** The media source goes with it. */
   disposeLoader(): void {
     if (this.loader) {
       this.loader.dispose();

@@ -1,20 +1,18 @@
 import { hasTimingTick } from '../../base/logging/latency-timing';
 import { clearSchedulerPriorityThreshold } from '../../base/timing/job-scheduler';
-import { clearGuardedTimeout, setGuardedInterval, setGuardedTimeout, type TimerHandle } from '../../base/timing/timers';
+import { clearGuardedTimeout, setGuardedInterval, type TimerHandle } from '../../base/timing/timers';
 import type { MediaElement } from '../../media/element/media-element';
-import { isLivePlaybackSupported } from '../../media/mime-support';
 import { StateFlag } from '../state/player-state';
-import type { PlaybackStartPart, PlayerContext } from './player-context';
+import type { PlayerContext } from './player-context';
 import { StartTiming } from './start-timing';
 
 const POLL_INTERVAL = 100;
 /** Ready state from which the element shows a picture. */
 const HAVE_CURRENT_DATA = 2;
-/** Seconds before the start of a live window from which playback can't go on. */
-const WINDOW_TOLERANCE = 15;
 
-/** Plays the media element once playback is ready, and notices when it has really started. */
-export class PlaybackStart implements PlaybackStartPart {
+/** Plays the media element, and notices when playback has really started. */
+export class PlaybackStart {
+  /** The element refused the last play call. */
   playRejected = false;
   private playPromise: Promise<void> | null = null;
   private pollInterval: TimerHandle | undefined;
@@ -22,65 +20,6 @@ export class PlaybackStart implements PlaybackStartPart {
 
   constructor(private readonly player: PlayerContext) {
     this.timing = new StartTiming(player);
-  }
-
-  playVideo(): void {
-    const { player } = this;
-    const { states, recovery, loading, videoData } = player;
-    if (states.state.isError()) return;
-    if (recovery.reloadOnResume) {
-      recovery.reloadOnResume = false;
-      recovery.raiseUrlExpiry();
-      return;
-    }
-    loading.requestPlayback();
-    if (states.state.hasStateFlag(StateFlag.Unstarted)) {
-      states.setPlayerState(states.state.addStateFlags(StateFlag.Playing));
-    }
-    if (!loading.playbackReady || !player.mediaElement || states.state.isError()) return;
-    if (!videoData.hasVideoFormats()) this.reportMissingFormats();
-    else if (!videoData.isLivePlayback || this.prepareLivePosition()) this.playFromSource();
-  }
-
-  private reportMissingFormats(): void {
-    const isLiveUnsupported = this.player.videoData.isLivePlayback && !isLivePlaybackSupported();
-    const errorCode = isLiveUnsupported ? 'html5.unsupportedlive' : 'fmt.noneavailable';
-    this.player.recovery.setPlayerError(errorCode, 'ZVP_HTML5_NO_AVAILABLE_FORMATS_FALLBACK', 'selectableFormats.1');
-  }
-
-  private playFromSource(): void {
-    const hasNewSource = this.player.resources.ensureElementSource();
-    if (this.player.states.state.isError()) return;
-    if (hasNewSource && this.player.config.deferPlaybackStart) {
-      setGuardedTimeout(() => this.startElementPlayback(), 0);
-    } else {
-      this.startElementPlayback();
-    }
-  }
-
-  /** Moves to where a live stream can go on. False while a seek to its head is under way, which plays by itself. */
-  private prepareLivePosition(): boolean {
-    const { states, videoData, seeking, live } = this.player;
-    const start = seeking.getSeekableStart();
-    if (videoData.isLiveWithoutDvr() && states.state.hasStateFlag(StateFlag.Paused)) {
-      this.seekNow(Number.POSITIVE_INFINITY, 'unpauseLiveOnly');
-    } else if (seeking.getCurrentTime() < start - WINDOW_TOLERANCE) {
-      this.seekNow(start, 'outOfWindow');
-    }
-    if (!live.isAtLiveHead(undefined, true) && live.isPeggedToLive()) {
-      this.seekNow(Number.POSITIVE_INFINITY, 'peggedToLive');
-    }
-    const isSeekingHead =
-      states.state.hasStateFlag(StateFlag.PausedForSeek) &&
-      videoData.playbackStarted &&
-      seeking.timeline?.targetTime === Number.POSITIVE_INFINITY;
-    if (isSeekingHead) states.setPlayerState(states.state.updateStateFlags(StateFlag.Playing, StateFlag.Paused));
-    return !isSeekingHead;
-  }
-
-  private seekNow(target: number, reason: string): void {
-    this.player.seeking.seekTo(target, true);
-    this.player.diagnostics.logSeekReason(reason);
   }
 
   startElementPlayback(): void {
@@ -117,6 +56,7 @@ export class PlaybackStart implements PlaybackStartPart {
     this.pollInterval = undefined;
   }
 
+  /** True when this very call found playback started. */
   checkPlaybackStarted(): boolean {
     const { mediaElement, videoData, states } = this.player;
     const hasFailed = states.state.isError();

@@ -5,7 +5,7 @@ import { isHlsFormat } from '../../media/media-format';
 import { type PlayerState, StateFlag } from '../state/player-state';
 import type { StatsPingReporter } from '../stats/ping-reporter';
 import { END_TOLERANCE } from './element-transitions';
-import type { PlayerContext, ProgressPart } from './player-context';
+import type { PlayerContext } from './player-context';
 import { StallDetector } from './stall-detector';
 
 /** Until the first media plays the viewer waits, so that each moment counts. */
@@ -18,7 +18,7 @@ const MIN_REMEMBERED_START = 5;
 const LATENCY_REPORT_INTERVAL = 6283;
 
 /** Looks at the playback between the events of its element, and tells everybody how far it has come. */
-export class Progress implements ProgressPart {
+export class Progress {
   readonly stallDetector = new StallDetector();
   private checkJob = Number.NaN;
   private lastLatencyReport = 0;
@@ -55,13 +55,13 @@ export class Progress implements ProgressPart {
   }
 
   private onStall(element: MediaElement, time: number): void {
-    const { states, seeking, videoData, diagnostics } = this.player;
+    const { playback, states, seeking, videoData, diagnostics } = this.player;
     const duration = seeking.getDuration();
     const isAtEnd = !videoData.isLivePlayback && duration > 0 && Math.abs(duration - time) < END_TOLERANCE;
     if (isAtEnd) {
       // Some elements never report their end.
       if (element.getLoop()) seeking.seekTo(0, true);
-      else states.endPlayback();
+      else playback.endPlayback();
       return;
     }
     if (!states.state.isBuffering()) diagnostics.logRebufferReason('progress_fix');

@@ -12,10 +12,10 @@ import {
 } from '../../media/quality-constraint';
 import type { FormatChoice } from '../../streaming/format-selector';
 import { QualityConstraintPolicy } from '../../streaming/quality-constraint-policy';
-import type { PlayerContext, QualityPart } from './player-context';
+import type { PlayerContext } from './player-context';
 
 /** Holds the playback within the allowed qualities, and tells which formats it plays. */
-export class Quality implements QualityPart {
+export class Quality {
   readonly policy: QualityConstraintPolicy;
 
   constructor(private readonly player: PlayerContext) {

@@ -45,7 +45,7 @@ describe('expired addresses', () => {
     page.loadMetadata();
     page.raise('playing');
     page.playOn(1);
-    player.states.pauseVideo();
+    player.playback.pauseVideo();
     player.recovery.onPlaybackError(expiredAddress());
     expect([published, player.states.state.flags]).toEqual([[], 4]);
     player.playback.playVideo();

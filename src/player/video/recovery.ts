@@ -11,7 +11,7 @@ import { type ErrorDetails, formatErrorDetails, PlaybackError } from '../state/p
 import { PlayerState, StateFlag } from '../state/player-state';
 import { isErrorMessageKey } from './error-messages';
 import { SIGNATURE_TIMESTAMP } from './info-requests';
-import type { PlayerContext, RecoveryPart } from './player-context';
+import type { PlayerContext } from './player-context';
 
 /** A second failure within this time isn't met by another restart. */
 const RESTART_INTERVAL = 30_000;
@@ -34,13 +34,16 @@ function isFormatFallbackError({ errorCode, details }: PlaybackError): boolean {
 }
 
 /** Decides for each failure whether the viewer has to know of it. */
-export class Recovery implements RecoveryPart {
+export class Recovery {
+  /** The video is being loaded anew: that its addresses have expired needs no further answer. */
   urlExpiryRaised = false;
+  /** The addresses expired during a pause, which the next play reports. */
   reloadOnResume = false;
   private lastRestart = Number.NaN;
 
   constructor(private readonly player: PlayerContext) {}
 
+  /** A new video begins. */
   reset(): void {
     this.reloadOnResume = false;
     this.lastRestart = Number.NaN;
@@ -63,7 +66,7 @@ export class Recovery implements RecoveryPart {
     );
     player.resources.disposeLoader();
     player.progress.cancelProgressCheck();
-    player.states.stopVideo();
+    player.playback.stopVideo();
   }
 
   /** The service refused to describe the video. */
@@ -154,6 +157,14 @@ export class Recovery implements RecoveryPart {
     return !this.urlExpiryRaised && reloadCount < (playbackStarted ? MAX_RELOADS : 1);
   }
 
+  onReloading(): void {
+    this.urlExpiryRaised = true;
+  }
+
+  onReloaded(): void {
+    this.urlExpiryRaised = false;
+  }
+
   raiseUrlExpiry(): void {
     if (this.urlExpiryRaised) return;
     this.urlExpiryRaised = true;
@@ -187,6 +198,7 @@ export class Recovery implements RecoveryPart {
 
   // Quiet restarts
 
+  /** Answers whether the failure was taken care of. */
   tryRestartPlayback(errorCode: string, details: ErrorDetails = {}): boolean {
     const { player } = this;
     const now = Date.now();

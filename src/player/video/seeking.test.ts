@@ -66,7 +66,7 @@ describe('a seek', () => {
 
   test.each([30, 60])('to %d while paused buffers until enough is there, and anew when played on', (target) => {
     const { player, page } = startPlaying();
-    player.states.pauseVideo();
+    player.playback.pauseVideo();
     page.raise('pause');
     player.seeking.seekTo(target, true);
     page.raise('seeking');

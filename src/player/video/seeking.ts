@@ -5,13 +5,13 @@ import type { StreamingLoader } from '../../streaming/streaming-loader';
 import { getNativeLiveHeadSeconds } from '../../videodata/video-data-tests';
 import { CueRange, MEDIA_END } from '../cues/cue-range';
 import { StateFlag } from '../state/player-state';
-import type { PlayerContext, SeekingPart } from './player-context';
+import type { PlayerContext } from './player-context';
 
 /** Seconds: a seek this close to the end is a seek to the end. */
 const END_MARGIN = 0.01;
 
 /** Answers where playback stands and may go, and takes it there. Times are seconds. */
-export class Seeking implements SeekingPart {
+export class Seeking {
   /** Takes over the seeks where the experiment is on. */
   timeline: PlaybackTimeline | null = null;
   /** The target of the seek under way, else NaN. */
@@ -21,20 +21,22 @@ export class Seeking implements SeekingPart {
 
   constructor(private readonly player: PlayerContext) {}
 
+  /** A new video begins: forgets the pending seek and where the last video had to end. */
   reset(): void {
     this.pendingTarget = Number.NaN;
     this.stopSeekTimer();
     this.removeEndCueRange();
   }
 
+  /** Makes the timeline of the current video data, in place of an older one; only under its experiment. */
   createPlaybackTimeline(): void {
-    const { config, videoData, mediaElement, states, diagnostics } = this.player;
+    const { config, videoData, mediaElement, playback, diagnostics } = this.player;
     if (!config.experiments.isEnabled('html5_new_seeking')) return;
     this.timeline?.dispose();
     const timeline = new PlaybackTimeline(videoData, config);
     timeline.subscribe('seekto', (target, now) => this.onTimelineSeek(target, now));
     timeline.subscribe('seekstart', () => this.endSeeking());
-    timeline.subscribe('ended', () => states.endPlayback());
+    timeline.subscribe('ended', () => playback.endPlayback());
     timeline.subscribe('ctmp', (key, value) => diagnostics.logQoeValue(key, value));
     if (mediaElement) timeline.setTimelineMediaElement(mediaElement);
     this.timeline = timeline;
@@ -136,10 +138,10 @@ export class Seeking implements SeekingPart {
 
   private beginSeeking(delayMs?: number): void {
     const { player } = this;
-    const { states, progress } = player;
+    const { playback, states, progress } = player;
     if (!states.state.hasStateFlag(StateFlag.SeekPending)) {
       states.setPlayerState(states.state.addStateFlags(StateFlag.SeekPending));
-      if (states.state.hasStateFlag(StateFlag.Playing)) states.pauseVideo(true);
+      if (states.state.hasStateFlag(StateFlag.Playing)) playback.pauseVideo(true);
       player.publish('beginseeking', player);
     }
     if (delayMs) {
@@ -171,9 +173,9 @@ export class Seeking implements SeekingPart {
     const { player } = this;
     this.pendingTarget = this.getDuration();
     player.publish('endseeking', player);
-    player.states.pauseVideo(true);
+    player.playback.pauseVideo(true);
     // A failed playback stays failed, wherever it is sent.
-    if (!player.states.state.isError()) player.states.endPlayback();
+    if (!player.states.state.isError()) player.playback.endPlayback();
   }
 
   private seekMedia(): void {
@@ -193,6 +195,7 @@ export class Seeking implements SeekingPart {
     loader.seek(target).catch(() => {});
   }
 
+  /** The element seeks, by itself or because it was told to. */
   followElementSeek(): void {
     if (this.timeline) return;
     const { stallDetector } = this.player.progress;

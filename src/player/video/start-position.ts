@@ -19,7 +19,7 @@ export class StartPosition {
 
   /** The element knows its media. Answers false when a seek took its place. */
   apply(element: MediaElement): boolean {
-    const { videoData, config, seeking, states } = this.player;
+    const { videoData, config, seeking, playback } = this.player;
     if (!videoData.startSeconds || seeking.timeline) return true;
     if (!config.experiments.isEnabled('html5_utc_start_seconds_killswitch') && this.seekToUtcStart()) return false;
 
@@ -29,7 +29,7 @@ export class StartPosition {
       element.seekTo(this.limitToSeekable(startSeconds, seekable));
     } else {
       this.pending = startSeconds;
-      states.pauseVideo(true);
+      playback.pauseVideo(true);
     }
     return true;
   }
@@ -66,7 +66,7 @@ export class StartPosition {
     this.pending = Number.NaN;
     const record = listeners.listen(element, 'canplay', () => {
       listeners.unlisten(record);
-      this.player.playback.startElementPlayback();
+      this.player.playbackStart.startElementPlayback();
     });
   }
 }

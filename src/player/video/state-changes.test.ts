@@ -20,12 +20,12 @@ test('a mobile page in the background gives its media up and goes on where it st
   const { player, page } = startPlaying();
   Object.assign(player.config, { blocksBackgroundPlayback: true });
   const background = vi.spyOn(player, 'isPageBackground').mockReturnValue(true);
-  player.states.onVisibilityChange();
+  player.background.onVisibilityChange();
   expect([page.video.src, player.states.state.flags]).toEqual(['', 4]);
   expect(player.seeking.getCurrentTime()).toBe(20);
 
   background.mockReturnValue(false);
-  player.states.onVisibilityChange();
+  player.background.onVisibilityChange();
   expect(page.video.src).toContain('videoplayback');
   page.set({ currentTime: 0 });
   page.loadMetadata();
@@ -39,7 +39,7 @@ test('a subscriber that fails keeps nobody from hearing of later changes', () =>
     if (state.flags === 4) throw new Error('broken');
     told.push(state.flags);
   });
-  expect(() => player.states.pauseVideo()).toThrow('broken');
-  player.states.endPlayback();
+  expect(() => player.playback.pauseVideo()).toThrow('broken');
+  player.playback.endPlayback();
   expect(told).toEqual([14]);
 });

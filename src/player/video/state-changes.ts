@@ -1,16 +1,14 @@
 import { PlayerState, PlayerStateChange, StateFlag } from '../state/player-state';
-import type { PlayerContext, StateChangesPart } from './player-context';
+import type { PlayerContext } from './player-context';
 
-const ENDED = StateFlag.Ended | StateFlag.Paused | StateFlag.Playing;
 /** With this many seconds buffered it is the decoder that playback waits for. */
 const DECODER_STALL_AHEAD = 5;
 
 /** Holds the state of a playback, keeps what depends on it in step, and tells of each change in order. */
-export class StateChanges implements StateChangesPart {
+export class StateChanges {
   state = new PlayerState();
   /** Changes that are still to be told: a subscriber may make further ones. */
   private readonly queue: PlayerStateChange[] = [];
-  private airPlayActive = false;
 
   constructor(private readonly player: PlayerContext) {}
 
@@ -88,115 +86,12 @@ export class StateChanges implements StateChangesPart {
     }
   }
 
-  /** `forSeek`: playback goes on by itself after the seek. */
-  pauseVideo(forSeek = false): void {
-    if (!forSeek && this.isIdle()) {
-      if (!this.state.hasStateFlag(StateFlag.Playing)) return;
-      this.setPlayerState(this.state.updateStateFlags(StateFlag.Paused, StateFlag.Playing));
-    }
-    const { mediaElement, videoData, resources, config } = this.player;
-    if (!mediaElement && !config.experiments.isEnabled('html5_pause_video_fix')) return;
-    if (!this.state.isError()) {
-      const paused = forSeek
-        ? this.state.addStateFlags(StateFlag.PausedForSeek)
-        : this.state.updateStateFlags(StateFlag.Paused, StateFlag.Playing);
-      this.setPlayerState(paused);
-    }
-    mediaElement?.pause();
-    if (videoData.isLiveWithoutDvr()) resources.loader?.pauseLoader(true);
-  }
-
-  /** Without a wish to play there is nothing to pause. */
-  private isIdle(): boolean {
-    const { state } = this;
-    const keepsEnd = !this.player.config.experiments.isEnabled('web_player_ended_pause_killswitch');
-    return state.hasStateFlag(StateFlag.Unstarted) || (keepsEnd && state.hasStateFlag(StateFlag.Ended));
-  }
-
-  /** Gives the media up. `keepPaused`: playback can be resumed where it stood. */
-  stopVideo(keepPaused = false): void {
-    const { player } = this;
-    const { mediaElement, resources, seeking, videoData } = player;
-    if (!mediaElement) return;
-    resources.disposeLoader();
-    if (!seeking.timeline) videoData.startSeconds = videoData.lastMediaTime = seeking.getCurrentTime();
-    mediaElement.stopAndUnload();
-    resources.prewarmMediaSource();
-    if (!this.state.isError()) {
-      const paused = this.state.updateStateFlags(StateFlag.Paused, StateFlag.Playing);
-      this.setPlayerState(keepPaused ? paused : new PlayerState());
-    }
-    seeking.clearPendingSeek();
-    if (videoData.videoId) player.config.vastInfoCards.remove(videoData.videoId);
-  }
-
-  stopLoading(): void {
-    this.pauseVideo();
-    const { loader } = this.player.resources;
-    loader?.pauseLoader();
-    loader?.clearTracks();
-  }
-
-  /** Whatever the state was, even an error, it becomes ended or, without `ended`, that of a new video. */
-  endPlayback(ended = true): void {
-    this.pauseVideo();
-    this.setPlayerState(new PlayerState(ended ? ENDED : StateFlag.Unstarted));
-  }
-
   /** The page or the browser paused the media, or refused to play it. */
   markDomPaused(reason: string): void {
     const added = StateFlag.PausedByPage | StateFlag.Paused;
     this.setPlayerState(this.state.updateStateFlags(added, StateFlag.Playing | StateFlag.Buffering));
     this.player.diagnostics.logQoeValue('dompaused', reason);
     this.player.publish('onDompaused');
-  }
-
-  onVisibilityChange(): void {
-    const { player } = this;
-    const { experiments } = player.config;
-    const isHidden = player.isPageBackground();
-    if (experiments.getNumber('html5_background_quality_cap') && player.resources.loader) {
-      const isResize = !isHidden && experiments.isEnabled('html5_vis_upgrades_are_resizes');
-      player.quality.applyQualityConstraint(isResize ? 'r' : 'v');
-    }
-    if (experiments.isEnabled('html5_cut_vss_on_visibility')) player.statsReporter?.watchTime.cutWatchTimeSegment();
-    if (player.config.blocksBackgroundPlayback && !player.videoData.backgroundable) this.followBackground(isHidden);
-  }
-
-  private followBackground(isHidden: boolean): void {
-    const { mediaElement, diagnostics, resources } = this.player;
-    if (!mediaElement || this.isAirPlayActive()) return;
-    if (!isHidden) {
-      if (resources.ensureElementSource()) diagnostics.logQoeValue('bgmobile', 'resume');
-    } else if (mediaElement.getSrc()) {
-      diagnostics.logQoeValue('bgmobile', 'suspend');
-      this.stopVideo(true);
-    }
-  }
-
-  onAirPlayActiveChange(): void {
-    const { player } = this;
-    const isActive = player.mediaElement?.isWirelessPlaybackActive() ?? false;
-    if (isActive !== this.isAirPlayActive()) {
-      this.airPlayActive = isActive;
-      player.visibility.isWirelessActive = isActive;
-      player.visibility.updateVisibilityState();
-      if (isActive) this.chooseAirPlayFormats();
-    }
-    player.publish('airplayactivechange');
-  }
-
-  /** The other device plays by address only. */
-  private chooseAirPlayFormats(): void {
-    const { videoData, config, quality } = this.player;
-    const apply = () => quality.applyQualityConstraint('m');
-    videoData.loadVideoFormats(config, true).then(apply, apply);
-  }
-
-  isAirPlayActive(): boolean {
-    const { config, visibility } = this.player;
-    const isSharedState = config.experiments.isEnabled('html5_new_vis_fullscreen_and_airplay');
-    return isSharedState ? visibility.isWirelessActive : this.airPlayActive;
   }
 }
 

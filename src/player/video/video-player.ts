@@ -11,6 +11,7 @@ import { StatsPingReporter } from '../stats/ping-reporter';
 import { PlaybackStatsContext, type PlaybackStatsOptions } from '../stats/stats-context';
 import { StatsSampler } from '../stats/stats-sampler';
 import { chooseAdFormat } from './ad-format';
+import { BackgroundPlayback } from './background-playback';
 import { Diagnostics } from './diagnostics';
 import { ElementEvents } from './element-events';
 import { InfoRequests } from './info-requests';
@@ -18,6 +19,7 @@ import { LivePosition } from './live-position';
 import { LoadTimeout } from './load-timeout';
 import { Loading } from './loading';
 import { MediaResources } from './media-resources';
+import { Playback } from './playback';
 import { PlaybackStart } from './playback-start';
 import type { PlayerContext, PlayerHost, PlayerType, VideoDataChangeReason, VideoPlayerEvents } from './player-context';
 import { Progress } from './progress';
@@ -42,7 +44,9 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
 
   readonly states = new StateChanges(this);
   readonly loading = new Loading(this);
-  readonly playback = new PlaybackStart(this);
+  readonly playback = new Playback(this);
+  readonly playbackStart = new PlaybackStart(this);
+  readonly background = new BackgroundPlayback(this);
   readonly resources = new MediaResources(this);
   readonly loadTimeout: LoadTimeout = this.registerDisposable(new LoadTimeout(this));
   readonly infoRequests = new InfoRequests(this);
@@ -64,7 +68,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   );
   readonly sampler = this.registerDisposable(new StatsSampler());
   private readonly elementListeners = this.registerDisposable(new DomListenerGroup(this));
-  private readonly onVisibilityChange = () => this.states.onVisibilityChange();
+  private readonly onVisibilityChange = () => this.background.onVisibilityChange();
 
   constructor(
     readonly playerType: PlayerType,
@@ -87,7 +91,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   }
 
   private onCueRangeEvent(name: string, range: CueRange): void {
-    if (name === 'crn_endcr' && !this.states.state.hasStateFlag(StateFlag.SeekPending)) this.states.endPlayback();
+    if (name === 'crn_endcr' && !this.states.state.hasStateFlag(StateFlag.SeekPending)) this.playback.endPlayback();
     this.host.raiseCueRangeEvent(name, range);
   }
 
@@ -246,7 +250,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   }
 
   protected override releaseResources(): void {
-    this.playback.stopPolling();
+    this.playbackStart.stopPolling();
     removeVisibilityChangeListener(this.onVisibilityChange);
     this.visibility.unsubscribe('visibilitystatechange', this.onVisibilityChange);
     this.finishStatsReporter();

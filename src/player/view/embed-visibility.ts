@@ -1,8 +1,8 @@
 import { Disposable } from '../../base/events/disposable';
-import type { ApplicationContext, EmbedVisibility } from '../app/application-context';
+import type { ApplicationContext } from '../app/application-context';
 
 /** Measures how much of a player lies inside the viewport. */
-export class EmbedVisibilityObserver extends Disposable implements EmbedVisibility {
+export class EmbedVisibilityObserver extends Disposable {
   lastRatio: number | null = null;
 
   constructor(rootElement: Element) {

@@ -1,8 +1,9 @@
 import { isBrisaOnDravon } from '../../base/page/platform-tests';
 import { defaultPlayerSizes } from '../../streaming/quality-constraint-policy';
 import type { PlayerConfig } from '../../videodata/player-config';
-import type { ApplicationContext, RootView } from '../app/application-context';
+import type { ApplicationContext } from '../app/application-context';
 import type { Size } from '../video/player-context';
+import type { PlayerRootElement } from './root-element';
 
 type LayoutSizes = readonly (readonly [query: string, size: Size])[];
 
@@ -26,7 +27,7 @@ export class PlayerSize {
   private windowQueryText = '';
 
   constructor(
-    private readonly view: Pick<RootView, 'element' | 'internalSize' | 'useFastSizing'>,
+    private readonly view: Pick<PlayerRootElement, 'element' | 'internalSize' | 'useFastSizing'>,
     private readonly application: ApplicationContext,
   ) {
     this.layoutSizes = chooseLayoutSizes(application.config).map(([query, size]) => ({

@@ -6,7 +6,7 @@ import { UiElement, type UiTemplate } from '../../ui/ui-component';
 import { parseAspectRatio } from '../../videodata/argument-parsers';
 import type { PlayerLaunchConfig } from '../../videodata/launch-config';
 import type { VideoData } from '../../videodata/video-data';
-import type { ApplicationContext, Rect, RootView } from '../app/application-context';
+import type { ApplicationContext, Rect } from '../app/application-context';
 import type { PlayerContext, Size } from '../video/player-context';
 import { defaultMessages } from './messages';
 import { PlayerSize } from './player-size';
@@ -23,8 +23,11 @@ function makeTemplate({ assets, attrs }: PlayerLaunchConfig): UiTemplate {
   };
 }
 
-/** The player's element in the page. Holds the media element and, in layers above it, everything else that is shown. */
-export class PlayerRootElement extends UiElement implements RootView {
+/**
+ * The player's element in the page. Holds the media element and, in layers above it, everything else that is shown.
+ * Listen to the browser's events on this object: on its element, the host API's `addEventListener` hides the browser's.
+ */
+export class PlayerRootElement extends UiElement {
   videoElement: HTMLMediaElement | null = null;
   useFastSizing = this.application.config.useFastSizing;
   /** Counts when both sides are numbers. */

@@ -8,9 +8,10 @@ import {
   isWindowsPhone,
 } from '../../base/page/platform-tests';
 import type { VideoData } from '../../videodata/video-data';
-import type { ApplicationContext, Rect, RootView } from '../app/application-context';
+import type { ApplicationContext, Rect } from '../app/application-context';
 import { StateFlag } from '../state/player-state';
 import type { Size } from '../video/player-context';
+import type { PlayerRootElement } from './root-element';
 import { type FittedPicture, fitVideoSize, snapAspectRatio } from './video-fitting';
 
 const SPHERICAL_RATIO = 16 / 9;
@@ -33,7 +34,7 @@ export class VideoPlacement {
   private elementRect = NOWHERE;
 
   constructor(
-    private readonly view: Pick<RootView, 'crop' | 'videoElement'>,
+    private readonly view: Pick<PlayerRootElement, 'crop' | 'videoElement'>,
     private readonly application: ApplicationContext,
   ) {}
 

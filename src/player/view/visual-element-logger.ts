@@ -1,12 +1,12 @@
 import type { Disposable } from '../../base/events/disposable';
 import type { PubSub } from '../../base/events/pub-sub';
 import type { VideoData } from '../../videodata/video-data';
-import type { VisualElementLoggerPart } from '../app/application-context';
+import type {} from '../app/application-context';
 
 const ID_ATTRIBUTE = 'data-visual-id';
 
 /** Tells the host page which parts of the player the viewer saw and clicked. */
-export class VisualElementLogger implements VisualElementLoggerPart {
+export class VisualElementLogger {
   private paused = false;
   private queue: { type: string; data: unknown }[] = [];
   private screenNonce = '';

@@ -1,0 +1,127 @@
+import { setGuardedTimeout } from '../../base/timing/timers';
+import { isLivePlaybackSupported } from '../../media/mime-support';
+import { PlayerState, StateFlag } from '../state/player-state';
+import type { PlayerContext } from './player-context';
+
+const ENDED = StateFlag.Ended | StateFlag.Paused | StateFlag.Playing;
+/** Seconds before the start of a live window from which playback can't go on. */
+const WINDOW_TOLERANCE = 15;
+
+/** Plays, pauses and stops. The state tells what was asked for; the element's events tell what became of it. */
+export class Playback {
+  constructor(private readonly player: PlayerContext) {}
+
+  playVideo(): void {
+    const { player } = this;
+    const { states, recovery, loading, videoData } = player;
+    if (states.state.isError()) return;
+    if (recovery.reloadOnResume) {
+      recovery.reloadOnResume = false;
+      recovery.raiseUrlExpiry();
+      return;
+    }
+    loading.requestPlayback();
+    if (states.state.hasStateFlag(StateFlag.Unstarted)) {
+      states.setPlayerState(states.state.addStateFlags(StateFlag.Playing));
+    }
+    if (!loading.playbackReady || !player.mediaElement || states.state.isError()) return;
+    if (!videoData.hasVideoFormats()) this.reportMissingFormats();
+    else if (!videoData.isLivePlayback || this.prepareLivePosition()) this.playFromSource();
+  }
+
+  private reportMissingFormats(): void {
+    const isLiveUnsupported = this.player.videoData.isLivePlayback && !isLivePlaybackSupported();
+    const errorCode = isLiveUnsupported ? 'html5.unsupportedlive' : 'fmt.noneavailable';
+    this.player.recovery.setPlayerError(errorCode, 'ZVP_HTML5_NO_AVAILABLE_FORMATS_FALLBACK', 'selectableFormats.1');
+  }
+
+  private playFromSource(): void {
+    const hasNewSource = this.player.resources.ensureElementSource();
+    if (this.player.states.state.isError()) return;
+    if (hasNewSource && this.player.config.deferPlaybackStart) {
+      setGuardedTimeout(() => this.player.playbackStart.startElementPlayback(), 0);
+    } else {
+      this.player.playbackStart.startElementPlayback();
+    }
+  }
+
+  /** Moves to where a live stream can go on. False while a seek to its head is under way, which plays by itself. */
+  private prepareLivePosition(): boolean {
+    const { states, videoData, seeking, live } = this.player;
+    const start = seeking.getSeekableStart();
+    if (videoData.isLiveWithoutDvr() && states.state.hasStateFlag(StateFlag.Paused)) {
+      this.seekNow(Number.POSITIVE_INFINITY, 'unpauseLiveOnly');
+    } else if (seeking.getCurrentTime() < start - WINDOW_TOLERANCE) {
+      this.seekNow(start, 'outOfWindow');
+    }
+    if (!live.isAtLiveHead(undefined, true) && live.isPeggedToLive()) {
+      this.seekNow(Number.POSITIVE_INFINITY, 'peggedToLive');
+    }
+    const isSeekingHead =
+      states.state.hasStateFlag(StateFlag.PausedForSeek) &&
+      videoData.playbackStarted &&
+      seeking.timeline?.targetTime === Number.POSITIVE_INFINITY;
+    if (isSeekingHead) states.setPlayerState(states.state.updateStateFlags(StateFlag.Playing, StateFlag.Paused));
+    return !isSeekingHead;
+  }
+
+  private seekNow(target: number, reason: string): void {
+    this.player.seeking.seekTo(target, true);
+    this.player.diagnostics.logSeekReason(reason);
+  }
+
+  /** `forSeek`: playback goes on by itself after the seek. */
+  pauseVideo(forSeek = false): void {
+    const { mediaElement, videoData, resources, config, states } = this.player;
+    if (!forSeek && this.isIdle()) {
+      if (!states.state.hasStateFlag(StateFlag.Playing)) return;
+      states.setPlayerState(states.state.updateStateFlags(StateFlag.Paused, StateFlag.Playing));
+    }
+    if (!mediaElement && !config.experiments.isEnabled('html5_pause_video_fix')) return;
+    if (!states.state.isError()) {
+      const paused = forSeek
+        ? states.state.addStateFlags(StateFlag.PausedForSeek)
+        : states.state.updateStateFlags(StateFlag.Paused, StateFlag.Playing);
+      states.setPlayerState(paused);
+    }
+    mediaElement?.pause();
+    if (videoData.isLiveWithoutDvr()) resources.loader?.pauseLoader(true);
+  }
+
+  /** Without a wish to play there is nothing to pause. */
+  private isIdle(): boolean {
+    const { state } = this.player.states;
+    const keepsEnd = !this.player.config.experiments.isEnabled('web_player_ended_pause_killswitch');
+    return state.hasStateFlag(StateFlag.Unstarted) || (keepsEnd && state.hasStateFlag(StateFlag.Ended));
+  }
+
+  /** Gives the media up. `keepPaused`: playback can be resumed where it stood. */
+  stopVideo(keepPaused = false): void {
+    const { player } = this;
+    const { mediaElement, resources, seeking, states, videoData } = player;
+    if (!mediaElement) return;
+    resources.disposeLoader();
+    if (!seeking.timeline) videoData.startSeconds = videoData.lastMediaTime = seeking.getCurrentTime();
+    mediaElement.stopAndUnload();
+    resources.prewarmMediaSource();
+    if (!states.state.isError()) {
+      const paused = states.state.updateStateFlags(StateFlag.Paused, StateFlag.Playing);
+      states.setPlayerState(keepPaused ? paused : new PlayerState());
+    }
+    seeking.clearPendingSeek();
+    if (videoData.videoId) player.config.vastInfoCards.remove(videoData.videoId);
+  }
+
+  stopLoading(): void {
+    this.pauseVideo();
+    const { loader } = this.player.resources;
+    loader?.pauseLoader();
+    loader?.clearTracks();
+  }
+
+  /** Whatever the state was, even an error, it becomes ended or, without `ended`, that of a new video. */
+  endPlayback(ended = true): void {
+    this.pauseVideo();
+    this.player.states.setPlayerState(new PlayerState(ended ? ENDED : StateFlag.Unstarted));
+  }
+}
