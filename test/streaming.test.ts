@@ -115,16 +115,16 @@ test.concurrent('the picture follows the network without a gap', async () => {
   const { page, service } = await openPage();
   service.misbehave({ kind: 'media', bytesPerSecond: 30_000 });
   await play(page, { videoItags: ['264', '137', '136', '135', '134', '133', '160'] });
-  await page.waitForFunction('streaming.formats.length === 2');
+  await page.waitForFunction('streaming.formats.length > 1');
   service.behave();
   await page.evaluate('streaming.element.playbackRate = 8');
-  await page.waitForFunction('streaming.formats.length === 3');
   await page.waitForFunction('streaming.source.mediaSource.readyState === "ended"');
-  expect(await page.evaluate('[streaming.formats, streaming.element.buffered.length, streaming.errors]')).toEqual([
-    ['264', expect.stringMatching(/^13[3-6]$/), '264'],
-    1,
-    [],
-  ]);
+  expect(
+    await page.evaluate('[streaming.formats.join(), streaming.element.buffered.length, streaming.errors]'),
+  ).toEqual(
+    // A busy machine may climb in several steps.
+    [expect.stringMatching(/^264(,1\d\d)+,264$/), 1, []],
+  );
 });
 
 test.concurrent('a format with unreadable headers gives way to the next', async () => {

@@ -142,7 +142,7 @@ function coreWithSharedFiles(core, shared) {
   return [
     entry,
     ...imports,
-    "import { setPageGlobal } from './src/base/page-globals';",
+    "import { setPageGlobal } from './src/base/page/page-globals';",
     `setPageGlobal('${sharedFiles}', { ${record.join(', ')} });`,
   ].join('\n');
 }

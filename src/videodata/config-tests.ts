@@ -1,4 +1,3 @@
-import { getMsSinceLastActivity } from '../base/dom/user-activity';
 import { Disposable } from '../base/events/disposable';
 import { pageWindow } from '../base/page/page-globals';
 import {
@@ -158,14 +157,6 @@ export abstract class ConfigTests extends Disposable {
       return false;
     }
     return Boolean(pageWindow.AudioContext || pageWindow.webkitAudioContext);
-  }
-
-  isActivityTrackingAllowed(): boolean {
-    return true;
-  }
-
-  getMsSinceLastActivityForConfig(): number {
-    return getMsSinceLastActivity();
   }
 
   /** The host for links to the service. The privacy-enhanced one serves players only. */

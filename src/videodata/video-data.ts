@@ -2,7 +2,6 @@ import { PlaybackError } from '../base/logging/error-with-details';
 import { recordCsiTick } from '../base/logging/latency-timing';
 import { makeRejectedSyncPromise } from '../base/timing/sync-promise';
 import type { FormatSet } from '../media/format-set';
-import type { FormatSource } from '../media/format-sources';
 import type { AudioTrack } from '../media/language-tracks';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import type { PlayerArgs } from './argument-parsers';
@@ -16,7 +15,6 @@ import {
   readFormats,
   rewriteManifest,
   setFormatSet,
-  setFormatSources,
   setVideoManifest,
 } from './loaded-formats';
 import type { PlayerConfig } from './player-config';
@@ -125,10 +123,6 @@ export class VideoData extends VideoDataTests {
 
   setFormatSet(formatSet: FormatSet): void {
     setFormatSet(this, formatSet);
-  }
-
-  setFormatSources(sources: FormatSource[]): void {
-    setFormatSources(this, sources);
   }
 
   capToAcceleratedQuality(): void {

@@ -71,7 +71,7 @@ export class VideoLoading {
     if (isMainPlayer) config.oauthToken = player.videoData.oauthToken ?? '';
     if (!player.loading.validateVideoData()) return false;
     if (this.reloading) {
-      player.recovery.onReloaded();
+      player.recovery.setReloading(false);
       this.reloading = false;
     }
     if (isMainPlayer) {
@@ -216,7 +216,7 @@ export class VideoLoading {
     }
     this.reloading = true;
     const player = players.presentingPlayer ?? players.mainPlayer;
-    player.recovery.onReloading();
+    player.recovery.setReloading(true);
     player.diagnostics.logQoeValue('reloading', `reason.${reason}`);
     // The list goes on after the reloaded video.
     this.loadVideoFromVars(buildReloadVars(player, reason), player.playerType, true);

@@ -35,7 +35,7 @@ function isFormatFallbackError({ errorCode, details }: PlaybackError): boolean {
 
 /** Decides for each failure whether the viewer has to know of it. */
 export class Recovery {
-  /** The video is being loaded anew: that its addresses have expired needs no further answer. */
+  /** "signatureexpired" was published, or the load that answers it is under way. */
   urlExpiryRaised = false;
   /** The addresses expired during a pause, which the next play reports. */
   reloadOnResume = false;
@@ -157,12 +157,9 @@ export class Recovery {
     return !this.urlExpiryRaised && reloadCount < (playbackStarted ? MAX_RELOADS : 1);
   }
 
-  onReloading(): void {
-    this.urlExpiryRaised = true;
-  }
-
-  onReloaded(): void {
-    this.urlExpiryRaised = false;
+  /** While the video is loaded anew, its addresses' expiry needs no further answer. */
+  setReloading(reloading: boolean): void {
+    this.urlExpiryRaised = reloading;
   }
 
   raiseUrlExpiry(): void {
