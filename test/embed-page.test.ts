@@ -54,6 +54,8 @@ test('every quality plays in its own format from the first request on, however s
   const text = JSON.stringify({ ...record, expiration: Date.now() + 1e9 });
   await page.addInitScript(`localStorage.setItem('zv-player-bandwidth', ${JSON.stringify(text)})`);
   for (const [quality, itag] of Object.entries({ hd1080: '137', hd720: '136', large: '135' })) {
+    // The visit before goes on asking until it ends.
+    await page.goto('about:blank');
     pages.service.requests.length = 0;
     await measure(`?quality=${quality}`);
     await waitToHear(`onPlaybackQualityChange ${quality}`);
@@ -91,7 +93,6 @@ test.each([
   if (fault) pages.service.misbehave({ kind: 'videoinfo', ...fault });
   await page.clock.install();
   await measure(query);
-  await waitToHear('onPlayerReady');
   const listen = async () => {
     // The player asks again every few seconds.
     await page.clock.runFor(500);
@@ -104,9 +105,15 @@ test.each([
   expect(await page.evaluate('player.getCurrentTime()')).toBeGreaterThanOrEqual(20);
 });
 
+/** Some are asked for ahead, too. */
+const loseScript = (name: string) => page.route(`**/${name}`, (route) => route.abort(), { times: 2 });
+
 test.each([
-  // It is asked for ahead, too.
-  { lost: 'the player script', lose: () => page.route('**/base.js', (route) => route.abort(), { times: 2 }) },
+  { lost: 'the loader of the scripting interface', lose: () => loseScript('player_api') },
+  { lost: 'the scripting interface', lose: () => loseScript('www-widgetapi.js') },
+  { lost: 'the page in the frame', lose: () => pages.service.misbehave({ kind: 'embed', status: 503, count: 1 }) },
+  { lost: 'the script of that page', lose: () => loseScript('www-embed-player.js') },
+  { lost: 'the player script', lose: () => loseScript('base.js') },
   {
     lost: 'the answer about the video',
     lose: () => pages.service.misbehave({ kind: 'videoinfo', noAnswer: true, count: 1 }),
@@ -120,6 +127,18 @@ test.each([
     return getStates();
   };
   await expect.poll(listen, { timeout: 10_000 }).toMatch(/1$/);
+});
+
+test('while the player script is on its way the page asks for the video, and for nothing twice', async () => {
+  const { service } = pages;
+  await page.route('**/base.js', async (route) => {
+    await expect.poll(() => service.getRequests('videoinfo').length).toBe(1);
+    await route.continue();
+  });
+  await measure();
+  await waitToHear('onPlayerStateChange 1');
+  const asked = [...service.getRequests('script'), ...service.getRequests('videoinfo')].map(({ url }) => url.pathname);
+  expect(asked).toEqual([...new Set(asked)]);
 });
 
 test('another page steers the player through the scripting interface', async () => {

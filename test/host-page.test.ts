@@ -92,13 +92,17 @@ test('without a bridge and with the quality "default" the page plays and leaves 
 test('the loader of the scripting interface blocked, late, and loaded twice', async () => {
   const address = `${pages.host.origin}/test`;
   await page.addInitScript(recordingBridge);
-  await page.route('**/player_api', (route) => route.abort());
+  await page.route('**/player_api*', (route) => route.abort());
+  await page.clock.install();
   await page.goto(address);
   await page.evaluate('stopVideo()');
   expect(await page.evaluate('[document.querySelectorAll("div#player").length, heard.length]')).toEqual([1, 0]);
   expect(lines).toHaveLength(1);
+  // The app needn't wait for ever.
+  await page.clock.runFor(20_000);
+  expect(await readHeard()).toEqual(['onPlayerError 5']);
 
-  await page.unroute('**/player_api');
+  await page.unroute('**/player_api*');
   pages.service.misbehave({ kind: 'script', delayMs: 200 });
   await page.goto(address);
   await page.addScriptTag({ url: `${pages.service.origin}/player_api` });

@@ -24,8 +24,6 @@ beforeAll(async () => {
   await page.goto(`${service.origin}/vi/${sampleVideoId}/default.jpg`);
   await page.addScriptTag({ path: path.join(buildDir, playerFolder, 'base.js') });
   const content = `
-    // The console would hold every player that was ever written to it.
-    console.log = () => {};
     document.body.innerHTML = '<div id="player" style="width: 640px; height: 360px"></div>';
     // The timers that still run.
     const timers = new Set();

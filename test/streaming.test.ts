@@ -6,7 +6,6 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { LocalService } from '../service';
 import { buildPlayer, playerFolder, projectDir } from '../tools/build.mjs';
 import { findChromium } from '../tools/set-up.mjs';
-import { LiveSource } from './fixtures/live-source';
 import type { PlaybackSettings } from './fixtures/streaming-page';
 
 let browser: Browser;
@@ -150,15 +149,17 @@ test.concurrent('a full buffer is made smaller and playback goes on', async () =
 });
 
 test.concurrent('a live stream starts behind its head, with both tracks at the same segment', async () => {
-  const { page } = await openPage();
-  const source = new LiveSource();
-  await page.route('**/videoplayback**', (route) => source.answer(route));
+  const { page, service } = await openPage();
   await play(page, { isLive: true, policy: { isLiveStream: true, manifestlessSynchronized: true } });
   await page.waitForFunction('streaming.element.buffered.length && streaming.element.buffered.end(0) > 15');
   await waitUntilPlaying(page, 3, 15);
-  for (const itag of ['137', '140']) {
-    const served = source.served.filter((entry) => entry.startsWith(itag));
-    expect(served.slice(0, 4)).toEqual([97, 98, 99, 100].map((n) => `${itag}:${n}`));
-  }
+  // The first request of each asks for the head, without a number.
+  const [video, audio] = ['137', '140'].map((itag) => {
+    const requests = service.getRequests('media').filter(({ url }) => url.searchParams.get('itag') === itag);
+    return requests.slice(0, 4).map(({ url }) => Number(url.searchParams.get('sq')));
+  });
+  const second = video![1]!;
+  expect(video).toEqual([0, second, second + 1, second + 2]);
+  expect(audio).toEqual(video);
   expect(await page.evaluate('streaming.errors')).toEqual([]);
 });

@@ -6,7 +6,6 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { LocalService } from '../service';
 import { buildPlayer, playerFolder, projectDir } from '../tools/build.mjs';
 import { findChromium } from '../tools/set-up.mjs';
-import { LiveSource } from './fixtures/live-source';
 
 const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-video-player-'));
 const service = new LocalService({ projectDir, buildDir, playerFolder });
@@ -33,31 +32,13 @@ afterAll(async () => {
   rmSync(buildDir, { recursive: true });
 });
 
-async function openPlayer(videoId: string, { fflags = '', withClock = false, isLive = false } = {}): Promise<void> {
+async function openPlayer(videoId: string, { fflags = '', withClock = false } = {}): Promise<void> {
   page = await browser.newPage();
   if (withClock) await page.clock.install();
-  if (isLive) await makeLive();
   await page.goto(`${service.origin}/vi/zvSampleAll/default.jpg`);
   await page.addScriptTag({ path: path.join(buildDir, 'base.js') });
   await page.evaluate(`playerPage.create(${JSON.stringify({ fflags })})`);
   await page.evaluate(`playerPage.load({ video_id: '${videoId}' })`);
-}
-
-/** Turns the sample into a live stream without DVR. */
-async function makeLive(): Promise<void> {
-  const source = new LiveSource();
-  await page.route('**/videoplayback**', (route) => source.answer(route));
-  await page.route('**/get_video_info**', async (route) => {
-    const response = await route.fetch();
-    const info = new URLSearchParams(await response.text());
-    const formats = info.get('adaptive_fmts')!.split(',');
-    const liveFormats = formats.filter((format) => /^itag=(137|140)&/.test(format));
-    info.set('adaptive_fmts', liveFormats.map((format) => `${format}&target_duration_sec=4`).join());
-    info.set('live_playback', '1');
-    info.set('dashmpd', `${service.origin}/manifest`);
-    for (const name of ['length_seconds', 'fmt_list', 'url_encoded_fmt_stream_map']) info.delete(name);
-    await route.fulfill({ response, body: info.toString() });
-  });
 }
 
 const playsFrom = (seconds: number) =>
@@ -108,7 +89,7 @@ test.each(['', 'html5_new_seeking=true'])('plays, pauses, seeks, ends and plays 
 test.each(['', 'html5_new_seeking=true', 'html5_streaming_debug=true'])(
   'a live stream goes on at its head after a pause: %s',
   async (fflags) => {
-    await openPlayer('zvSampleAll', { fflags, isLive: true });
+    await openPlayer('zvLive', { fflags });
     await playsFrom(0.3);
     await page.evaluate('playerPage.player.playback.pauseVideo()');
     await page.waitForFunction('playerPage.video.paused');
@@ -127,6 +108,33 @@ test('goes on where it stood with a new media source', async () => {
   await page.evaluate('playerPage.player.resources.loader.publish("reattachrequired")');
   await page.waitForFunction('playerPage.video.currentTime > 0');
   expect(await page.evaluate('playerPage.video.currentTime')).toBeGreaterThan(4);
+});
+
+test('a seek past the end that the page has named plays on', async () => {
+  await openPlayer('zvSampleAll');
+  await page.evaluate("playerPage.load({ video_id: 'zvSampleAll', end: '10' })");
+  await playsFrom(0.3);
+  await takeLog();
+  expect(await seek(25)).toEqual(['seekto 25', 'buffering', 'playing']);
+});
+
+test('a format counts when the screen shows it, not when it is fetched', async () => {
+  await openPlayer('zvSampleAll');
+  await playsFrom(0.3);
+  await page.evaluate(`
+    changes = [];
+    readHeights = ({ quality, videoData } = playerPage.player) =>
+      [quality.shown.get(), videoData.videoFormat].map(({ video }) => video.height).concat(playerPage.video.videoHeight);
+    playerPage.player.subscribe('internalvideoformatchange', () => changes.push(readHeights()));
+    playerPage.player.quality.onLoaderConstraint('tiny');
+  `);
+  await page.waitForFunction('readHeights()[1] === 144');
+  const [told, , shown] = await page.evaluate<number[]>('readHeights()');
+  expect(told).toBe(shown);
+  expect(told).toBeGreaterThan(144);
+  await page.evaluate('playerPage.video.playbackRate = 8');
+  await page.waitForFunction('changes.length');
+  expect(await page.evaluate('changes')).toEqual([[144, 144, 144]]);
 });
 
 test('renews expired addresses, in a pause only with the next play', async () => {

@@ -11,18 +11,24 @@ const { chromium } = await import('playwright');
 const { build, loadService, playerFolder, projectDir } = await import('./build.mjs');
 const { declareDuration, describeFile, findCodec, fragmentedMp4 } = await import('./media-files.mjs');
 
-const rounds = 7;
+const startRounds = 21;
+const playbackRounds = 7;
+/** Milliseconds that a request takes on a real network. */
+const requestDelay = 50;
 const clipSeconds = 60;
 const seekTarget = 50;
 const buildDir = path.join(projectDir, 'build/bench');
 const mediaDir = path.join(buildDir, 'media');
 const reportPath = '/report';
 
-/** @typedef {{ firstFrame: number, farSeek: number, heap: number }} Figures */
+/** The first frame is reported at once, the rest ten seconds later. */
+/** @typedef {{ firstFrameAt: number, firstFrame: number, farSeek?: number, heap?: number }} Figures */
+/** @typedef {{ own: Figures[], player: Figures[] }} Comparison */
 /** @type {{ at: number, body: string | Buffer }[]} */
 let scripts = [];
-/** @type {(figures: Figures & { firstFrameAt: number }) => void} */
+/** @type {(figures: Figures) => void} */
 let onReport = () => {};
+let delayMs = 0;
 
 mkdirSync(buildDir, { recursive: true });
 await provideClip();
@@ -43,19 +49,24 @@ host.pages.set(
   '/own',
   `<!DOCTYPE html><head><link rel="icon" href="data:,"></head><video src="${file}" autoplay></video>`,
 );
-/** @type {Figures[]} */
-const own = [];
-/** @type {Figures[]} */
-const player = [];
-// The first round only warms everything up.
-for (let round = 0; round <= rounds; round++) {
-  own[round] = await visit(`${host.origin}/own`);
-  player[round] = await visit(`${service.origin}/embed/${sampleVideoId}?autoplay=1&vq=hd1080`);
-}
-report('First frame', 'ms', ({ firstFrame }) => firstFrame);
-report('Far seek', 'ms', ({ farSeek }) => farSeek);
-report('Heap after 10 s', 'MB', ({ heap }) => heap / 1e6);
-const { firstFrameAt } = await visit(`${host.origin}/test?quality=hd1080`);
+const embedPage = `${service.origin}/embed/${sampleVideoId}?autoplay=1&vq=hd1080`;
+const appPage = `${host.origin}/test?quality=hd1080`;
+
+const start = await compare(embedPage, startRounds, true);
+report('First frame', 'ms', start, ({ firstFrame }) => firstFrame);
+delayMs = requestDelay;
+const delayedStart = await compare(appPage, startRounds, true);
+report(
+  `First frame of the app's page at ${delayMs} ms per request`,
+  'ms',
+  delayedStart,
+  ({ firstFrame }) => firstFrame,
+);
+delayMs = 0;
+const playback = await compare(embedPage, playbackRounds);
+report('Far seek', 'ms', playback, ({ farSeek = 0 }) => farSeek);
+report('Heap after 10 s', 'MB', playback, ({ heap = 0 }) => heap / 1e6);
+const { firstFrameAt } = await visit(appPage, true);
 const sizes = scripts.filter(({ at }) => at < firstFrameAt).map(({ body }) => gzipSync(body).length);
 console.log(
   `Scripts until the first frame, with the app's page: ${(sizes.reduce((a, b) => a + b) / 1000).toFixed(1)} kB gzipped`,
@@ -111,7 +122,7 @@ function watchAnswers(server) {
       onReport(JSON.parse(request.body));
       return { answer: { status: 204 } };
     }
-    const result = answer(request);
+    const result = { ...answer(request), fault: { delayMs } };
     const { type, body = '' } = result.answer;
     if (type?.startsWith('text/javascript')) scripts.push({ at: Date.now(), body });
     if (!type?.startsWith('text/html')) return result;
@@ -124,7 +135,8 @@ function watchAnswers(server) {
 function measurePage(seekTarget, reportUrl) {
   const onLoadStart = async (/** @type {Event} */ { target }) => {
     const video = /** @type {HTMLVideoElement} */ (target);
-    const firstFrame = await waitForFrame(video, 0);
+    const firstFrameAt = performance.timeOrigin + (await waitForFrame(video, 0));
+    top?.postMessage({ firstFrameAt }, '*');
     await wait(1000);
     const seekStart = performance.now();
     const player = /** @type {any} */ (document.querySelector('.html5-video-player'));
@@ -136,14 +148,17 @@ function measurePage(seekTarget, reportUrl) {
     // Buffers that a finished request held go only with the second collection.
     for (let i = 0; i < 2; i++) await /** @type {any} */ (window).gc({ type: 'major', execution: 'async' });
     const heap = /** @type {any} */ (performance).memory.usedJSHeapSize;
-    const firstFrameAt = performance.timeOrigin + firstFrame;
-    fetch(reportUrl, {
-      method: 'POST',
-      mode: 'no-cors',
-      body: JSON.stringify({ firstFrame, firstFrameAt, farSeek, heap }),
-    });
+    top?.postMessage({ firstFrameAt, farSeek, heap }, '*');
   };
   addEventListener('loadstart', onLoadStart, { capture: true, once: true });
+
+  // The page that was opened reports for the player's frame, too: the time counts from its own start.
+  const onMessage = (/** @type {MessageEvent} */ { data }) => {
+    if (!data?.firstFrameAt) return;
+    const firstFrame = data.firstFrameAt - performance.timeOrigin;
+    fetch(reportUrl, { method: 'POST', mode: 'no-cors', body: JSON.stringify({ ...data, firstFrame }) });
+  };
+  if (top === window) addEventListener('message', onMessage);
 
   const wait = (/** @type {number} */ ms) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -156,11 +171,27 @@ function measurePage(seekTarget, reportUrl) {
     });
 }
 
-/** One visit with an empty cache. @param {string} url */
-async function visit(url) {
+/**
+ * Opens the page and the browser's own player in turn. The first round only warms everything up.
+ * @param {string} url @param {number} rounds @param {boolean} [endsWithFirstFrame] @returns {Promise<Comparison>}
+ */
+async function compare(url, rounds, endsWithFirstFrame) {
+  /** @type {Comparison} */
+  const results = { own: [], player: [] };
+  for (let round = 0; round <= rounds; round++) {
+    results.own[round] = await visit(`${host.origin}/own`, endsWithFirstFrame);
+    results.player[round] = await visit(url, endsWithFirstFrame);
+  }
+  return { own: results.own.slice(1), player: results.player.slice(1) };
+}
+
+/** One visit with an empty cache. @param {string} url @param {boolean} [endsWithFirstFrame] */
+async function visit(url, endsWithFirstFrame = false) {
   scripts = [];
-  /** @type {Promise<Parameters<typeof onReport>[0]>} */
-  const reported = new Promise((resolve) => (onReport = resolve));
+  /** @type {Promise<Figures>} */
+  const reported = new Promise((resolve) => {
+    onReport = (figures) => (endsWithFirstFrame || figures.heap) && resolve(figures);
+  });
   const { browserContextId } = await session.send('Target.createBrowserContext');
   await session.send('Target.createTarget', { url, browserContextId, width: 1920, height: 1080 });
   const timer = setTimeout(() => giveUp(`The video doesn't play: ${url}`), 60_000);
@@ -170,14 +201,13 @@ async function visit(url) {
   return figures;
 }
 
-/** Compares the medians. @param {string} name @param {string} unit @param {(figures: Figures) => number} select */
-function report(name, unit, select) {
+/**
+ * Compares the medians.
+ * @param {string} name @param {string} unit @param {Comparison} comparison @param {(figures: Figures) => number} select
+ */
+function report(name, unit, { own, player }, select) {
   const [ownMedian, median] = [own, player].map(
-    (visits) =>
-      visits
-        .slice(1)
-        .map(select)
-        .sort((a, b) => a - b)[Math.floor(rounds / 2)],
+    (visits) => visits.map(select).sort((a, b) => a - b)[Math.floor(visits.length / 2)],
   );
   const ratio = (median / ownMedian).toFixed(2);
   console.log(

@@ -1,5 +1,6 @@
 import type { DisposableLike } from '../base/events/disposable';
 import { getConfigValue, getConfigValueOrUndefined, getPlayerConfigValue } from '../base/page/config-registry';
+import { requestVideoInfoEarly } from '../videodata/early-video-info';
 import type { PlayerLaunchConfig } from '../videodata/launch-config';
 import type { PlayerApi } from './embed-player-api';
 import { PlayerApiRelay } from './player-api-relay';
@@ -20,7 +21,8 @@ export class EmbedPage {
     const config: Partial<PlayerLaunchConfig> = getPlayerConfigValue();
     config.args ??= {};
     completeArguments(config.args);
-    const api = loadPlayer(document.getElementById('player')!, config);
+    const args = requestVideoInfoEarly(config.args);
+    const api = loadPlayer(document.getElementById('player')!, { ...config, args });
     if (api === this.api) return;
     this.api = api;
     const logging = new VisualElementHandlers(api);

@@ -35,14 +35,11 @@ const command = (func: string, ...args: unknown[]) =>
   host.post({ event: 'command', func, args, id: 1, channel: 'widget' });
 const takeEvents = () => host.take().map(({ event, info }) => [event, info]);
 
-test('the host gets everything there is, then what came meanwhile, then each update before its event', () => {
+test('a host that listens early gets everything as soon as it is there, and each update before its event', () => {
   start();
   listen();
+  expect(takeEvents()).toEqual([['connected', null]]);
   player.events.publish('onReady', player.api);
-  for (const state of [3, 1, 3]) player.events.publish('onStateChange', state);
-  expect(host.take()).toEqual([]);
-
-  listen();
   const now = expect.any(Number);
   expect(host.received.every(({ origin, message }) => origin === host.origin && message.id === 1)).toBe(true);
   expect(takeEvents()).toEqual([
@@ -51,28 +48,47 @@ test('the host gets everything there is, then what came meanwhile, then each upd
       expect.objectContaining({ currentTime: 7, muted: false, options: ['captions'], currentTimeLastUpdated_: now }),
     ],
     ['onReady', null],
-    ['infoDelivery', { currentTime: 7, playerState: 3, currentTimeLastUpdated_: now }],
   ]);
 
-  for (const event of ['onReady', 'onStateChange', 'onStateChange']) command('addEventListener', event);
+  listen();
   player.events.publish('onReady', player.api);
+  for (const event of ['onReady', 'onVolumeChange', 'onVolumeChange']) command('addEventListener', event);
   player.events.publish('onStateChange', 1);
-  player.events.publish('onVolumeChange');
+  player.events.publish('onVolumeChange', 40);
   player.events.publish('onApiChange');
   player.events.publish('onWebglSettingsChanged');
   expect(takeEvents()).toEqual([
-    // These came before the host could ask.
-    ['onStateChange', 3],
-    ['onStateChange', 1],
-    ['onStateChange', 3],
     ['infoDelivery', { currentTime: 7, playerState: 1, currentTimeLastUpdated_: now }],
-    ['onStateChange', 1],
     ['infoDelivery', { muted: false }],
+    ['onVolumeChange', 40],
     ['apiInfoDelivery', { namespaces: ['captions'], captions: { options: ['size'], size: 2 } }],
   ]);
 
   relay.dispose();
   expect(player.events.getCount()).toBe(0);
+});
+
+test('what happened before the host could ask comes in its order, not in that of the requests', async () => {
+  start();
+  player.events.publish('onReady', player.api);
+  player.events.publish('onStateChange', 3);
+  player.events.publish('onPlaybackQualityChange', 'large');
+  player.events.publish('onStateChange', 1);
+  listen();
+  expect(takeEvents().map(([event]) => event)).toEqual(['initialDelivery', 'onReady', 'infoDelivery']);
+  for (const event of ['onStateChange', 'onError', 'onPlaybackQualityChange']) command('addEventListener', event);
+  player.events.publish('onError', 5);
+  const events: unknown[] = [];
+  await expect
+    .poll(() => events.push(...takeEvents()) && events)
+    .toEqual([
+      ['onStateChange', 3],
+      ['onPlaybackQualityChange', 'large'],
+      ['onStateChange', 1],
+      ['onError', 5],
+    ]);
+  player.events.publish('onError', 2);
+  expect(takeEvents()).toEqual([['onError', 2]]);
 });
 
 test('load calls reach the player as one request, and the host gets fresh values', () => {

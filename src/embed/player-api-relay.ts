@@ -2,11 +2,13 @@ import { Disposable } from '../base/events/disposable';
 import { getConfigValueOrUndefined } from '../base/page/config-registry';
 import { normalizePlaylistLoadArgs, normalizeVideoLoadArgs, parseVideoUrlArgs } from '../base/page/load-arguments';
 import { setGuardedTimeout } from '../base/timing/timers';
+import { EarlyEvents } from './early-events';
 import { type ApiListener, canCallPlayer, type PlayerApi } from './embed-player-api';
 import { attachTwoStageToken } from './two-stage-tokens';
 import {
   type ApiInfo,
   apiInfoDelivery,
+  connectedNotice,
   type FrameMessage,
   getValueKey,
   infoDelivery,
@@ -17,17 +19,23 @@ import {
 } from './widget-messages';
 import { WidgetChannel } from './window-message-channel';
 
+/**
+ * The player starts without waiting for the host. That a video plays, or can't be played, must reach the host even when it
+ * happens first.
+ */
+const earlyEventNames: readonly string[] = ['onStateChange', 'onPlaybackQualityChange', 'onError'];
+
 /** Milliseconds that the host has for its first requests once it knows the player. */
 const requestTime = 1000;
 
 /** Makes the player in this frame work for a widget in the host page. */
 export class PlayerApiRelay extends Disposable {
+  private isPlayerReady = false;
   /** The host listens and has got everything that was there before. */
   private isDelivered = false;
-  /** What the host could not yet ask for; undefined once it has had its time to do so. */
-  private earlyEvents: FrameMessage[] | undefined = [];
   private waiting: FrameMessage[] = [];
   private readonly forwardedEvents = new Set<string>();
+  private readonly earlyEvents = this.registerDisposable(new EarlyEvents((event, info) => this.send(event, info)));
   private readonly channel = this.registerDisposable(new WidgetChannel());
 
   constructor(private readonly api: PlayerApi) {
@@ -35,18 +43,15 @@ export class PlayerApiRelay extends Disposable {
     const { channel } = this;
     channel.isEnforced = Boolean(getConfigValueOrUndefined('WIDGET_ID_ENFORCE'));
     channel.sessionId = getConfigValueOrUndefined('WIDGET_ID') || undefined;
+    channel.onListening = () => this.answerListening();
     channel.onCommand = (method, args, origin) => {
       if (method === 'addEventListener' && args.length) this.forwardEvent(String(args[0]));
       else this.runCommand(method, args, origin);
     };
-    this.subscribe('onReady', () => this.prepareInitialDelivery());
+    this.subscribe('onReady', () => this.onPlayerReady());
     // Updates come before all that the host subscribes to: what it reads then is up to date.
     this.subscribeToUpdates();
-    // The player starts without waiting for the host. That a video plays, or can't be played, must reach the host even
-    // when it happens first.
-    for (const event of ['onStateChange', 'onPlaybackQualityChange', 'onError']) {
-      this.subscribe(event, (info?: unknown) => this.keepEarlyEvent(event, info));
-    }
+    for (const event of earlyEventNames) this.subscribe(event, (info?: unknown) => this.earlyEvents.add(event, info));
   }
 
   private subscribe(event: string, listener: ApiListener): void {
@@ -54,34 +59,36 @@ export class PlayerApiRelay extends Disposable {
     this.addDisposeCallback(() => this.api.removeEventListener(event, listener));
   }
 
-  private prepareInitialDelivery(): void {
+  private onPlayerReady(): void {
+    this.isPlayerReady = true;
     // The player begins while it is created, before anybody can listen to it.
     const state = this.api.getPlayerState?.();
-    if (state !== undefined && state !== PlayerState.UNSTARTED) this.keepEarlyEvent('onStateChange', state);
-    this.channel.onListening = () => this.deliverAll();
+    if (state !== undefined && state !== PlayerState.UNSTARTED) this.earlyEvents.add('onStateChange', state);
+    if (this.channel.isConnected()) this.deliverAll();
+  }
+
+  /** A host that listens before the player is there learns at least that this page has come. */
+  private answerListening(): void {
+    if (this.isPlayerReady) this.deliverAll();
+    else this.channel.send({ event: connectedNotice, info: null });
   }
 
   /** Gives the host all that it needs to begin. */
   private deliverAll(): void {
+    if (this.isDelivered) return;
     this.isDelivered = true;
     this.send(initialDelivery, this.getSnapshot());
     this.send('onReady');
     for (const message of this.waiting) this.channel.send(message);
     this.waiting = [];
-    setGuardedTimeout(() => {
-      this.earlyEvents = undefined;
-    }, requestTime);
-  }
-
-  private keepEarlyEvent(event: string, info: unknown): void {
-    this.earlyEvents?.push({ event, info });
+    setGuardedTimeout(() => this.earlyEvents.end(), requestTime);
   }
 
   private forwardEvent(event: string): void {
     if (event === 'onReady' || this.forwardedEvents.has(event)) return;
     this.forwardedEvents.add(event);
-    for (const early of this.earlyEvents ?? []) if (early.event === event) this.send(event, early.info);
-    this.subscribe(event, (value?: unknown) => this.send(event, value));
+    if (earlyEventNames.includes(event)) this.earlyEvents.request(event);
+    else this.subscribe(event, (value?: unknown) => this.send(event, value));
   }
 
   private send(event: string, info: unknown = null): void {
@@ -104,7 +111,8 @@ export class PlayerApiRelay extends Disposable {
     ]);
     this.sendUpdatesOn('onVolumeChange', null, ['isMuted', 'getVolume']);
     this.subscribe('onApiChange', () => this.send(apiInfoDelivery, this.getModuleOptions()));
-    this.sendUpdatesOn('onPlaybackQualityChange', 'playbackQuality');
+    // With the first quality the duration is known, too.
+    this.sendUpdatesOn('onPlaybackQualityChange', 'playbackQuality', ['getDuration']);
     this.sendUpdatesOn('onPlaybackRateChange', 'playbackRate');
     this.sendUpdatesOn('onStateChange', 'playerState', [
       ...['getCurrentTime', 'getDuration', 'getVideoData', 'getVideoStartBytes', 'getVideoBytesTotal'],

@@ -1,11 +1,14 @@
 import { DomListenerGroup } from '../base/dom/dom-listener-group';
 import { Disposable } from '../base/events/disposable';
 import { logWarning } from '../base/logging/error-log';
-import { setGuardedInterval, type TimerHandle } from '../base/timing/timers';
+import { setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
 import type { WidgetHostConfig } from './widget-host-config';
 import { type FrameMessage, type HostMessage, parseMessage, widgetChannelName } from './widget-messages';
 
-const pollInterval = 250;
+/** Milliseconds. A video may play soon, and then the page should hear of it at once. */
+const firstPollDelay = 50;
+const longestPollDelay = 250;
+const pollDelayGrowth = 1.1;
 
 /** Way from a widget to the player in its frame. Calls wait until the frame has answered. */
 export class WidgetConnection extends Disposable {
@@ -40,15 +43,20 @@ export class WidgetConnection extends Disposable {
   }
 
   stopPolling(): void {
-    window.clearInterval(this.poll);
+    window.clearTimeout(this.poll);
   }
 
   private startPolling(): void {
     this.stopPolling();
-    this.poll = setGuardedInterval(() => {
-      if (!this.frame.contentWindow) this.stopPolling();
-      else this.post({ event: 'listening', id: this.widgetId, channel: widgetChannelName });
-    }, pollInterval);
+    this.pollAfter(firstPollDelay);
+  }
+
+  private pollAfter(delay: number): void {
+    this.poll = setGuardedTimeout(() => {
+      if (!this.frame.contentWindow) return;
+      this.pollAfter(Math.min(delay * pollDelayGrowth, longestPollDelay));
+      if (!isBlank(this.frame)) this.post({ event: 'listening', id: this.widgetId, channel: widgetChannelName });
+    }, delay);
   }
 
   private post(message: HostMessage): void {
@@ -95,6 +103,15 @@ class MessageRouter {
     config.hasSeenMessage = true;
     if (/^https:/.test(origin)) config.isSecure = true;
     this.connections.get(String(message.id))?.receive(message);
+  }
+}
+
+/** Whether the frame's page is still to come: nobody is there yet, and the browser would complain about the message. */
+function isBlank({ contentWindow }: HTMLIFrameElement): boolean {
+  try {
+    return contentWindow!.location.href === 'about:blank';
+  } catch {
+    return false;
   }
 }
 

@@ -49,7 +49,7 @@ function toJsonText(value: object | string): object | string {
   try {
     return JSON.stringify(value);
   } catch (error) {
-    console.error('Invalid embed config JSON', error);
+    console.error('Invalid embed config JSON', String(error));
     return value;
   }
 }

@@ -25,6 +25,8 @@ export interface FrameMessage {
   channel?: string;
 }
 
+/** The frame's page is there, its player not yet. */
+export const connectedNotice = 'connected';
 /** All values and the list of methods, once per load of the frame. */
 export const initialDelivery = 'initialDelivery';
 /** Values that have changed. */

@@ -14,7 +14,6 @@ export class WindowMessageChannel extends Disposable {
   sessionId: string | number | undefined;
   /** Drops messages for another session or channel. */
   isEnforced = false;
-  /** Runs once, with the next "listening". */
   onListening: (() => void) | undefined;
   onCommand: CommandHandler | undefined;
   /** Without a list every command passes. */
@@ -28,6 +27,11 @@ export class WindowMessageChannel extends Disposable {
   ) {
     super();
     this.registerDisposable(new DomListenerGroup(this)).listen(window, 'message', this.receive);
+  }
+
+  /** A "listening" has come. */
+  isConnected(): boolean {
+    return this.targetWindow !== undefined;
   }
 
   send(message: FrameMessage, target = this.targetWindow): void {
@@ -55,9 +59,7 @@ export class WindowMessageChannel extends Disposable {
     if (origin !== 'null') this.expectedOrigin = this.postOrigin = origin;
     this.targetWindow = source;
     this.sessionId = id;
-    const callback = this.onListening;
-    this.onListening = undefined;
-    callback?.();
+    this.onListening?.();
   }
 
   private runCommand({ func = '', args }: Partial<HostMessage>, origin: string): void {

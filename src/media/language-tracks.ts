@@ -30,6 +30,8 @@ export class AudioTrack {
   captionTracks: CaptionTrack[] = [];
   defaultCaptionTrack: CaptionTrack | null = null;
   forcedCaptionTrack: CaptionTrack | null = null;
+  /** The viewer's choice while this sound plays. */
+  chosenCaptionTrack: CaptionTrack | null = null;
   captionVisibility = 'UNKNOWN';
 
   constructor(
@@ -77,6 +79,9 @@ export class TranslationLanguage {
 
 const textOf = (value: unknown) => String(value ?? null);
 
+/** The number of one of the service's own formats, or the format that browsers read. */
+export type CaptionFormat = number | 'vtt';
+
 export interface CaptionTrackArgs {
   /** Comma-separated numbers of the formats on offer. */
   formats?: string;
@@ -96,7 +101,7 @@ export interface CaptionTrackArgs {
 
 export class CaptionTrack {
   readonly formats: string;
-  readonly format: number;
+  readonly format: CaptionFormat;
   readonly languageCode: string;
   readonly languageName: string | undefined;
   /** "asr" marks automatic captions. */
@@ -107,12 +112,11 @@ export class CaptionTrack {
   readonly isTranslateable: boolean | undefined;
   readonly vssId: string;
   readonly isDefault: boolean | undefined;
-  translationLanguage: TranslationLanguage | null;
-  private readonly url: string | null;
+  readonly translationLanguage: TranslationLanguage | null;
 
-  constructor(args: CaptionTrackArgs) {
+  constructor(private readonly args: CaptionTrackArgs) {
     this.formats = args.formats || '';
-    this.format = chooseCaptionFormat(Number(args.format) || 1, this.formats);
+    this.format = args.format === 'vtt' ? 'vtt' : chooseCaptionFormat(Number(args.format) || 1, this.formats);
     this.languageCode = args.languageCode || '';
     this.languageName = args.languageName;
     this.kind = args.kind || '';
@@ -120,14 +124,22 @@ export class CaptionTrack {
     this.id = args.id;
     this.isServable = args.is_servable;
     this.isTranslateable = args.is_translateable;
-    this.url = args.url || null;
     this.vssId = args.vss_id || '';
     this.isDefault = args.is_default;
     this.translationLanguage = args.translationLanguage ? new TranslationLanguage(args.translationLanguage) : null;
   }
 
   getUrl(): string | null {
-    return this.url;
+    return this.args.url || null;
+  }
+
+  withTranslationLanguage(translationLanguage: TranslationLanguageArgs): CaptionTrack {
+    return new CaptionTrack({ ...this.args, translationLanguage });
+  }
+
+  /** Of the text that the viewer gets. */
+  get effectiveLanguageCode(): string {
+    return this.translationLanguage?.languageCode ?? this.languageCode;
   }
 
   isValid(): boolean {

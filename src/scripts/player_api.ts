@@ -1,4 +1,5 @@
 /** Loads the scripting interface into a host page and keeps the page's callbacks until it is there. */
+import { insertPageScript } from '../base/net/script-retries';
 import { adoptPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/page/service-settings';
 import { interfaceScriptId } from '../embed/widget-host-config';
@@ -42,13 +43,10 @@ function defineReadyQueue(): void {
 }
 
 function insertInterfaceScript(): void {
-  const script = document.createElement('script');
-  script.id = interfaceScriptId;
-  script.src = `${serviceProtocol}://${staticContentHost}${widgetApiPath}`;
-  script.async = true;
   const loader = document.currentScript;
   const nonce = loader && (loader.nonce || loader.getAttribute('nonce'));
-  if (nonce) script.setAttribute('nonce', nonce);
-  const first = document.getElementsByTagName('script')[0];
-  first.parentNode!.insertBefore(script, first);
+  insertPageScript(`${serviceProtocol}://${staticContentHost}${widgetApiPath}`, (script) => {
+    script.id = interfaceScriptId;
+    if (nonce) script.setAttribute('nonce', nonce);
+  });
 }

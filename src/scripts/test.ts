@@ -1,8 +1,14 @@
 /** The page that the phone app opens for one measurement: it plays one video and tells the app what happens. */
+import { insertPageScript } from '../base/net/script-retries';
 import { pageWindow } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol } from '../base/page/service-settings';
+import { rescueFrame } from '../embed/frame-rescue';
 
 const defaultVideoId = 'zvSampleAll';
+/** Milliseconds after which a player that hasn't answered counts as failed. */
+const answerTimeout = 20_000;
+const otherError = 5;
+const playing = 1;
 
 /** The phone app's end of the bridge. */
 interface NativeBridge {
@@ -20,6 +26,7 @@ interface HostPlayer {
   setPlaybackQuality(quality: string): void;
   playVideo(): void;
   stopVideo(): void;
+  getIframe(): HTMLIFrameElement;
 }
 
 interface PlayerEvent<Data> {
@@ -37,6 +44,7 @@ interface PageGlobals {
 }
 
 const page: PageGlobals = pageWindow;
+let isReadyTold = false;
 
 Object.assign(pageWindow, {
   isDravon: page.injectedObject !== undefined,
@@ -53,7 +61,8 @@ Object.assign(pageWindow, {
   stopVideo,
 });
 console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
-loadScriptingInterface();
+insertPageScript(`${serviceProtocol}://${mainWebHost}/player_api`);
+const silenceTimer = setTimeout(() => onPlayerError({ data: otherError }), answerTimeout);
 
 /** Names match in any case. */
 function getQueryString(name: string): string | null {
@@ -65,17 +74,10 @@ function getQueryString(name: string): string | null {
   return null;
 }
 
-function loadScriptingInterface(): void {
-  const script = document.createElement('script');
-  script.src = `${serviceProtocol}://${mainWebHost}/player_api`;
-  const first = document.getElementsByTagName('script')[0];
-  first.parentNode!.insertBefore(script, first);
-}
-
 function onZuvioIframeAPIReady(): void {
   const width = document.body.clientWidth;
   console.log(`onZuvioIframeAPIReady called, client width: ${width}`);
-  page.player = new pageWindow.ZV.Player('player', {
+  const player: HostPlayer = new pageWindow.ZV.Player('player', {
     width,
     height: (width * 9) / 16,
     videoId: page.videoID,
@@ -87,13 +89,24 @@ function onZuvioIframeAPIReady(): void {
       onPlaybackQualityChange,
     },
   });
+  page.player = player;
+  rescueFrame(player.getIframe());
 }
 
 function onPlayerReady({ target }: PlayerEvent<null>): void {
+  clearTimeout(silenceTimer);
   console.log(`onPlayerReady called, duration: ${target.getDuration()} set quality:${page.quality}`);
   target.setPlaybackQuality(page.quality);
   target.playVideo();
-  if (page.isDravon) page.injectedObject!.onPlayerReady(target.getDuration());
+  tellReady(target);
+}
+
+/** The duration is often known only some time after the player is ready, but always when it plays. */
+function tellReady(player: HostPlayer, isPlaying = false): void {
+  const duration = player.getDuration();
+  if (!page.isDravon || isReadyTold || !(duration || isPlaying)) return;
+  isReadyTold = true;
+  page.injectedObject!.onPlayerReady(duration);
 }
 
 function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void {
@@ -101,6 +114,7 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
     `onPlayerStateChange ${state} duration:${target.getDuration()} quality:${target.getPlaybackQuality()} ` +
       `Fraction:${target.getVideoLoadedFraction()} currentTime:${target.getCurrentTime()}`,
   );
+  tellReady(target, state === playing);
   if (page.isDravon) page.injectedObject!.onPlayerStateChange(state, target.getPlaybackQuality());
 }
 
@@ -116,10 +130,11 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
   } else {
     console.log(`onPlaybackQualityChange the quality playing is ${playing} matches the input quality:${quality}`);
   }
+  tellReady(target);
   if (page.isDravon) page.injectedObject!.onPlaybackQualityChange(playing, target.getCurrentTime());
 }
 
-function onPlayerError({ data: code }: PlayerEvent<number>): void {
+function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void {
   console.log(`onPlayerError ${code}`);
   if (page.isDravon) page.injectedObject!.onPlayerError(code);
 }

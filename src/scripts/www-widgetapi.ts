@@ -6,9 +6,13 @@ import { Thumbnail } from '../embed/thumbnail-widget';
 import { PlayerState } from '../embed/widget-messages';
 import { widgetRegistry } from '../embed/widget-registry';
 
-Object.assign(
-  adoptPageGlobal('ZV', () => ({})),
-  {
+const ZV = adoptPageGlobal<Record<string, unknown>>('ZV', () => ({}));
+
+// A script that came late is there twice: the page must not get its players twice.
+if (!ZV.Player) offerInterface();
+
+function offerInterface(): void {
+  Object.assign(ZV, {
     Player,
     Thumbnail,
     PlayerState,
@@ -16,9 +20,7 @@ Object.assign(
     scan: scanPage,
     subscribe: widgetRegistry.subscribe.bind(widgetRegistry),
     unsubscribe: widgetRegistry.unsubscribe.bind(widgetRegistry),
-  },
-);
-
-if ((getPageGlobal<string>('ZVConfig.parsetags') || 'onload') === 'onload') scanPage();
-
-for (const name of ['onZVReady', 'onZuvioIframeAPIReady', 'onZuvioPlayerAPIReady']) pageWindow[name]?.();
+  });
+  if ((getPageGlobal<string>('ZVConfig.parsetags') || 'onload') === 'onload') scanPage();
+  for (const name of ['onZVReady', 'onZuvioIframeAPIReady', 'onZuvioPlayerAPIReady']) pageWindow[name]?.();
+}

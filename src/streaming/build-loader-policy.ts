@@ -114,7 +114,6 @@ function copyFlags(policy: LoaderPolicy, config: StreamingPlayerConfig): void {
     config.isTvClient() ? 'tvhtml5_min_readbehind_secs' : 'html5_min_readbehind_secs',
   );
   policy.minVideoRequestBytes = KIB * experiments.getNumber('html5_video_tbd_min_kb');
-  if (policy.secondaryProbeMissCount) policy.hostFailuresBeforeFallback = 1;
   policy.streamingDebug = experiments.isEnabled('html5_streaming_debug');
   policy.streamResponses = policy.streamingDebug || experiments.isEnabled('html5_streaming_xhr');
   // Nothing has been measured yet: start carefully.

@@ -23,9 +23,9 @@ interface BoxStackEntry {
 }
 
 const HEADER_SIZE = 8;
-const CONTAINERS: readonly number[] = [0, Mp4BoxType.moov, Mp4BoxType.moof, Mp4BoxType.traf];
+const CONTAINERS: readonly number[] = [0, Mp4BoxType.moov, Mp4BoxType.mvex, Mp4BoxType.moof, Mp4BoxType.traf];
 /** Boxes that are read once their whole payload is there. */
-const READ_BOXES: readonly number[] = [Mp4BoxType.tfdt, Mp4BoxType.sidx];
+const READ_BOXES: readonly number[] = [Mp4BoxType.trex, Mp4BoxType.tfdt, Mp4BoxType.sidx];
 const NO_BYTES = new Uint8Array(0);
 
 const makeRoot = (): BoxStackEntry => ({ type: 0, size: Number.POSITIVE_INFINITY, parent: null, consumed: 0 });
@@ -66,6 +66,8 @@ export class Fmp4TimestampProcessor {
   private outputViews: Uint8Array[] = [];
   private timescale = 0;
   private fragmentDuration = 0;
+  /** What the stream's header says of samples whose fragments don't. */
+  private sampleDefaults: Mp4Box | null = null;
   private accumulatedDuration = 0;
   /** Seconds; the next decode time as it was before a reset. */
   private carriedStart = Number.NaN;
@@ -122,10 +124,13 @@ export class Fmp4TimestampProcessor {
     const length = Math.min(box.size - box.consumed, remaining);
     if (READ_BOXES.includes(box.type)) {
       const payload = new Mp4Box(view, position, length, box.type, true);
-      readUntrusted(
-        () => (box.type === Mp4BoxType.tfdt ? this.moveFragment(payload) : this.readIndex(payload)),
-        undefined,
-      );
+      if (box.type === Mp4BoxType.trex) this.sampleDefaults = payload;
+      else {
+        readUntrusted(
+          () => (box.type === Mp4BoxType.tfdt ? this.moveFragment(payload) : this.readIndex(payload)),
+          undefined,
+        );
+      }
     }
     box.consumed += length;
     return length;
@@ -154,7 +159,7 @@ export class Fmp4TimestampProcessor {
   private measureRun(view: DataView, position: number): void {
     const length = Math.min(this.openBox.size - this.openBox.consumed, view.byteLength - position);
     const traf = new Mp4Box(view, position, length, Mp4BoxType.traf, true);
-    this.fragmentDuration = readUntrusted(() => getTrafDuration(traf, 1), 0) || 0;
+    this.fragmentDuration = readUntrusted(() => getTrafDuration(traf, 1, this.sampleDefaults), 0) || 0;
   }
 
   private moveFragment(tfdt: Mp4Box): void {

@@ -83,6 +83,7 @@ describe('FormatSelector', () => {
     ['hd1080', 5, 4],
     ['large', 7, 3],
     ['medium', 7, 1],
+    ['constructor', 7, 1],
     [undefined, 7, 1],
   ])('preset %s starts a ladder of %i at position %i', (preset, length, position) => {
     pageWindow.presetting_video_quality = preset;

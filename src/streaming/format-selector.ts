@@ -16,14 +16,19 @@ import type { LoaderPolicy } from './loader-policy';
 import type { RequestSizer } from './request-sizer';
 
 const FAILURE_MEMORY_MS = 60_000;
-/** More failed requests or restarts than this drop a format. */
-const MAX_FAILURES = 4;
+/** More restarts than this drop a format. */
+const MAX_RESTARTS = 4;
 /** Plain formats that every device and server copes with. */
 const SAFE_ITAGS = ['140', '134', '243'];
 const PEAK_WINDOW_SECONDS = 15;
 
 /** Starting position in the ladder of each preset quality. A position, not a lookup: the ladder may hold others there. */
-const PRESET_LADDER_POSITIONS: Readonly<Record<string, number>> = { hd1440: 6, hd1080: 5, hd720: 4, large: 3 };
+const PRESET_LADDER_POSITIONS: ReadonlyMap<string, number> = /* @__PURE__ */ new Map([
+  ['hd1440', 6],
+  ['hd1080', 5],
+  ['hd720', 4],
+  ['large', 3],
+]);
 
 export interface FormatChoice {
   audio: Representation;
@@ -51,6 +56,8 @@ export class FormatSelector {
   upgradePending = false;
   /** -1 lets the next evaluation switch at once. */
   private lastSwitchTime = -1;
+  /** When the format that failed last returns to the ladder, in milliseconds. */
+  private restEnd = Number.POSITIVE_INFINITY;
   /** Segment from which byte rates are looked up; -1 while the target has no segments. */
   private rateWindowStart = 0;
   private readonly rateCache = new Map<string, number>();
@@ -112,22 +119,23 @@ export class FormatSelector {
 
   buildFormatLadder(constraint: QualityConstraint): void {
     this.constraint = constraint;
+    if (Date.now() >= this.restEnd) this.restEnd = Number.POSITIVE_INFINITY;
     const all = this.formatSet.videoInfos;
-    const usable = isLocked(constraint) ? all : this.dropFailingFormats(all);
-    const candidates = usable.length ? usable : all;
-    const allowed = candidates.filter((format) => allowsFormat(constraint, format));
-    this.ladder = this.thinLadder(allowed.length ? allowed : [findNearestFormat(candidates, constraint)]);
+    const allowed = all.filter((format) => allowsFormat(constraint, format));
+    if (!allowed.length) allowed.push(findNearestFormat(all, constraint));
+    // Formats that failed are tried again before any beyond the constraint.
+    const usable = isLocked(constraint) ? [] : this.dropFailingFormats(allowed);
+    this.ladder = this.thinLadder(usable.length ? usable : allowed);
     this.policy.raiseLimitsForFormat(this.ladder[this.ladder.length - 1]);
   }
 
-  private dropFailingFormats(formats: readonly MediaFormat[]): readonly MediaFormat[] {
+  private dropFailingFormats(formats: readonly MediaFormat[]): MediaFormat[] {
     const usable = formats.filter((format) => {
-      const { errorCode, restartCount, urlFallback } = this.getRepresentation(format);
+      const { errorCode, restartCount } = this.getRepresentation(format);
       return (
         format.byteRate <= this.policy.maxFormatByteRate &&
         !this.hasFailedRecently(format) &&
-        urlFallback.failureCount <= MAX_FAILURES &&
-        restartCount <= MAX_FAILURES &&
+        restartCount <= MAX_RESTARTS &&
         !errorCode
       );
     });
@@ -216,7 +224,7 @@ export class FormatSelector {
     while (index > 0 && this.getFormatByteRate(ladder[index]) >= affordable) index--;
     console.log('Starting format by bandwidth:', index, ladder[index].id);
 
-    index = Math.min(PRESET_LADDER_POSITIONS[getPresetQuality() ?? ''] ?? index, ladder.length - 1);
+    index = Math.min(PRESET_LADDER_POSITIONS.get(getPresetQuality() ?? '') ?? index, ladder.length - 1);
     console.log('Starting format:', index, ladder[index].id);
     this.setLadderIndex(index);
   }
@@ -243,7 +251,7 @@ export class FormatSelector {
   reevaluate(time: number): void {
     const index = this.targetVideo?.index;
     const segment = index?.hasSegments() ? index.getSegmentNumberAt(time) : 0;
-    if (segment !== this.rateWindowStart) {
+    if (segment !== this.rateWindowStart || Date.now() >= this.restEnd) {
       this.rateCache.clear();
       this.rateWindowStart = segment;
       this.buildFormatLadder(this.constraint);
@@ -280,18 +288,29 @@ export class FormatSelector {
     return this.takeFormatChoice();
   }
 
-  /** Keeps the format out of the ladder for a minute. */
-  markFormatFailed(representation: Representation): void {
-    representation.lastFailureTime = Date.now();
+  /** Keeps the format out of the ladder for a minute, or as long as told. */
+  markFormatFailed(representation: Representation, restMs = FAILURE_MEMORY_MS): void {
+    this.restEnd = Date.now() + restMs;
+    representation.lastFailureTime = this.restEnd - FAILURE_MEMORY_MS;
     this.lastSwitchTime = -1;
     this.buildFormatLadder(this.constraint);
+  }
+
+  /** The format works after all: playback goes on with it. */
+  restoreFormat(representation: Representation): void {
+    representation.lastFailureTime = 0;
+    this.buildFormatLadder(this.constraint);
+    const index = this.ladder.indexOf(representation.info);
+    if (index < 0) return;
+    this.setLadderIndex(index);
+    this.lastSwitchTime = Date.now();
   }
 
   hasRecentFormatFailure(): boolean {
     return this.formatSet.videoInfos.some((format) => this.hasFailedRecently(format));
   }
 
-  private hasFailedRecently(format: MediaFormat): boolean {
+  hasFailedRecently(format: MediaFormat): boolean {
     return Date.now() - this.getRepresentation(format).lastFailureTime < FAILURE_MEMORY_MS;
   }
 
@@ -322,8 +341,7 @@ export class FormatSelector {
   }
 }
 
-/** Plays where the constraint allows no format: the lowest one above its cap, else the best. Formats come best first. */
+/** Plays where the constraint allows no format: the best one below its cap, else the lowest. Formats come best first. */
 function findNearestFormat(formats: readonly MediaFormat[], { maxHeight }: QualityConstraint): MediaFormat {
-  const above = maxHeight ? formats.filter(({ video }) => video!.qualityHeight > maxHeight) : [];
-  return above[above.length - 1] ?? formats[0];
+  return formats.find(({ video }) => !maxHeight || video!.qualityHeight <= maxHeight) ?? formats[formats.length - 1];
 }

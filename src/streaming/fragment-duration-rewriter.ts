@@ -31,7 +31,7 @@ export class FragmentDurationRewriter {
       if (!chunk.info.endsSegment) this.heldChunk = chunk;
       return null;
     }
-    const header = rewriteMoofSampleTiming(view, targetTicks, this.reportMismatch);
+    const header = rewriteMoofSampleTiming(view, targetTicks, this.reportMismatch, chunk.info.stream.initData);
     if (!header || !moofEnd) return null;
     this.heldChunk = null;
     return this.replaceHeader(chunk, held, header, moofEnd);

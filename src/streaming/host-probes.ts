@@ -28,7 +28,7 @@ export class HostProbes {
     const { state, watchdogMisses, info } = request;
     const isRunning = state >= RequestState.Sent && state <= RequestState.NearlyDone;
     if (!policy.secondaryProbeMissCount || !isRunning || watchdogMisses < policy.secondaryProbeMissCount) return;
-    if (shouldUseFallbackHost(info.urlFallback, policy, hostStats)) return;
+    if (shouldUseFallbackHost(info.urlFallback, hostStats)) return;
     const fallback = hostStats.getHostStats(info.urlFallback.getFallbackUrl().getMediaUrlHost());
     if (!fallback.errors && !fallback.timeouts && !fallback.attempts) this.probeHost(request, true);
   }
@@ -38,7 +38,7 @@ export class HostProbes {
     const { policy, hostStats } = this.loader;
     const { urlFallback } = request.info;
     if (this.loader.isDisposed() || request.state < RequestState.Redirected || !request.isHostHealthy()) return;
-    if (!shouldUseFallbackHost(urlFallback, policy, hostStats)) return;
+    if (!shouldUseFallbackHost(urlFallback, hostStats)) return;
     const primary = hostStats.getHostStats(urlFallback.primary.getMediaUrlHost());
     const tries = primary.attempts + (policy.fallbacksDelayPrimaryProbes ? primary.probeTimeouts : 0);
     const delay = FIRST_PROBE_DELAY_MS * PROBE_DELAY_GROWTH ** tries;

@@ -1,5 +1,5 @@
+import type { MediaUrl } from '../media/media-url';
 import type { MediaUrlFallback } from '../media/media-url-fallback';
-import type { LoaderPolicy } from './loader-policy';
 
 /** How requests to one host went. */
 export class HostStats {
@@ -30,14 +30,13 @@ export class HostStatsMap {
   }
 }
 
-/** The fallback host takes over once the primary has failed, for as long as it fails no more often itself. */
-export function shouldUseFallbackHost(
-  urlFallback: MediaUrlFallback,
-  policy: LoaderPolicy,
-  hostStats: HostStatsMap,
-): boolean {
-  const primary = hostStats.getHostStats(urlFallback.primary.getMediaUrlHost());
-  if (primary.timeouts < policy.hostFailuresBeforeFallback && !primary.errors) return false;
-  const fallback = hostStats.getHostStats(urlFallback.getFallbackUrl().getMediaUrlHost());
-  return fallback.timeouts + fallback.errors <= primary.timeouts + primary.errors;
+/** What has failed is asked for from the other host, all else from the one that failed less often since its last success. */
+export function shouldUseFallbackHost(urlFallback: MediaUrlFallback, hostStats: HostStatsMap): boolean {
+  if (urlFallback.failureCount > 0) return !urlFallback.hasFallbackFailed;
+  const countFailures = (url: MediaUrl) => {
+    const { timeouts, errors } = hostStats.getHostStats(url.getMediaUrlHost());
+    return timeouts + errors;
+  };
+  const failures = countFailures(urlFallback.primary);
+  return failures > 0 && countFailures(urlFallback.getFallbackUrl()) < failures;
 }

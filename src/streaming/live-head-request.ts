@@ -1,8 +1,13 @@
 import type { SegmentRequestInfo } from '../media/segment-request-info';
+import type { FragmentInfo } from '../media/segments/fragment-info';
+import { LiveSegmentIndex } from '../media/segments/live-segment-index';
 import type { LoaderPolicy } from './loader-policy';
 import type { MediaTransport } from './media-transport';
 import { TimingMode } from './request-timing';
 import { isStreamedMp4Response } from './streamed-responses';
+
+/** A live segment that isn't made yet is asked for again after this share of its length. */
+const RETRY_SHARE = 0.25;
 
 interface LiveRequest {
   readonly policy: LoaderPolicy;
@@ -31,4 +36,11 @@ export function chooseTimingMode(request: LiveRequest): TimingMode {
     isStreamedMp4Response(transport);
   if (!canMeasurePackets) return TimingMode.LiveHead;
   return info.fragments[0].stream.info.video ? TimingMode.PacketTrain : TimingMode.Unmeasured;
+}
+
+/** 0 unless the segment belongs to the future of a live stream. */
+export function getSecondsUntilRetry({ stream: { index }, sequenceNumber }: FragmentInfo): number {
+  if (!(index instanceof LiveSegmentIndex)) return 0;
+  const isMade = sequenceNumber >= 0 && sequenceNumber <= index.getLastSegmentNumber();
+  return isMade ? 0 : RETRY_SHARE * index.targetDuration;
 }

@@ -79,7 +79,6 @@ export class LoaderPolicy {
   // Trouble with requests and hosts.
   requestCheckIntervalMs = 1800;
   requestNoDataTimeoutSeconds = 5;
-  hostFailuresBeforeFallback = 2;
   secondaryProbeMissCount = 0;
   fallbacksDelayPrimaryProbes = false;
   pathProbeEnabled = true;

@@ -14,7 +14,10 @@ import type { StreamTrack } from './stream-track';
 
 /** A live media source ends this far ahead of playback. It is extended when half of that is used up. */
 const LIVE_DURATION_SECONDS = 3600;
-/** From now on the page's scheduler lets playback go first. */
+/** Seconds that the sound ends before the picture: where it is cut is only estimated. */
+const AUDIO_MARGIN = 0.25;
+/** Enough sound to begin with, while it isn't known yet how far the picture reaches. */
+const FIRST_AUDIO_SECONDS = 1;
 
 /** One pass moves everything forward: received data to the tracks, queued media to the platform, new requests out. */
 export class LoaderPump {
@@ -158,13 +161,15 @@ export class LoaderPump {
     return true;
   }
 
-  /** Audio never runs ahead of the picture that is being played. */
+  /** Audio never runs ahead of the picture: browsers would play it on for seconds, and skip the picture of that time. */
   private feedAudio(source: MediaSourceWrapper): boolean {
-    const { videoTrack, audioTrack, policy, currentTime } = this.loader;
+    const { videoTrack, audioTrack, manifest, policy, currentTime } = this.loader;
     const videoEnd = getRangeEndAt(source.videoBuffer?.getBuffered(), currentTime + FRAME_STEP);
     const hasVideoEnded = videoTrack.isLastAppendedEndOfStream();
     if (Number.isNaN(videoEnd) && !hasVideoEnded && source.audioBuffer?.getBuffered().length) return false;
-    return this.feedTrack(audioTrack, hasVideoEnded || policy.disableAudioAppendCap ? undefined : videoEnd);
+    if (hasVideoEnded || policy.disableAudioAppendCap) return this.feedTrack(audioTrack);
+    const isBeginning = Number.isNaN(videoEnd) && !manifest.isDynamic;
+    return this.feedTrack(audioTrack, isBeginning ? currentTime + FIRST_AUDIO_SECONDS : videoEnd - AUDIO_MARGIN);
   }
 
   private endStreamIfComplete(source: MediaSourceWrapper): void {
@@ -191,9 +196,7 @@ export class LoaderPump {
     const video = this.loader.videoTrack.representation.errorCode;
     const audio = this.loader.audioTrack.representation.errorCode;
     if (!video && !audio) return false;
-    const isUnparseable = video === 'fmt.unparseable' || audio === 'fmt.unparseable';
-    const errorCode = isUnparseable ? 'fmt.unparseable' : 'net.retryexhausted';
-    this.loader.raiseLoaderError(true, errorCode, { metadata: '1', video, audio });
+    this.loader.raiseLoaderError(true, 'fmt.unparseable', { metadata: '1', video, audio });
     return true;
   }
 

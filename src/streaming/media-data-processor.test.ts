@@ -35,8 +35,18 @@ const readDuration = (chunk: MediaChunk) =>
 const readTimes = (data: Uint8Array) =>
   findAllMp4Boxes(viewOf(data), Mp4BoxType.tfdt).map((tfdt) => getBaseMediaDecodeTime(tfdt));
 
-test('decode times are rewritten wherever the data is cut', () => {
-  const stream = bytes(makeSegment(1000, 7), makeSegment(1000, 8));
+/** A segment like that, whose samples last what the stream's header says. */
+function makeBareSegment(time: number): Uint8Array {
+  const traf = box('traf', box('tfhd', uints(0x20000, 1)), box('tfdt', uints(0, time)), box('trun', uints(0, 2)));
+  return bytes(box('sidx', uints(0, 1, 1000, 0, 0, 1, 500, 0, 0)), box('moof', traf), box('mdat', 1, 2));
+}
+
+const header = box('moov', box('mvex', box('trex', uints(0, 1, 1, 1000, 0, 0))));
+
+test.each([
+  ['segments that tell their durations', bytes(makeSegment(1000, 7), makeSegment(1000, 8))],
+  ['segments that leave them to the header', bytes(header, makeBareSegment(7), makeBareSegment(8))],
+])('decode times of %s are rewritten wherever the data is cut', (_, stream) => {
   for (let cut = 1; cut < stream.length; cut++) {
     const processor = new Fmp4TimestampProcessor(new LoaderPolicy(), (timestamp) => timestamp);
     processor.pendingStart = 50;

@@ -4,11 +4,9 @@ import { MediaUrlFallback } from '../media/media-url-fallback';
 import type { SegmentRequestInfo } from '../media/segment-request-info';
 import { ByteRange } from '../media/segments/byte-range';
 import { HostStatsMap } from './host-stats';
-import { LoaderPolicy } from './loader-policy';
 import { applyMediaRedirect, buildFragmentRequestUrl } from './media-request-url';
 
 const ORIGIN = 'https://r1---a.zuviovideo.com';
-const policy = new LoaderPolicy();
 
 function makeInfo(fields: Partial<SegmentRequestInfo> = {}): SegmentRequestInfo {
   const urlFallback = new MediaUrlFallback(new MediaUrl(`${ORIGIN}/videoplayback/id/7?itag=22`));
@@ -26,33 +24,34 @@ describe('buildFragmentRequestUrl', () => {
     ],
     ['an absolute address', { urlText: `${ORIGIN}/other`, range: new ByteRange(5) }, '/other?range=5-'],
   ])('%s', (_, fields, expected) => {
-    expect(buildFragmentRequestUrl(makeInfo(fields), policy, new HostStatsMap()).toUrlString()).toBe(ORIGIN + expected);
+    expect(buildFragmentRequestUrl(makeInfo(fields), new HostStatsMap()).toUrlString()).toBe(ORIGIN + expected);
   });
 
   test('never gives an address outside the trusted hosts', () => {
     const info = makeInfo({ urlText: 'https://zuviovideo.com.attacker.example/videoplayback' });
-    expect(() => buildFragmentRequestUrl(info, policy, new HostStatsMap()).toUrlString()).toThrow('Untrusted URL');
+    expect(() => buildFragmentRequestUrl(info, new HostStatsMap()).toUrlString()).toThrow('Untrusted URL');
   });
 
-  test('moves to the fallback host while that fails less often', () => {
+  test('asks the hosts in turn while requests fail, then the one that failed less often', () => {
     const info = makeInfo();
     const hostStats = new HostStatsMap();
-    const getHost = () => new URL(buildFragmentRequestUrl(info, policy, hostStats).toUrlString()).host;
-    const primaryHost = getHost();
-    hostStats.getHostStats(primaryHost).timeouts = 1;
-    expect(getHost()).toBe(primaryHost);
-    hostStats.getHostStats(primaryHost).timeouts = 2;
-    const fallbackHost = getHost();
-    expect(fallbackHost).not.toBe(primaryHost);
-    hostStats.getHostStats(fallbackHost).errors = 3;
-    expect(getHost()).toBe(primaryHost);
+    const hosts = Array.from({ length: 3 }, () => {
+      const { base } = buildFragmentRequestUrl(info, hostStats);
+      info.urlFallback.countFailure(base);
+      hostStats.getHostStats(base.getMediaUrlHost()).timeouts++;
+      return base.getMediaUrlHost();
+    });
+    const [primary, fallback] = hosts;
+    expect([fallback === primary, hosts[2]]).toEqual([false, primary]);
+    info.urlFallback.failureCount = 0;
+    expect(buildFragmentRequestUrl(info, hostStats).base.getMediaUrlHost()).toBe(fallback);
   });
 });
 
 test('a redirect replaces the address of the stream, without the parameters of the request', () => {
   const info = makeInfo({ range: new ByteRange(0, 99) });
   const hostStats = new HostStatsMap();
-  const requestUrl = buildFragmentRequestUrl(info, policy, hostStats);
+  const requestUrl = buildFragmentRequestUrl(info, hostStats);
   requestUrl.set('rn', '3');
   const target = 'https://r9---b.zuviovideo.com/videoplayback?id=7&itag=22&range=0-99&rn=3&req_id=abc';
   applyMediaRedirect(info.urlFallback, requestUrl, target);

@@ -3,7 +3,6 @@ import type { MediaUrlFallback } from '../media/media-url-fallback';
 import type { SegmentRequestInfo } from '../media/segment-request-info';
 import type { ByteRange } from '../media/segments/byte-range';
 import { type HostStatsMap, shouldUseFallbackHost } from './host-stats';
-import type { LoaderPolicy } from './loader-policy';
 
 /** The address of one request: that of the stream, followed by the parameters of the request. */
 export class MediaRequestUrl {
@@ -42,11 +41,10 @@ export class MediaRequestUrl {
 /** Throws when the address lies outside the trusted hosts: such a request must never be sent. */
 export function buildFragmentRequestUrl(
   info: SegmentRequestInfo,
-  policy: LoaderPolicy,
   hostStats: HostStatsMap,
   range: ByteRange | null = info.range,
 ): MediaRequestUrl {
-  const url = makeStreamRequestUrl(info, policy, hostStats);
+  const url = makeStreamRequestUrl(info, hostStats);
   if (range) url.set('range', range.toString());
   if (info.requestId) url.set('req_id', info.requestId);
   if (!Number.isNaN(info.headm)) url.set('headm', String(info.headm));
@@ -54,13 +52,9 @@ export function buildFragmentRequestUrl(
   return url;
 }
 
-function makeStreamRequestUrl(
-  info: SegmentRequestInfo,
-  policy: LoaderPolicy,
-  hostStats: HostStatsMap,
-): MediaRequestUrl {
+function makeStreamRequestUrl(info: SegmentRequestInfo, hostStats: HostStatsMap): MediaRequestUrl {
   if (/https?:\/\//.test(info.urlText)) return new MediaRequestUrl(new MediaUrl(info.urlText));
-  const useFallback = info.hostChoice ?? shouldUseFallbackHost(info.urlFallback, policy, hostStats);
+  const useFallback = info.hostChoice ?? shouldUseFallbackHost(info.urlFallback, hostStats);
   const url = makeRequestUrl(info.urlFallback, useFallback);
   if (info.urlText) url.applyRelativeRequestUrl(info.urlText);
   return url;

@@ -68,7 +68,7 @@ export class QualityConstraintPolicy {
 
   /** What the player applies. Later constraints give way to a forced earlier one, so the order is part of the rule. */
   computePlayerQualityConstraint(player: ConstrainedPlayer): QualityConstraint {
-    console.log('The resolution may be being calculated', player);
+    console.log('The resolution may be being calculated');
     const { videoData } = player;
     const constraint = intersectAll(
       this.getRequestedQualityConstraint(videoData),

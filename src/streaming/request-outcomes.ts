@@ -5,20 +5,22 @@ import { SegmentBaseRepresentation } from '../media/representations/single-file'
 import { LiveSegmentIndex } from '../media/segments/live-segment-index';
 import { HostProbes } from './host-probes';
 import type { LoaderContext } from './loader-context';
+import { RequestFailures } from './request-failures';
 import type { RequestScheduler } from './request-scheduler';
-import { isFormatUnavailable } from './response-checks';
 import { RequestState, type SegmentRequest } from './segment-request';
 import type { StreamTrack } from './stream-track';
 
-/** What the loader does about each change of a request: statistics, redirects, other formats, failures. */
+/** What the loader does about each change of a request: statistics, redirects, other formats, new data. */
 export class RequestOutcomes {
   private readonly probes: HostProbes;
+  private readonly failures: RequestFailures;
 
   constructor(
     private readonly loader: LoaderContext,
     private readonly scheduler: RequestScheduler,
   ) {
     this.probes = new HostProbes(loader, scheduler);
+    this.failures = new RequestFailures(loader, scheduler);
   }
 
   /** Called at every change of state, repeatedly while data streams in. */
@@ -41,7 +43,8 @@ export class RequestOutcomes {
       this.acceptServerFormat(request);
     }
     if (this.hasUsableData(request)) this.takeResponse(request);
-    if (request.state === RequestState.Failed) this.handleFailure(request);
+    if (request.state === RequestState.Complete) this.failures.onSuccess(request, this.getTrack(request));
+    if (request.state === RequestState.Failed) this.failures.onFailure(request, this.getTrack(request));
     loader.pumpLoader();
     this.probes.probePrimaryWhileOnFallback(request);
   }
@@ -125,45 +128,6 @@ export class RequestOutcomes {
       if (!(index instanceof LiveSegmentIndex)) continue;
       index.headSequenceNumber = Math.max(index.headSequenceNumber, headNumber);
     }
-  }
-
-  private handleFailure(request: SegmentRequest): void {
-    const { loader } = this;
-    const details = request.getRequestDebugInfo();
-    const representation = getRepresentation(request.info.fragments[0]);
-    if (!request.isHostHealthy()) {
-      loader.raiseLoaderError(false, request.errorCode, details);
-      if (request.info.isHeaderRequest()) representation.errorCode = request.errorCode;
-      else loader.raiseLoaderError(true, 'net.retryexhausted', {});
-      return;
-    }
-    const isFormatBlamed = this.isFormatBlamed(request, representation);
-    if (isFormatBlamed) details.stun = '1';
-    loader.raiseLoaderError(false, request.errorCode, details);
-    if (loader.isDisposed()) return;
-    if (isFormatBlamed) loader.formatSelector.markFormatFailed(representation);
-    if (this.isStuck(request, representation)) loader.publish('reattachrequired');
-    else this.getTrack(request).dropRequest(request);
-  }
-
-  private isFormatBlamed({ responseStatus }: SegmentRequest, representation: Representation): boolean {
-    const hasFailedAgain = !!representation.info.video && representation.urlFallback.failureCount > 1;
-    return (
-      (hasFailedAgain || isFormatUnavailable(responseStatus)) && !this.loader.formatSelector.hasRecentFormatFailure()
-    );
-  }
-
-  /** Playback waits for the rest of a segment in a format that was given up meanwhile. */
-  private isStuck(request: SegmentRequest, representation: Representation): boolean {
-    const { policy, rebuffered } = this.loader;
-    const { fragments } = request.info;
-    return (
-      policy.reattachOnStuck &&
-      rebuffered &&
-      fragments.length === 1 &&
-      fragments[0].offset > 0 &&
-      representation !== this.getTrack(request).representation
-    );
   }
 
   /** The platform couldn't decode what it was fed last. */

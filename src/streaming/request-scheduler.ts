@@ -80,6 +80,7 @@ export class RequestScheduler {
     if (manifest.isManifestless) {
       if (this.isHeldByLivePipeline(track)) return false;
       if (track.headPending) {
+        if (!track.representation.urlFallback.isBackoffOver()) return false;
         return !Number.isNaN(this.loader.headReadaheadSegments) && !this.isTooMuchInFlight(track, other);
       }
     }
@@ -87,7 +88,7 @@ export class RequestScheduler {
       return false;
     }
     const next = this.resolveUnindexedMedia(track);
-    if (!canFetchAfter(next)) return false;
+    if (!canFetchAfter(next, this.isSwitchDue(track) ? track.representation : getRepresentation(next))) return false;
     if (track.hasPendingUpswitch() && !this.loader.policy.noMediaSourceTypeCheck) return true;
     if (next.endOfStream || this.isOverBudget(track, other) || this.isAheadOf(next, other)) return false;
     return next.type !== FragmentType.Media || next.pieceEnd <= this.limits.getRequestLimit(track);
@@ -173,7 +174,7 @@ export class RequestScheduler {
       if (!track.nextFragment) track.setNextFragmentForTime(currentTime);
     }
     const secondsAhead = track.nextFragment.pieceEnd - currentTime;
-    const representation = this.switchFormatIfDue(track, secondsAhead);
+    const representation = this.switchFormatIfDue(track);
     const info = this.continueAfter(track.nextFragment, representation, other, secondsAhead, this.isAtLowestQuality());
     return info && this.cutAtSegments(info, track, representation);
   }
@@ -202,20 +203,27 @@ export class RequestScheduler {
     return rebuffered && formatSelector.ladder.length > 0 && formatSelector.ladderIndex === 0;
   }
 
-  /** Answers the representation that the next request fetches. Formats change only between segments. */
-  private switchFormatIfDue(track: StreamTrack, secondsAhead: number): Representation {
+  /** Answers the representation that the next request fetches. */
+  private switchFormatIfDue(track: StreamTrack): Representation {
     const next = track.nextFragment!;
-    const { representation } = track;
-    const switchDelay = Math.min(MAX_SWITCH_DELAY_SECONDS, 0.5 * this.getTrackReadaheadSeconds(track, true));
-    const isDue =
-      track.hasPendingFormatSwitch() &&
-      representation.isInitialized() &&
-      (track.hasPendingUpswitch() || secondsAhead <= switchDelay);
-    if (!isDue || getBytesLeftInSegment(next) > 0) return getRepresentation(next);
+    if (!this.isSwitchDue(track)) return getRepresentation(next);
     if (!this.loader.manifest.isManifestless) {
       track.setNextFragmentForTime(next.startTime + FRAME_STEP + (next.length ? next.duration : 0));
     }
-    return representation;
+    return track.representation;
+  }
+
+  /** Formats change only between segments, and to a lower one not long before it is played, unless the other failed. */
+  private isSwitchDue(track: StreamTrack): boolean {
+    const next = track.nextFragment!;
+    if (!track.hasPendingFormatSwitch() || !track.representation.isInitialized()) return false;
+    const { currentTime, formatSelector } = this.loader;
+    const switchDelay = Math.min(MAX_SWITCH_DELAY_SECONDS, 0.5 * this.getTrackReadaheadSeconds(track, true));
+    const isDue =
+      track.hasPendingUpswitch() ||
+      next.pieceEnd - currentTime <= switchDelay ||
+      formatSelector.hasFailedRecently(next.stream.info);
+    return isDue && getBytesLeftInSegment(next) === 0;
   }
 
   /** Ends a request where a format switch can follow, and leaves out a last piece that is hardly begun. */
@@ -304,12 +312,11 @@ function isRunning({ state }: SegmentRequest): boolean {
   return state > RequestState.Disposed && state < RequestState.Complete;
 }
 
-function canFetchAfter(next: FragmentInfo): boolean {
-  const representation = getRepresentation(next);
-  if (!representation.urlFallback.isBackoffOver()) return false;
-  if (!next.endOfStream && !representation.canContinueAfter(next)) return false;
+function canFetchAfter(next: FragmentInfo, wanted: Representation): boolean {
+  if (!wanted.urlFallback.isBackoffOver()) return false;
+  if (!next.endOfStream && !getRepresentation(next).canContinueAfter(next)) return false;
   // Audio waits for its index, so that it is never far ahead of the video.
-  return next.type !== FragmentType.Data || !!representation.info.video;
+  return next.type !== FragmentType.Data || !!next.stream.info.video;
 }
 
 function getBytesLeftInSegment({ range, offset, length }: FragmentInfo): number {

@@ -221,24 +221,19 @@ export class RequestTiming {
     );
   }
 
-  /** Only a timeout says something about the network. */
+  /** Only a transfer that came to a stop says something about the network: without an answer none may have begun. */
   onTimingFailed(errorCode: string): void {
     if (errorCode !== 'net.timeout') return;
     const now = this.toPlausibleTime(Date.now());
     this.traceProgress(now, this.lastTraceKb * 1024);
-    const seconds = (now - this.startTime) / 1000;
     const idleSeconds = (now - this.lastProgressTime) / 1000;
-    if (this.getTimingMode() !== TimingMode.LiveHead) {
-      if (this.pastFirstBytes) {
-        this.stallSeconds += idleSeconds;
-        this.bandwidthEstimator.addStallSample(this.bytesLoaded, this.stallSeconds);
-      } else {
-        if (!this.isWaitingForLiveSegment()) this.bandwidthEstimator.addDelaySample(seconds);
-        this.firstBytesTime = now;
-      }
-    }
-    this.addRequestSample(seconds);
     this.bandwidthEstimator.addTransferTotals(idleSeconds, 0);
+    if (!this.pastFirstBytes) return;
+    if (this.getTimingMode() !== TimingMode.LiveHead) {
+      this.stallSeconds += idleSeconds;
+      this.bandwidthEstimator.addStallSample(this.bytesLoaded, this.stallSeconds);
+    }
+    this.addRequestSample((now - this.startTime) / 1000);
   }
 
   /** The time itself when it can be one of this request, else now. */

@@ -24,10 +24,12 @@ export function looksLikeRedirect(transport: MediaTransport): boolean {
   return isText && transport.getContentLength() <= MAX_REDIRECT_BYTES;
 }
 
-/** Other texts, and addresses outside the trusted hosts, count as media. */
 export function readRedirectTarget(transport: MediaTransport): string | null {
-  if (!looksLikeRedirect(transport)) return null;
-  const data = transport.peekData();
+  return looksLikeRedirect(transport) ? parseRedirectTarget(transport.peekData()) : null;
+}
+
+/** Other texts, and addresses outside the trusted hosts, count as media. */
+export function parseRedirectTarget(data: Uint8Array): string | null {
   if (data.length > MAX_REDIRECT_BYTES) return null;
   const text = bytesToText(data);
   return isTrustedStreamUrl(text) ? text : null;

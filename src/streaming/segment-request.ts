@@ -8,7 +8,7 @@ import type { ByteRange } from '../media/segments/byte-range';
 import { FragmentType } from '../media/segments/fragment-info';
 import { FetchStreamRequest } from './fetch-stream-request';
 import type { HostStats, HostStatsMap } from './host-stats';
-import { isLiveHeadRequest } from './live-head-request';
+import { getSecondsUntilRetry, isLiveHeadRequest } from './live-head-request';
 import type { LoaderPolicy } from './loader-policy';
 import { applyMediaRedirect, buildFragmentRequestUrl, type MediaRequestUrl } from './media-request-url';
 import type { MediaTransport, TransportCallbacks } from './media-transport';
@@ -38,13 +38,13 @@ export enum RequestState {
   Failed = 7,
 }
 
-/** Servers that send a request round in circles must not keep it busy for ever. */
-const MAX_REDIRECTS = 20;
+/** Servers that send a request round in circles must not keep it busy. */
+const MAX_REDIRECTS = 5;
+/** When neither host answers in time, their answers may only be late: further tries wait longer. */
+const RETRY_TIMEOUT_FACTOR = 1.6;
 const MIN_SAMPLE_INTERVAL_MS = 50;
 /** Predictions in a row that moved later by nearly the time that passed. */
 const MAX_WATCHDOG_MISSES = 5;
-const MAX_HOST_TIMEOUTS = 100;
-const MAX_HOST_ERRORS = 6;
 
 /** Counts all starts of the page. */
 let nextRequestNumber = 0;
@@ -69,12 +69,15 @@ export class SegmentRequest {
   /** How long ago the server stamped the response. */
   walltimeLagSeconds = 0;
   sawServerBwe3 = false;
+  /** It failed because the live segment isn't made yet. */
+  isTooEarly = false;
   /** Some of its chunks were handed to the track. */
   fedData = false;
 
   private readonly watchdog: OneShotTimer;
   private stateCallback: ((request: SegmentRequest) => void) | null = null;
   private redirects = 0;
+  private firstHost = '';
 
   constructor(
     readonly policy: LoaderPolicy,
@@ -100,6 +103,7 @@ export class SegmentRequest {
       const url = this.buildUrl(secondsAhead);
       const urlText = url.toUrlString();
       this.requestUrl = url;
+      this.firstHost ||= this.getRequestHost();
       this.transport = this.createTransport(urlText);
     } catch (error) {
       logWarning(error);
@@ -115,7 +119,7 @@ export class SegmentRequest {
   private buildUrl(secondsAhead: number): MediaRequestUrl {
     const { info, slicer } = this;
     this.requestedRange = slicer ? info.getRemainingRange(slicer.consumed, slicer.expectedLength) : info.range;
-    const url = buildFragmentRequestUrl(info, this.policy, this.hostStats, this.requestedRange);
+    const url = buildFragmentRequestUrl(info, this.hostStats, this.requestedRange);
     if (this.peakShaveCandidate) this.peakShaveCandidate = this.offerAlternatives(url);
     url.set('rn', String(this.requestNumber));
     if (secondsAhead >= 0) url.set('rbuf', String(Math.round(1000 * secondsAhead)));
@@ -234,7 +238,6 @@ export class SegmentRequest {
       this.failRequest('net.connect');
       return;
     }
-    this.getHostStats()?.recordSuccess();
     applyMediaRedirect(this.info.urlFallback, this.requestUrl!, target);
     this.info.requestId = this.requestUrl!.get('req_id') ?? '';
     this.setState(RequestState.Redirected);
@@ -260,13 +263,17 @@ export class SegmentRequest {
   private failRequest(errorCode: RequestErrorCode): void {
     this.errorCode = errorCode;
     this.timing.onTimingFailed(errorCode);
-    if (errorCode !== 'net.nocontent') {
-      const host = this.getHostStats();
-      const isTimeout = errorCode === 'net.timeout' || errorCode === 'net.connect';
-      if (host) host[isTimeout ? 'timeouts' : 'errors']++;
-      this.info.urlFallback.failureCount++;
-    }
+    const secondsToWait = errorCode === 'net.nocontent' ? getSecondsUntilRetry(this.info.fragments[0]) : 0;
+    this.isTooEarly = secondsToWait > 0;
+    if (this.isTooEarly) this.info.urlFallback.availableTime = Date.now() + 1000 * secondsToWait;
+    else this.countFailure(errorCode === 'net.timeout' || errorCode === 'net.connect');
     this.setState(RequestState.Failed);
+  }
+
+  private countFailure(isTimeout: boolean): void {
+    const host = this.getHostStats();
+    if (host) host[isTimeout ? 'timeouts' : 'errors']++;
+    this.info.urlFallback.countFailure(this.requestUrl?.base);
   }
 
   private onWatchdogTick(): void {
@@ -295,7 +302,8 @@ export class SegmentRequest {
     timing.updateLiveAvailability(now);
     const late = now - timing.firstByteDeadline;
     if (policy.secondaryProbeMissCount && late > 0) this.watchdogMisses++;
-    return late > 1000 * policy.requestNoDataTimeoutSeconds;
+    const factor = this.info.urlFallback.failureCount > 1 ? RETRY_TIMEOUT_FACTOR : 1;
+    return late > 1000 * policy.requestNoDataTimeoutSeconds * factor;
   }
 
   /** `countProbeTimeout`: a probe of the other host succeeded meanwhile. */
@@ -331,9 +339,15 @@ export class SegmentRequest {
 
   /** Whether the request can be tried again. */
   isHostHealthy(): boolean {
-    if (this.state === RequestState.Created) return true;
-    const host = this.getHostStats();
-    return !!host && host.timeouts < MAX_HOST_TIMEOUTS && host.errors < MAX_HOST_ERRORS;
+    return this.state === RequestState.Created || !!this.getHostStats();
+  }
+
+  wasAnswered(): boolean {
+    return this.responseStatus > 0 || this.timing.bytesLoaded > 0;
+  }
+
+  isUnansweredRetry(): boolean {
+    return this.state === RequestState.Sent && !this.wasAnswered() && this.info.urlFallback.failureCount > 0;
   }
 
   hasPendingSlices(): boolean {
@@ -365,9 +379,9 @@ export class SegmentRequest {
     return this.requestUrl?.base.getMediaUrlHost() ?? '';
   }
 
+  /** The host that was asked first answers for those that it sent the request on to. */
   private getHostStats(): HostStats | null {
-    const host = this.getRequestHost();
-    return host ? this.hostStats.getHostStats(host) : null;
+    return this.firstHost ? this.hostStats.getHostStats(this.firstHost) : null;
   }
 
   getRequestDebugInfo(): Record<string, string> {

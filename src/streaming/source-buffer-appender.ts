@@ -168,8 +168,17 @@ export class SourceBufferAppender {
     if (!this.loader.policy.segmentAlignedAppends) {
       while (count < output.length && continues(output[count])) count++;
     }
-    const end = Math.min(output[count - 1].range.end, lastByte);
+    const last = output[count - 1];
+    const end = Math.min(last.range.end, lastByte, this.getLastByteBefore(timeLimit, last));
+    if (end < start) return null;
     return { chunks: output.slice(0, count), range: new ByteRange(start, end) };
+  }
+
+  /** Roughly: sound has nearly the same byte rate everywhere. Live segments are short, and stay whole. */
+  private getLastByteBefore(time: number, { info, range }: MediaChunk): number {
+    const isCut = time < info.pieceEnd && info.range && !this.loader.policy.segmentAlignedAppends;
+    if (!isCut) return Number.POSITIVE_INFINITY;
+    return range.start + Math.floor((range.length * (time - info.pieceStart)) / info.pieceDuration) - 1;
   }
 
   private getTimeLimit(track: StreamTrack, timeLimit: number): number {

@@ -1,6 +1,7 @@
 import { getRepresentation, type Representation } from '../media/representations/representation';
 import { FragmentInfo, FragmentType } from '../media/segments/fragment-info';
 import type { MediaChunk } from '../media/segments/media-chunk';
+import { AppendedFormats } from './appended-formats';
 import type { TimestampMapper } from './fmp4-timestamp-processor';
 import { fixInitSegment } from './init-segment-fixes';
 import type { LoaderPolicy } from './loader-policy';
@@ -16,6 +17,8 @@ export class StreamTrack {
   nextFragment: FragmentInfo | null = null;
   lastAppended: FragmentInfo | null = null;
   previousAppended: FragmentInfo | null = null;
+  /** Cleared by the loader with each new media source. */
+  readonly appendedFormats = new AppendedFormats();
   /** Something was appended since the media source was attached. Kept by the loader. */
   hasAppended = false;
   /** Bytes per second of the best format appended so far. */
@@ -99,7 +102,9 @@ export class StreamTrack {
     if (chunk.info.isHeaderFragment()) getRepresentation(chunk.info).processHeaderChunk(chunk);
   }
 
-  recordAppended({ info }: MediaChunk): void {
+  recordAppended(chunk: MediaChunk): void {
+    const { info } = chunk;
+    this.appendedFormats.add(chunk);
     if (this.lastAppended) this.previousAppended = this.lastAppended;
     this.lastAppended = info;
     this.maxAppendedBitrate = Math.max(this.maxAppendedBitrate, info.stream.info.byteRate);

@@ -213,6 +213,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     for (const track of [this.videoTrack, this.audioTrack]) {
       track.hasAppended = false;
       track.lastAppended = track.previousAppended = null;
+      track.appendedFormats.clear();
     }
     this.resume();
     if (source.supportsAppendBuffer()) this.bufferEvents.listen(source.audioBuffer, source.videoBuffer);

@@ -43,6 +43,12 @@ describe('the formats of the sample', () => {
     expect(video.formatSources?.[0].getSourceUrlHandle()?.url).toContain(`cpn=${video.clientPlaybackNonce}`);
   });
 
+  test('leave out one whose address leads elsewhere', async () => {
+    const args = sampleArgs();
+    const formats = String(args.adaptive_fmts).replace('r1.zuviovideo.com', 'elsewhere.example');
+    expect(itags(await load({ ...args, adaptive_fmts: formats }))).toEqual(['136', '135', '134']);
+  });
+
   test('get one fake picture where only sound is played', async () => {
     const config = new PlayerConfig({ deviceHasDisplay: '0' });
     const video = await load(sampleArgs(), config);

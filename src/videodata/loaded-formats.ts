@@ -1,4 +1,5 @@
 import { parseQueryStringList } from '../base/net/query-strings';
+import { isTrustedStreamUrl } from '../base/net/trusted-urls';
 import { isStellinAppleTv } from '../base/page/platform-tests';
 import { FormatSet } from '../media/format-set';
 import type { FormatSource } from '../media/format-sources';
@@ -25,12 +26,17 @@ export function parseFormatList(formatText: string, sizeText = ''): FormatEntry[
   return entries;
 }
 
+/** A stream without a good address is left out: it would only fail later, when playback already waits for it. */
+export function parseAdaptiveFormats(formatText: string): FormatEntry[] {
+  return parseFormatList(formatText).filter(({ url }) => url && isTrustedStreamUrl(url, true));
+}
+
 /** The last step of a data pass that touches formats: they become a manifest, or one must be fetched. */
 export function readFormats(record: VideoDataTests, args: PlayerArgs): void {
   if (record.isMediaSourceDisabled()) {
     if (isStellinAppleTv() && record.isLivePlayback && record.dashManifestUrl) record.needsManifestFetch = true;
   } else if (record.adaptiveFormats && !record.isLivePlayback) {
-    const entries = parseFormatList(record.adaptiveFormats);
+    const entries = parseAdaptiveFormats(record.adaptiveFormats);
     const experiments = new ExperimentFlags('', args.fflags);
     setVideoManifest(record, createManifestFromFormats(entries, record.lengthSeconds, false, experiments));
   } else if (record.dashManifestUrl) {

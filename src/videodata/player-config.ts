@@ -4,7 +4,13 @@ import { addUrlParams } from '../base/net/query-strings';
 import { isTrustedImageUrl } from '../base/net/trusted-urls';
 import { getPageGlobal } from '../base/page/page-globals';
 import { isIos, isPlayStation3, isPlayStation4 } from '../base/page/platform-tests';
-import { defaultStatsHost, houseBrandStatsHost, mainWebHost, shortLinkHost } from '../base/page/service-settings';
+import {
+  defaultStatsHost,
+  houseBrandStatsHost,
+  mainWebHost,
+  serviceProtocol,
+  shortLinkHost,
+} from '../base/page/service-settings';
 import { DecoderCapabilities } from '../media/decoder-capabilities';
 import { type QualityConstraint, unconstrainedQualityConstraint } from '../media/quality-constraint';
 import { BandwidthEstimator, BandwidthEstimatorPolicy } from '../streaming/bandwidth-estimator';
@@ -113,10 +119,10 @@ export class PlayerConfig extends DeviceSwitches {
     const host = this.getSiteHost();
     if (shortLink && host === mainWebHost) {
       // The id is outside text: encoded, it can't choose another page of the service.
-      return addUrlParams(`https://${shortLinkHost}/${encodeURIComponent(videoId)}`, params);
+      return addUrlParams(`${serviceProtocol}://${shortLinkHost}/${encodeURIComponent(videoId)}`, params);
     }
     params.v = videoId;
-    if (this.isLiveTvWebClient()) return addUrlParams(`https://${host}/fire`, params);
+    if (this.isLiveTvWebClient()) return addUrlParams(`${serviceProtocol}://${host}/fire`, params);
     if (isIos()) params.ebc = getPageGlobal('zv.ads.wafrel.lastId_') || undefined;
     return addUrlParams(`${this.protocol}://${host}/watch`, params);
   }

@@ -15,6 +15,8 @@ function requestOf(args: Record<string, unknown>): string | undefined {
 
 test.each([
   [{ playlist: 'a,b' }, '/list_ajax?style=json&action_get_templist=1&video_ids=a,b'],
+  [{ playlist: 'b,c', video_id: 'a' }, '/list_ajax?style=json&action_get_templist=1&video_ids=a,b,c'],
+  [{ playlist: 'a,b', video_id: 'a' }, '/list_ajax?style=json&action_get_templist=1&video_ids=a,b'],
   [{ api: '1234567890123456', video_id: 'a' }, '/list_ajax?style=json&action_get_list=1&list=PL1234567890123456&v=a'],
   [{ list: 'PLxyz' }, '/list_ajax?style=json&action_get_list=1&list=PLxyz'],
   [{ list: 'me', listType: 'user_uploads' }, '/list_ajax?style=json&action_get_user_uploads_by_user=1&username=me'],

@@ -142,9 +142,12 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   private readVideoIds(text: string): void {
     if (this.index > 0) this.items = [];
     const ids = text.split(',').filter((id) => id);
+    // The answer replaces all items, the one that these ids follow among them.
+    const first = this.getVideoIdAt(0);
+    const wantedIds = first && !ids.includes(first) ? [first, ...ids] : ids;
     this.items.push(...ids.map((id) => ({ video_id: id })));
     this.length = this.items.length;
-    this.fetchPlaylist('/list_ajax?style=json&action_get_templist=1', { video_ids: ids.join(',') });
+    this.fetchPlaylist('/list_ajax?style=json&action_get_templist=1', { video_ids: wantedIds.join(',') });
     this.loaded = true;
   }
 

@@ -1,4 +1,4 @@
-import { wrapWithErrorLogging } from '../base/logging/error-log';
+import { logError, wrapWithErrorLogging } from '../base/logging/error-log';
 import { type ErrorDetails, PlaybackError } from '../base/logging/error-with-details';
 import { recordCsiTick, tickVideoToAd } from '../base/logging/latency-timing';
 import { type PromiseAjaxError, sendPromiseRequest } from '../base/net/promise-requests';
@@ -7,6 +7,7 @@ import { type RequestOptions, sendAjaxRequest } from '../base/net/requests';
 import { OneShotTimer } from '../base/timing/timers';
 import { fetchFollowingRedirects } from '../media/manifest/mpd-request';
 import { isAbsent, type PlayerArgs } from './argument-parsers';
+import { takeEarlyVideoInfo } from './early-video-info';
 import { warnUnknownHouseBrandVars } from './house-brand-arguments';
 import type { VideoDataTests } from './video-data-tests';
 
@@ -58,8 +59,9 @@ export class VideoInfoRequest {
   send(): void {
     const url = this.buildUrl();
     const options = this.buildOptions();
-    if (this.video.useVideoInfoPromiseRequest) {
-      fetchFollowingRedirects(sendPromiseRequest, url, options).then(
+    const earlyAnswer = options.headers ? undefined : takeEarlyVideoInfo(url);
+    if (earlyAnswer || this.video.useVideoInfoPromiseRequest) {
+      (earlyAnswer ?? fetchFollowingRedirects(sendPromiseRequest, url, options)).then(
         wrapWithErrorLogging((request) => this.onVideoInfoResponse(request)),
         wrapWithErrorLogging((error: PromiseAjaxError) => this.onVideoInfoError(error.request)),
       );
@@ -99,8 +101,17 @@ export class VideoInfoRequest {
       this.onVideoInfoError(request);
       return;
     }
-
     video.isLoading = false;
+    try {
+      this.takeAnswer(answer);
+    } catch (error) {
+      logError(error);
+      video.publish('dataloaderror', new PlaybackError('player.exception', true, { backend: 'gvi' }));
+    }
+  }
+
+  private takeAnswer(answer: PlayerArgs): void {
+    const { video } = this;
     if (video.checkHouseBrandVars) warnUnknownHouseBrandVars(answer);
     if (answer.status === 'fail') {
       if (video.setDataOnFail) video.setData(answer);

@@ -61,8 +61,37 @@ export interface InterstitialPod {
   podConfig?: { playbackPlacement?: string };
 }
 
+export interface ReminderRenderer {
+  isToggled?: boolean;
+  defaultText?: FormattedText;
+  toggledText?: FormattedText;
+  defaultIcon?: { iconType?: string };
+  toggledIcon?: { iconType?: string };
+  defaultServiceEndpoint?: { addUpcomingEventReminderEndpoint?: { params?: string } };
+  toggledServiceEndpoint?: { removeUpcomingEventReminderEndpoint?: { params?: string } };
+}
+
+/** What is shown of a broadcast that hasn't begun or is interrupted. */
+export interface OfflineSlateRenderer {
+  mainText?: FormattedText;
+  subtitleText?: FormattedText;
+  canShowCountdown?: boolean;
+  /** Seconds since 1970. */
+  scheduledStartTime?: string;
+  thumbnail?: { thumbnails?: { url: string; width: number }[] };
+  actionButtons?: { toggleButtonRenderer?: ReminderRenderer }[];
+}
+
+export interface PlayabilityStatus {
+  status?: string;
+  liveStreamability?: {
+    liveStreamabilityRenderer?: { offlineSlate?: { liveStreamOfflineSlateRenderer?: OfflineSlateRenderer } };
+  };
+}
+
 /** The service's structured description of a video. Nothing in it is guaranteed to be there. */
 export interface PlayerResponse {
+  playabilityStatus?: PlayabilityStatus;
   videoDetails?: { videoId?: string; thumbnail?: { thumbnails?: { url: string; width: number; height: number }[] } };
   annotations?: { playerAnnotationsUrlsRenderer?: AnnotationsRenderer }[];
   captions?: { playerCaptionsTracklistRenderer?: CaptionTracklistRenderer };

@@ -209,7 +209,7 @@ function toPagePoint(clientX: number, clientY: number): PagePoint {
   };
 }
 
-type ClickEvent = Partial<Pick<MouseEvent, 'button' | 'shiftKey' | 'altKey' | 'metaKey' | 'ctrlKey'>>;
+export type ClickEvent = Partial<Pick<MouseEvent, 'button' | 'shiftKey' | 'altKey' | 'metaKey' | 'ctrlKey'>>;
 
 /** A click that asks for nothing special, such as a new tab. Events without a button count, too. */
 export function isPlainLeftClick(event: ClickEvent): boolean {

@@ -11,7 +11,14 @@ interface MsXmlDocument extends XMLDocument {
 }
 
 /** Character references that texts in XML answers carry a second time. */
-const CHARACTER_REFERENCES: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\xa0' };
+const CHARACTER_REFERENCES: ReadonlyMap<string, string> = /* @__PURE__ */ new Map([
+  ['amp', '&'],
+  ['lt', '<'],
+  ['gt', '>'],
+  ['quot', '"'],
+  ['apos', "'"],
+  ['nbsp', '\xa0'],
+]);
 
 export function createXmlDocument(rootName?: string, namespace = ''): XMLDocument {
   if (namespace && !rootName) throw new Error("Can't create document with namespace and no root tag");
@@ -80,7 +87,7 @@ export function getNodeText(element: Element | null | undefined, decode = false)
 
 function decodeCharacterReferences(text: string): string {
   return text.replace(/&(?:#(\d+)|#x([\da-f]+)|(\w+));/gi, (reference, decimal, hexadecimal, name) => {
-    if (name) return CHARACTER_REFERENCES[name] ?? reference;
+    if (name) return CHARACTER_REFERENCES.get(name) ?? reference;
     const code = decimal ? Number(decimal) : Number.parseInt(hexadecimal, 16);
     return code <= 0x10ffff ? String.fromCodePoint(code) : reference;
   });

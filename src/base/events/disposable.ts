@@ -6,7 +6,7 @@ export interface DisposableLike {
 /** Base of every object that owns timers, listeners, children or DOM nodes. */
 export class Disposable implements DisposableLike {
   private disposed = false;
-  private releases: (() => void)[] | undefined;
+  private releases: Set<() => void> | undefined;
 
   /** Releases the object; later calls do nothing. */
   dispose(): void {
@@ -21,14 +21,17 @@ export class Disposable implements DisposableLike {
 
   /** Disposes `child` together with this object. Answers the child, so that a field can be set in one line. */
   registerDisposable<T extends DisposableLike>(child: T): T {
-    this.addDisposeCallback(() => child.dispose());
+    const release = () => child.dispose();
+    this.addDisposeCallback(release);
+    // One that goes first isn't kept in memory by its owner.
+    if (child instanceof Disposable) child.addDisposeCallback(() => this.releases?.delete(release));
     return child;
   }
 
   /** Runs `callback` when this object is disposed; at once when it already is. */
   addDisposeCallback(callback: () => void): void {
     if (this.disposed) callback();
-    else (this.releases ??= []).push(callback);
+    else (this.releases ??= new Set()).add(callback);
   }
 
   /** Runs once, inside the first `dispose`. Subclasses release what they hold and call this one. */

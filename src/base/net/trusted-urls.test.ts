@@ -7,6 +7,7 @@ import {
   extractServiceBaseUrl,
   isAudienceMeasurementUrl,
   isBrandSurveyUrl,
+  isServiceUrl,
   isTrustedImageUrl,
   isTrustedStreamUrl,
   moveUrlToPageHost,
@@ -21,6 +22,11 @@ describe('trusted addresses', () => {
   const origin = (url: string) => trustedOriginPattern.test(url);
 
   test.each([
+    [isServiceUrl, 'https://www.zuvio.com/watch?v=a', true],
+    [isServiceUrl, '/watch?v=a', true],
+    [isServiceUrl, '//other.example?zuvio.com', false],
+    [isServiceUrl, '/\\other.example', false],
+    [isServiceUrl, 'https://www.zuvio.com@other.example/', false],
     [isTrustedStreamUrl, 'https://r1---sn-abc.zuviovideo.com:8443/videoplayback?id=1', true],
     [isTrustedStreamUrl, 'https://www.zuvio.com', true],
     [isTrustedStreamUrl, '//images.norbixcontent.com/a', true],

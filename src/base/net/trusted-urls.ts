@@ -4,12 +4,13 @@ import {
   brandSurveyPattern,
   promotedVideoPattern,
   serviceBaseUrlPattern,
+  servicePattern,
   trustedCaptionsPattern,
   trustedImagePattern,
   trustedStreamPattern,
   viewabilityVendorPattern,
 } from '../page/service-settings';
-import { resolveUrl } from './safe-urls';
+import { resolveUrl, staysOnPageHost } from './safe-urls';
 import { getPageUrlParts, joinUrl, splitUrl } from './url-parts';
 
 /** Answers `isValid`; a rejected address is reported when the caller asks for it. */
@@ -27,6 +28,11 @@ export function reportUrlCheck(isValid: boolean, url: string, report: boolean, l
 function leadsTo(pattern: RegExp, url: string): boolean {
   if (!pattern.test(url) || !/^(https?:)?\/\//.test(url)) return pattern.test(url);
   return pattern.test(resolveUrl(url).replace(/%[4-7][\da-f]/gi, decodeURIComponent));
+}
+
+/** Whether the browser will ask the service itself. Addresses without a host belong to the page, and so do count. */
+export function isServiceUrl(url: string): boolean {
+  return Boolean(url) && (staysOnPageHost(url) || servicePattern.test(resolveUrl(url)));
 }
 
 export function isTrustedStreamUrl(url: string, report = false): boolean {

@@ -16,6 +16,12 @@ function domain(productionDomain: string, subdomain = ''): string {
   return subdomain + (localService ? host('').replace(/:\d+$/, '') : productionDomain);
 }
 
+/** An address that takes the page's scheme. */
+/* @__NO_SIDE_EFFECTS__ */
+function pageUrl(productionHost: string, path: string): string {
+  return `//${host(productionHost)}${path}`;
+}
+
 /** Scheme for addresses that don't take the page's own. */
 export const serviceProtocol = localService ? localService.split(':')[0] : 'https';
 
@@ -63,6 +69,17 @@ export const houseBrandStyles: ReadonlyMap<string, string> = new Map([
 ]);
 /** The film shop has help pages of its own. */
 export const moviesPlayerStyle = 'norbix-movies';
+/** Its pages are told apart by the viewer's accounts, in their path. */
+export const communityHost = host('social.norbix.com');
+/** What viewers can read about an error. */
+export const playerErrorHelpUrl = pageUrl('support.norbix.com', '/zuvio/?p=player_error1');
+export const playbackHelpUrl = pageUrl('support.norbix.com', '/zuvio/?p=report_playback');
+export const fullscreenHelpUrl = pageUrl('support.norbix.com', '/zuvio/answer/fullscreen');
+export const volumeHelpUrl = pageUrl('support.norbix.com', '/zuvio/?p=noaudio');
+export const missingQualityHelpUrl = pageUrl('support.norbix.com', '/zuvio/?p=missing_quality');
+export const videoFormatsHelpUrl = pageUrl('www.zuvio.com', '/html5');
+export const moviesPlaybackHelpUrl = pageUrl('support.norbix.com', '/movies/contact');
+export const moviesHelpUrl = pageUrl('support.norbix.com', '/movies/?p=browser_upgrade');
 /** Document pages may switch the player's context menu off. */
 export const documentsPlayerStyle = 'norbix-docs';
 /** Images of the videos that stand in documents, and the one for a video without an image. */
@@ -95,6 +112,8 @@ const userContentAddress = webAddress(userContentHosts, '/', '((https?:)?//)?');
  * Patterns of what the player trusts. Hosts of outside companies end in ".example", which nobody can register: put the
  * contracted partner's host in their place.
  */
+
+export const servicePattern = startsWith(webAddress(serviceDomains));
 
 export const trustedStreamPattern = startsWith(
   userContentAddress,

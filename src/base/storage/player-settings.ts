@@ -2,6 +2,7 @@ import { pageWindow } from '../page/page-globals';
 import { getStoredValue, removeStoredValue, setStoredValue, THIRTY_DAYS } from './stored-values';
 
 const PREFERRED_QUALITY = 'zv-player-quality';
+const PENDING_WATCH_LATER = 'zv-player-watch-later-pending';
 
 export function storeBandwidthEstimate(estimate: object): void {
   setStoredValue('zv-player-bandwidth', estimate, THIRTY_DAYS);
@@ -27,8 +28,12 @@ export function storePreferredQuality(quality: string): void {
 
 /** Remembers a watch-later request until the viewer has signed in; without a value it forgets it. */
 export function storeWatchLaterPending(request?: { videoId: string }): void {
-  if (request) setStoredValue('zv-player-watch-later-pending', request);
-  else removeStoredValue('zv-player-watch-later-pending');
+  if (request) setStoredValue(PENDING_WATCH_LATER, request);
+  else removeStoredValue(PENDING_WATCH_LATER);
+}
+
+export function getWatchLaterPending(): { videoId?: string } | null {
+  return getStoredValue(PENDING_WATCH_LATER);
 }
 
 /** Whether the headers of media responses have proved readable. */

@@ -15,7 +15,14 @@ import { SegmentListRepresentation } from '../representations/segment-list';
 import { SegmentBaseRepresentation } from '../representations/single-file';
 import { parseByteRange } from '../segments/byte-range';
 import type { SegmentRecord } from '../segments/segment-index';
-import { findAttribute, findElement, parseIsoDuration, parseTimestamp, readInteger } from './mpd-values';
+import {
+  findAttribute,
+  findElement,
+  parseFrameRate,
+  parseIsoDuration,
+  parseTimestamp,
+  readInteger,
+} from './mpd-values';
 import {
   makeSegmentRecord,
   SegmentTimelineSet,
@@ -43,25 +50,30 @@ export interface MpdTarget {
   publish(topic: 'refresh'): boolean;
 }
 
-const PROJECTION_TYPES: Record<string, number | undefined> = {
-  rectangular: ProjectionType.RECTANGULAR,
-  equirectangular: ProjectionType.EQUIRECTANGULAR,
-  equirectangular_threed_top_bottom: ProjectionType.EQUIRECTANGULAR_3D_TOP_BOTTOM,
-  mesh: ProjectionType.MESH,
-};
+const PROJECTION_TYPES = new Map<string, number>([
+  ['rectangular', ProjectionType.RECTANGULAR],
+  ['equirectangular', ProjectionType.EQUIRECTANGULAR],
+  ['equirectangular_threed_top_bottom', ProjectionType.EQUIRECTANGULAR_3D_TOP_BOTTOM],
+  ['mesh', ProjectionType.MESH],
+]);
 
-const STEREO_LAYOUTS: Record<string, number | undefined> = {
-  layout_left_right: StereoLayout.LEFT_RIGHT,
-  layout_top_bottom: StereoLayout.TOP_BOTTOM,
-};
+const STEREO_LAYOUTS = new Map<string, number>([
+  ['layout_left_right', StereoLayout.LEFT_RIGHT],
+  ['layout_top_bottom', StereoLayout.TOP_BOTTOM],
+]);
 
-const SPATIAL_AUDIO_TYPES: Record<string, number | undefined> = {
-  spatial_audio_type_ambisonics_5_1: 1,
-  spatial_audio_type_ambisonics_quad: 2,
-  spatial_audio_type_foa_with_non_diegetic: 3,
-};
+const SPATIAL_AUDIO_TYPES = new Map([
+  ['spatial_audio_type_ambisonics_5_1', 1],
+  ['spatial_audio_type_ambisonics_quad', 2],
+  ['spatial_audio_type_foa_with_non_diegetic', 3],
+]);
 
-const AUDIO_ROLES: Record<string, number | undefined> = { commentary: 1, alternate: 2, dub: 3, main: 4 };
+const AUDIO_ROLES = new Map([
+  ['commentary', 1],
+  ['alternate', 2],
+  ['dub', 3],
+  ['main', 4],
+]);
 
 /** Reads a whole MPD. Throws when the text isn't one. */
 export function readMpd(target: MpdTarget, text: string): void {
@@ -97,9 +109,9 @@ function readSegmentedPeriod(target: MpdTarget, period: Element, representations
   for (const element of representations) {
     const format = formatFromMpdRepresentation(target, element);
     const selfInit = target.isLive && isMp4Format(format) && target.selfInitSegments;
-    if (!target.streams[format.id]) target.addStream(makeSegmentListStream(element, format, selfInit));
-    const stream = target.streams[format.id];
     const timeline = timelines.findTimeline(element);
+    if (!target.streams[format.id]) target.addStream(makeSegmentListStream(timeline, element, format, selfInit));
+    const stream = target.streams[format.id];
     const records = timeline ? makeSegmentRecords(timeline, element, format, selfInit) : [];
     if (stream instanceof SegmentListRepresentation) {
       stream.update(records, target.isLive, target.earliestMediaSequence);
@@ -112,10 +124,18 @@ function getStreamUrl(element: Element) {
   return makeStreamUrl(findElement(element, 'BaseURL')?.textContent?.trim() ?? '');
 }
 
-function makeSegmentListStream(element: Element, format: MediaFormat, selfInit: boolean): SegmentListRepresentation {
+function makeSegmentListStream(
+  timeline: SegmentTimelineState | undefined,
+  element: Element,
+  format: MediaFormat,
+  selfInit: boolean,
+): SegmentListRepresentation {
   const url = getStreamUrl(element);
   if (selfInit) return new SegmentListRepresentation(url, format, '');
-  const initUrl = findAttribute(element, 'sourceURL', 'Initialization');
+  const template = findAttribute(element, 'initialization', 'SegmentTemplate');
+  const initUrl =
+    findAttribute(element, 'sourceURL', 'Initialization') ||
+    (timeline?.fillMediaTemplate(format.id, 8 * format.byteRate, 0, 0, template) ?? '');
   const initRange = parseByteRange(findAttribute(element, 'range', 'Initialization'));
   return new SegmentListRepresentation(url, format, initUrl, initRange);
 }
@@ -128,10 +148,11 @@ function makeSegmentRecords(
 ): SegmentRecord[] {
   const { entries } = timeline;
   if (timeline.isTemplate) {
+    const template = findAttribute(element, 'media', 'SegmentTemplate') || timeline.mediaTemplate;
     return entries.map((entry) =>
       makeSegmentRecord(
         entry,
-        timeline.fillMediaTemplate(format.id, 8 * format.byteRate, entry.sequenceNumber, entry.start),
+        timeline.fillMediaTemplate(format.id, 8 * format.byteRate, entry.sequenceNumber, entry.start, template),
       ),
     );
   }
@@ -177,17 +198,16 @@ export function formatFromMpdRepresentation(target: MpdTarget, element: Element)
   };
   if (isVideoMimeType(mimeType)) {
     options.video = new VideoInfo(readInteger(read('width')), readInteger(read('height')), {
-      fps: readInteger(read('frameRate')),
-      projectionType: PROJECTION_TYPES[readOwn('projectionType')],
-      stereoLayout: STEREO_LAYOUTS[readOwn('stereoLayout')],
+      fps: parseFrameRate(read('frameRate')),
+      projectionType: PROJECTION_TYPES.get(readOwn('projectionType')),
+      stereoLayout: STEREO_LAYOUTS.get(readOwn('stereoLayout')),
     });
   }
   if (isAudioMimeType(mimeType)) {
-    const channels = element.getElementsByTagName('AudioChannelConfiguration')[0]?.getAttribute('value') ?? '';
     options.audio = new AudioInfo(
       readInteger(read('audioSamplingRate')),
-      readInteger(channels),
-      SPATIAL_AUDIO_TYPES[readOwn('spatialAudioType')],
+      readInteger(findAttribute(element, 'value', 'AudioChannelConfiguration')),
+      SPATIAL_AUDIO_TYPES.get(readOwn('spatialAudioType')),
     );
     options.languageInfo = readLanguageInfo(element, readOwn('langName'));
   }
@@ -197,7 +217,7 @@ export function formatFromMpdRepresentation(target: MpdTarget, element: Element)
 
 function readLanguageInfo(element: Element, trackName: string): LanguageInfo | null {
   const role = findAttribute(element, 'value', 'Role');
-  const roleNumber = AUDIO_ROLES[role];
+  const roleNumber = AUDIO_ROLES.get(role);
   if (!roleNumber) return null;
   const language = findAttribute(element, 'lang') || 'und';
   return new LanguageInfo(trackName || `${language} - ${role}`, `${language}.${roleNumber}`, role === 'main');

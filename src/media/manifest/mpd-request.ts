@@ -4,13 +4,18 @@ import { bytesToText } from '../untrusted-data';
 
 const MAX_REDIRECTS = 5;
 const MAX_URL_LENGTH = 2048;
+/** The waits between them are 0.3, 1.2 and 9.6 s, so that even silence ends within a minute. */
 const ATTEMPTS = 4;
-const FIRST_RETRY_DELAY_MS = 1000;
+const FIRST_RETRY_DELAY_MS = 300;
 
 type SendRequest = (url: string, options: RequestOptions) => Promise<XMLHttpRequest>;
 
-export function sendManifestRequest(url: string, options: RequestOptions): Promise<XMLHttpRequest> {
-  const send: SendRequest = (target) => sendPromiseRequestWithRetry(target, options, ATTEMPTS, FIRST_RETRY_DELAY_MS);
+export function sendManifestRequest(
+  url: string,
+  options: RequestOptions,
+  attempts = ATTEMPTS,
+): Promise<XMLHttpRequest> {
+  const send: SendRequest = (target) => sendPromiseRequestWithRetry(target, options, attempts, FIRST_RETRY_DELAY_MS);
   return fetchFollowingRedirects(send, url, options);
 }
 

@@ -3,10 +3,19 @@ import { metadataNamespace } from '../../base/page/service-settings';
 /** The service's own attributes in an MPD belong to this namespace. */
 export const EXTENSION_NAMESPACE = `${metadataNamespace}/zv/2012/10/10`;
 
-/** The first such element inside `element`, else inside its nearest ancestor that has one. */
-export function findElement(element: Element, name: string): Element | null {
+const LEVELS = 'MPD, Period, AdaptationSet, Representation';
+
+/**
+ * The first such element inside `element`, else at the nearest level above that has one; with `attribute` only one that
+ * gives it a value. Elements of a neighbour, such as another Representation, don't count.
+ */
+export function findElement(element: Element, name: string, attribute?: string): Element | null {
   for (let scope: Element | null = element; scope; scope = scope.parentElement) {
-    const found = scope.getElementsByTagName(name)[0];
+    const found = Array.from(scope.getElementsByTagName(name)).find(
+      (candidate) =>
+        candidate.parentElement?.closest(LEVELS)?.contains(element) &&
+        (!attribute || candidate.getAttribute(attribute)),
+    );
     if (found) return found;
   }
   return null;
@@ -14,10 +23,10 @@ export function findElement(element: Element, name: string): Element | null {
 
 /**
  * The attribute of the element or of its nearest ancestor that gives it a value; empty when none does. With
- * `elementName` the search starts at that element near by.
+ * `elementName` it is that of the nearest such element with a value: levels inherit what they don't say themselves.
  */
 export function findAttribute(element: Element, name: string, elementName?: string): string {
-  let scope = elementName ? findElement(element, elementName) : element;
+  let scope = elementName ? findElement(element, elementName, name) : element;
   while (scope && !scope.getAttribute(name)) scope = scope.parentElement;
   return scope?.getAttribute(name) ?? '';
 }
@@ -26,13 +35,19 @@ export function readInteger(text: string | null): number {
   return Number.parseInt(text ?? '', 10) || 0;
 }
 
-/** Seconds of "PT1H2M3.5S" or of a plain number. */
+/** Frames per second of "30", "60/2" or "30000/1001". */
+export function parseFrameRate(text: string): number {
+  const [frames, seconds] = text.split('/').map(Number);
+  return Math.round(frames / (seconds || 1)) || 0;
+}
+
+/** Seconds of "PT1H2M3.5S", "P0Y0M1DT2H" or a plain number. */
 export function parseIsoDuration(text: string): number {
   if (!text) return 0;
-  const match = /PT(?:(\d+)H)?(?:(\d+)M)?(?:([\d.]+)S)?/.exec(text);
+  const match = /P(?:\d+Y)?(?:\d+M)?(?:(\d+)D)?T?(?:(\d+)H)?(?:(\d+)M)?(?:([\d.]+)S)?/.exec(text);
   if (!match) return Number.parseFloat(text);
-  const [hours, minutes, seconds] = match.slice(1).map((part) => Number.parseFloat(part) || 0);
-  return hours * 3600 + minutes * 60 + seconds;
+  const [days, hours, minutes, seconds] = match.slice(1).map((part) => Number.parseFloat(part) || 0);
+  return ((days * 24 + hours) * 60 + minutes) * 60 + seconds;
 }
 
 /** Marks a timestamp without a zone as UTC; browsers would take it as local time. */

@@ -36,21 +36,23 @@ export class SegmentTimelineState {
     if (!segments.length) return;
 
     const previous = this.lastEntry;
-    const timescale = Number.parseFloat(findAttribute(timeline, 'timescale')) || 1;
+    const kind = timeline.parentElement?.tagName ?? '';
+    const read = (name: string) => findAttribute(timeline, name) || findAttribute(timeline, name, kind);
+    const timescale = Number.parseFloat(read('timescale')) || 1;
     const readTicks = (element: Element, name: string) =>
       (Number.parseFloat(element.getAttribute(name) ?? '') || 0) / timescale;
-    let number = readInteger(findAttribute(timeline, 'startNumber'));
+    let number = readInteger(read('startNumber'));
     let timelineTime = readTicks(segments[0], 't');
-    let ingestionTime = parseTimestamp(findAttribute(timeline, 'zv:segmentIngestTime')) / 1000;
+    let ingestionTime = parseTimestamp(read('zv:segmentIngestTime')) / 1000;
     let start = 0;
     if (previous) start = previous.start + previous.durationSecs;
     else if (nonzeroFirstStart) {
-      const offset = Number.parseFloat(findAttribute(timeline, 'presentationTimeOffset')) || 0;
+      const offset = Number.parseFloat(read('presentationTimeOffset')) || 0;
       start = timelineTime - offset / timescale;
     }
-    if (timeline.parentElement?.tagName === 'SegmentTemplate') {
+    if (kind === 'SegmentTemplate') {
       this.isTemplate = true;
-      this.mediaTemplate = findAttribute(timeline, 'media');
+      this.mediaTemplate = read('media');
     }
     if (previous) this.skipCount = Math.max(previous.sequenceNumber - number + 1, 0);
 
@@ -89,14 +91,20 @@ export class SegmentTimelineState {
   }
 
   /** The URL of one templated segment. "$$" stands for a dollar sign. */
-  fillMediaTemplate(representationId: string, bandwidth: number, number: number, time: number): string {
+  fillMediaTemplate(
+    representationId: string,
+    bandwidth: number,
+    number: number,
+    time: number,
+    template = this.mediaTemplate,
+  ): string {
     const values: [string, string | number][] = [
       ['$RepresentationID$', representationId],
       ['$Number$', number],
       ['$Bandwidth$', bandwidth],
       ['$Time$', time],
     ];
-    return this.mediaTemplate
+    return template
       .split('$$')
       .map((part) => values.reduce((text, [name, value]) => text.replace(name, () => String(value)), part))
       .join('$');

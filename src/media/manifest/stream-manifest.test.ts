@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { afterEach, describe, expect, test, vi } from 'vitest';
 import type { RequestOptions } from '../../base/net/requests';
 import { ManifestlessRepresentation } from '../representations/manifestless';
 import type { SegmentListRepresentation } from '../representations/segment-list';
@@ -7,6 +7,11 @@ import { createManifestFromFormats } from './adaptive-formats';
 import { fetchFollowingRedirects } from './mpd-request';
 import { normalizeUtcTimestamp, parseIsoDuration } from './mpd-values';
 import { ManifestLoadState, StreamManifest } from './stream-manifest';
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 const makeResponse = (text: string) =>
   ({ status: 200, responseType: '', response: text, responseText: text }) as XMLHttpRequest;
@@ -48,6 +53,41 @@ describe('live MPD', () => {
     ]);
     expect(manifest.getIngestionTimeAt(26)).toBe(Date.UTC(2020, 0, 1, 0, 0, 25) / 1000 + 1);
     expect(manifest.getCuepoints(1)).toMatchObject([{ start: 47, durationSecs: 30, identifier: 'ad', event: 'start' }]);
+    manifest.dispose();
+  });
+
+  test('a level inherits what it does not say itself, but nothing from its neighbours', () => {
+    const manifest = new StreamManifest('', null, true);
+    manifest.parseManifestResponse(
+      makeResponse(`<MPD minimumUpdatePeriod="PT5S"><Period><AdaptationSet mimeType="video/mp4" codecs="avc1.4d401f">
+        <SegmentTemplate timescale="1000" startNumber="7" media="sq/$Number$" initialization="init/$RepresentationID$"/>
+        <Representation id="298" frameRate="60/1"><BaseURL>https://r1.zuviovideo.com/a/</BaseURL>
+        <SegmentTemplate media="hd/$Number$"><SegmentTimeline><S d="4000" r="1"/></SegmentTimeline></SegmentTemplate>
+        </Representation><Representation id="136" frameRate="60000/2002"><SegmentTemplate>
+        <SegmentTimeline><S d="5000"/></SegmentTimeline></SegmentTemplate></Representation></AdaptationSet></Period></MPD>`),
+    );
+    const [hd, plain] = ['298', '136'].map((id) => manifest.streams[id] as SegmentListRepresentation);
+    expect([hd, plain].map(({ info, initSourceUrl }) => [info.video?.fps, initSourceUrl])).toEqual([
+      [60, 'init/298'],
+      [30, 'init/136'],
+    ]);
+    expect([hd.index.getEndTime(), hd.index.getSourceUrl(8), plain.index.getSourceUrl(7)]).toEqual([8, 'hd/8', 'sq/7']);
+    expect(plain.urlFallback.primary.getMediaUrlHost()).toBe('');
+    manifest.dispose();
+  });
+
+  test('a refresh that is never answered ends nothing while media is left', async () => {
+    vi.useFakeTimers();
+    const send = vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
+    const manifest = new StreamManifest('', null, true);
+    let playbackTime = 10;
+    manifest.getPlaybackTime = () => playbackTime;
+    manifest.parseManifestResponse(makeResponse(makeLiveMpd(100, 5, 'SegmentList')));
+    await vi.advanceTimersByTimeAsync(59_500);
+    expect([send.mock.calls.length, manifest.loadState]).toEqual([5, ManifestLoadState.Loaded]);
+    playbackTime = manifest.getEndTime();
+    await vi.advanceTimersByTimeAsync(11_000);
+    expect([send.mock.calls.length, manifest.loadState]).toEqual([6, ManifestLoadState.Failed]);
     manifest.dispose();
   });
 
@@ -107,7 +147,8 @@ test.each([
   ['PT1H0.5S', 3600.5],
   ['12.5', 12.5],
   ['', 0],
-  ['P1D', Number.NaN],
+  ['P0Y0M1DT1H0M0.5S', 90000.5],
+  ['soon', Number.NaN],
 ])('duration %j', (text, seconds) => {
   expect(parseIsoDuration(text)).toBe(seconds);
 });

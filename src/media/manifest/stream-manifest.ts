@@ -1,5 +1,6 @@
 import { EventPublisher } from '../../base/events/event-publisher';
 import { addUrlParams } from '../../base/net/query-strings';
+import type { RequestOptions } from '../../base/net/requests';
 import { OneShotTimer } from '../../base/timing/timers';
 import { isTextMimeType, ProjectionType, StereoLayout, type VideoInfo } from '../media-format';
 import type { Representation } from '../representations/representation';
@@ -30,6 +31,15 @@ const DURATION_CACHE_THRESHOLD = 10;
 /** Browsers run longer timers at once. */
 const MAX_TIMER_DELAY = 2 ** 31 - 1;
 
+const REQUEST_TIME_LIMIT = 10_000;
+/** Bounds of the pause after a failed refresh. */
+const MIN_RETRY_DELAY = 1000;
+const MAX_RETRY_DELAY = 10_000;
+/** So long a playback that has run dry waits for a refresh. */
+const PATIENCE = 30_000;
+/** Seconds before the end of the last listed segment at which a playback may have run dry. */
+const END_MARGIN = 1;
+
 type ManifestTopics = { refresh: []; loaded: []; loaderror: []; cuepointsadded: [] };
 
 /** The adaptive streams of one video, and for a live one the refreshes of their lists. Times are seconds. */
@@ -46,6 +56,8 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   responseStatus = 0;
   /** When the last fetch started, in milliseconds. */
   fetchTime = Date.now();
+  /** When the first of the failed refreshes in a row started; 0 when the last one went well. */
+  private failingSince = 0;
   minimumUpdatePeriodMs = Number.POSITIVE_INFINITY;
   /** The lowest segment number that is still served. */
   earliestMediaSequence = 0;
@@ -57,6 +69,8 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   /** Those that the loader read from segments. */
   cuepoints: Cuepoint[] = [];
   refreshTimer: OneShotTimer | null = null;
+  /** Where playback stands. The player sets it, so that a failed refresh ends nothing while media is left. */
+  getPlaybackTime = (): number => Number.POSITIVE_INFINITY;
   withCredentials: boolean;
   averageSegmentDuration = Number.NaN;
   durationCacheThreshold: number;
@@ -118,16 +132,14 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     return (this.timelineSet ?? this).cuepoints.slice(position);
   }
 
-  async fetchManifest(url = ''): Promise<StreamManifest> {
+  async fetchManifest(url = '', attempts?: number): Promise<StreamManifest> {
     this.loadState = ManifestLoadState.Loading;
     this.fetchTime = Date.now();
     let request: XMLHttpRequest;
     try {
-      request = await sendManifestRequest(url || this.sourceUrl, {
-        method: 'GET',
-        format: 'RAW',
-        withCredentials: this.withCredentials,
-      });
+      const { withCredentials } = this;
+      const options: RequestOptions = { method: 'GET', format: 'RAW', withCredentials, timeout: REQUEST_TIME_LIMIT };
+      request = await sendManifestRequest(url || this.sourceUrl, options, attempts);
     } catch (error) {
       return this.onManifestLoadError(error as { request?: XMLHttpRequest });
     }
@@ -144,6 +156,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
       return this.onManifestLoadError({ request });
     }
     this.loadState = ManifestLoadState.Loaded;
+    this.failingSince = 0;
     this.publish('loaded');
     this.scheduleManifestRefresh();
     return this;
@@ -172,7 +185,10 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
       this.refreshManifest();
       return;
     }
-    const delay = Math.max(0, this.fetchTime + this.minimumUpdatePeriodMs - Date.now());
+    this.startRefreshTimer(Math.max(0, this.fetchTime + this.minimumUpdatePeriodMs - Date.now()));
+  }
+
+  private startRefreshTimer(delay: number): void {
     this.refreshTimer ??= this.registerDisposable(new OneShotTimer(() => this.refreshManifest()));
     this.refreshTimer.start(Math.min(delay, MAX_TIMER_DELAY));
   }
@@ -181,8 +197,19 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   refreshManifest(): void {
     if (this.loadState === ManifestLoadState.Loading || this.isDisposed()) return;
     const url = addUrlParams(this.sourceUrl, { start_seq: String(this.getNextSequenceNumber()) });
-    // The failed state tells the loader, which reports it when it runs out of segments.
-    this.fetchManifest(url).catch(() => {});
+    this.fetchManifest(url, 1).catch(() => this.onRefreshError());
+  }
+
+  /** Playback goes on while media is left, and waits a little after that. Then the failed state tells the loader. */
+  private onRefreshError(): void {
+    if (this.isDisposed()) return;
+    const now = Date.now();
+    this.failingSince ||= this.fetchTime;
+    const mayWait = now - this.failingSince < PATIENCE || this.getPlaybackTime() < this.getEndTime() - END_MARGIN;
+    // Only a reload brings another address in place of one that has expired.
+    if (mayWait && this.responseStatus !== 403) this.loadState = ManifestLoadState.Loaded;
+    const pause = this.fetchTime + Math.min(this.minimumUpdatePeriodMs, MAX_RETRY_DELAY) - now;
+    this.startRefreshTimer(Math.max(pause, MIN_RETRY_DELAY));
   }
 
   resume(): void {
@@ -295,6 +322,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     copy.timelineSet = this.timelineSet;
     copy.cuepoints = this.cuepoints.slice();
     copy.liveAllowed = this.liveAllowed;
+    copy.getPlaybackTime = this.getPlaybackTime;
     copy.withCredentials = this.withCredentials;
     copy.averageSegmentDuration = this.averageSegmentDuration;
     copy.durationCacheThreshold = this.durationCacheThreshold;

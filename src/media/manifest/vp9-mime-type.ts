@@ -2,7 +2,10 @@ import type { VideoInfo } from '../media-format';
 import { isMimeTypeSupported } from '../mime-support';
 
 const VP9_TYPE = /^video\/webm; codecs="vp9(\.2)?"$/;
-const TRANSFER_CHARACTERISTICS: Record<string, string | undefined> = { smpte2084: '16', 'arib-std-b67': '18' };
+const TRANSFER_CHARACTERISTICS = new Map([
+  ['smpte2084', '16'],
+  ['arib-std-b67', '18'],
+]);
 
 let isVp9NewMimeEnabled = false;
 let checksVp9Strings: boolean | undefined;
@@ -26,6 +29,6 @@ export function rewriteVp9MimeType(mimeType: string, video: Pick<VideoInfo, 'pri
   if (!match || !(isVp9NewMimeEnabled || canCheckVp9Strings())) return mimeType;
   if (!match[1]) return 'video/webm; codecs="vp09.00.51.08.01.01.01.01"';
   const colour = video.primaries === 'bt2020' ? '09' : '01';
-  const transfer = TRANSFER_CHARACTERISTICS[video.eotf] ?? '01';
+  const transfer = TRANSFER_CHARACTERISTICS.get(video.eotf) ?? '01';
   return `video/webm; codecs="vp09.02.51.10.01.${colour}.${transfer}.${colour}"`;
 }

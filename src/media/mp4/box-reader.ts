@@ -4,6 +4,8 @@ import { readUntrusted, toDataView } from '../untrusted-data';
 export enum Mp4BoxType {
   moof = 0x6d6f6f66,
   moov = 0x6d6f6f76,
+  mvex = 0x6d766578,
+  trex = 0x74726578,
   trak = 0x7472616b,
   mdia = 0x6d646961,
   minf = 0x6d696e66,
@@ -41,6 +43,7 @@ export enum Mp4BoxType {
 const CONTAINERS: readonly number[] = [
   Mp4BoxType.moof,
   Mp4BoxType.moov,
+  Mp4BoxType.mvex,
   Mp4BoxType.mdia,
   Mp4BoxType.minf,
   Mp4BoxType.stbl,
@@ -176,6 +179,10 @@ function findAllSiblings(view: DataView, start: number, type: number, end?: numb
     box = findSiblingBox(view, box.offset + box.size, type, end);
   }
   return boxes;
+}
+
+export function findAllChildBoxes(parent: Mp4Box, type: number): Mp4Box[] {
+  return findAllSiblings(parent.data, parent.dataOffset, type, parent.offset + parent.size);
 }
 
 export function collectPsshBoxes(view: DataView, start: number, end?: number): Mp4Box[] {

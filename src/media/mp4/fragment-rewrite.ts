@@ -1,6 +1,13 @@
 import { readUntrusted, toBytes } from '../untrusted-data';
-import { collectPsshBoxes, findChildBox, findSiblingBox, type Mp4Box, Mp4BoxType } from './box-reader';
-import { readTrackFragmentHeader, readTrackRun, type TrackSample } from './track-fragment';
+import {
+  collectPsshBoxes,
+  findAllChildBoxes,
+  findChildBox,
+  findSiblingBox,
+  type Mp4Box,
+  Mp4BoxType,
+} from './box-reader';
+import { findSampleDefaults, readTrackFragmentHeader, readTrackRun, type TrackSample } from './track-fragment';
 
 /** A new buffer of a fixed length, written from its start. Writing past its end throws. */
 export class Mp4BoxWriter {
@@ -51,22 +58,24 @@ export function rewriteMoofSampleTiming(
   view: DataView,
   targetDuration: number,
   reportMismatch: (mismatch: DurationMismatch) => void,
+  initData: Uint8Array | null = null,
 ): Uint8Array | null {
-  return readUntrusted(() => rewrite(view, targetDuration, reportMismatch), null);
+  return readUntrusted(() => rewrite(view, targetDuration, reportMismatch, initData), null);
 }
 
 function rewrite(
   view: DataView,
   targetDuration: number,
   reportMismatch: (mismatch: DurationMismatch) => void,
+  initData: Uint8Array | null,
 ): Uint8Array | null {
   const moof = findSiblingBox(view, 0, Mp4BoxType.moof);
   const mfhd = moof && findChildBox(moof, Mp4BoxType.mfhd);
   const traf = moof && findChildBox(moof, Mp4BoxType.traf);
   const tfhd = traf && findChildBox(traf, Mp4BoxType.tfhd);
-  const trun = traf && findChildBox(traf, Mp4BoxType.trun);
+  const [trun, secondTrun] = traf ? findAllChildBoxes(traf, Mp4BoxType.trun) : [];
   const tfdt = traf && findChildBox(traf, Mp4BoxType.tfdt);
-  if (!mfhd || mfhd.size !== MFHD_SIZE || !tfhd || !trun || !tfdt) return null;
+  if (!mfhd || mfhd.size !== MFHD_SIZE || !tfhd || !trun || secondTrun || !tfdt) return null;
 
   const psshBoxes = collectPsshBoxes(view, moof.dataOffset, moof.offset + moof.size);
   const saio = findChildBox(traf, Mp4BoxType.saio);
@@ -75,7 +84,7 @@ function rewrite(
     .map((type) => findChildBox(traf, type))
     .filter((box) => box !== null);
 
-  const header = readTrackFragmentHeader(tfhd);
+  const header = readTrackFragmentHeader(tfhd, findSampleDefaults(view, initData));
   const { dataOffset, samples } = readTrackRun(trun, header);
   const duration = samples.reduce((sum, sample) => sum + sample.duration, 0);
   if (Math.abs(duration - targetDuration) >= 1) {

@@ -1,4 +1,5 @@
-import { findChildBox, type Mp4Box, Mp4BoxType } from './box-reader';
+import { toDataView } from '../untrusted-data';
+import { findAllChildBoxes, findChildBox, findMp4Box, type Mp4Box, Mp4BoxType } from './box-reader';
 
 /** Samples without any data of their own in the box. More than this is a damaged count, not a fragment. */
 const MAX_IMPLICIT_SAMPLES = 10_000;
@@ -19,15 +20,24 @@ export interface TrackFragmentHeader {
   sampleFlags: number;
 }
 
-export function readTrackFragmentHeader(tfhd: Mp4Box): TrackFragmentHeader {
+/** The box that says of samples what their fragments don't. Live segments may bring it themselves. */
+export function findSampleDefaults(view: DataView, initData: Uint8Array | null): Mp4Box | null {
+  return findMp4Box(view, Mp4BoxType.trex) ?? (initData && findMp4Box(toDataView(initData), Mp4BoxType.trex));
+}
+
+export function readTrackFragmentHeader(tfhd: Mp4Box, trex: Mp4Box | null = null): TrackFragmentHeader {
   const flags = tfhd.readUint32();
+  const readDefault = (flag: number, trexOffset: number) => {
+    if (flags & flag) return tfhd.readInt32();
+    return trex ? trex.data.getInt32(trex.dataOffset + trexOffset) : 0;
+  };
   return {
     trackId: tfhd.readUint32(),
     baseDataOffset: flags & 0x1 ? tfhd.readUint64() : 0,
     sampleDescriptionIndex: flags & 0x2 ? tfhd.readUint32() : null,
-    sampleDuration: flags & 0x8 ? tfhd.readInt32() : 0,
-    sampleSize: flags & 0x10 ? tfhd.readInt32() : 0,
-    sampleFlags: flags & 0x20 ? tfhd.readInt32() : 0,
+    sampleDuration: readDefault(0x8, 12),
+    sampleSize: readDefault(0x10, 16),
+    sampleFlags: readDefault(0x20, 20),
   };
 }
 
@@ -83,11 +93,13 @@ export function readTrackRun(
   return { dataOffset, samples };
 }
 
-/** Seconds that the samples of the first run last; NaN without a run. */
-export function getTrafDuration(traf: Mp4Box, timescale: number): number {
+/** Seconds that the samples last; NaN without any run of them. */
+export function getTrafDuration(traf: Mp4Box, timescale: number, trex: Mp4Box | null = null): number {
   const tfhd = findChildBox(traf, Mp4BoxType.tfhd);
-  const trun = findChildBox(traf, Mp4BoxType.trun);
-  if (!tfhd || !trun) return Number.NaN;
-  const { samples } = readTrackRun(trun, readTrackFragmentHeader(tfhd));
-  return samples.reduce((sum, sample) => sum + sample.duration, 0) / timescale;
+  const truns = findAllChildBoxes(traf, Mp4BoxType.trun);
+  if (!tfhd || !truns.length) return Number.NaN;
+  const header = readTrackFragmentHeader(tfhd, trex);
+  let ticks = 0;
+  for (const trun of truns) for (const { duration } of readTrackRun(trun, header).samples) ticks += duration;
+  return ticks / timescale;
 }

@@ -10,7 +10,7 @@ import {
   parseSidx,
   setBaseMediaDecodeTime,
 } from '../mp4/box-reader';
-import { getTrafDuration } from '../mp4/track-fragment';
+import { findSampleDefaults, getTrafDuration } from '../mp4/track-fragment';
 import { readUntrusted, toDataView } from '../untrusted-data';
 import { EbmlReader, WebmId } from '../webm/ebml-reader';
 import type { MediaChunk } from './media-chunk';
@@ -103,10 +103,11 @@ function readMp4Duration(chunk: MediaChunk): number {
 
 function sumFragmentDurations(chunk: MediaChunk, view: DataView): number {
   const timescale = getChunkTimescale(chunk);
+  const defaults = findSampleDefaults(view, chunk.info.stream.initData);
   let duration = 0;
   for (const moof of findAllMp4Boxes(view, Mp4BoxType.moof)) {
     const traf = findChildBox(moof, Mp4BoxType.traf);
-    duration += traf ? getTrafDuration(traf, timescale) : Number.NaN;
+    duration += traf ? getTrafDuration(traf, timescale, defaults) : Number.NaN;
   }
   return duration;
 }

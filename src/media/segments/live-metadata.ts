@@ -21,12 +21,12 @@ export class Cuepoint {
   ) {}
 }
 
-const CUEPOINT_EVENTS: Record<string, CuepointEvent | undefined> = {
-  EVENT_PREDICT_START: 'predictStart',
-  EVENT_START: 'start',
-  EVENT_PREDICT_CONTINUE: 'continue',
-  EVENT_PREDICT_STOP: 'stop',
-};
+const CUEPOINT_EVENTS = new Map<string | undefined, CuepointEvent>([
+  ['EVENT_PREDICT_START', 'predictStart'],
+  ['EVENT_START', 'start'],
+  ['EVENT_PREDICT_CONTINUE', 'continue'],
+  ['EVENT_PREDICT_STOP', 'stop'],
+]);
 
 /** A key, a colon, white space, and the value. The key starts where the line or the piece after a colon starts. */
 const ENTRY = /(?:^|:)([^:]+):\s+([\s\S]+)/;
@@ -92,7 +92,7 @@ export class LiveSegmentMetadata {
       this.getDecimal('Cuepoint-Total-Duration-Sec'),
       this.entries.get('Cuepoint-Context'),
       this.entries.get('Cuepoint-Identifier') ?? '',
-      CUEPOINT_EVENTS[this.entries.get('Cuepoint-Event') ?? ''] ?? 'unknown',
+      CUEPOINT_EVENTS.get(this.entries.get('Cuepoint-Event')) ?? 'unknown',
     );
   }
 

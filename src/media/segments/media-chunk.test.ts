@@ -61,11 +61,16 @@ test.each([
 });
 
 describe('times', () => {
-  test('of MP4 fragments, which count in units of their track and move together', () => {
+  test.each([
+    ['the fragment', uints(8, 1, 45)],
+    ['the init segment', uints(0, 1)],
+  ])('of MP4 fragments move together; their samples last what %s says', (_, header) => {
     const track = box('trak', box('mdia', box('mdhd', uints(0, 0, 0, 1000, 0))));
-    const initData = box('moov', box('mvhd', uints(0, 0, 0, 600, 0)), track);
+    const defaults = box('mvex', box('trex', uints(0, 1, 1, 45, 0, 0)));
+    const initData = box('moov', box('mvhd', uints(0, 0, 0, 600, 0)), track, defaults);
+    const run = box('trun', uints(0, 1));
     const makeMoof = (time: number) =>
-      box('moof', box('traf', box('tfhd', uints(8, 1, 45)), box('tfdt', uints(0, time)), box('trun', uints(0, 2))));
+      box('moof', box('traf', box('tfhd', header), box('tfdt', uints(0, time)), run, run));
     const chunk = makeChunk(makeStream('video/mp4', initData), bytes(makeMoof(900), makeMoof(990)));
     expect([getChunkStartTime(chunk), getChunkDuration(chunk)]).toEqual([0.9, 0.18]);
     expect(setChunkStartTime(chunk, 0.5)).toBe(true);

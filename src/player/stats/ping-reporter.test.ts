@@ -75,6 +75,16 @@ describe('watch-time pings', () => {
     expect(takeWatchTimes().length).toBeGreaterThan(0);
   });
 
+  test('go on from now after the device has slept', () => {
+    start();
+    play();
+    playback.pass(35);
+    takeWatchTimes();
+    vi.setSystemTime(Date.now() + 8 * 3600_000);
+    playback.pass(100);
+    expect(takeWatchTimes().map(({ rti, rtn }) => Number(rtn) - Number(rti))).toEqual([28_840, 40]);
+  });
+
   test('close a segment at seeks, on muting, and once for a dragged volume', () => {
     start();
     play();

@@ -70,7 +70,10 @@ export class StatsPingReporter extends Disposable {
   /** Answers when the next watch-time ping is due. In a chain the times build on each other. */
   scheduleWatchTimePing(inChain: boolean, base?: number): number {
     const now = this.context.getStatsClockTime();
-    const due = Math.ceil(base ?? now) + this.schedule[this.scheduleIndex];
+    const pause = this.schedule[this.scheduleIndex];
+    let due = Math.ceil(base ?? now) + pause;
+    // What a sleeping device has missed isn't made up for.
+    if (due < now) due = Math.ceil(now) + pause;
     if (this.scheduleIndex < this.schedule.length - 1) this.scheduleIndex++;
     this.stopWatchTimeTimer();
     this.watchTimeTimer = setGuardedTimeout(() => this.sendWatchTimePing(due, inChain), 1000 * (due - now));

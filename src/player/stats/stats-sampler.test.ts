@@ -21,7 +21,7 @@ test('samples values and differences until it is disposed', () => {
   expect(sampler.getLatestStatSample('latency')).toBe(0);
   sampler.clear();
   vi.advanceTimersByTime(250);
-  expect(sampler.getLatestStatSample('bytes')).toBe(140);
+  expect(sampler.getLatestStatSample('bytes')).toBe(0);
   sampler.dispose();
   expect(vi.getTimerCount()).toBe(0);
   vi.useRealTimers();

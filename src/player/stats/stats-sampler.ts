@@ -54,7 +54,8 @@ export class StatSeries {
 
   clear(): void {
     this.ring.clear();
-    this.previous = 0;
+    // What was counted until now belongs to no sample that comes.
+    this.previous = Number.NaN;
   }
 }
 

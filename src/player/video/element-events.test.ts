@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { PlayerState } from '../state/player-state';
 import { makeTestPlayer, type TestPlayer } from './test-player';
 
 let made: TestPlayer | undefined;
@@ -75,6 +76,19 @@ describe('the states of a playback', () => {
     page.raise('pause', { src: '' });
     expect(player.states.state).toBe(state);
   });
+});
+
+test('a pause in the moment of the first frame holds, and the next start is told', () => {
+  const { player, page, states } = start();
+  page.loadMetadata();
+  page.raise('playing');
+  // The element has begun, but no event has told it yet.
+  page.set({ currentTime: 0.01 });
+  player.playback.pauseVideo();
+  page.raise('pause');
+  player.playback.playVideo();
+  page.raise('playing');
+  expect(states.map((flags) => new PlayerState(flags).toApiPlayerState())).toEqual([-1, 1, 2, 1]);
 });
 
 test('a standing position buffers, and ends the playback near its end', () => {

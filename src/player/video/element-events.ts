@@ -68,7 +68,11 @@ export class ElementEvents {
     },
     suspend: (element) => this.followLoading(element),
     seeking: () => this.player.seeking.followElementSeek(),
-    seeked: () => this.player.seeking.clearPendingSeek(),
+    seeked: () => {
+      this.player.seeking.clearPendingSeek();
+      this.player.quality.shown.follow();
+    },
+    loadeddata: () => this.player.quality.shown.follow(),
     playing: () => this.onPlaying(),
     timeupdate: (element) => this.onTimeUpdate(element),
     resize: () => this.onResize(),
@@ -204,8 +208,10 @@ export class ElementEvents {
 
   private takeDuration(duration: number): void {
     const { player } = this;
+    const { isLivePlayback, lengthSeconds } = player.videoData;
     const isKnown = player.resources.mediaSource ? Number.isFinite(duration) && duration > 0 : !Number.isNaN(duration);
-    if (!isKnown || duration === 1 || duration === player.videoData.lengthSeconds) return;
+    // A live video's media source only has a length that leaves room.
+    if (isLivePlayback || !isKnown || duration === 1 || duration === lengthSeconds) return;
     player.videoData.lengthSeconds = duration;
     player.raiseVideoDataChange();
   }
@@ -246,8 +252,10 @@ export class ElementEvents {
   }
 
   private onPlaying(): void {
-    const { diagnostics, live, seeking } = this.player;
+    const { diagnostics, live, progress, quality, seeking } = this.player;
     diagnostics.tick('plev');
+    quality.shown.follow();
+    progress.syncProgress();
     if (!live.seekToHeadOnPlaying) return;
     live.seekToHeadOnPlaying = false;
     if (live.isAtLiveHead()) return;
@@ -260,6 +268,7 @@ export class ElementEvents {
     const source = element.getSrc();
     this.timeSeen ||= element.getCurrentTime() > 0;
     player.playbackStart.checkPlaybackStarted();
+    player.quality.shown.follow();
     player.seeking.clearPendingSeek();
     player.progress.syncProgress();
     if (this.isCurrent(element, source)) player.publish('onVideoProgress', player, element.getCurrentTime());
@@ -267,6 +276,7 @@ export class ElementEvents {
 
   private onResize(): void {
     const { player } = this;
+    player.quality.shown.follow(true);
     if (player.videoData.videoFormat?.video?.quality === 'auto') {
       player.publish('internalvideoformatchange', player.videoData, false);
     }

@@ -4,18 +4,18 @@ import { recordCsiTick } from '../../base/logging/latency-timing';
 import { addUrlParams } from '../../base/net/query-strings';
 import { isTrustedStreamUrl } from '../../base/net/trusted-urls';
 import { StreamManifest } from '../../media/manifest/stream-manifest';
+import { SIGNATURE_TIMESTAMP, sendVideoInfoRequestEarly } from '../../videodata/early-video-info';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerContext } from './player-context';
-
-/** Names the version of the service's address signatures that this player was built for. */
-export const SIGNATURE_TIMESTAMP = '17714';
 
 const MAX_PARAM_LENGTH = 512;
 const MAX_REFERRER_LENGTH = 128;
 /** Value of the load policies that leaves the choice to the service, which then needn't be told. */
 const DEFAULT_LOAD_POLICY = 2;
 const MAX_RETRIES = 2;
+/** With its retries, even silence ends within a minute. */
+const INFO_TIME_LIMIT = 12_000;
 const MANIFEST_VERSION = 4;
 
 interface InfoSource {
@@ -141,7 +141,7 @@ export class InfoRequests {
     const { videoData: video, config } = player;
     if (video.isDisposed()) return;
     const { experiments } = config;
-    video.videoInfoUrl = addUrlParams(`${config.baseZvUrl}get_video_info`, buildInfoParams({ player, video, config }));
+    video.videoInfoUrl = this.buildVideoInfoUrl();
     video.videoInfoMaxRetries = video.isAd() ? 0 : MAX_RETRIES;
     video.sendVisitorIdHeader = config.sendVisitorIdHeader;
     video.checkHouseBrandVars = config.isHouseBrandPlayer;
@@ -149,14 +149,29 @@ export class InfoRequests {
       !experiments.isEnabled('web_player_data_on_fail_killswitch') ||
       experiments.isEnabled('enable_brevlo_error_screen');
     video.videoInfoWithCredentials = !experiments.isEnabled('disable_gvi_cors');
-    video.videoInfoTimeoutMs = experiments.getNumber('html5_get_video_info_timeout_ms');
+    video.videoInfoTimeoutMs = experiments.getNumber('html5_get_video_info_timeout_ms') || INFO_TIME_LIMIT;
     video.useVideoInfoPromiseRequest = experiments.isEnabled('html5_get_video_info_promiseajax');
     video.isLoading = true;
     video.sendVideoInfoRequest();
   }
 
+  /** Somebody is about to play: the request that follows takes this one's answer. */
+  requestVideoInfoEarly(): void {
+    const { videoData, config } = this.player;
+    const isSameOrigin = config.baseZvUrl === `${location.origin}/`;
+    if (isSameOrigin && videoData.videoId && !videoData.isReadyToPlay()) {
+      sendVideoInfoRequestEarly(this.buildVideoInfoUrl());
+    }
+  }
+
+  private buildVideoInfoUrl(): string {
+    const { player } = this;
+    const { videoData: video, config } = player;
+    return addUrlParams(`${config.baseZvUrl}get_video_info`, buildInfoParams({ player, video, config }));
+  }
+
   requestManifest(): void {
-    const { videoData: video, config } = this.player;
+    const { videoData: video, config, seeking } = this.player;
     const { experiments } = config;
     const url = video.dashManifestUrl ?? '';
     video.isLoading = true;
@@ -168,8 +183,10 @@ export class InfoRequests {
       mpd_version: experiments.getNumber('dash_manifest_version') || MANIFEST_VERSION,
       pacing: isLowLatency ? undefined : '0',
     });
-    new StreamManifest(manifestUrl, experiments, video.isLivePlayback).fetchManifest().then(
-      (manifest) => video.onManifestLoaded(manifest),
+    const manifest = new StreamManifest(manifestUrl, experiments, video.isLivePlayback);
+    manifest.getPlaybackTime = () => seeking.getCurrentTime();
+    manifest.fetchManifest().then(
+      () => video.onManifestLoaded(manifest),
       (request?: XMLHttpRequest) => video.onManifestError({ status: request?.status ?? 0 }),
     );
     recordCsiTick('mrs');

@@ -143,7 +143,8 @@ export class LivePosition {
     if (!active) loadTimeout.stop();
     if (active) videoData.manifest?.resume();
     else videoData.manifest?.refreshTimer?.stop();
-    if (config.experiments.isEnabled('html5_suspend_loader')) this.suspendLoader(!active);
+    // Requests for media that isn't made yet would fail in the end, and the playback with them.
+    this.suspendLoader(!active);
     if (config.experiments.isEnabled('html5_splon_suspend')) this.suspendState(!active);
     statsReporter?.qoe.recordQoeEvent(statsReporter.context.getStatsClockTime(), 'stream', [active ? 'A' : 'I']);
   }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { makeTestPlayer } from './test-player';
 
 test('playback waits until every module has let it go', () => {
@@ -12,6 +12,24 @@ test('playback waits until every module has let it go', () => {
   player.loading.releasePlaybackHold('zpc');
   player.loading.requestPlayback();
   expect(readyCount).toBe(1);
+  player.dispose();
+});
+
+test('a live video that brings only its formats makes its manifest from them', () => {
+  const { player } = makeTestPlayer('', { live_playback: '1', dash: undefined, url_encoded_fmt_stream_map: undefined });
+  player.loading.startLoad();
+  expect(player.videoData.manifest?.isManifestless).toBe(true);
+  expect(player.resources.loader).not.toBeNull();
+  player.dispose();
+});
+
+test('what is thrown while a video loads ends in an error', () => {
+  const { player } = makeTestPlayer();
+  vi.spyOn(player.quality, 'applyQualityConstraint').mockImplementation(() => {
+    throw new Error('broken');
+  });
+  player.playback.playVideo();
+  expect(player.states.state.errorInfo).toMatchObject({ errorCode: 'player.exception' });
   player.dispose();
 });
 

@@ -1,7 +1,8 @@
+import { logError } from '../../base/logging/error-log';
 import { hasTimingTick } from '../../base/logging/latency-timing';
 import { isStellinAppleTv } from '../../base/page/platform-tests';
 import { createManifestFromFormats } from '../../media/manifest/adaptive-formats';
-import { parseFormatList } from '../../videodata/loaded-formats';
+import { parseAdaptiveFormats } from '../../videodata/loaded-formats';
 import { BEFORE_MEDIA_START } from '../cues/cue-range';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext, PlayerType } from './player-context';
@@ -50,13 +51,27 @@ export class Loading {
 
   /** One step towards formats. Each answer of the service brings the next. */
   continueLoad(): void {
+    this.attempt(() => this.takeNextStep());
+  }
+
+  /** What is thrown here would otherwise leave the viewer waiting for ever. */
+  private attempt(step: () => void): void {
+    try {
+      step();
+    } catch (error) {
+      logError(error);
+      this.player.recovery.setPlayerError('player.exception', '', 'loading.1');
+    }
+  }
+
+  private takeNextStep(): void {
     const { videoData, states, infoRequests } = this.player;
     if (videoData.isDisposed() || states.state.isError()) return;
-    if (videoData.isReadyToPlay()) {
-      this.loadFormats();
-    } else if (this.buildLiveManifest()) {
+    if (this.buildLiveManifest()) {
       // This comes back here, with a manifest.
       videoData.notifyDataLoaded();
+    } else if (videoData.isReadyToPlay()) {
+      this.loadFormats();
     } else if (videoData.needsManifestFetch) {
       infoRequests.requestManifest();
     } else if (!videoData.isLoading && this.allowVideoInfo) {
@@ -73,7 +88,7 @@ export class Loading {
 
     const onSettled = () => {
       const isStillLoading = player.videoData === videoData && !player.states.state.isError();
-      if (isStillLoading && !player.isDisposed()) this.onStreamsReady();
+      if (isStillLoading && !player.isDisposed()) this.attempt(() => this.onStreamsReady());
     };
     videoData.loadVideoFormats(config, player.background.isAirPlayActive()).then(onSettled, onSettled);
     const { relativeLoudness, initialStartSeconds } = videoData;
@@ -89,12 +104,13 @@ export class Loading {
     if (!isPossible || isStellinAppleTv() || videoData.isMediaSourceDisabled()) return false;
     videoData.liveManifestBuilt = true;
 
-    const manifest = createManifestFromFormats(parseFormatList(videoData.adaptiveFormats), 0, true, experiments);
+    const manifest = createManifestFromFormats(parseAdaptiveFormats(videoData.adaptiveFormats), 0, true, experiments);
     const hasCaptions = videoData.captionTracks.length > 0 || manifest.hasCaptionStreams();
-    const isRefused =
+    const isUnwanted =
       (videoData.hasLiveVp9Stream(manifest) && !experiments.isEnabled('html5_manifestless_vp9')) ||
       (hasCaptions && !experiments.isEnabled('html5_manifestless_captions'));
-    if (isRefused) {
+    // Nothing else would be left of a video that brings only these formats.
+    if (isUnwanted && (videoData.dashManifestUrl || videoData.hlsvp)) {
       manifest.dispose();
       return false;
     }

@@ -6,7 +6,8 @@ import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 import { StartTiming } from './start-timing';
 
-const POLL_INTERVAL = 100;
+/** The host hears of the start no later than this after the first frame. */
+const POLL_INTERVAL = 25;
 /** Ready state from which the element shows a picture. */
 const HAVE_CURRENT_DATA = 2;
 
@@ -91,9 +92,8 @@ export class PlaybackStart {
     config.hasPlayedOnce = true;
     config.brokenInstanceCount = 0;
     this.timing.recordPlaybackStartTiming();
-    if (states.state.hasStateFlag(StateFlag.Playing)) {
-      states.setPlayerState(states.state.removeStateFlags(StateFlag.Buffering | StateFlag.Unstarted));
-    }
+    // Also when it was paused in the very moment: no later event would tell that it has started.
+    states.setPlayerState(states.state.removeStateFlags(StateFlag.Buffering | StateFlag.Unstarted));
     if (statsReporter && !statsReporter.begun) statsReporter.beginReporting();
     player.publish('playbackstarted');
     clearSchedulerPriorityThreshold();

@@ -72,7 +72,8 @@ export class Playback {
 
   /** `forSeek`: playback goes on by itself after the seek. */
   pauseVideo(forSeek = false): void {
-    const { mediaElement, videoData, resources, config, states } = this.player;
+    const { mediaElement, playbackStart, videoData, resources, config, states } = this.player;
+    playbackStart.checkPlaybackStarted();
     if (!forSeek && this.isIdle()) {
       if (!states.state.hasStateFlag(StateFlag.Playing)) return;
       states.setPlayerState(states.state.updateStateFlags(StateFlag.Paused, StateFlag.Playing));

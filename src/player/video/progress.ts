@@ -11,6 +11,10 @@ import { StallDetector } from './stall-detector';
 /** Until the first media plays the viewer waits, so that each moment counts. */
 const FIRST_CHECK_DELAY = 100;
 const CHECK_DELAY = 500;
+/** The element has all that it needs to end the buffering. */
+const RESUME_CHECK_DELAY = 50;
+/** Ready state from which the element plays on. */
+const HAVE_FUTURE_DATA = 3;
 /** Seconds of media with which a paused playback needs no further buffering. */
 const ENOUGH_AHEAD = 5;
 /** A position before this isn't worth coming back to. */
@@ -102,8 +106,13 @@ export class Progress {
     this.cancelProgressCheck();
     const { state } = this.player.states;
     if (state.isError() || !(state.isBuffering() || !element.isPaused())) return;
-    const delay = element.getPlayed().length ? CHECK_DELAY : FIRST_CHECK_DELAY;
-    this.checkJob = scheduleJob(() => this.checkProgress(), delay);
+    this.checkJob = scheduleJob(() => this.checkProgress(), this.getCheckDelay(element));
+  }
+
+  private getCheckDelay(element: MediaElement): number {
+    const isResuming = this.player.states.state.isBuffering() && !element.isPaused();
+    if (isResuming && element.getReadyState() >= HAVE_FUTURE_DATA) return RESUME_CHECK_DELAY;
+    return element.getPlayed().length ? CHECK_DELAY : FIRST_CHECK_DELAY;
   }
 
   cancelProgressCheck(): void {

@@ -13,12 +13,15 @@ import {
 import type { FormatChoice } from '../../streaming/format-selector';
 import { QualityConstraintPolicy } from '../../streaming/quality-constraint-policy';
 import type { PlayerContext } from './player-context';
+import { ShownFormat } from './shown-format';
 
 /** Holds the playback within the allowed qualities, and tells which formats it plays. */
 export class Quality {
   readonly policy: QualityConstraintPolicy;
+  readonly shown: ShownFormat;
 
   constructor(private readonly player: PlayerContext) {
+    this.shown = new ShownFormat(player);
     this.policy = new QualityConstraintPolicy(player.config, player.host.sizeSource);
   }
 
@@ -108,14 +111,17 @@ export class Quality {
 
   // Formats
 
+  /** What is fetched from now on. The statistics hear of it at once, the host when it is shown. */
   setVideoFormat(reason: QualityReason, video: MediaFormat, audio: MediaFormat | null = null): void {
-    const { player, policy } = this;
+    const { player, policy, shown } = this;
     const { videoData, statsReporter } = player;
+    // The format before this one may lie in the buffer, where the video starts.
+    shown.follow();
     videoData.videoFormat = video;
     if (audio) this.setAudioFormat(reason, audio);
     statsReporter?.qoe.recordVideoFormat(video, this.getOptimalItag(), reason);
     policy.stallCount = 0;
-    player.publish('internalvideoformatchange', videoData, reason === 'm');
+    if (!shown.isKnown()) player.publish('internalvideoformatchange', videoData, reason === 'm');
   }
 
   setAudioFormat(reason: QualityReason, audio: MediaFormat): void {

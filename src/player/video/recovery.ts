@@ -7,10 +7,10 @@ import { MediaUrl } from '../../media/media-url';
 import { isLocked } from '../../media/quality-constraint';
 import { PathProbe } from '../../streaming/path-probe';
 import type { PlayerArgs } from '../../videodata/argument-parsers';
+import { SIGNATURE_TIMESTAMP } from '../../videodata/early-video-info';
 import { type ErrorDetails, formatErrorDetails, PlaybackError } from '../state/playback-error';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { isErrorMessageKey } from './error-messages';
-import { SIGNATURE_TIMESTAMP } from './info-requests';
 import type { PlayerContext } from './player-context';
 
 /** A second failure within this time isn't met by another restart. */
@@ -29,8 +29,9 @@ function isExpiredAddressError({ errorCode, details }: PlaybackError): boolean {
   return Number(details.rc) === 403 && ['net.badstatus', 'manifest.net.retryexhausted'].includes(errorCode);
 }
 
+/** The formats are refused or can't be asked for. Against a silent network others are of no use. */
 function isFormatFallbackError({ errorCode, details }: PlaybackError): boolean {
-  return errorCode === 'net.retryexhausted' || (errorCode === 'net.badstatus' && Boolean(details.fmt_unav));
+  return errorCode === 'net.retryexhausted' && ['net.badstatus', 'net.ssl'].includes(String(details.e));
 }
 
 /** Decides for each failure whether the viewer has to know of it. */

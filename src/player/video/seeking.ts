@@ -84,6 +84,8 @@ export class Seeking {
    */
   seekTo(target = 0, immediate = false, delayMs?: number, useDataEnd = false): void {
     const { states, config, resources, live, mediaElement, loading, videoData } = this.player;
+    // First of all, or the playback would end there on its way.
+    if (Number.isFinite(target) && target > videoData.endSeconds) this.removeEndCueRange();
     const isEnded = states.state.hasStateFlag(StateFlag.Ended);
     if (isEnded && !config.experiments.isEnabled('html5_update_on_seek_killswitch')) resources.ensureElementSource();
     if (target === Number.POSITIVE_INFINITY) live.updateLiveReadahead();
@@ -234,8 +236,7 @@ export class Seeking {
   // The end
 
   private updateEndStateForSeek(target: number): void {
-    const { states, videoData } = this.player;
-    if (Number.isFinite(target) && target > videoData.endSeconds) this.removeEndCueRange();
+    const { states } = this.player;
     if (target < this.getSeekableEnd() - END_MARGIN) {
       states.setPlayerState(states.state.removeStateFlags(StateFlag.Ended));
     }

@@ -113,6 +113,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.seeking.reset();
     this.elementEvents.reset();
     this.recovery.reset();
+    this.quality.shown.reset();
     this.mediaElement?.stopAndUnload();
     this.finishStatsReporter();
     this.resources.disposeLoader();
@@ -258,6 +259,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.progress.cancelProgressCheck();
     this.detachMediaElement();
     this.seeking.dispose();
+    this.quality.shown.reset();
     this.live.reset();
     this.videoData.dispose();
     super.releaseResources();

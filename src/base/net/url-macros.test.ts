@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { fillUrlMacros } from './url-macros';
+
+test.each([
+  [0, '/p?x=0'],
+  ['', '/p?x='],
+  ['a, b&c', '/p?x=a,%20b%26c'],
+  [' ', '/p?x=[X]'],
+  [null, '/p?x=[X]'],
+  // Half of a pair can't be encoded.
+  ['\ud800', '/p?x=[X]'],
+])('%j in the place of a macro', (value, expected) => {
+  expect(fillUrlMacros('/p?x=[X]', { X: value })).toBe(expected);
+});
