@@ -8,6 +8,8 @@ export interface Answer {
   type?: string;
   headers?: Record<string, string>;
   body?: Buffer | string;
+  /** How long it takes until there is anything to answer. */
+  delayMs?: number;
 }
 
 export const notFound: Answer = { status: 404, type: 'text/html; charset=utf-8', body: 'Not found' };
@@ -15,7 +17,8 @@ export const badRequest: Answer = { status: 400, type: 'text/html; charset=utf-8
 export const noContent: Answer = { status: 204 };
 
 /** Headers of an answer that a script reads beside its body; without this list a page of another origin sees none. */
-const exposedHeaders = 'Content-Length, Content-Type, X-Segment-Lmt, X-Walltime-Ms, X-Bandwidth-Est, X-Bandwidth-Est3';
+const exposedHeaders =
+  'Content-Length, Content-Type, X-Head-Seqnum, X-Segment-Lmt, X-Walltime-Ms, X-Bandwidth-Est, X-Bandwidth-Est3';
 
 export async function sendAnswer(
   response: ServerResponse,
@@ -23,7 +26,8 @@ export async function sendAnswer(
   answer: Answer,
   fault: Fault = {},
 ): Promise<void> {
-  if (fault.delayMs) await wait(fault.delayMs);
+  const delayMs = (answer.delayMs ?? 0) + (fault.delayMs ?? 0);
+  if (delayMs) await wait(delayMs, undefined, { ref: false });
   if (fault.noAnswer || response.destroyed) return;
   const { status, type, headers, body = '' } = spoil(answer, request, fault);
   const bytes = Buffer.from(body);

@@ -1,5 +1,14 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
+import { type CaptionOptions, captionSamples } from './captions';
+import { cardSamples } from './card-samples';
+import { channelSamples } from './channel-samples';
+import { listedVideos } from './lists';
+import { LiveEvent, makeLiveSamples } from './live-samples';
+import { LiveSource, SEGMENT_SECONDS } from './live-source';
+import { addGermanTrack, menuSamples } from './menu-samples';
+import { overlaySamples, suggestedVideos } from './overlay-samples';
+import { watchLaterSamples } from './watch-later';
 
 export interface AdaptiveFormat {
   itag: number;
@@ -12,6 +21,17 @@ export interface AdaptiveFormat {
   size?: string;
   fps?: number;
   quality_label?: string;
+  /** Of an audio track beside the English one. */
+  name?: string;
+  audio_track_id?: string;
+  isDefault?: number;
+  xtags?: string;
+  /** Seconds between the segments of a live stream. */
+  target_duration_sec?: number;
+  /** Of a stream of captions. */
+  caption_display_name?: string;
+  caption_vss_id?: string;
+  caption_language_code?: string;
 }
 
 export interface ProgressiveFormat {
@@ -31,7 +51,24 @@ interface Clip {
   storyboard: string[];
 }
 
-export interface Video {
+/** What a sample says beside its formats. */
+export interface SampleExtras {
+  /** Player arguments from its embed page. */
+  playerArgs?: Record<string, string>;
+  /** Experiments of that page, as "name=value&...". */
+  flags?: string;
+  /** Part of the answer about the video. */
+  info?: Record<string, string | number>;
+  /** Part of the player's response in that answer. */
+  response?: Record<string, unknown>;
+  captions?: CaptionOptions;
+  /** A live stream. Its media is held back until `startTime`, in milliseconds. */
+  live?: { readonly startTime: number };
+  /** Of a live stream, beside those of the clip. */
+  streams?: AdaptiveFormat[];
+}
+
+export interface Video extends SampleExtras {
   title: string;
   adaptive: AdaptiveFormat[];
   progressive: ProgressiveFormat[];
@@ -39,9 +76,20 @@ export interface Video {
 
 export const sampleVideoId = 'zvSampleAll';
 
+const chapters: SampleExtras = {
+  flags: 'enable_player_chapter_markers=true',
+  response: {
+    chapterMarkers: ['Blue', 'Green', 'Purple', 'Brown, and half of the clock is over', 'Teal', 'Violet'].map(
+      (tooltip, i) => ({ playerChapterMarkerRenderer: { startTimeMs: i * 10_000, tooltip } }),
+    ),
+  },
+};
+
 /** The videos that the service knows. All show the same clip and differ in the formats they offer. */
 export class Catalogue {
   readonly clip: Clip;
+  readonly liveSource = new LiveSource();
+  readonly liveEvent = new LiveEvent();
   private readonly videos: Map<string, Video>;
   private readonly files = new Map<string, Buffer>();
 
@@ -49,15 +97,40 @@ export class Catalogue {
     this.clip = JSON.parse(readFileSync(path.join(mediaDir, 'formats.json'), 'utf8'));
     const { adaptive, progressive } = this.clip;
     const webm = adaptive.filter(({ type }) => type.includes('/webm'));
+    const live = adaptive
+      .filter(({ type }) => type.includes('/mp4'))
+      .map((format) => ({ ...format, target_duration_sec: SEGMENT_SECONDS }));
     this.videos = new Map([
-      [sampleVideoId, { title: 'Clock, colours & tones', adaptive, progressive }],
+      [sampleVideoId, { title: 'Clock, colours & tones', adaptive, progressive, captions: {} }],
       ['zvSampleVp9', { title: 'Clock in VP9 and Opus', adaptive: webm, progressive: [] }],
       ['zvSampleOne', { title: 'Clock in a single file', adaptive: [], progressive }],
+      ['zvChapters', { title: 'Clock with chapters', adaptive, progressive, ...chapters }],
+      ['zvTwoTracks', { title: 'Clock in two languages', adaptive: addGermanTrack(adaptive), progressive }],
+      ...[
+        ...overlaySamples,
+        ...channelSamples,
+        ...menuSamples,
+        ...captionSamples,
+        ...watchLaterSamples,
+        ...cardSamples,
+        ...suggestedVideos,
+        ...listedVideos,
+      ].map(({ id, ...sample }): [string, Video] => [id, { ...sample, adaptive, progressive }]),
+      ...makeLiveSamples(this.liveEvent).map(({ id, ...sample }): [string, Video] => [
+        id,
+        { ...sample, adaptive: [...live, ...(sample.streams ?? [])], progressive: [] },
+      ]),
     ]);
   }
 
   getVideo(id: string): Video | undefined {
     return this.videos.get(id);
+  }
+
+  /** Without the videos that only fill lists. */
+  listSamples(): { id: string; title: string }[] {
+    const fillers = [...suggestedVideos, ...listedVideos].map(({ id }) => id);
+    return [...this.videos].filter(([id]) => !fillers.includes(id)).map(([id, { title }]) => ({ id, title }));
   }
 
   findFormat(id: string, itag: string): AdaptiveFormat | ProgressiveFormat | undefined {

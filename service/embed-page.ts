@@ -1,18 +1,42 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { type Answer, badRequest } from './answers';
+import { type Catalogue, sampleVideoId, type Video } from './catalogue';
 import type { ReceivedRequest } from './received-request';
+import { describePosters } from './video-info';
 
 const eventId = 'localEventId0000000000';
 
+/** Player arguments that the page around the frame may give in the address. */
+const publicArguments = [
+  'autoplay',
+  'color',
+  'controls',
+  'disablekb',
+  'embed_config',
+  'end',
+  'fs',
+  'list',
+  'modestbranding',
+  'playlist',
+  'showinfo',
+  'start',
+];
+
 /** The page in the player's frame: it hands the player its configuration and starts it. */
-export function answerEmbedPage({ url, headers }: ReceivedRequest, buildDir: string, playerFolder: string): Answer {
+export function answerEmbedPage(
+  catalogue: Catalogue,
+  { url, headers }: ReceivedRequest,
+  buildDir: string,
+  playerFolder: string,
+): Answer {
   const videoId = decodeVideoId(url.pathname.slice('/embed/'.length));
   if (videoId === undefined) return badRequest;
   const quality = url.searchParams.get('vq');
   const scripts = '/zvs/jsbin';
   const playerUrl = `${scripts}/${playerFolder}`;
   const hasModule = (name: string) => existsSync(path.join(buildDir, playerFolder, `${name}.js`));
+  const video = catalogue.getVideo(videoId);
   return {
     status: 200,
     type: 'text/html; charset=utf-8',
@@ -22,12 +46,13 @@ export function answerEmbedPage({ url, headers }: ReceivedRequest, buildDir: str
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>Zuvio</title>
 <link rel="preload" href="${playerUrl}/base.js" as="script">
+${startsWithControls(url) && hasModule('ux') ? `<link rel="preload" href="${playerUrl}/ux.js" as="script">` : ''}
 <style>html, body, #player { width: 100%; height: 100%; margin: 0; overflow: hidden; background: #000 }</style>
 </head>
 <body>
 <div id="player"></div>
 <script>
-var zv = { config_: ${toScriptValue(describePage(url, videoId, headers.referer, playerUrl, hasModule))} };
+var zv = { config_: ${toScriptValue(describePage(url, videoId, video, headers.referer, playerUrl, hasModule))} };
 var zverr = true;
 ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
 </script>
@@ -36,6 +61,21 @@ ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
 </body>
 </html>
 `,
+  };
+}
+
+/** A video that waits for the viewer shows them first; one that starts by itself shows its picture first. */
+function startsWithControls({ searchParams }: URL): boolean {
+  return searchParams.get('autoplay') !== '1';
+}
+
+/** `authuser` chooses among the accounts that are signed in; here there is one. */
+function describeViewer({ searchParams, origin }: URL) {
+  if (!searchParams.has('authuser')) return {};
+  return {
+    authuser: searchParams.get('authuser'),
+    user_display_name: 'Sam Sample',
+    user_display_image: `${origin}/vi/${sampleVideoId}/default.jpg`,
   };
 }
 
@@ -50,6 +90,7 @@ function decodeVideoId(text: string): string | undefined {
 function describePage(
   url: URL,
   videoId: string,
+  video: Video | undefined,
   referrer: string | undefined,
   playerUrl: string,
   hasModule: (name: string) => boolean,
@@ -63,23 +104,28 @@ function describePage(
         is_embed: '1',
         el: 'embedded',
         loaderUrl: referrer,
-        autoplay: given('autoplay'),
-        list: given('list'),
-        embed_config: given('embed_config'),
+        ...Object.fromEntries(publicArguments.map((name) => [name, given(name)])),
+        ...describeViewer(url),
         hl: 'en_US',
         cr: 'US',
         eventid: eventId,
         // Modules that the first picture doesn't need come after it. A video request without an answer is sent again.
-        fflags: 'web_player_defer_modules=true&html5_get_video_info_timeout_ms=10000',
+        fflags: ['web_player_defer_modules=true', 'html5_get_video_info_timeout_ms=10000', video?.flags]
+          .filter(Boolean)
+          .join('&'),
         // What isn't built is switched off, or the player would ask for its script in vain.
         rel: hasModule('endscreen') ? undefined : '0',
         enablecastapi: hasModule('remote') ? undefined : '0',
         fexp: '',
         vss_host: host,
         BASE_ZV_URL: `${origin}/`,
+        corewire_api_key: 'local-key',
+        corewire_api_version: 'v1',
         privembed: '1',
         // Without it an iPhone plays in its own fullscreen player, with its own controls.
         playsinline: '1',
+        ...(video && { title: video.title, ...describePosters(origin, videoId) }),
+        ...video?.playerArgs,
       },
       assets: { js: `${playerUrl}/base.js`, css: `${playerUrl}/base.css` },
       attrs: { id: 'video-player' },

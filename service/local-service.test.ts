@@ -20,6 +20,7 @@ function getStatus(path: string): Promise<number | undefined> {
 
 test.each([
   ['/nothing', 404],
+  ['/', 200],
   ['/embed/', 200],
   ['/embed/%E0%A4%A', 400],
   ['/zvs/jsbin/../../package.json', 404],
@@ -31,6 +32,13 @@ test.each([
   [`${media}&range=5-4`, 416],
   [`${media}&range=99999999-`, 416],
   [`${media}&range=x`, 400],
+  ['/videoplayback?id=zvLive&itag=137&headm=3', 200],
+  ['/videoplayback?id=zvLive&itag=137&sq=x', 400],
+  ['/videoplayback?id=zvLive&itag=137&sq=-1', 404],
+  ['/api/timedtext?type=list', 200],
+  ['/api/timedtext?lang=de&fmt=srv3&tlang=fr', 200],
+  ['/api/timedtext?lang=de&tlang=%3Cscript%3E', 404],
+  ['/videoplayback?id=zvLiveDvr&itag=386&sq=1', 200],
   ['/api/stats/qoe?fmt=137', 204],
 ])('GET %s is answered with %i', async (path, status) => {
   expect(await getStatus(path)).toBe(status);

@@ -1,13 +1,21 @@
 import path from 'node:path';
 import { type Answer, answerPreflight, noContent, notFound } from './answers';
 import { answerBuiltFile } from './built-files';
+import { answerCaptions } from './captions';
+import { answerAnnotations } from './card-samples';
 import { Catalogue } from './catalogue';
 import { answerEmbedPage } from './embed-page';
 import { type Fault, FaultList } from './faults';
 import { HttpServer, type ServerSettings } from './http-server';
+import { answerList } from './lists';
+import type { LiveEvent } from './live-samples';
 import { answerImage, answerMedia } from './media';
+import { answerPage, answerSignIn } from './pages';
 import type { ReceivedRequest, RequestKind } from './received-request';
+import { answerShareInfo } from './sharing';
+import { answerStartPage } from './start-page';
 import { answerVideoInfo } from './video-info';
+import { answerWatchLater } from './watch-later';
 
 export interface ServiceSettings extends ServerSettings {
   projectDir: string;
@@ -25,23 +33,45 @@ interface Route {
 }
 
 const reports =
-  /^\/(api\/stats\/(qoe|playback|watchtime|delayplay|engage)|(csi|error|player|live|generate|ad_data)_204|ptracking|zvi\/[\w.]+\/(log_event|log_interaction))$/;
+  /^\/(api\/stats\/(qoe|playback|watchtime|delayplay|engage)|(csi|error|player|live|generate|ad_data)_204|sharing_services|ptracking|zvi\/[\w.]+\/(log_event|log_interaction))$/;
+
+const reminders = /^\/zvi\/\w+\/notification\/(add|remove)_upcoming_event_reminder$/;
 
 /** Stands in for the Zuvio service: the same content under any host name, and a record of all that it was asked. */
 export class LocalService extends HttpServer {
   readonly requests: ReceivedRequest[] = [];
+  readonly liveEvent: LiveEvent;
   private readonly faults = new FaultList();
   private readonly routes: Route[];
 
   constructor({ projectDir, buildDir, playerFolder, mediaDir, ...server }: ServiceSettings) {
     super(server);
     const catalogue = new Catalogue(mediaDir ?? path.join(projectDir, 'service/media'));
+    this.liveEvent = catalogue.liveEvent;
     const builtFile = ({ url }: ReceivedRequest) => answerBuiltFile(buildDir, url.pathname);
     this.routes = [
       { kind: 'media', path: /^\/videoplayback(\/|$)/, answer: (request) => answerMedia(catalogue, request) },
       { kind: 'report', path: reports, answer: () => noContent },
+      { kind: 'action', path: reminders, answer: () => ({ status: 200, type: 'application/json', body: '{}' }) },
+      {
+        kind: 'action',
+        path: /^\/subscription_(ajax|service)$/,
+        answer: () => ({ status: 200, type: 'application/json', body: '{}' }),
+      },
+      { kind: 'action', path: /^\/share_ajax$/, answer: answerShareInfo },
+      { kind: 'action', path: /^\/playlist_video_ajax$/, answer: answerWatchLater },
+      { kind: 'annotations', path: /^\/annotations_invideo$/, answer: answerAnnotations },
+      { kind: 'list', path: /^\/list_ajax$/, answer: (request) => answerList(catalogue, request) },
+      { kind: 'captions', path: /^\/api\/timedtext$/, answer: answerCaptions },
+      { kind: 'page', path: /^\/$/, answer: () => answerStartPage(catalogue) },
+      { kind: 'page', path: /^\/signin$/, answer: answerSignIn },
+      { kind: 'page', path: /^\/(watch$|zv\w+$|channel\/|share\/|timedtext_video$)/, answer: answerPage },
       { kind: 'videoinfo', path: /^\/get_video_info$/, answer: (request) => answerVideoInfo(catalogue, request) },
-      { kind: 'embed', path: /^\/embed\//, answer: (request) => answerEmbedPage(request, buildDir, playerFolder) },
+      {
+        kind: 'embed',
+        path: /^\/embed\//,
+        answer: (request) => answerEmbedPage(catalogue, request, buildDir, playerFolder),
+      },
       { kind: 'script', path: /^\/player_api$/, answer: () => answerBuiltFile(buildDir, 'player_api.js') },
       { kind: 'script', path: /^\/(zvs\/jsbin\/|player[-_])/, answer: builtFile },
       { kind: 'image', path: /^\/(vi|sb)\//, answer: (request) => answerImage(catalogue, request) },

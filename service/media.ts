@@ -1,5 +1,6 @@
 import { type Answer, badRequest, notFound } from './answers';
 import type { Catalogue } from './catalogue';
+import { drawSuggestionPicture } from './overlay-samples';
 import type { ReceivedRequest } from './received-request';
 
 const rangeNotSatisfiable: Answer = { status: 416, type: 'text/html; charset=utf-8' };
@@ -10,8 +11,11 @@ const rangeNotSatisfiable: Answer = { status: 416, type: 'text/html; charset=utf
  */
 export function answerMedia(catalogue: Catalogue, { url, headers }: ReceivedRequest): Answer {
   const { searchParams } = url;
-  const format = catalogue.findFormat(searchParams.get('id') ?? '', searchParams.get('itag') ?? '');
+  const id = searchParams.get('id') ?? '';
+  const format = catalogue.findFormat(id, searchParams.get('itag') ?? '');
   const data = format && catalogue.readFile(format.file);
+  const live = catalogue.getVideo(id)?.live;
+  if (live && format) return catalogue.liveSource.answer(format, data, url, live.startTime);
   if (!data) return notFound;
 
   const wanted = searchParams.get('range') ?? headers.range?.replace(/^bytes=/, '') ?? '0-';
@@ -41,6 +45,8 @@ export function answerImage(catalogue: Catalogue, { url }: ReceivedRequest): Ans
   if (!match) return notFound;
   const [, posterId, sheetId, level, name] = match;
   if (!catalogue.getVideo(posterId ?? sheetId ?? '')) return notFound;
+  const drawing = posterId && drawSuggestionPicture(posterId);
+  if (drawing) return { status: 200, type: 'image/svg+xml', body: drawing };
   const body = catalogue.readFile(posterId ? `${name}.jpg` : `storyboard-${level}-${name}.jpg`);
   return body ? { status: 200, type: 'image/jpeg', body } : notFound;
 }

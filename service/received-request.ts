@@ -1,6 +1,18 @@
 import type { IncomingHttpHeaders } from 'node:http';
 
-export type RequestKind = 'embed' | 'script' | 'videoinfo' | 'media' | 'image' | 'report' | 'unknown';
+export type RequestKind =
+  | 'annotations'
+  | 'embed'
+  | 'script'
+  | 'videoinfo'
+  | 'media'
+  | 'image'
+  | 'report'
+  | 'action'
+  | 'list'
+  | 'captions'
+  | 'page'
+  | 'unknown';
 
 export interface ReceivedRequest {
   kind: RequestKind;

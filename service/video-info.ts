@@ -1,4 +1,5 @@
 import type { Answer } from './answers';
+import { describeCaptions } from './captions';
 import type { AdaptiveFormat, Catalogue, Video } from './catalogue';
 import type { ReceivedRequest } from './received-request';
 
@@ -27,7 +28,7 @@ export function answerVideoInfo(catalogue: Catalogue, { url }: ReceivedRequest):
 }
 
 function describeVideo({ clip }: Catalogue, id: string, video: Video, { origin, protocol, host }: URL) {
-  const mediaUrl = (format: { itag: number; type: string }) =>
+  const mediaUrl = (format: { itag: number; type: string; xtags?: string }) =>
     `${protocol}//${getMediaHost(host)}/videoplayback?${toQuery({
       id,
       itag: format.itag,
@@ -35,12 +36,9 @@ function describeVideo({ clip }: Catalogue, id: string, video: Video, { origin, 
       mime: format.type.split(';')[0],
       lmt: clip.lastModified,
       dur: clip.seconds.toFixed(3),
+      ...(format.xtags && { xtags: format.xtags }),
     })}`;
-  const thumbnails = posters.map(({ name, width, height }) => ({
-    url: `${origin}/vi/${id}/${name}.jpg`,
-    width,
-    height,
-  }));
+  const thumbnails = posters.map(({ name, width, height }) => ({ url: getPosterUrl(origin, id, name), width, height }));
   const storyboard = [`${origin}/sb/${id}/$L/$N.jpg`, ...clip.storyboard].join('|');
   const author = 'Zuvio samples';
   return {
@@ -54,7 +52,7 @@ function describeVideo({ clip }: Catalogue, id: string, video: Video, { origin, 
     view_count: 1234,
     keywords: 'clock,sample',
     allow_embed: 1,
-    ...Object.fromEntries(posters.map(({ key }, i) => [key, thumbnails[i]?.url])),
+    ...describePosters(origin, id),
     storyboard_spec: storyboard,
     adaptive_fmts: video.adaptive
       .map((format) => toQuery({ ...describeAdaptive(format), lmt: clip.lastModified, url: mediaUrl(format) }))
@@ -75,13 +73,25 @@ function describeVideo({ clip }: Catalogue, id: string, video: Video, { origin, 
         thumbnail: { thumbnails },
       },
       storyboards: { playerStoryboardSpecRenderer: { spec: storyboard } },
+      captions: video.captions && describeCaptions(origin, id, video.captions),
+      ...video.response,
     }),
+    ...video.info,
   };
 }
 
+function getPosterUrl(origin: string, id: string, name: string): string {
+  return `${origin}/vi/${id}/${name}.jpg`;
+}
+
+/** Arguments that name the video's pictures, for the answer about it and for its embed page. */
+export function describePosters(origin: string, id: string): Record<string, string> {
+  return Object.fromEntries(posters.map(({ key, name }) => [key, getPosterUrl(origin, id, name)]));
+}
+
 function describeAdaptive({ file: _, ...format }: AdaptiveFormat) {
-  if (format.size) return format;
-  return { ...format, name: 'English', audio_track_id: 'en.0', isDefault: 1 };
+  if (format.size || format.type.startsWith('text/')) return format;
+  return { name: 'English', audio_track_id: 'en.0', isDefault: 1, ...format };
 }
 
 /** Media comes from another host than the pages, as in real life; the pages' own host serves it too, as the fallback. */

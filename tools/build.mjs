@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs';
-import { copyFile, mkdir, readFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import esbuild from 'esbuild';
@@ -9,7 +9,7 @@ const srcDir = path.join(projectDir, 'src');
 
 /** Scripts that stand alone in their page. The player core is `base`; the module scripts extend it. */
 const pageScripts = ['player_api', 'www-widgetapi', 'www-embed-player', 'test'];
-const moduleScripts = ['captions', 'annotations_module', 'endscreen', 'remote'];
+const moduleScripts = ['ux', 'captions', 'annotations_module', 'endscreen', 'remote'];
 
 /** Page global through which the core hands its files to the module scripts. */
 const sharedFiles = 'zv.player.sharedFiles_';
@@ -34,7 +34,7 @@ export async function build({ outdir = path.join(projectDir, 'build'), localServ
   await mkdir(playerDir, { recursive: true });
   await Promise.all([
     esbuild.build({ ...baseOptions(settings), entryPoints: existingScripts(pageScripts), outdir }),
-    copyHostPage(outdir),
+    copyHostPage(outdir, localService),
     buildStyleSheet(playerDir, minify),
     ...existingScripts(['base']).map((core) =>
       buildPlayer({ ...settings, outdir: playerDir }, core, existingScripts(moduleScripts)),
@@ -170,10 +170,10 @@ async function buildStyleSheet(/** @type {string} */ outdir, /** @type {boolean}
   });
 }
 
-/** @param {string} outdir */
-async function copyHostPage(outdir) {
-  const page = path.join(srcDir, 'scripts/test.html');
-  if (existsSync(page)) await copyFile(page, path.join(outdir, 'test.html'));
+/** The page's head asks for scripts of the service. @param {string} outdir @param {string} [localService] */
+async function copyHostPage(outdir, localService) {
+  const page = await readFile(path.join(srcDir, 'scripts/test.html'), 'utf8');
+  await writeFile(path.join(outdir, 'test.html'), localService ? page.replace(/https:\/\/[^/]+/g, localService) : page);
 }
 
 /** The local service is written in TypeScript, which Node can't run by itself. @param {string} outdir */

@@ -34,7 +34,7 @@ const audioFormats = [
 const progressiveFormat = { itag: 18, width: 640, height: 360, kbps: 80 };
 const storyboardLevels = [
   { width: 48, height: 27, columns: 10, rows: 10, frames: 100, everyMs: 0, name: 'default' },
-  { width: 160, height: 90, columns: 5, rows: 5, frames: 31, everyMs: 2000, name: 'M$M' },
+  { width: 160, height: 90, columns: 5, rows: 5, frames: 30, everyMs: 2000, name: 'M$M' },
 ];
 const posters = [
   { name: 'default', width: 120 },
@@ -111,17 +111,19 @@ async function makeImages() {
   const clip = ['-i', '136.mp4'];
   for (const [level, { width, height, columns, rows, frames, everyMs, name }] of storyboardLevels.entries()) {
     const rate = everyMs ? 1000 / everyMs : frames / seconds;
-    const filter = `fps=${rate}:round=near,scale=${width}:${height},tile=${columns}x${rows}`;
-    await ffmpeg(
-      ...clip,
-      '-vf',
-      filter,
-      '-q:v',
-      6,
-      '-start_number',
-      0,
-      `storyboard-${level}-${name.replace('$M', '%d')}.jpg`,
-    );
+    // The last sheet is only as large as the frames that are left.
+    for (let sheet = 0, first = 0; first < frames; sheet++, first += columns * rows) {
+      const held = Math.min(columns * rows, frames - first);
+      const filters = [
+        // Each frame shows the very moment that it stands for.
+        `fps=${rate}:round=up`,
+        `trim=start_frame=${first}:end_frame=${first + held}`,
+        `scale=${width}:${height}`,
+        `tile=${Math.min(columns, held)}x${Math.ceil(held / columns)}`,
+      ];
+      const file = `storyboard-${level}-${name.replace('$M', sheet)}.jpg`;
+      await ffmpeg(...clip, '-vf', filters.join(), '-frames:v', 1, '-q:v', 6, file);
+    }
   }
   for (const { name, width } of posters) {
     await ffmpeg('-ss', 12, ...clip, '-frames:v', 1, '-vf', `scale=${width}:-2`, '-q:v', 5, `${name}.jpg`);

@@ -20,6 +20,7 @@ await listen(host, port);
 let sources = describeSources();
 await rebuild();
 console.log(`${host.origin}/test?videoID=${sampleVideoId}&quality=hd1080`);
+console.log(`All samples: ${service.origin}/`);
 for (;;) {
   await wait(250);
   const current = describeSources();

@@ -1,15 +1,14 @@
 import { afterEach, expect, test } from 'vitest';
+import { useSpriteIcons } from './icon-mode';
 import * as icons from './icons';
 import './icons.css';
 import { UiComponent } from './ui-component';
-
-const { useSpriteIcons, ...makers } = icons;
 
 afterEach(() => useSpriteIcons(false));
 
 test('every icon has an image of its own in the style sheet, except the one that is always drawn', () => {
   useSpriteIcons(true);
-  const positions = Object.values(makers).map((makeIcon) => {
+  const positions = Object.values(icons).map((makeIcon) => {
     const component = new UiComponent(makeIcon());
     component.attachTo(document.body);
     const { backgroundImage, backgroundPositionX } = getComputedStyle(component.element);

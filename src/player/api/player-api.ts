@@ -2,7 +2,6 @@ import { recordUserActivity } from '../../base/dom/user-activity';
 import type { AudioTrack } from '../../media/language-tracks';
 import { parseAspectRatio } from '../../videodata/argument-parsers';
 import type { StoryboardFrame, StoryboardLevel } from '../../videodata/storyboard-level';
-import type { VideoData } from '../../videodata/video-data';
 import type { PlayerResponse } from '../../videodata/video-record-types';
 import type { ApplicationContext, PlayerVars, PlaylistUpdate, Rect } from '../app/application-context';
 import { buildDebugText } from '../app/debug-text';
@@ -175,8 +174,8 @@ export class PlayerApi extends PublicPlayerApi {
 
   // The video
 
-  protected override describeVideo(videoData: VideoData): Record<string, unknown> {
-    return describeVideoInFull(videoData);
+  protected override describeVideo(player: VideoPlayer): Record<string, unknown> {
+    return describeVideoInFull(player);
   }
 
   updateVideoData(args: PlayerVars, reload = false): void {
@@ -377,11 +376,17 @@ export class PlayerApi extends PublicPlayerApi {
   // Controls and modules
 
   showControls(): void {
-    getPlayerChrome(this)?.setControlsAllowed(true);
+    this.setControlsHidden(false);
   }
 
   hideControls(): void {
-    getPlayerChrome(this)?.setControlsAllowed(false);
+    this.setControlsHidden(true);
+  }
+
+  /** Controls that come later will know. */
+  private setControlsHidden(hidden: boolean): void {
+    this.application.modules.controlsHidden = hidden;
+    getPlayerChrome(this)?.setControlsAllowed(!hidden);
   }
 
   wakeUpControls(): void {

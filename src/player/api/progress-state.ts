@@ -1,4 +1,5 @@
 import type { ApplicationContext } from '../app/application-context';
+import { StateFlag } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
 
@@ -29,7 +30,7 @@ function getLoadedEnd(player: VideoPlayer | null): number {
 }
 
 /** A live video then ends where it is watched. */
-function isHeldAtHead({ live, videoData }: VideoPlayer): boolean {
-  if (!videoData.isLivePlayback) return false;
+function isHeldAtHead({ live, states, videoData }: VideoPlayer): boolean {
+  if (!videoData.isLivePlayback || states.state.hasStateFlag(StateFlag.Unstarted)) return false;
   return live.isAtLiveHead() || live.isPeggedToLive() || videoData.isLiveWithoutDvr();
 }

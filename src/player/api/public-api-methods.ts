@@ -2,9 +2,9 @@ import { Disposable } from '../../base/events/disposable';
 import { addUrlParams } from '../../base/net/query-strings';
 import { exitFullscreen } from '../../base/page/fullscreen-interface';
 import { normalizeVideoLoadArgs, parseVideoUrlArgs, type VideoLoadArgs } from '../../base/page/load-arguments';
+import { serviceProtocol } from '../../base/page/service-settings';
 import type { PlayerLaunchConfig } from '../../videodata/launch-config';
 import type { Playlist } from '../../videodata/playlist';
-import type { VideoData } from '../../videodata/video-data';
 import type { ApplicationContext } from '../app/application-context';
 import { buildDebugText } from '../app/debug-text';
 import { getPlaybackQuality } from '../app/playback-quality';
@@ -188,7 +188,7 @@ export class PublicApiMethods extends Disposable {
 
   unloadModule(name: string): void {
     const { captions } = this.application.modules.slots;
-    if (name === 'captions' && captions?.loaded) captions.unload();
+    if (name === 'captions' && captions?.loaded) captions.unloadOnRequest();
   }
 
   /** Reads the option when no value is given. */
@@ -331,7 +331,7 @@ export class PublicApiMethods extends Disposable {
     const hasVersion = config.experiments.isEnabled('embed_snippet_includes_version');
     // The id is outside text: encoded, it can't choose another page of the service.
     const videoId = encodeURIComponent(players.getMainVideoData().videoId ?? '');
-    const address = addUrlParams(`https://${config.getSiteHost()}/embed/${videoId}`, {
+    const address = addUrlParams(`${serviceProtocol}://${config.getSiteHost()}/embed/${videoId}`, {
       list: this.getPlaylistId() ?? undefined,
       ecver: hasVersion ? (isResponsive ? '2' : '1') : undefined,
     });
@@ -340,13 +340,13 @@ export class PublicApiMethods extends Disposable {
   }
 
   getVideoData(): object | null {
-    const videoData = this.getPlayer()?.videoData;
+    const player = this.getPlayer();
     const list = this.getPlaylistId();
-    return { ...(videoData && this.describeVideo(videoData)), ...(list && { list }) };
+    return { ...(player && this.describeVideo(player)), ...(list && { list }) };
   }
 
-  protected describeVideo(videoData: VideoData): Record<string, unknown> {
-    return describeVideo(videoData);
+  protected describeVideo(player: VideoPlayer): Record<string, unknown> {
+    return describeVideo(player);
   }
 
   getDebugText(): string {

@@ -1,24 +1,27 @@
 import { isHdrVideo, type VideoInfo } from '../../media/media-format';
-import type { VideoData } from '../../videodata/video-data';
+import type { VideoPlayer } from '../video/video-player';
 
 /** Frames per second above which a video counts as smooth. */
 const HIGH_FRAME_RATE = 32;
 
-/** What a host page hears about a video. */
-export function describeVideo({ author, title, videoFormat, videoId }: VideoData): Record<string, unknown> {
+/** What a host page hears about the player's video. */
+export function describeVideo({ quality, videoData }: VideoPlayer): Record<string, unknown> {
+  const { author, title, videoId } = videoData;
   const summary: Record<string, unknown> = { video_id: videoId, author, title };
-  if (videoFormat?.video) {
-    summary.video_quality = videoFormat.video.quality;
-    summary.video_quality_features = listQualityFeatures(videoFormat.video);
+  const video = quality.shown.get()?.video;
+  if (video) {
+    summary.video_quality = video.quality;
+    summary.video_quality_features = listQualityFeatures(video);
   }
   return summary;
 }
 
 /** What a page of the service hears about it. */
-export function describeVideoInFull(videoData: VideoData): Record<string, unknown> {
+export function describeVideoInFull(player: VideoPlayer): Record<string, unknown> {
+  const { videoData } = player;
   const { liveUtcStartSeconds } = videoData;
   return {
-    ...describeVideo(videoData),
+    ...describeVideo(player),
     backgroundable: videoData.backgroundable,
     eventId: videoData.eventId,
     cpn: videoData.clientPlaybackNonce,

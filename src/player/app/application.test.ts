@@ -2,13 +2,20 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setConfigValues } from '../../base/page/config-registry';
 import { Html5MediaElement } from '../../media/element/html5-element';
 import { VideoData } from '../../videodata/video-data';
+import { forgetModule, PlayerModule, registerModule } from '../modules/player-module';
 import { PlayerState } from '../state/player-state';
 import type { Application } from './application';
 import { createApplication } from './create-application';
 
 const errors: [unknown][] = [];
 
+/** In place of the controls, whose script isn't there. */
+class EmptyModule extends PlayerModule {
+  init(): void {}
+}
+
 beforeEach(() => {
+  registerModule('ux', EmptyModule);
   errors.length = 0;
   setConfigValues('ERRORS', errors);
   document.body.innerHTML = '<div id="first"></div><div id="second"></div>';
@@ -16,10 +23,11 @@ beforeEach(() => {
 
 afterEach(() => {
   for (const id of ['first', 'second']) create(id).dispose();
+  forgetModule('ux');
   vi.restoreAllMocks();
 });
 
-/** Without controls no module is asked for. */
+/** No other module is asked for. */
 function create(container: string | HTMLElement = 'first', args: Record<string, unknown> = {}): Application {
   return createApplication(container, { args: { el: 'embedded', is_embed: '1', controls: '0', ...args } });
 }

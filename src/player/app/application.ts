@@ -6,7 +6,7 @@ import { getFullscreenChangeEventName } from '../../base/page/fullscreen-interfa
 import { OneShotTimer } from '../../base/timing/timers';
 import { useFullVp9CodecStrings } from '../../media/manifest/vp9-mime-type';
 import { useInlineFallbackHost } from '../../media/media-url';
-import { useSpriteIcons } from '../../ui/icons';
+import { useSpriteIcons } from '../../ui/icon-mode';
 import { parseBoolArg } from '../../videodata/argument-parsers';
 import type { PlayerLaunchConfig } from '../../videodata/launch-config';
 import { PlayerConfig } from '../../videodata/player-config';
@@ -134,7 +134,9 @@ export class Application extends Disposable implements ApplicationContext {
       states.reportPlayerState(state),
     );
     internalChannel.subscribe('resize', (size: Size) => fullscreen.onContentResize(size));
-    internalChannel.subscribe('offlineslatestatechange', () => players.presentingPlayer?.live.setStreamActive(true));
+    internalChannel.subscribe('offlineslatestatechange', (isShown: boolean) =>
+      players.presentingPlayer?.live.setStreamActive(!isShown),
+    );
   }
 
   private applyPageWideSettings(): void {

@@ -39,8 +39,13 @@ export class FakeApplication extends Disposable implements ApplicationContext {
   readonly csiTimer = new PlayerCsiTimer(this.config);
   readonly events = this.registerDisposable(new PlayerEvents(this.config));
   readonly size = { width: 640, height: 360 };
+  private readonly rootElement = document.createElement('div');
   readonly rootView = {
-    element: document.createElement('div'),
+    element: this.rootElement,
+    addEventListener: this.rootElement.addEventListener.bind(this.rootElement),
+    removeEventListener: this.rootElement.removeEventListener.bind(this.rootElement),
+    focus() {},
+    updateNativeControls() {},
     attachVideoElement() {},
     detachVideoElement() {},
     updatePlayerSize() {},
@@ -50,13 +55,19 @@ export class FakeApplication extends Disposable implements ApplicationContext {
     isVideoVisible: () => true,
   } as unknown as PlayerRootElement;
   readonly embedVisibility = null;
-  readonly visualElements = { updateScreen() {} } as unknown as VisualElementLogger;
+  readonly visualElements = {
+    updateScreen() {},
+    registerVisualElement() {},
+    setVisualElementShown() {},
+    click() {},
+  } as unknown as VisualElementLogger;
   readonly hostApi = { logToGel: vi.fn() };
   readonly slots: Partial<ModuleSlots> = {};
   readonly modules = {
     slots: this.slots,
     createModulesForVideo: vi.fn(),
     createAdModuleIfWanted() {},
+    getVisualizerModule: () => null,
     loadRemoteModule() {},
     unloadModules() {},
     destroyAdModule() {},

@@ -78,6 +78,7 @@ export class PlaybackCommands {
     const allowedRate = this.snapPlaybackRate(rate);
     if (players.mainPlayer.playbackRate === allowedRate) return;
     players.mainPlayer.setRate(allowedRate);
+    players.getPlayerByType(PlayerTypes.Camera)?.setRate(allowedRate);
     if (store && !config.isEmbed) setStoredValue('zv-player-playback-rate', allowedRate);
     events.raiseApiEvent('onPlaybackRateChange', allowedRate);
   }

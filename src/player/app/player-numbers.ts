@@ -4,6 +4,8 @@ export const PlayerTypes = {
   Ad: 2,
   /** No player: what presents while playback runs on a second screen. */
   Remote: 3,
+  /** The main video from another camera. */
+  Camera: 4,
 } as const;
 
 /** The numbers of `AppState`. */

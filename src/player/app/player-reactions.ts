@@ -4,6 +4,7 @@ import type { PlayerErrorInfo } from '../state/playback-error';
 import { type PlayerState, type PlayerStateChange, StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
 import type { ApplicationContext, PlayerEventHandlers } from './application-context';
+import { getPlaybackQuality } from './playback-quality';
 import { AppStates, PlayerTypes } from './player-numbers';
 
 /** Numbers under which hosts know the errors. */
@@ -103,10 +104,11 @@ export class PlayerReactions {
   }
 
   private onVideoFormatChange(videoData: VideoData): void {
-    const quality = videoData.videoFormat?.video?.quality;
+    const { players } = this.application;
+    const quality = getPlaybackQuality(players.presentingPlayer);
     // The app's makers follow quality changes in the page's console.
-    console.log(`onVideoFormatChange onPlaybackQualityChange: ${quality}`, this.application);
-    if (videoData === this.application.players.getVideoData()) this.raise('onPlaybackQualityChange', quality);
+    console.log(`onVideoFormatChange onPlaybackQualityChange: ${quality}`);
+    if (videoData === players.getVideoData()) this.raise('onPlaybackQualityChange', quality);
   }
 
   // The main player's states

@@ -5,6 +5,7 @@ import { PlayerCsiTimer } from '../stats/latency-timer';
 import type { PlayerHost, PlayerType, VideoPlayerEvents } from '../video/player-context';
 import { VideoPlayer } from '../video/video-player';
 import type { ApplicationContext, PlayerEventHandlers } from './application-context';
+import { getPlaybackQuality } from './playback-quality';
 import { AppStates, PlayerTypes } from './player-numbers';
 
 type AnyHandler = (...args: unknown[]) => void;
@@ -127,8 +128,9 @@ export class PlayerRegistry {
       application.events.raiseInternalEvent('presentingplayerstatechange', change);
     }
     if (player.loading.capabilitiesKnown) this.announceVideoData(player, 'dataloaded');
-    const { videoFormat } = player.videoData;
-    if (videoFormat?.video) application.events.raiseApiEvent('onPlaybackQualityChange', videoFormat.video.quality);
+    if (player.quality.shown.get()?.video) {
+      application.events.raiseApiEvent('onPlaybackQualityChange', getPlaybackQuality(player));
+    }
     application.cueEvents.publishCueRangeEvent('cuerangesadded', player.cueRanges.getCueRanges());
     if (player.states.state.isEffectivelyPlaying()) player.playback.playVideo();
   }

@@ -75,8 +75,12 @@ test.for<[argument: unknown, expected: object]>([
   expect(replace.mock.calls[0][0]).toEqual(expected);
 });
 
-test('loading a single video or failing to fetch a list leaves no list behind', () => {
+test('loading a single video or failing to fetch an unknown list leaves no list behind', () => {
   const { loading, playlists } = start();
+  playlists.replacePlaylist({ playlist: 'a,b', fetch: 0 });
+  playlists.playlist!.publish('error');
+  expect(playlists.playlist?.length).toBe(2);
+
   loading.loadVideoFromVars({ video_id: 'z' });
   expect(playlists.playlist).toBeNull();
 

@@ -106,6 +106,8 @@ export class PlaylistFollowing {
   }
 
   private onPlaylistError(): void {
+    // A list of known ids only lacks what the service would have told about them.
+    if (this.playlist?.loaded) return;
     this.replacePlaylist();
     this.application.events.raiseApiEvent('onPlaylistUpdate');
   }

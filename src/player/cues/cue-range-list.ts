@@ -15,9 +15,11 @@ export class CueRangeList {
     this.ranges.sort(compareCueRanges);
   }
 
-  remove(range: CueRange): void {
-    const index = this.ranges.indexOf(range);
-    if (index >= 0) this.ranges.splice(index, 1);
+  /** In one pass: the captions of a long video are tens of thousands of ranges. */
+  remove(removed: ReadonlySet<unknown>): void {
+    let count = 0;
+    for (const range of this.ranges) if (!removed.has(range)) this.ranges[count++] = range;
+    this.ranges.length = count;
   }
 
   clear(): void {

@@ -54,11 +54,8 @@ export class CueRangeManager extends Disposable {
   /** Removing an entered range raises no exit. */
   removeCueRanges(...ranges: (CueRange | null | undefined)[]): void {
     if (this.isDisposed()) return;
-    for (const range of ranges) {
-      if (!range) continue;
-      this.deactivate(range);
-      this.list.remove(range);
-    }
+    for (const range of ranges) if (range) this.deactivate(range);
+    this.list.remove(new Set(ranges));
     this.evaluateCueRanges();
   }
 

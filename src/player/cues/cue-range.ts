@@ -59,7 +59,8 @@ export class CueRange extends Disposable {
 
   constructor(
     readonly start: number,
-    readonly end: number,
+    /** May change while the range is in a player: captions end one another. */
+    public end: number,
     options: CueRangeOptions = {},
   ) {
     super();

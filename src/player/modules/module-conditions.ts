@@ -4,7 +4,6 @@ import type { VideoData } from '../../videodata/video-data';
 import { PlayerTypes } from '../app/player-numbers';
 import type { PlayerType } from '../video/player-context';
 import type { ModuleKey, ModuleSlots } from './module-types';
-import { getModuleClass } from './player-module';
 
 /** What decides whether a module is wanted. */
 export interface ModuleSituation {
@@ -31,8 +30,7 @@ type ModuleRules = { readonly [K in RuledModuleKey]: ModuleRule<NonNullable<Modu
 
 export const moduleRules: ModuleRules = {
   ux: {
-    // The core script brings the class along, if the player has controls at all.
-    isWanted: ({ config }) => !config.isLiveTvWebClient() && getModuleClass('ux') !== undefined,
+    isWanted: ({ config }) => !config.isLiveTvWebClient(),
     start: (module) => module.init(),
   },
   captions: {

@@ -4,6 +4,7 @@ import type { PlayerArgs } from '../../videodata/argument-parsers';
 import { VideoData } from '../../videodata/video-data';
 import { PlayerModuleApi } from '../api/module-api';
 import { FakeApplication } from '../app/fake-application';
+import { AppStates } from '../app/player-numbers';
 import { PlayerState, PlayerStateChange, StateFlag } from '../state/player-state';
 import { ModuleManager } from './module-manager';
 import type { ModuleKey } from './module-types';
@@ -14,6 +15,7 @@ class SampleModule extends PlayerModule {
   readonly calls: string[] = [];
   init = () => this.calls.push('init');
   create = () => this.calls.push('create');
+  shouldLoadOnCreate = () => false;
   override load(): void {
     super.load();
     this.calls.push('load');
@@ -52,7 +54,7 @@ beforeEach(() => {
 
 afterEach(() => {
   for (const application of applications.splice(0)) application.dispose();
-  for (const key of ['ux', 'webgl', 'remote', 'vesko', 'zvo', 'endscreen'] as const) forgetModule(key);
+  for (const key of ['ux', 'captions', 'webgl', 'remote', 'vesko', 'zvo', 'endscreen'] as const) forgetModule(key);
   setPageGlobal('zv.logging.errors.log', undefined);
   vi.restoreAllMocks();
   vi.useRealTimers();
@@ -70,6 +72,11 @@ function createManager(args: PlayerArgs, baseUrl = '') {
     manager.createModulesForVideo();
   };
   return { manager, application, openVideo, getHolds: () => mainPlayer.loading.playbackHolds };
+}
+
+function enterState({ events }: FakeApplication, flags: number): void {
+  const change = new PlayerStateChange(new PlayerState(flags), new PlayerState());
+  events.raiseInternalEvent('presentingplayerstatechange', change);
 }
 
 test('a module comes with its script, which all players of the page share', async () => {
@@ -117,10 +124,57 @@ test('playback waits only shortly for a second screen or a script that does not 
 
 test('controls that were ready before the data hold nothing up', () => {
   register('ux', LastingModule);
-  const { manager, openVideo, getHolds } = createManager({});
+  const { manager, application, openVideo, getHolds } = createManager({});
+  application.states.setAppState(AppStates.Cued);
   manager.loadUxModule();
   openVideo({}, 'ux', 'ad', 'zpc');
   expect(getHolds()).toEqual([]);
+});
+
+/** `start` names what happens; `delay` how long after it the controls come. */
+test.for<[start: string, delay: number, isCued: boolean, requires: boolean, flags: number]>([
+  ['a video waits for the viewer', 0, true, false, 0],
+  ['a video waits for the controls', 0, false, true, 0],
+  ['the first picture comes', 0, false, false, StateFlag.Playing],
+  ['no picture comes', 500, false, false, StateFlag.Playing | StateFlag.Buffering],
+])('once %s, the controls come after %i ms', ([, delay, isCued, requires, flags]) => {
+  vi.useFakeTimers();
+  register('ux', LastingModule);
+  const { manager, application } = createManager({});
+  const { mainPlayer } = application.players;
+  mainPlayer.videoData = new VideoData({});
+  if (requires) mainPlayer.videoData.requiredModules.push('ux');
+  if (isCued) application.states.setAppState(AppStates.Cued);
+  manager.loadUxModule();
+  if (flags) {
+    expect(manager.slots.ux).toBeNull();
+    enterState(application, flags);
+  }
+  if (delay) {
+    vi.advanceTimersByTime(delay - 1);
+    expect(manager.slots.ux).toBeNull();
+    vi.advanceTimersByTime(1);
+  }
+  expect(manager.slots.ux).toBeInstanceOf(LastingModule);
+});
+
+test('controls that do not come are replaced by those of the browser, and asked for again with the next video', async () => {
+  const { manager, application, openVideo, getHolds } = createManager({});
+  application.states.setAppState(AppStates.Cued);
+  openVideo({ video_id: 'zvSampleAll' }, 'ux');
+  manager.loadUxModule();
+  await expect.poll(getHolds).toEqual([]);
+  const { rootView, players } = application;
+  expect(rootView.usesBrowserControls).toBe(true);
+  rootView.element.click();
+  expect(players.mainPlayer.states.state.isEffectivelyPlaying()).toBe(true);
+
+  register('ux', LastingModule);
+  openVideo({});
+  enterState(application, StateFlag.Playing);
+  expect(manager.slots.ux).toBeInstanceOf(LastingModule);
+  manager.removeFallbackControls();
+  expect(rootView.usesBrowserControls).toBe(false);
 });
 
 test('a new video ends the modules of the last one', () => {
@@ -128,7 +182,8 @@ test('a new video ends the modules of the last one', () => {
   register('webgl', LastingModule);
   register('vesko', SampleModule);
   register('zvo', LastingModule);
-  const { manager, openVideo } = createManager({ fflags: 'enable_webgl_noop=true' });
+  const { manager, application, openVideo } = createManager({ fflags: 'enable_webgl_noop=true' });
+  application.states.setAppState(AppStates.Cued);
   manager.loadUxModule();
   openVideo({ is_zvo_interstitial: '1', vesko_module: '1' });
   const { ux, webgl, vesko, zvo } = manager.slots as unknown as Record<string, SampleModule>;
@@ -152,13 +207,22 @@ test('a new video ends the modules of the last one', () => {
 test('modules that can wait come with the first picture of a long video', () => {
   register('endscreen', SampleModule);
   const { manager, application, openVideo, getHolds } = createManager({ fflags: 'web_player_defer_modules=true' });
-  const enter = (flags: number) => {
-    const change = new PlayerStateChange(new PlayerState(flags), new PlayerState());
-    application.events.raiseInternalEvent('presentingplayerstatechange', change);
-  };
   openVideo({ autoplay: '1', length_seconds: '60' }, 'endscreen');
-  enter(StateFlag.Playing | StateFlag.Buffering);
+  enterState(application, StateFlag.Playing | StateFlag.Buffering);
   expect([manager.slots.endscreen, getHolds()]).toEqual([null, []]);
-  enter(StateFlag.Playing);
+  enterState(application, StateFlag.Playing);
   expect(manager.slots.endscreen).toBeInstanceOf(SampleModule);
+});
+
+test('captions wait for the first picture, unless they start switched on', () => {
+  register('captions', SampleModule);
+  const { manager, application, openVideo } = createManager({});
+  const ttsurl = 'https://www.zuvio.com/api/timedtext';
+  openVideo({ ttsurl });
+  expect(manager.slots.captions).toBeNull();
+  enterState(application, StateFlag.Playing);
+  expect(manager.slots.captions).toBeInstanceOf(SampleModule);
+  manager.unloadModules();
+  openVideo({ ttsurl, keywords: 'zv:cc=on' });
+  expect(manager.slots.captions).toBeInstanceOf(SampleModule);
 });

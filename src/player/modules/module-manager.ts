@@ -5,7 +5,11 @@ import { OneShotTimer } from '../../base/timing/timers';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerModuleApi } from '../api/module-api';
 import type { ApplicationContext } from '../app/application-context';
+import { AppStates } from '../app/player-numbers';
 import type { PlayerStateChange } from '../state/player-state';
+import { captionsOnByPolicy, forcesCaptions } from './captions-policy';
+import { FallbackControls } from './fallback-controls';
+import { FirstPictureWait } from './first-picture';
 import {
   deferrableModules,
   isVisualizerEligible,
@@ -17,7 +21,6 @@ import {
 } from './module-conditions';
 import { ModuleScriptLoader } from './module-script-loader';
 import type { ModuleKey, ModuleSlots, PlayerModules, VisualizerModule } from './module-types';
-import { releasePlaybackHold } from './player-facade';
 import { getModuleClass } from './player-module';
 
 /** Deferring modules doesn't pay for shorter videos. */
@@ -57,7 +60,11 @@ export class ModuleManager extends Disposable implements PlayerModules {
   private readonly silenceTimer = this.registerDisposable(
     new OneShotTimer(() => this.releaseSilentHolds(), SILENCE_LIMIT),
   );
-  private uxSettled = false;
+  controlsHidden = false;
+  /** Until the player's own controls are there. */
+  private fallbackControls: FallbackControls | undefined;
+  /** The next video asks for them again. */
+  private areControlsMissing = false;
   /** Subscription that waits for the first picture; 0 when none does. */
   private playingKey = 0;
 
@@ -83,10 +90,12 @@ export class ModuleManager extends Disposable implements PlayerModules {
     this.createAdModule();
     for (const key of videoModules) {
       if (deferred.includes(key)) this.releaseHold(key);
+      else if (key === 'captions' && !this.startsWithCaptions()) this.loadAfterFirstPicture(key);
       else this.loadModule(key);
     }
-    // The controls are ready before the video's data, so nobody else would release a hold that comes with the data.
-    if (this.uxSettled) this.releaseHold('ux');
+    if (this.areControlsMissing) this.loadUxModule();
+    // The controls may be ready before the video's data, so nobody else would release a hold that comes with the data.
+    else if (this.slots.ux) this.releaseHold('ux');
     this.silenceTimer.start();
 
     this.stopAwaitingPlayback();
@@ -117,8 +126,31 @@ export class ModuleManager extends Disposable implements PlayerModules {
   }
 
   loadUxModule(): void {
-    this.loadModule('ux');
-    this.uxSettled = true;
+    this.areControlsMissing = false;
+    if (moduleRules.ux.isWanted(this.getSituation())) {
+      this.fallbackControls ??= this.registerDisposable(new FallbackControls(this.application));
+    }
+    if (this.application.players.getMainVideoData().requiredModules.includes('ux')) this.loadModule('ux');
+    else this.loadAfterFirstPicture('ux');
+  }
+
+  /** At once for a video that waits for the viewer. */
+  private loadAfterFirstPicture(key: RuledModuleKey): void {
+    const { players, states } = this.application;
+    const isStarting = states.appState !== AppStates.Cued && !players.mainPlayer.states.state.isError();
+    if (isStarting) this.registerDisposable(new FirstPictureWait(this.api, () => this.loadModule(key)));
+    else this.loadModule(key);
+  }
+
+  private startsWithCaptions(): boolean {
+    const { config, players } = this.application;
+    const videoData = players.getVideoData();
+    const audioTrack = videoData.getAudioTrack();
+    return captionsOnByPolicy(config, videoData, audioTrack) || forcesCaptions(videoData, audioTrack);
+  }
+
+  removeFallbackControls(): void {
+    this.fallbackControls?.dispose();
   }
 
   loadRemoteModule(): void {
@@ -160,7 +192,16 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   private onScriptSettled(key: RuledModuleKey, isRegistered: boolean): void {
     if (isRegistered) this.loadModule(key);
-    else this.releaseHold(key);
+    else this.onModuleMissing(key);
+  }
+
+  private onModuleMissing(key: ModuleKey): void {
+    this.releaseHold(key);
+    if (key !== 'ux') return;
+    // What came of them before they failed would only be in the way.
+    this.unloadModule('ux', true);
+    this.areControlsMissing = true;
+    this.fallbackControls?.showBrowserControls();
   }
 
   private createAdModule(): void {
@@ -213,17 +254,20 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   /** A module that fails must not take the video along. */
   private onModuleError(key: ModuleKey, error: unknown): void {
-    this.releaseHold(key);
+    this.onModuleMissing(key);
     logError(error);
   }
 
   private releaseHold(key: ModuleKey): void {
-    releasePlaybackHold(this.api, key);
+    this.application.players.getPlayerByType()?.loading.releasePlaybackHold(key);
   }
 
   /** A module that is there releases its hold itself; only the one for a second screen never tells that it is gone. */
   private releaseSilentHolds(): void {
-    for (const key of videoModules) if (!this.slots[key] || key === 'remote') this.releaseHold(key);
+    for (const key of ['ux', ...videoModules] as const) {
+      if (!this.slots[key] || key === 'remote') this.releaseHold(key);
+    }
+    if (!this.slots.ux?.layout) this.fallbackControls?.showBrowserControls();
   }
 
   /** Tells the host that other modules answer the API now. */

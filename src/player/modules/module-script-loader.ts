@@ -7,6 +7,9 @@ import { forgetModule, getModuleClass } from './player-module';
 
 /** Fetches the scripts of the optional modules. The players of one page share their SCRIPT elements. */
 export class ModuleScriptLoader extends Disposable {
+  /** Those that this player has brought into the page. */
+  private readonly scripts = new Map<HTMLScriptElement, ModuleKey>();
+
   /** Without a base address no script can be fetched. */
   constructor(
     private readonly baseUrl: string,
@@ -25,6 +28,7 @@ export class ModuleScriptLoader extends Disposable {
         logError(new Error(`Unable to load player module ${fileName}.`));
         // No further event would come from it; the next video tries again.
         script?.remove();
+        if (script) this.scripts.delete(script);
       }
       setGuardedTimeout(() => {
         if (!this.isDisposed()) onSettled(isRegistered);
@@ -46,8 +50,13 @@ export class ModuleScriptLoader extends Disposable {
     script.src = url;
     const parent = document.head || document.body;
     parent.insertBefore(script, parent.firstChild);
-    this.addDisposeCallback(() => removeScript(script, name));
+    this.scripts.set(script, name);
     return script;
+  }
+
+  protected override releaseResources(): void {
+    for (const [script, name] of this.scripts) removeScript(script, name);
+    super.releaseResources();
   }
 }
 
@@ -62,9 +71,8 @@ function findScript(url: string): HTMLScriptElement | undefined {
     .find((script) => script.src === url);
 }
 
-/** The classes go with their script, so that the next player fetches it again. A failed script is gone already. */
+/** The classes go with their script, so that the next player fetches it again. */
 function removeScript(script: HTMLScriptElement, name: ModuleKey): void {
-  if (!script.parentNode) return;
   script.remove();
   forgetModule(name);
   if (name === 'annotations_module') forgetModule('creatorendscreen');

@@ -1,4 +1,6 @@
 import type { DisposableLike } from '../../base/events/disposable';
+import type { PopupPanel } from '../../controls/menus/popup-panel';
+import type { MenuItem } from '../../ui/menu-item';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerState } from '../state/player-state';
 import type { PendingTimings } from '../stats/latency-timer';
@@ -25,6 +27,9 @@ export interface CaptionsModule extends LoadableModule, ModuleOptions {
   getDisplaySettings(): Record<string, unknown>;
   updateDisplaySettings(settings: Record<string, unknown>): void;
   resetDisplaySettings(): void;
+  toggleCaptions(): void;
+  /** The host page wants it unloaded. */
+  unloadOnRequest(): void;
 }
 
 export interface EndscreenModule extends LoadableModule {
@@ -64,10 +69,21 @@ export interface AdModule extends LoadableModule {
   /** The ad listens to "control_play" and "control_pause". */
   publish(event: string): void;
   getStatsParams(): Record<string, unknown> | undefined;
+  /** Whether the video's title may be shown over the current ad. */
+  allowsInfoBar?(): boolean;
   handleOption?(name: string, value?: unknown): unknown;
 }
 
+/** The picture of a spherical video, which the viewer turns with keys, too. */
+export interface SphericalView {
+  isInUse(): boolean;
+  /** Answers whether the view takes the key. */
+  handleKeyDown(keyCode: number): boolean;
+  handleKeyUp(keyCode: number): void;
+}
+
 export interface WebglModule extends LoadableModule {
+  readonly view: SphericalView | null;
   /** The module has taken the media element over, so that a new player needs a new one. */
   needsNewElement(): boolean;
   getRenderInfo(): Record<string, unknown>;
@@ -80,19 +96,39 @@ export interface VisualizerModule extends LoadableModule {
   deactivate(): void;
   isActive(): boolean;
   isVisualizerOn(): boolean;
+  setVisualizerOn(on: boolean): void;
 }
 
 export interface InitializedModule extends LoadableModule {
   init(): void;
 }
 
-/** The controls' answers that the player itself asks for. */
+/** The settings menu as its rows see it. Other modules add rows of their own. */
+export interface SettingsMenuApi {
+  addSettingsItem(item: MenuItem): void;
+  /** `panel`: where the row leads. Nobody stays there. */
+  removeSettingsItem(item: MenuItem, panel?: PopupPanel): void;
+  pushPanel(panel: PopupPanel): void;
+  goBack(): void;
+  goBackToRoot(): void;
+  close(): void;
+}
+
+/** What the player and its modules ask of the controls. */
 export interface PlayerChromeApi {
   setControlsAllowed(allowed: boolean): void;
   wakeUpControls(): void;
   handleGlobalKeyDown(keyCode: number, shift: boolean): boolean | undefined;
   /** The player without its bars while they are shown, or always with `ignoreAutohide`. */
   getVideoAreaRect(ignoreAutohide?: boolean): { left: number; top: number; width: number; height: number };
+  /** Puts a popup beside its anchor, where the bars leave room for it. */
+  positionPopup(popup: HTMLElement, anchor: Element): void;
+  /** Larger controls, as in fullscreen. */
+  isBigMode(): boolean;
+  /** The viewer uses fingers. */
+  isTouchMode(): boolean;
+  /** Null in a player without a control bar. */
+  getSettingsMenu(): SettingsMenuApi | null;
 }
 
 export interface UxModule extends InitializedModule {
@@ -114,7 +150,7 @@ export interface ModuleSlots {
   zenicast: OptionModule | null;
   annotations_module: AnnotationsModule | null;
   creatorendscreen: CreatorEndscreenModule | null;
-  vesko: (LoadableModule & { forceUpdate?(): void }) | null;
+  vesko: (LoadableModule & { forceUpdate?(): void; isShowing?(): boolean }) | null;
   remote: RemoteModule | null;
   visualizer: VisualizerModule | null;
   nubrel: OptionModule | null;
@@ -129,11 +165,15 @@ export type ModuleKey = keyof ModuleSlots;
 /** The module manager as the application and the API see it. */
 export interface PlayerModules extends DisposableLike, PendingTimings {
   readonly slots: Readonly<ModuleSlots>;
+  /** The host doesn't want to see the controls, whether or not they are there yet. */
+  controlsHidden: boolean;
   /** Creates the modules that a loaded video asks for. */
   createModulesForVideo(): void;
   loadDeferredModules(): void;
-  /** Creates the controls, where the player has any. */
+  /** Brings the controls as soon as they don't hold up the first picture. */
   loadUxModule(): void;
+  /** The player's own controls are there. */
+  removeFallbackControls(): void;
   loadRemoteModule(): void;
   /** Ends the modules of one video; with `force` all of them. */
   unloadModules(force?: boolean): void;

@@ -17,7 +17,8 @@ const CONTAINER_CLASS = 'html5-video-container';
 function makeTemplate({ assets, attrs }: PlayerLaunchConfig): UiTemplate {
   return {
     tag: 'div',
-    class: 'html5-video-player',
+    // There are no controls yet.
+    classes: ['html5-video-player', 'zvp-hide-controls', 'zvp-hide-info-bar'],
     attributes: { tabindex: '-1', id: attrs.id as string, 'data-version': assets.js },
     children: [{ tag: 'div', class: CONTAINER_CLASS, attributes: { 'data-layer': '0' } }],
   };
@@ -34,6 +35,8 @@ export class PlayerRootElement extends UiElement {
   internalSize: Size = { width: Number.NaN, height: Number.NaN };
   crop = Number.NaN;
   nativeControlsSuppressed = false;
+  /** The player's own controls are missing. */
+  usesBrowserControls = false;
 
   // The host's API stands on the element and hides these two there.
   readonly addEventListener = this.element.addEventListener.bind(this.element);
@@ -122,9 +125,11 @@ export class PlayerRootElement extends UiElement {
     const element = this.videoElement;
     if (!element) return;
     const { config, volume } = this.application;
-    const isWanted = config.controlsMode === '3' && !this.nativeControlsSuppressed && !volume.mutedAutoplay;
+    const usesBrowserControls = config.controlsMode === '3' || this.usesBrowserControls;
+    const isWanted = usesBrowserControls && !this.nativeControlsSuppressed && !volume.mutedAutoplay;
     element.controls = isWanted && this.isVideoVisible();
     element.tabIndex = element.controls ? 0 : -1;
+    setElementClass(this.element, 'zvp-native-controls', element.controls);
     if (element.controls) element.removeEventListener('focus', this.redirectFocus);
     else if (!config.experiments.isEnabled('disable_focus_redirect')) {
       element.addEventListener('focus', this.redirectFocus);

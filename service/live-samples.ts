@@ -1,0 +1,80 @@
+import { liveCaptions } from './captions';
+import type { SampleExtras } from './catalogue';
+
+const TIME_TO_START = 60_000;
+
+/** A broadcast that begins a minute after somebody has first asked for it. */
+export class LiveEvent {
+  private time = 0;
+
+  /** Milliseconds of the clock. Tests needn't wait so long. */
+  get startTime(): number {
+    this.time ||= Date.now() + TIME_TO_START;
+    return this.time;
+  }
+
+  set startTime(time: number) {
+    this.time = time;
+  }
+
+  describeStatus(): object {
+    if (Date.now() >= this.startTime) return { status: 'OK' };
+    const slate = {
+      scheduledStartTime: String(Math.ceil(this.startTime / 1000)),
+      canShowCountdown: true,
+      mainText: { runs: [{ text: 'Live in a moment' }] },
+      subtitleText: { simpleText: new Date(this.startTime).toUTCString() },
+      thumbnail: { thumbnails: [320, 1280, 480].map((width) => ({ url: getPictureUrl(width), width })) },
+      actionButtons: [{ toggleButtonRenderer: reminder }],
+    };
+    return {
+      status: 'LIVE_STREAM_OFFLINE',
+      liveStreamability: {
+        liveStreamabilityRenderer: { offlineSlate: { liveStreamOfflineSlateRenderer: slate } },
+      },
+    };
+  }
+}
+
+const getPictureUrl = (width: number) => `/vi/zvLiveEvent/${width > 480 ? 'hq720' : 'hqdefault'}.jpg`;
+
+const reminder = {
+  isToggled: false,
+  defaultText: { simpleText: 'Set reminder' },
+  toggledText: { simpleText: 'Reminder set' },
+  defaultIcon: { iconType: 'NOTIFICATIONS_NONE' },
+  toggledIcon: { iconType: 'NOTIFICATIONS_ACTIVE' },
+  defaultServiceEndpoint: { addUpcomingEventReminderEndpoint: { params: 'zvLiveEvent-add' } },
+  toggledServiceEndpoint: { removeUpcomingEventReminderEndpoint: { params: 'zvLiveEvent-remove' } },
+};
+
+/** The manifest's address is never asked for: the formats describe the stream. */
+const info = { live_playback: 1, dashmpd: '/manifest', length_seconds: 0, storyboard_spec: '' };
+/** There are no previews of what isn't over. */
+const response = { storyboards: undefined };
+
+export const makeLiveSamples = (event: LiveEvent): ({ id: string; title: string } & SampleExtras)[] => [
+  { id: 'zvLive', title: 'Live clock', live: { startTime: 0 }, info, response },
+  {
+    id: 'zvLiveDvr',
+    title: 'Live clock that can be wound back',
+    flags: 'html5_manifestless_interpolate=true&html5_shrink_live_timestamps=true&html5_manifestless_captions=true',
+    live: { startTime: 0 },
+    streams: [liveCaptions],
+    info: { ...info, hlsdvr: 1 },
+    response,
+  },
+  {
+    id: 'zvLiveEvent',
+    title: 'A live event that starts in a minute',
+    flags: 'live_vesko_v2=true',
+    live: event,
+    info,
+    response: {
+      ...response,
+      get playabilityStatus() {
+        return event.describeStatus();
+      },
+    },
+  },
+];

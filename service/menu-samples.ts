@@ -1,0 +1,27 @@
+import type { AdaptiveFormat, SampleExtras } from './catalogue';
+
+/** Each camera is a video of its own. The pictures are there to tell them apart. */
+const cameras: Record<string, string>[] = [
+  { id: 'zvCameras', title: 'On the stage' },
+  { id: 'zvSampleVp9', title: 'From the left', thumbnail_url: '/vi/zvMore00002/default.jpg' },
+  {
+    id: 'zvSampleOne',
+    title: 'From the last row, behind the tallest of all guests',
+    thumbnail_url: '/vi/zvMore00009/default.jpg',
+  },
+];
+
+export const menuSamples: ({ id: string; title: string } & SampleExtras)[] = [
+  {
+    id: 'zvCameras',
+    title: 'Clock with three cameras',
+    info: { multifeed_metadata_list: cameras.map((camera) => new URLSearchParams(camera).toString()).join(',') },
+  },
+  { id: 'zvSubtitles', title: 'Clock that asks for subtitles', info: { cc_contribute: '1' } },
+];
+
+/** Adds the same sound under another name. */
+export function addGermanTrack(formats: readonly AdaptiveFormat[]): AdaptiveFormat[] {
+  const german = { name: 'German', audio_track_id: 'de.1', isDefault: 0, xtags: 'lang=de' };
+  return formats.flatMap((format) => (format.size ? [format] : [format, { ...format, ...german }]));
+}

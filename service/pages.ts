@@ -1,0 +1,55 @@
+import type { Answer } from './answers';
+import type { ReceivedRequest } from './received-request';
+
+const pageNames: Record<string, string> = {
+  channel: 'The page of a channel',
+  share: 'A page to share a video on',
+  timedtext_video: 'A page to write subtitles',
+};
+
+/** Stands for a page of the service that the player links to. */
+export function answerPage({ url }: ReceivedRequest): Answer {
+  const name = pageNames[url.pathname.split('/')[1]];
+  return name ? makePage(name, `<p>${escapeText(url.pathname + url.search)}</p>`) : makeVideoPage(url);
+}
+
+/** A short link has the video's id as its path. Other parameters are for the player. */
+function makeVideoPage({ pathname, searchParams }: URL): Answer {
+  const query = new URLSearchParams(searchParams);
+  const id = encodeURIComponent(query.get('v') ?? pathname.slice(1));
+  query.delete('v');
+  return makePage(
+    'The page of a video',
+    `<iframe src="/embed/${id}?${escapeText(String(query))}" allow="autoplay; fullscreen"></iframe>
+<p><a href="/">All samples</a></p>`,
+  );
+}
+
+/** Whoever comes here is signed in. The player that opened this page learns of it. */
+export function answerSignIn(): Answer {
+  return makePage(
+    'You are signed in',
+    `<p>You can close this window.</p>
+<script>if (window.opener) opener.zv.pubsub.publish('LOGGED_IN', {});</script>`,
+  );
+}
+
+export function makePage(title: string, content: string): Answer {
+  return {
+    status: 200,
+    type: 'text/html; charset=utf-8',
+    body: `<!DOCTYPE html>
+<html lang="en">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<style>iframe { width: 100%; max-width: 960px; height: calc(56.25vw - 9px); max-height: 540px; border: 0 }</style>
+<title>${title}</title>
+<h1>${title}</h1>
+${content}
+</html>
+`,
+  };
+}
+
+export function escapeText(text: string): string {
+  return text.replace(/[<&]/g, (c) => `&#${c.charCodeAt(0)};`);
+}

@@ -1,0 +1,19 @@
+import type { Answer } from './answers';
+import type { ReceivedRequest } from './received-request';
+
+/** Services to share a video on, one that the player doesn't know and an address that it must not open among them. */
+export function answerShareInfo({ url: { origin, searchParams } }: ReceivedRequest): Answer {
+  const link = (img: string, sname: string) => ({ img, sname, url: `${origin}/share/${img}?${searchParams}` });
+  const links = [
+    link('facebook', 'Facebook'),
+    link('pigeon', 'Pigeon post'),
+    { img: 'twitter', sname: 'Not a service', url: 'javascript:alert(document.domain)' },
+    link('talvexa', 'Talvexa'),
+    link('twitter', 'Twitter'),
+  ];
+  return {
+    status: 200,
+    type: 'application/json',
+    body: JSON.stringify({ links, more: `${origin}/share/more?${searchParams}` }),
+  };
+}

@@ -1,0 +1,28 @@
+import type { Answer } from './answers';
+import { type Catalogue, sampleVideoId } from './catalogue';
+import { escapeText, makePage } from './pages';
+
+/** What the first sample shows beside itself, by the arguments of its page. */
+const variants: [title: string, query: string][] = [
+  ['A playlist', 'list=PLlocalSamples'],
+  ['A playlist of two hundred videos', 'list=PLlocalHundreds'],
+  ['A playlist that names its videos', 'playlist=zvSampleVp9,zvChapters'],
+  ['Ten seconds of the clock', 'start=20&end=30'],
+  ['The clock for a viewer who is signed in', 'authuser=0'],
+  ['The clock with a white progress bar', 'color=white'],
+  ['The clock without a title and without fullscreen', 'showinfo=0&fs=0'],
+  ['The clock without a title, with the logo over the picture', 'showinfo=0&modestbranding=1'],
+  ['The clock without controls', 'controls=0&disablekb=1'],
+];
+
+/** Lists all that can be seen here. */
+export function answerStartPage(catalogue: Catalogue): Answer {
+  const samples = catalogue.listSamples().map(({ id, title }) => makeRow(title, `v=${id}`));
+  const others = variants.map(([title, query]) => makeRow(title, `v=${sampleVideoId}&${query}`));
+  const refusals = [makeRow('Not to be embedded', 'v=zvForbidden'), makeRow('No such video', 'v=zvNothing')];
+  return makePage('Samples', `<ul>\n${[...samples, ...others, ...refusals].join('\n')}\n</ul>`);
+}
+
+function makeRow(title: string, query: string): string {
+  return `<li><a href="/watch?${escapeText(query)}">${escapeText(title)}</a>`;
+}

@@ -1,0 +1,228 @@
+import { isPictureInPictureSupported } from '../../media/mime-support';
+import { getPlayerConfig, getPlayerRootElement, getPresentingPlayerState } from '../../player/modules/player-facade';
+import type { Size } from '../../player/video/player-context';
+import { DragTracker } from '../../ui/drag-tracker';
+import { FadeAnimation } from '../../ui/fade-animation';
+import { UiElement } from '../../ui/ui-component';
+import { AirplayButton } from '../buttons/airplay-button';
+import { FullscreenButton } from '../buttons/fullscreen-button';
+import { LogoButton } from '../buttons/logo-button';
+import { MiniplayerButton } from '../buttons/miniplayer-button';
+import { MuteButton } from '../buttons/mute-button';
+import { NextPreviousButton } from '../buttons/next-previous-button';
+import { PipButton } from '../buttons/pip-button';
+import { PlayButton } from '../buttons/play-button';
+import { RemoteButton } from '../buttons/remote-button';
+import { SizeButton } from '../buttons/size-button';
+import { SubtitlesButton } from '../buttons/subtitles-button';
+import { VolumePanel } from '../buttons/volume-panel';
+import type { ControlsHost } from '../controls-host';
+import { MulticamButton } from '../menus/multicam-button';
+import { MulticamMenu } from '../menus/multicam-menu';
+import { SettingsButton } from '../menus/settings/settings-button';
+import { SettingsMenu } from '../menus/settings/settings-menu';
+import { PlayerElement } from '../player-element';
+import { StoryboardFilmstrip } from '../progress/filmstrip';
+import { StoryboardFramePreview } from '../progress/frame-preview';
+import { ProgressBar } from '../progress/progress-bar';
+import { DynamicBottomGradient } from './bottom-gradient';
+import { ProgressRefresh } from './progress-refresh';
+import { TimeDisplay } from './time-display';
+
+const BAR_LAYER = 8;
+const SETTINGS_LAYER = 6;
+const CAMERAS_LAYER = 5;
+const PREVIEW_LAYER = 4;
+
+const SHOW_MS = 250;
+const HIDE_MS = 100;
+
+const MARGIN = 12;
+const BIG_MARGIN = 24;
+const MINIMUM_WIDTH = 100;
+
+/** The bar at the lower edge of the player: the progress bar, and below it two groups of buttons. */
+export class ControlBar extends PlayerElement {
+  private readonly config = getPlayerConfig(this.api);
+  private readonly controls = this.namedElements['zvp-chrome-controls'];
+  private readonly leftGroup = this.namedElements['zvp-left-controls'];
+  private readonly rightGroup = this.namedElements['zvp-right-controls'];
+  private readonly gradient = this.createGradient();
+  private readonly fades: readonly FadeAnimation[] = [this.gradient, this].map((element) =>
+    this.registerDisposable(new FadeAnimation(element, SHOW_MS, false, HIDE_MS)),
+  );
+  readonly settingsMenu = this.registerDisposable(new SettingsMenu(this.api));
+  private readonly progressBar = this.registerDisposable(new ProgressBar(this.host));
+  private readonly muteButton: MuteButton | null;
+  private readonly logoButton: LogoButton | null;
+  private readonly refresh: ProgressRefresh;
+
+  private playerSize: Size;
+  /** What the last layout was made for. */
+  private layoutKey = '';
+
+  constructor(private readonly host: ControlsHost) {
+    super(host.api, {
+      tag: 'div',
+      class: 'zvp-chrome-bottom',
+      children: [
+        {
+          tag: 'div',
+          class: 'zvp-chrome-controls',
+          children: [
+            { tag: 'div', class: 'zvp-left-controls' },
+            { tag: 'div', class: 'zvp-right-controls' },
+          ],
+        },
+      ],
+    });
+    const { api, playerEvents } = this;
+    this.playerSize = api.getPlayerSize();
+    this.progressBar.attachTo(this.element, 0);
+    this.addPreviews();
+    this.addSettingsMenu();
+
+    this.muteButton = this.addLeftControls();
+    const timeDisplay = this.add(this.leftGroup, new TimeDisplay(host));
+    this.logoButton = this.addRightControls();
+    this.refresh = this.registerDisposable(new ProgressRefresh(host, this.progressBar, timeDisplay));
+
+    playerEvents.listen('appresize', (size) => {
+      this.playerSize = size;
+      this.layout();
+    });
+    playerEvents.listen('fullscreentoggled', () => this.layout());
+    playerEvents.listen('videodatachange', () => this.layout());
+    this.layout();
+    // Last: what is built outside the page costs no layout.
+    getPlayerRootElement(api).insertIntoPlayerLayer(this.element, BAR_LAYER);
+  }
+
+  private add<E extends UiElement>(parent: Node, child: E): E {
+    child.attachTo(parent);
+    return this.registerDisposable(child);
+  }
+
+  private createGradient(): UiElement {
+    const isDynamic = this.config.experiments.isEnabled('html5_player_dynamic_bottom_gradient');
+    const gradient = isDynamic
+      ? new DynamicBottomGradient(this.host)
+      : new UiElement({ tag: 'div', class: 'zvp-gradient-bottom' });
+    getPlayerRootElement(this.api).insertIntoPlayerLayer(gradient.element, BAR_LAYER);
+    return this.registerDisposable(gradient);
+  }
+
+  /** Of the pictures around the place to which the viewer drags the knob. */
+  private addPreviews(): void {
+    const filmstrip = this.registerDisposable(new StoryboardFilmstrip(this.host));
+    const framePreview = this.registerDisposable(new StoryboardFramePreview(this.host));
+    const root = getPlayerRootElement(this.api);
+    root.insertIntoPlayerLayer(filmstrip.element, PREVIEW_LAYER);
+    root.insertIntoPlayerLayer(framePreview.element, PREVIEW_LAYER);
+    this.progressBar.subscribe('height-change', filmstrip.followPullHeight, filmstrip);
+  }
+
+  /** It lies where the tooltips of the buttons would be. */
+  private addSettingsMenu(): void {
+    const { host, settingsMenu } = this;
+    getPlayerRootElement(this.api).insertIntoPlayerLayer(settingsMenu.element, SETTINGS_LAYER);
+    settingsMenu.subscribe('show', (shown) => {
+      host.tooltip.setTooltipsAllowed(!shown);
+      host.trackPopupVisibility(settingsMenu, shown);
+    });
+  }
+
+  private createMulticamButton(): MulticamButton {
+    const menu = this.registerDisposable(new MulticamMenu(this.host));
+    getPlayerRootElement(this.api).insertIntoPlayerLayer(menu.element, CAMERAS_LAYER);
+    menu.subscribe('show', (shown) => this.host.setExclusivePopup(menu, shown));
+    return new MulticamButton(this.host, menu);
+  }
+
+  private addLeftControls(): MuteButton | null {
+    const { config, host, leftGroup } = this;
+    this.add(leftGroup, new NextPreviousButton(host, false));
+    if (!config.playbackUiDisabled) this.add(leftGroup, new PlayButton(host));
+    this.add(leftGroup, new NextPreviousButton(host, true));
+
+    if (config.usesMediaVolume) return null;
+    const volumeArea = leftGroup.appendChild(document.createElement('span'));
+    volumeArea.className = 'zvp-volume-area';
+    const muteButton = this.add(volumeArea, new MuteButton(host));
+    if (config.supportsMute) this.addVolumePanel(volumeArea);
+    return muteButton;
+  }
+
+  /** It opens beside the mute button and stays until the pointer leaves the whole group. */
+  private addVolumePanel(volumeArea: HTMLElement): void {
+    const panel = this.add(volumeArea, new VolumePanel(this.host, this.element));
+    const opener = this.registerDisposable(new DragTracker(volumeArea));
+    const closer = this.registerDisposable(new DragTracker(this.leftGroup));
+    opener.subscribe('hoverstart', () => panel.setVolumeHover(true));
+    closer.subscribe('hoverend', () => panel.setVolumeHover(false));
+  }
+
+  private addRightControls(): LogoButton | null {
+    const { config, host, rightGroup } = this;
+    const hasMiniplayer = config.experiments.isEnabled('vantor_miniplayer_button');
+    this.add(rightGroup, new SubtitlesButton(host));
+    this.add(rightGroup, new SettingsButton(host, this.settingsMenu));
+    this.add(rightGroup, this.createMulticamButton());
+    const hasLogo = config.showLogoButton || this.isDni();
+    const logoButton = hasLogo ? this.add(rightGroup, new LogoButton(host)) : null;
+    if (hasMiniplayer) this.add(rightGroup, new MiniplayerButton(host));
+    this.add(rightGroup, new SizeButton(host));
+    if (config.castEnabled) this.add(rightGroup, new RemoteButton(host, this.settingsMenu));
+    if (config.airplayAvailable) this.add(rightGroup, new AirplayButton(host));
+    if (isPictureInPictureSupported() && !hasMiniplayer) this.add(rightGroup, new PipButton(host));
+    this.add(rightGroup, new FullscreenButton(host));
+    return logoButton;
+  }
+
+  /** Such a video brings a colour of its own for the bar. */
+  private isDni(): boolean {
+    return Boolean(this.api.getVideoData()?.isDni);
+  }
+
+  /** Pixels left and right of the bar. */
+  getControlBarMargin(): number {
+    if (this.isDni()) return 0;
+    return this.host.isBigMode() ? BIG_MARGIN : MARGIN;
+  }
+
+  getControlBarWidth(): number {
+    return Math.max(this.playerSize.width - 2 * this.getControlBarMargin(), MINIMUM_WIDTH);
+  }
+
+  private layout(): void {
+    const videoData = this.api.getVideoData();
+    this.controls.style.backgroundColor = videoData?.isDni ? videoData.dniColor : '';
+
+    const margin = this.getControlBarMargin();
+    const width = this.getControlBarWidth();
+    const isBig = this.host.isBigMode();
+    const key = [margin, width, isBig].join();
+    if (key !== this.layoutKey) {
+      this.layoutKey = key;
+      this.element.style.left = `${margin}px`;
+      this.element.style.width = `${width}px`;
+      Object.assign(this.progressBar, { leftOffset: margin, width, bigMode: isBig });
+      this.progressBar.layoutProgressBar();
+      this.host.tooltip.tooltipMaxWidth = width;
+    }
+    this.refresh.update();
+  }
+
+  /** Before the video has started there is nothing to control. */
+  setControlBarHidden(hidden: boolean): void {
+    if (!hidden && getPresentingPlayerState(this.api).isNotStarted()) return;
+    for (const fade of this.fades) {
+      if (hidden) fade.hide();
+      else fade.show();
+    }
+    this.muteButton?.setControlsShown(!hidden);
+    this.logoButton?.setControlsShown(!hidden);
+    if (hidden) this.host.tooltip.hideTooltipWithin(this.element);
+    else this.refresh.update();
+  }
+}

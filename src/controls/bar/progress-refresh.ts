@@ -1,0 +1,75 @@
+import { Disposable } from '../../base/events/disposable';
+import { AnimationFrameTimer, Throttle } from '../../base/timing/timers';
+import { getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
+import { PlayerListeners } from '../../player/modules/player-listeners';
+import { getDevicePixelRatio } from '../../videodata/config-tests';
+import type { ControlsHost } from '../controls-host';
+import type { ProgressBar } from '../progress/progress-bar';
+import type { TimeDisplay } from './time-display';
+
+/** When the play head needs longer for half a pixel, nobody sees that it doesn't move in every frame. */
+const SLOW_MOVE_MS = 300;
+const HIDDEN_INTERVAL_MS = 5000;
+
+/** Keeps the times and the progress bar current, as often as that can be seen. */
+export class ProgressRefresh extends Disposable {
+  private readonly frameTimer = this.registerDisposable(
+    new AnimationFrameTimer(() => {
+      this.refresh();
+      this.frameTimer.start();
+    }),
+  );
+  /** Screen readers read hidden controls, too. */
+  private readonly hiddenRefresh = this.registerDisposable(new Throttle(() => this.refresh(), HIDDEN_INTERVAL_MS));
+  private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.host.api));
+  private progressKey = 0;
+
+  constructor(
+    private readonly host: ControlsHost,
+    private readonly progressBar: ProgressBar,
+    private readonly timeDisplay: TimeDisplay,
+  ) {
+    super();
+    host.autohide.subscribe('autohideupdate', this.update, this);
+    this.playerEvents.listen('presentingplayerstatechange', () => this.update());
+  }
+
+  /** To be called after a change of the bar's width, too. */
+  update(): void {
+    const isShown = this.areControlsShown();
+    // First: the video's length decides about the rest.
+    if (isShown) this.refresh();
+    const usesFrames = isShown && this.isMovementVisible();
+    if (usesFrames) this.frameTimer.startIfIdle();
+    else this.frameTimer.stop();
+    this.followProgress(!usesFrames);
+  }
+
+  private areControlsShown(): boolean {
+    return this.host.autohide.activityFlags !== 0;
+  }
+
+  private followProgress(on: boolean): void {
+    if (on === Boolean(this.progressKey)) return;
+    if (!on) this.playerEvents.unlisten(this.progressKey);
+    this.progressKey = on ? this.playerEvents.listen('progresssync', () => this.onProgress()) : 0;
+  }
+
+  private onProgress(): void {
+    if (this.areControlsShown()) this.refresh();
+    else this.hiddenRefresh.fire();
+  }
+
+  private isMovementVisible(): boolean {
+    const { api } = this.host;
+    if (getPlayerConfig(api).isMobile || !getPresentingPlayerState(api).isPlaying()) return false;
+    const { range, width } = this.progressBar;
+    const seconds = range.getLength() / api.getPlaybackRate();
+    return (1000 * seconds) / (2 * width * getDevicePixelRatio()) < SLOW_MOVE_MS;
+  }
+
+  private refresh(): void {
+    this.progressBar.refreshProgressBar();
+    this.timeDisplay.updateTimeDisplay();
+  }
+}

@@ -1,0 +1,29 @@
+import { getMessage } from '../../base/page/message-table';
+import { makeAirplayOffIcon, makeAirplayOnIcon } from '../../ui/icons';
+import type { ControlsHost } from '../controls-host';
+import { ControlButton } from './control-button';
+
+/** Lets the browser offer the screens in the viewer's network. */
+export class AirplayButton extends ControlButton {
+  constructor(host: ControlsHost) {
+    super(host, {
+      tag: 'button',
+      classes: ['zvp-airplay-button', 'zvp-button'],
+      attributes: { title: getMessage('ZVP_AIRPLAY') },
+      text: '{{icon}}',
+    });
+    this.playerEvents.listen('airplayactivechange', () => this.refresh());
+    this.playerEvents.listen('airplayavailabilitychange', () => this.refresh());
+    this.listen('click', () => this.getPlayer()?.mediaElement?.showPlaybackTargetPicker());
+    this.refresh();
+  }
+
+  private getPlayer() {
+    return this.api.application.players.presentingPlayer;
+  }
+
+  private refresh(): void {
+    this.setComponentVisible(Boolean(this.getPlayer()?.elementEvents.airPlayAvailable));
+    this.updateValue('icon', this.api.isAirPlayActive() ? makeAirplayOnIcon() : makeAirplayOffIcon());
+  }
+}

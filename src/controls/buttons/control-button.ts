@@ -1,0 +1,73 @@
+import { registerVisualElement, setVisualElementShown } from '../../player/modules/player-facade';
+import type { UiTemplate } from '../../ui/ui-component';
+import type { PlayerConfig } from '../../videodata/player-config';
+import type { ControlsHost } from '../controls-host';
+import { PlayerElement } from '../player-element';
+
+/** A narrower player has no room for words. */
+const MAXIMUM_WIDTH_WITHOUT_LABELS = 480;
+
+/** Whether the buttons above the picture say in words what they do. */
+export function hasButtonLabels({ useNewInfoBar, experiments }: PlayerConfig, playerWidth: number): boolean {
+  const isWanted = useNewInfoBar && experiments.isEnabled('embed_info_bar_show_actions_labels');
+  return isWanted && playerWidth > MAXIMUM_WIDTH_WITHOUT_LABELS;
+}
+
+/** A button of the controls. The tooltip tells its title. */
+export class ControlButton extends PlayerElement {
+  private detachTooltip: (() => void) | null = null;
+
+  constructor(
+    protected readonly host: ControlsHost,
+    template: UiTemplate,
+    hasTooltip = true,
+  ) {
+    super(host.api, template);
+    this.setTooltip(hasTooltip);
+  }
+
+  protected hasTooltip(): boolean {
+    return this.detachTooltip !== null;
+  }
+
+  protected setTooltip(attached: boolean): void {
+    if (attached === this.hasTooltip()) return;
+    this.detachTooltip?.();
+    this.detachTooltip = attached ? this.host.tooltip.attachTooltip(this.element) : null;
+  }
+
+  protected setTitle(title: string | null | undefined): void {
+    this.updateValue('title', title);
+    this.host.tooltip.refreshTooltipTitle();
+  }
+
+  protected override releaseResources(): void {
+    this.setTooltip(false);
+    super.releaseResources();
+  }
+}
+
+/** The host page hears when the viewer sees this button. `type` is the service's number for it. */
+export class LoggedButton extends ControlButton {
+  private controlsShown = false;
+
+  constructor(host: ControlsHost, template: UiTemplate, type: number, hasTooltip?: boolean) {
+    super(host, template, hasTooltip);
+    registerVisualElement(host.api, this.element, this, type);
+  }
+
+  /** To be told whenever the bar around the button comes or goes. */
+  setControlsShown(shown: boolean): void {
+    this.controlsShown = shown;
+    this.reportShown();
+  }
+
+  override setComponentVisible(visible: boolean): void {
+    super.setComponentVisible(visible);
+    this.reportShown();
+  }
+
+  private reportShown(): void {
+    setVisualElementShown(this.api, this.element, this.visible && this.controlsShown);
+  }
+}

@@ -1,0 +1,70 @@
+import { getMessage } from '../../base/page/message-table';
+import { volumeHelpUrl } from '../../base/page/service-settings';
+import type { VolumeState } from '../../player/app/application-context';
+import { getPlayerConfig, logVisualElementClick } from '../../player/modules/player-facade';
+import { areIconsSprites } from '../../ui/icon-mode';
+import { makeVolumeHighIcon, makeVolumeLowIcon, makeVolumeMutedIcon } from '../../ui/icons';
+import type { ControlsHost } from '../controls-host';
+import { LoggedButton } from './control-button';
+import { NoticePopup } from './notice-popup';
+import { VolumeIcon } from './volume-icon';
+
+const MUTE_BUTTON_TYPE = 28662;
+const MINIMUM_WIDTH = 300;
+
+/** Shows how loud the sound is, and mutes it. Where pages can't change the volume, it says so. */
+export class MuteButton extends LoggedButton {
+  private readonly icon = areIconsSprites() ? null : this.registerDisposable(new VolumeIcon());
+  /** There where the button can't do its work. */
+  private readonly notice: NoticePopup | null;
+
+  constructor(host: ControlsHost) {
+    const canMute = getPlayerConfig(host.api).supportsMute;
+    super(
+      host,
+      {
+        tag: 'button',
+        classes: ['zvp-mute-button', 'zvp-button'],
+        attributes: canMute
+          ? { title: '{{title}}' }
+          : { 'aria-disabled': 'true', 'aria-haspopup': 'true', 'aria-label': getMessage('ZVP_MUTE') },
+        text: '{{icon}}',
+      },
+      MUTE_BUTTON_TYPE,
+      canMute,
+    );
+    const { api } = this;
+    this.notice = canMute ? null : this.createNotice();
+    this.updateValue('icon', this.icon);
+    this.playerEvents.listen('appresize', ({ width }) => this.setComponentVisible(width >= MINIMUM_WIDTH));
+    this.playerEvents.listen('onVolumeChange', (state) => this.showVolume(state));
+    this.listen('click', this.onClick);
+    this.setComponentVisible(api.getPlayerSize().width >= MINIMUM_WIDTH);
+    this.showVolume({ volume: api.getVolume(), muted: api.isMuted() });
+  }
+
+  private createNotice(): NoticePopup {
+    const message = getMessage('ZVP_VOLUME_UNSUPPORTED_ERROR') ?? '';
+    return this.registerDisposable(new NoticePopup(this.host, message, volumeHelpUrl));
+  }
+
+  private showVolume({ volume, muted }: VolumeState): void {
+    const level = muted ? 0 : volume / 100;
+    if (this.icon) this.icon.showLevel(level);
+    else this.updateValue('icon', makeVolumeImage(level));
+    if (!this.notice) this.setTitle(getMessage(muted ? 'ZVP_UNMUTE' : 'ZVP_MUTE'));
+  }
+
+  private onClick(): void {
+    const { api } = this;
+    if (this.notice) this.notice.toggle(this.element, true);
+    else if (api.isMuted()) api.unMute();
+    else api.mute();
+    logVisualElementClick(api, this.element);
+  }
+}
+
+function makeVolumeImage(level: number) {
+  if (level === 0) return makeVolumeMutedIcon();
+  return level < 0.5 ? makeVolumeLowIcon() : makeVolumeHighIcon();
+}

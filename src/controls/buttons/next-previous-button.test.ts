@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { setMessages } from '../../base/page/message-table';
+import { FakeApplication } from '../../player/app/fake-application';
+import { defaultMessages } from '../../player/view/messages';
+import { makeFakeHost } from '../fake-host';
+import { KeyCode } from '../keyboard/key-codes';
+import { Tooltip } from '../progress/tooltip';
+import { NextPreviousButton } from './next-previous-button';
+
+let application: FakeApplication;
+let host: ReturnType<typeof makeFakeHost>;
+let next: NextPreviousButton;
+let previous: NextPreviousButton;
+let time: number;
+
+beforeEach(() => {
+  setMessages(defaultMessages);
+  application = new FakeApplication({ video_id: 'first', autonav: '0' });
+  host = makeFakeHost(application);
+  Object.assign(host, { tooltip: new Tooltip(host) });
+  for (const name of ['nextVideo', 'previousVideo', 'seekTo', 'pauseVideo'] as const) {
+    vi.spyOn(host.api, name).mockImplementation(() => {});
+  }
+  time = 0;
+  vi.spyOn(host.api, 'getCurrentTime').mockImplementation(() => time);
+  next = new NextPreviousButton(host, true);
+  previous = new NextPreviousButton(host, false);
+  document.body.replaceChildren(next.element, previous.element);
+});
+
+afterEach(() => {
+  next.dispose();
+  previous.dispose();
+  application.dispose();
+});
+
+function openPlaylist(): void {
+  const video = ['first', 'second', 'third'].map((id, i) => ({
+    video_id: id,
+    title: `{{${id}}}`,
+    length_seconds: i * 70,
+  }));
+  application.playlists.replacePlaylist({ list: 'PLsample', video });
+  application.events.raiseApiEvent('onPlaylistUpdate');
+}
+
+const read = ({ element }: NextPreviousButton) => [
+  element.title,
+  element.getAttribute('href')?.replace(/^.*\?/, ''),
+  element.getAttribute('data-tooltip-text'),
+  element.getAttribute('data-duration'),
+];
+
+test('a playlist goes round, and tells where each button leads', () => {
+  expect([next.visible, previous.visible]).toEqual([false, false]);
+  openPlaylist();
+  expect([next.visible, previous.visible]).toEqual([true, true]);
+  expect(read(next)).toEqual(['Next', 'list=PLsample&v=second', '{{second}}', '1:10']);
+  expect(read(previous)).toEqual(['Previous', 'list=PLsample&v=third', '{{third}}', '2:20']);
+  application.events.raiseInternalEvent('appresize', { width: 399, height: 225 });
+  expect([next.visible, previous.visible]).toEqual([true, false]);
+});
+
+test('after some seconds "previous" starts the video anew', () => {
+  openPlaylist();
+  time = 3;
+  application.events.raiseInternalEvent('progresssync');
+  expect(read(previous)).toEqual(['Replay', undefined, null, null]);
+  previous.element.click();
+  expect(host.api.seekTo).toHaveBeenLastCalledWith(0);
+  previous.element.dispatchEvent(new KeyboardEvent('keydown', { keyCode: KeyCode.Enter } as KeyboardEventInit));
+  expect(host.api.seekTo).toHaveBeenCalledTimes(2);
+  time = 2.9;
+  application.events.raiseInternalEvent('progresssync');
+  previous.element.click();
+  expect(host.api.previousVideo).toHaveBeenCalledTimes(1);
+});
+
+test('a click moves on, unless it opens the link beside the page', () => {
+  openPlaylist();
+  next.element.click();
+  expect(host.api.nextVideo).toHaveBeenCalledTimes(1);
+  const click = new MouseEvent('click', { ctrlKey: true, cancelable: true });
+  next.element.addEventListener('click', (event) => event.preventDefault(), { once: true });
+  next.element.dispatchEvent(click);
+  expect(host.api.nextVideo).toHaveBeenCalledTimes(1);
+  expect(host.api.pauseVideo).toHaveBeenCalledTimes(1);
+});

@@ -1,0 +1,182 @@
+import { formatTime, getMessage } from '../../base/page/message-table';
+import { PlayerTypes } from '../../player/app/player-numbers';
+import {
+  getModuleManager,
+  getPlayerConfig,
+  isAutonavAllowed,
+  isPlaylistPlayback,
+} from '../../player/modules/player-facade';
+import type { Size } from '../../player/video/player-context';
+import { makeNextIcon, makePrevIcon } from '../../ui/icons';
+import type { Playlist } from '../../videodata/playlist';
+import { createPlaylistOrVideoData } from '../../videodata/suggestions';
+import type { VideoData } from '../../videodata/video-data';
+import type { ControlsHost } from '../controls-host';
+import { KeyCode } from '../keyboard/key-codes';
+import { handleVideoLinkClick, type LinkClick } from '../link-clicks';
+import { ControlButton } from './control-button';
+
+/** Shows the page that comes before an interactive video. */
+const INTERSTITIAL_PLAYER = 5;
+/** Seconds after which "previous" first goes back to the start of the video. */
+const RESTART_AFTER = 3;
+const MINIMUM_WIDTH_FOR_PREVIOUS = 400;
+
+/** What the button tells about the video that it leads to. */
+interface Destination {
+  title?: string;
+  url?: string;
+  text?: string;
+  duration?: string;
+  preview?: string;
+}
+
+/** Moves through a playlist, the queue of a second screen, or on to the first suggestion. */
+export class NextPreviousButton extends ControlButton {
+  private playlist: Playlist | null = null;
+  private shuffleKey = 0;
+  private restarts = false;
+  private enabled = false;
+  private hasLink = false;
+
+  constructor(
+    host: ControlsHost,
+    private readonly isNext: boolean,
+  ) {
+    super(
+      host,
+      {
+        tag: 'a',
+        classes: [isNext ? 'zvp-next-button' : 'zvp-prev-button', 'zvp-button'],
+        attributes: {
+          title: '{{title}}',
+          href: '{{url}}',
+          role: '{{role}}',
+          tabindex: '0',
+          'data-preview': '{{preview}}',
+          'data-tooltip-text': '{{text}}',
+          'data-duration': '{{duration}}',
+          'aria-disabled': '{{disabled}}',
+        },
+        children: [isNext ? makeNextIcon() : makePrevIcon()],
+      },
+      false,
+    );
+    const { playerEvents } = this;
+    playerEvents.listen('fullscreentoggled', () => this.refresh());
+    playerEvents.listen('videodatachange', () => this.refresh());
+    playerEvents.listen('onPlaylistUpdate', () => this.refresh());
+    playerEvents.listen('qrxpreviousnextchange', () => {
+      this.showDestination();
+      this.updateVisibility();
+    });
+    if (!isNext) {
+      playerEvents.listen('appresize', (size) => this.updateVisibility(size));
+      playerEvents.listen('progresssync', () => {
+        if (this.restarts !== this.wouldRestart()) this.showDestination();
+      });
+    }
+    this.listen('click', this.onClick);
+    this.listen('keydown', this.onKeyDown);
+    this.refresh();
+  }
+
+  private refresh(): void {
+    this.playlist?.unsubscribeByKey(this.shuffleKey);
+    this.playlist = this.api.getPlaylist();
+    this.shuffleKey = this.playlist?.subscribe('shuffle', this.refresh, this) ?? 0;
+    this.showDestination();
+    this.updateVisibility();
+  }
+
+  private wouldRestart(): boolean {
+    const { api } = this;
+    const mainVideo = api.getVideoData(PlayerTypes.Main);
+    const mayRestart = !this.isNext && this.playlist && mainVideo && !mainVideo.isLivePlayback;
+    return Boolean(
+      mayRestart && api.getCurrentTime() >= RESTART_AFTER && api.getPresentingPlayerType() !== PlayerTypes.Ad,
+    );
+  }
+
+  private isAtInterstitial(): boolean {
+    return this.isNext && this.api.getPresentingPlayerType() === INTERSTITIAL_PLAYER;
+  }
+
+  /** There is always a video before or after this one. */
+  private canMove(): boolean {
+    const { api, isNext } = this;
+    const { remote } = getModuleManager(api).slots;
+    return (
+      isPlaylistPlayback(api) ||
+      (isNext && isAutonavAllowed(api)) ||
+      Boolean(isNext ? remote?.hasNext() : remote?.hasPrevious())
+    );
+  }
+
+  private showDestination(): void {
+    this.restarts = this.wouldRestart();
+    const canMove = this.canMove() || this.isAtInterstitial();
+    const { title, url, text, duration, preview } = this.findDestination();
+    this.enabled = canMove || this.restarts;
+    this.hasLink = Boolean(url);
+    this.setTooltip(this.enabled);
+    this.update({ url, text, duration, preview, disabled: !canMove, role: url ? null : 'button' });
+    this.setTitle(title);
+  }
+
+  private findDestination(): Destination {
+    const { api, isNext, playlist } = this;
+    if (this.isAtInterstitial()) return { title: 'Start video' };
+    if (this.restarts) return { title: getMessage('ZVP_REPLAY') };
+    const title = getMessage(isNext ? 'ZVP_NEXT' : 'ZVP_PREVIOUS');
+    const config = getPlayerConfig(api);
+    if (isPlaylistPlayback(api)) {
+      const index = isNext ? playlist?.getNextPlaylistIndex() : playlist?.getPreviousPlaylistIndex();
+      const video = playlist?.getVideoDataAt(index);
+      if (!video) return { title };
+      const url = video.videoId && config.getVideoUrl(video.videoId, playlist?.getPlaylistId());
+      return { ...this.describe(video), title, url };
+    }
+    if (!isNext || !isAutonavAllowed(api)) return {};
+    const suggestion = api.getVideoData(PlayerTypes.Main)?.suggestions?.[0];
+    if (!suggestion) return { title };
+    const target = createPlaylistOrVideoData(suggestion);
+    return { ...this.describe(target), title, url: target.getWatchUrl(config) };
+  }
+
+  private describe(target: VideoData | Playlist): Destination {
+    const seconds = 'lengthSeconds' in target && target.lengthSeconds;
+    return {
+      text: target.title || undefined,
+      duration: seconds ? formatTime(seconds) : undefined,
+      preview: target.getThumbnailUrlByName(getPlayerConfig(this.api), 'mqdefault.jpg'),
+    };
+  }
+
+  private updateVisibility({ width }: Size = this.api.getPlayerSize()): void {
+    this.setComponentVisible(this.canMove() && (this.isNext || width >= MINIMUM_WIDTH_FOR_PREVIOUS));
+  }
+
+  private onClick(event: LinkClick): void {
+    if (!this.enabled) return;
+    const { api } = this;
+    if (this.hasLink && !handleVideoLinkClick(event, api)) return;
+    event.preventDefault();
+    if (this.isAtInterstitial()) api.raiseInternalEvent('zvoprerollinternstitialnext');
+    else if (this.isNext) api.nextVideo();
+    else if (this.restarts) api.seekTo(0);
+    else api.previousVideo();
+  }
+
+  /** Without an address the browser doesn't take it for a link. */
+  private onKeyDown(event: KeyboardEvent): void {
+    if (this.hasLink || (event.keyCode !== KeyCode.Enter && event.keyCode !== KeyCode.Space)) return;
+    event.preventDefault();
+    this.element.click();
+  }
+
+  protected override releaseResources(): void {
+    this.playlist?.unsubscribeByKey(this.shuffleKey);
+    super.releaseResources();
+  }
+}

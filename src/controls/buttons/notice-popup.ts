@@ -1,0 +1,26 @@
+import { getPlayerRootElement } from '../../player/modules/player-facade';
+import { makeLinkedText } from '../../ui/linked-text';
+import type { ControlsHost } from '../controls-host';
+import { PopupMenu } from '../popup-menu';
+
+const FADE_MS = 100;
+
+/** Says at a button why it can't do its work here. The message marks the text of its link. */
+export class NoticePopup extends PopupMenu {
+  constructor(host: ControlsHost, message: string, helpUrl: string, role?: 'alert') {
+    super(
+      host.api,
+      {
+        tag: 'div',
+        classes: ['zvp-popup', 'zvp-generic-popup'],
+        attributes: { role, tabindex: '0' },
+        children: makeLinkedText(message, helpUrl, { newWindow: true }),
+      },
+      FADE_MS,
+      true,
+    );
+    this.hide();
+    getPlayerRootElement(host.api).insertIntoPlayerLayer(this.element, 4);
+    this.subscribe('show', (shown) => host.trackPopupVisibility(this, shown));
+  }
+}

@@ -1,0 +1,66 @@
+import { setElementClass } from '../../base/dom/element-classes';
+import { makeCastOffIcon, makeCastOnIcon } from '../../ui/icons';
+import type { ControlsHost } from '../controls-host';
+import { ControlButton } from './control-button';
+
+const MINIMUM_WIDTH = 400;
+/** Of the row that leads to the screens. */
+const SCREENS_PRIORITY = 0;
+
+/** What the button needs of the settings menu, which lists the screens. */
+export interface ScreensMenu {
+  readonly rootPanel: { readonly items: readonly { readonly priority: number; open?(): void }[] };
+  createSettingsItems(): void;
+  showAnchored(anchor: HTMLElement): void;
+  isPopupShown(): boolean;
+  close(): void;
+}
+
+/** Offers the viewer's other screens. */
+export class RemoteButton extends ControlButton {
+  private isCasting: boolean | null = null;
+
+  constructor(
+    host: ControlsHost,
+    private readonly menu: ScreensMenu,
+  ) {
+    super(host, {
+      tag: 'button',
+      class: 'zvp-button',
+      attributes: { title: 'Play on TV', 'aria-haspopup': 'true' },
+      text: '{{icon}}',
+    });
+    this.playerEvents.listen('onQrxReceiversChange', () => this.refresh());
+    this.playerEvents.listen('presentingplayerstatechange', () => this.refresh());
+    this.playerEvents.listen('appresize', () => this.refresh());
+    this.listen('click', this.onClick);
+    this.refresh();
+  }
+
+  private refresh(): void {
+    const { api } = this;
+    const receivers = api.getOption('remote', 'receivers');
+    // The first one is this device.
+    const hasScreens = Array.isArray(receivers) && receivers.length > 1;
+    this.setComponentVisible(hasScreens && api.getPlayerSize().width >= MINIMUM_WIDTH);
+    const isCasting = hasScreens && Boolean(api.getOption('remote', 'casting'));
+    if (isCasting === this.isCasting) return;
+    this.isCasting = isCasting;
+    this.updateValue('icon', isCasting ? makeCastOnIcon() : makeCastOffIcon());
+    setElementClass(this.element, 'zvp-remote-button-active', isCasting);
+  }
+
+  private onClick(): void {
+    const { api, menu } = this;
+    if (api.getOption('remote', 'quickCast')) {
+      // There is only one choice: the browser's own list of screens.
+      api.setOption('remote', 'quickCast', true);
+    } else if (menu.isPopupShown()) {
+      menu.close();
+    } else {
+      menu.createSettingsItems();
+      menu.rootPanel.items.find(({ priority }) => priority === SCREENS_PRIORITY)?.open?.();
+      menu.showAnchored(this.element);
+    }
+  }
+}

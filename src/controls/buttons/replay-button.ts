@@ -1,0 +1,25 @@
+import { getMessage } from '../../base/page/message-table';
+import { getPresentingPlayerState } from '../../player/modules/player-facade';
+import { type PlayerState, StateFlag } from '../../player/state/player-state';
+import { makeReplayIcon } from '../../ui/icons';
+import type { ControlsHost } from '../controls-host';
+import { ControlButton } from './control-button';
+
+/** Over the end of a video whose other controls are the browser's own. */
+export class ReplayButton extends ControlButton {
+  constructor(host: ControlsHost) {
+    super(host, {
+      tag: 'button',
+      classes: ['zvp-replay-button', 'zvp-button'],
+      attributes: { title: getMessage('ZVP_REPLAY') },
+      children: [makeReplayIcon()],
+    });
+    this.playerEvents.listen('presentingplayerstatechange', ({ state }) => this.followState(state));
+    this.listen('click', () => this.api.playVideo());
+    this.followState(getPresentingPlayerState(this.api));
+  }
+
+  private followState(state: PlayerState): void {
+    this.setComponentVisible(state.hasStateFlag(StateFlag.Ended));
+  }
+}

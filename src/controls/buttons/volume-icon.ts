@@ -1,0 +1,107 @@
+import { EasedProgressAnimator, makePathMixer } from '../../ui/icon-animation';
+import { generateElementId, UiComponent, type UiTemplate } from '../../ui/ui-component';
+import { FAR_WAVE, FLAT_FAR_WAVE, NEAR_WAVE, SLASH, SPEAKER } from '../../ui/volume-shapes';
+
+const ANIMATION_MS = 250;
+/** How far the masks move to the right and down. */
+const MASK_PATH = 20;
+
+const MOVER = 'zvp-svg-volume-animation-mover';
+const SPEAKER_PATH = 'zvp-svg-volume-animation-speaker';
+const SLASH_PATH = 'zvp-svg-volume-animation-hider';
+
+/** The first mask cuts the speaker where the slash comes to lie, the second one uncovers the slash meanwhile. */
+function makeTemplate(): UiTemplate {
+  const speakerMask = generateElementId();
+  const slashMask = generateElementId();
+  return {
+    tag: 'svg',
+    attributes: { height: '100%', width: '100%', viewBox: '0 0 36 36', version: '1.1' },
+    children: [
+      {
+        tag: 'defs',
+        children: [
+          {
+            tag: 'clipPath',
+            attributes: { id: speakerMask },
+            children: [
+              { tag: 'path', attributes: { d: 'M0 2.2V36H33.8Z' } },
+              { tag: 'path', attributes: { d: 'M2.2 0H36V33.8Z' } },
+              // Lies over the cut until it moves away.
+              { tag: 'path', class: MOVER, attributes: { d: 'M4 0V8L27 31V23Z' } },
+            ],
+          },
+          {
+            tag: 'clipPath',
+            attributes: { id: slashMask },
+            children: [{ tag: 'path', class: MOVER, attributes: { d: 'M-14-15V-9L4 9L10 7Z' } }],
+          },
+        ],
+      },
+      {
+        tag: 'path',
+        classes: ['zvp-svg-fill', SPEAKER_PATH],
+        attributes: { 'clip-path': `url(#${speakerMask})`, d: SPEAKER + NEAR_WAVE },
+        shadow: true,
+      },
+      {
+        tag: 'path',
+        classes: ['zvp-svg-fill', SLASH_PATH],
+        attributes: { 'clip-path': `url(#${slashMask})`, d: SLASH },
+      },
+    ],
+  };
+}
+
+/** A speaker. Loud sound adds a wave to it, silence crosses it out. */
+export class VolumeIcon extends UiComponent {
+  private readonly mixFarWave = makePathMixer(FLAT_FAR_WAVE, FAR_WAVE);
+  private readonly movers = Array.from(this.element.querySelectorAll(`.${MOVER}`));
+  private readonly wave = this.registerDisposable(new Movement((value) => this.drawWave(value)));
+  private readonly slash = this.registerDisposable(new Movement((value) => this.drawSlash(value)));
+
+  constructor() {
+    super(makeTemplate());
+  }
+
+  /** `level` goes from 0 to 1. */
+  showLevel(level: number): void {
+    this.wave.moveTo(level === 0 || level > 0.5 ? 1 : 0);
+    this.slash.moveTo(level === 0 ? 1 : 0);
+  }
+
+  private drawWave(value: number): void {
+    const farWave = value === 0 ? '' : this.mixFarWave(value);
+    this.namedElements[SPEAKER_PATH].setAttribute('d', SPEAKER + NEAR_WAVE + farWave);
+  }
+
+  private drawSlash(value: number): void {
+    const distance = MASK_PATH * value;
+    for (const mover of this.movers) mover.setAttribute('transform', `translate(${distance} ${distance})`);
+    this.namedElements[SLASH_PATH].style.display = value === 0 ? 'none' : '';
+  }
+}
+
+/** A part of the drawing that goes from 0 to 1 and back. It starts where it is first sent. */
+class Movement extends EasedProgressAnimator {
+  private value = Number.NaN;
+  private target = Number.NaN;
+
+  constructor(private readonly draw: (value: number) => void) {
+    super();
+  }
+
+  moveTo(target: number): void {
+    if (target === this.target) return;
+    const from = this.value;
+    const isFirst = Number.isNaN(this.target);
+    this.target = target;
+    if (isFirst) this.apply(target);
+    else this.startEasedProgress((progress) => this.apply(from + (target - from) * progress), ANIMATION_MS);
+  }
+
+  private apply(value: number): void {
+    this.value = value;
+    this.draw(value);
+  }
+}

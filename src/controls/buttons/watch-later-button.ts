@@ -1,0 +1,153 @@
+import { setElementClass } from '../../base/dom/element-classes';
+import { sendAjaxRequest } from '../../base/net/requests';
+import { getConfigValueOrUndefined } from '../../base/page/config-registry';
+import { getMessage } from '../../base/page/message-table';
+import { getWatchLaterPending, storeWatchLaterPending } from '../../base/storage/player-settings';
+import { getPlayerConfig, logVisualElementClick } from '../../player/modules/player-facade';
+import type { Size } from '../../player/video/player-context';
+import { getLocalizedMessage } from '../../player/view/messages';
+import { makeAlertIcon, makeCheckMarkIcon, makeWatchLaterIcon } from '../../ui/icons';
+import { makeSpinnerTemplate } from '../../ui/spinner';
+import type { ControlsHost } from '../controls-host';
+import { openSignInPopup } from '../overlays/subscribe/sign-in-popup';
+import { hasButtonLabels, LoggedButton } from './control-button';
+
+const WATCH_LATER_BUTTON_TYPE = 28665;
+const MINIMUM_WIDTH = 300;
+const SIGN_IN_SIZE: Size = { width: 800, height: 600 };
+
+const icons = {
+  added: makeCheckMarkIcon,
+  ready: makeWatchLaterIcon,
+  pending: makeSpinnerTemplate,
+  failed: makeAlertIcon,
+};
+type State = keyof typeof icons;
+
+interface Reply {
+  errors?: unknown;
+  error_message?: unknown;
+}
+
+/** Adds the video to the viewer's list, or takes it off again. Who isn't signed in does that first. */
+export class WatchLaterButton extends LoggedButton {
+  private state: State | null = null;
+  /** The video is on the list. */
+  private isAdded = false;
+  private readonly config = getPlayerConfig(this.api);
+
+  constructor(
+    host: ControlsHost,
+    private readonly topBar: Element,
+  ) {
+    super(
+      host,
+      {
+        tag: 'button',
+        classes: ['zvp-watch-later-button', 'zvp-button'],
+        attributes: {
+          title: '{{title}}',
+          'data-tooltip-image': '{{image}}',
+          'data-tooltip-opaque': String(getPlayerConfig(host.api).useNewInfoBar),
+        },
+        children: [
+          { tag: 'div', class: 'zvp-watch-later-icon', text: '{{icon}}' },
+          { tag: 'div', class: 'zvp-watch-later-title', text: '{{watch_later}}' },
+        ],
+      },
+      WATCH_LATER_BUTTON_TYPE,
+    );
+    host.tooltip.element.setAttribute('aria-live', 'polite');
+    this.playerEvents.listen('videoplayerreset', () => this.startAnew());
+    this.playerEvents.listen('appresize', (size) => this.fitWidth(size));
+    this.listen('click', this.onClick);
+    this.fitWidth(this.api.getPlayerSize());
+    this.startAnew();
+    this.resumeRequest();
+  }
+
+  private startAnew(): void {
+    this.isAdded = false;
+    this.showState('ready');
+  }
+
+  /** The page was loaded anew after the viewer had signed in. */
+  private resumeRequest(): void {
+    const videoId = this.config.isEmbed && getWatchLaterPending()?.videoId;
+    if (!videoId) return;
+    storeWatchLaterPending();
+    this.sendRequest(videoId);
+  }
+
+  private fitWidth({ width }: Size): void {
+    this.setComponentVisible(width >= MINIMUM_WIDTH);
+    const hasLabel = hasButtonLabels(this.config, width);
+    setElementClass(this.topBar, 'zvp-show-watch-later-title', hasLabel);
+    this.updateValue('watch_later', hasLabel ? getMessage('ZVP_WATCH_LATER_2') : null);
+  }
+
+  private onClick(): void {
+    logVisualElementClick(this.api, this.element);
+    const videoId = this.api.getVideoData()?.videoId ?? '';
+    if (this.config.authUser) {
+      this.sendRequest(videoId);
+      return;
+    }
+    const signedIn = () => {
+      storeWatchLaterPending({ videoId });
+      window.location.reload();
+    };
+    const { width, height } = SIGN_IN_SIZE;
+    openSignInPopup(signedIn, undefined, 'wl_button', width, height, this.config.getCanonicalHost());
+  }
+
+  private sendRequest(videoId: string): void {
+    if (this.state === 'pending') return;
+    this.showState('pending');
+    const adds = !this.isAdded;
+    const { baseZvUrl, authUser, pageId } = this.config;
+    const action = adds ? 'add_to_watch_later_list' : 'delete_from_watch_later_list';
+    const finish = (error: string) => {
+      // The answer may come when another video is shown.
+      if (!this.isDisposed() && this.api.getVideoData()?.videoId === videoId) this.finishRequest(adds, error);
+    };
+    sendAjaxRequest(`${baseZvUrl || '/'}playlist_video_ajax?action_${action}=1`, {
+      method: 'POST',
+      withCredentials: true,
+      queryParams: { authuser: authUser || undefined, pageid: pageId || undefined },
+      formParams: { video_ids: videoId, plid: getConfigValueOrUndefined('PLAYBACK_ID') },
+      onSuccess: (_request, reply: Reply) => finish(getError(reply)),
+      onError: (_request, reply: Reply) =>
+        finish(getError(reply) || getLocalizedMessage('ZVP_ERROR_GENERIC_WITHOUT_LINK')),
+    });
+  }
+
+  private finishRequest(adds: boolean, error: string): void {
+    const { api, config } = this;
+    if (error) {
+      this.showState('failed', error);
+      if (config.isTrustedEmbedder) api.raiseApiEvent('WATCH_LATER_ERROR', error);
+      return;
+    }
+    this.isAdded = adds;
+    this.showState(adds ? 'added' : 'ready');
+    if (adds && config.isMobile) this.host.tooltip.showTooltipStatus(this.element);
+    if (config.isTrustedEmbedder) api.raiseApiEvent(adds ? 'WATCH_LATER_VIDEO_ADDED' : 'WATCH_LATER_VIDEO_REMOVED');
+  }
+
+  private showState(state: State, error = ''): void {
+    if (state !== this.state) this.updateValue('icon', icons[state]());
+    this.state = state;
+    const USER_NAME = this.config.userDisplayName;
+    const key = this.isAdded ? 'ZVP_ADDED_TO_WATCH_LATER_AS' : 'ZVP_WATCH_LATER_AS_2';
+    const title = USER_NAME ? getLocalizedMessage(key, { USER_NAME }) : getMessage('ZVP_WATCH_LATER_2');
+    this.updateValue('image', !error && USER_NAME ? this.config.getUserAvatarUrl() || null : null);
+    this.setTitle(error || title);
+  }
+}
+
+/** The service may refuse in an answer that counts as successful. */
+function getError({ errors, error_message }: Reply): string {
+  const first = Array.isArray(errors) ? errors[0] : undefined;
+  return String(first || error_message || '');
+}

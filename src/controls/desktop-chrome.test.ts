@@ -1,0 +1,95 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PlayerModuleApi } from '../player/api/module-api';
+import type { Application } from '../player/app/application';
+import { createApplication } from '../player/app/create-application';
+import { forgetModule, PlayerModule, registerModule } from '../player/modules/player-module';
+import { PlayerState, PlayerStateChange, StateFlag } from '../player/state/player-state';
+import { PopupMenu } from './popup-menu';
+import { UxModule } from './ux-module';
+
+/** The player has started without its controls. */
+class LaterModule extends PlayerModule {
+  init(): void {}
+}
+
+let application: Application;
+let root: HTMLElement;
+let api: PlayerModuleApi;
+let ux: UxModule;
+
+beforeEach(() => {
+  registerModule('ux', LaterModule);
+  document.body.innerHTML = '<style>.zvp-normal-css-loaded { display: none }</style><div id="player"></div>';
+  application = createApplication('player', { args: { el: 'embedded', is_embed: '1', video_id: 'zvSampleAll' } });
+  root = application.rootView.element;
+  api = new PlayerModuleApi(application);
+  ux = new UxModule(api);
+});
+
+afterEach(() => {
+  ux.dispose();
+  application.dispose();
+  forgetModule('ux');
+  vi.restoreAllMocks();
+});
+
+function enter(flags: number, error?: object): void {
+  const state = new PlayerState(flags, error as never);
+  application.players.mainPlayer.states.state = state;
+  const change = new PlayerStateChange(state, new PlayerState());
+  application.events.raiseInternalEvent('presentingplayerstatechange', change);
+}
+
+test('controls that come late know what the player does and what the host has asked for', () => {
+  api.hideControls();
+  enter(StateFlag.Paused);
+  application.fullscreen.applyFullscreenMode(1);
+  ux.init();
+  const hasClass = (name: string) => root.classList.contains(name);
+  expect(['paused-mode', 'zvp-big-mode', 'zvp-menu-shown'].filter(hasClass)).toHaveLength(3);
+  ux.layout!.setControlsAllowed(true);
+  expect(hasClass('zvp-menu-shown')).toBe(false);
+});
+
+test('an error covers the player until something else plays', () => {
+  ux.init();
+  enter(StateFlag.Error, { errorCode: 'auth', messageKey: '', message: 'Not here', subreason: '' });
+  expect(root.querySelector('.zvp-error')!.textContent).toContain('Not here');
+  enter(StateFlag.Playing);
+  expect(root.querySelector('.zvp-error')).toBeNull();
+});
+
+test('what was opened last is closed first, and the controls stay as long as anything is open', () => {
+  ux.init();
+  const layout = ux.layout!;
+  const open = (listen: (popup: PopupMenu, shown: boolean) => void) => {
+    const popup = new PopupMenu(api, { tag: 'div' }, 0);
+    popup.hide();
+    popup.subscribe('show', (shown) => listen.call(layout, popup, shown));
+    popup.show();
+    return popup;
+  };
+  const exclusive = open(layout.setExclusivePopup);
+  const popups = [open(layout.trackPopupVisibility), open(layout.trackPopupVisibility)];
+  const getShown = () => [exclusive, ...popups].map((popup) => popup.isPopupShown());
+  const seen = Array.from({ length: 4 }, () => [layout.closeTopmostOverlay(), ...getShown()]);
+  expect(seen).toEqual([
+    [true, true, true, false],
+    [true, true, false, false],
+    [true, false, false, false],
+    [false, false, false, false],
+  ]);
+});
+
+test('a frame that fails halfway leaves nothing behind', () => {
+  const before = [...root.children];
+  const { insertIntoPlayerLayer } = application.rootView;
+  let calls = 0;
+  vi.spyOn(application.rootView, 'insertIntoPlayerLayer').mockImplementation((...args) => {
+    if (++calls === 8) throw new Error('broken');
+    insertIntoPlayerLayer.apply(application.rootView, args);
+  });
+  expect(() => ux.init()).toThrow('broken');
+  ux.dispose();
+  expect([...root.children]).toEqual(before);
+});

@@ -1,0 +1,296 @@
+import { setElementClass } from '../base/dom/element-classes';
+import type { DisposableLike } from '../base/events/disposable';
+import { isBrisaBrowser, userAgentContains } from '../base/page/platform-tests';
+import type { Rect } from '../player/app/application-context';
+import { PlayerTypes } from '../player/app/player-numbers';
+import type { SettingsMenuApi } from '../player/modules/module-types';
+import {
+  getModuleManager,
+  getPlayerConfig,
+  getPlayerRootElement,
+  getPresentingPlayerState,
+} from '../player/modules/player-facade';
+import { PlayerListeners } from '../player/modules/player-listeners';
+import type { PlayerModule } from '../player/modules/player-module';
+import { type PlayerState, StateFlag } from '../player/state/player-state';
+import type { Size } from '../player/video/player-context';
+import type { UiElement } from '../ui/ui-component';
+import { ControlBar } from './bar/control-bar';
+import { ReplayButton } from './buttons/replay-button';
+import { WatermarkLink } from './buttons/watermark-link';
+import type { ControlsHost } from './controls-host';
+import { Activity, AutohideTracker } from './frame/autohide-tracker';
+import { FocusWrap } from './frame/focus-wrap';
+import { isInfoBarWanted } from './frame/info-bar';
+import { findFreeMediaSession, MediaSessionBridge } from './frame/media-session-bridge';
+import { closeModuleInFront, isPlaceOfBarsTaken } from './frame/modules-in-front';
+import { OpenPopups } from './frame/open-popups';
+import { PictureClicks } from './frame/picture-clicks';
+import { PopupPlacement } from './frame/popup-placement';
+import { RootClasses } from './frame/root-classes';
+import { TopBar } from './frame/top-bar';
+import { KeyboardHandler } from './keyboard/keyboard-handler';
+import { ContextMenu } from './menus/context-menu';
+import { CuedThumbnailOverlay } from './overlays/cued-overlay';
+import { ErrorScreen } from './overlays/error-screen';
+import { OfflineSlateOwner } from './overlays/live/offline-slate-owner';
+import { LoadingSpinner } from './overlays/loading-spinner';
+import { PaidPromotionOverlay } from './overlays/paid-promotion-notice';
+import { PauseOverlay } from './overlays/pause-overlay';
+import { SkipIntroButton } from './overlays/skip-intro-button';
+import { StatusBezel } from './overlays/status-bezel';
+import { UnmuteButton } from './overlays/unmute-button';
+import type { PopupMenu } from './popup-menu';
+import { PersistentAdProgressBar } from './progress/ad-progress-line';
+import { Tooltip } from './progress/tooltip';
+
+const ERROR_LAYER = 4;
+
+/** Makes what lies over the picture, and decides what of it may be seen at the same time. */
+export class DesktopChrome implements ControlsHost {
+  readonly api = this.owner.api;
+  private readonly config = getPlayerConfig(this.api);
+  private readonly root = getPlayerRootElement(this.api);
+  private readonly playerEvents = this.own(new PlayerListeners(this.api));
+  private readonly classes = this.own(new RootClasses(this.root.element, this.config.controlsMode));
+  readonly autohide = this.own(
+    new AutohideTracker(
+      this.root,
+      (element) => this.isFocusableControl(element),
+      this.api.getVideoData(),
+      this.config.useTabletControls,
+    ),
+  );
+  private readonly popups = new OpenPopups(this.api, this.autohide);
+  readonly bezel: StatusBezel;
+  readonly tooltip: Tooltip;
+  private readonly topBar: TopBar;
+  private readonly controlBar: ControlBar | null;
+  private readonly contextMenu: ContextMenu;
+  private readonly placement: PopupPlacement;
+  private readonly clicks: PictureClicks;
+  private readonly keyboard: KeyboardHandler | null;
+  private readonly focusWrap = this.own(new FocusWrap(this.root.element));
+  private readonly offlineSlate: OfflineSlateOwner;
+  private errorScreen: ErrorScreen | null = null;
+
+  private controlsDisallowed = getModuleManager(this.api).controlsHidden;
+  private videoId = this.api.getVideoData()?.videoId;
+  private isInfoBarShown: boolean | undefined;
+
+  /** All parts go with the owner, even those of a frame that failed halfway. */
+  constructor(private readonly owner: PlayerModule) {
+    const { api, config } = this;
+    // In one layer, what comes later lies in front.
+    const cuedOverlay = this.addToLayer(4, new CuedThumbnailOverlay(api));
+    const spinner = userAgentContains('tizen') ? null : this.addToLayer(4, new LoadingSpinner(api));
+    this.addToLayer(4, new PaidPromotionOverlay(api));
+    const unmuteButton = this.addToLayer(2, new UnmuteButton(api));
+    this.offlineSlate = this.own(new OfflineSlateOwner(api));
+    this.bezel = this.addToLayer(4, new StatusBezel(api));
+    this.topBar = this.own(new TopBar(this));
+    this.placement = new PopupPlacement(api, this.topBar.bar.element, api.getPlayerSize());
+    this.tooltip = this.addToLayer(4, new Tooltip(this));
+    if (config.isEmbeddedPage() && config.showRelatedVideos) this.addToLayer(4, new PauseOverlay(this));
+    this.topBar.addButtons();
+    if (config.showSkipIntroButton) this.addToLayer(4, new SkipIntroButton(api));
+    this.controlBar = config.controlsMode === '1' ? this.own(new ControlBar(this)) : null;
+    this.placement.controlBar = this.controlBar;
+    if (config.controlsMode === '3') this.addToLayer(8, new ReplayButton(this));
+    this.contextMenu = this.own(new ContextMenu(this));
+    if (config.showWatermark) this.addToLayer(7, new WatermarkLink(this));
+    this.addToLayer(4, new PersistentAdProgressBar(api));
+    this.clicks = this.own(new PictureClicks(this, this.classes, unmuteButton));
+    this.clicks.pictureElements.push(cuedOverlay.element, this.bezel.element);
+    if (spinner) this.clicks.pictureElements.push(spinner.element);
+    this.keyboard = config.useTabletControls ? null : this.own(new KeyboardHandler(this, this.contextMenu));
+
+    const session = config.experiments.isEnabled('disable_mediasession2') ? null : findFreeMediaSession();
+    if (session) this.own(new MediaSessionBridge(api, session));
+    if (config.color === 'white') this.classes.setClass('zvp-color-white', true);
+    this.listenToPlayer();
+    this.followState(getPresentingPlayerState(api));
+    this.onFullscreenToggled();
+  }
+
+  private own<T extends DisposableLike>(part: T): T {
+    return this.owner.registerDisposable(part);
+  }
+
+  private addToLayer<E extends UiElement>(layer: number, element: E): E {
+    this.own(element);
+    this.root.insertIntoPlayerLayer(element.element, layer);
+    return element;
+  }
+
+  // What happens in the player
+
+  private listenToPlayer(): void {
+    const { playerEvents } = this;
+    this.autohide.subscribe('autohideupdate', (mayHide) => this.onAutohideUpdate(mayHide));
+    this.contextMenu.subscribe('show', () => this.updateAutonavPause());
+    playerEvents.listen('appresize', (size) => this.onResize(size));
+    playerEvents.listen('fullscreentoggled', () => this.onFullscreenToggled());
+    playerEvents.listen('presentingplayerstatechange', ({ state }) => this.followState(state));
+    playerEvents.listen('offlineslatestatechange', () => this.followState(getPresentingPlayerState(this.api)));
+    for (const event of ['videodatachange', 'videoplayerreset'] as const) {
+      playerEvents.listen(event, () => this.followVideo());
+    }
+    for (const event of ['autonavvisibility', 'sizestylechange'] as const) {
+      playerEvents.listen(event, () => this.updateInfoBar());
+    }
+    for (const event of ['cardstatechange', 'minimized', 'mutedautoplaychange', 'onVeskoStateChange'] as const) {
+      playerEvents.listen(event, () => this.updateBars());
+    }
+  }
+
+  private followState(state: PlayerState): void {
+    const isPlaying = state.isPlaying() && !state.hasStateFlag(StateFlag.SeekPending);
+    const isRemote = this.api.getPresentingPlayerType() === PlayerTypes.Remote;
+    this.autohide.setActivityFlag(Activity.NotPlaying, !isPlaying && !this.offlineSlate.isOfflineSlateShown());
+    this.autohide.setActivityFlag(Activity.SecondScreen, isRemote);
+    this.clicks.followState(state.isNotStarted());
+    this.classes.showState(state);
+    this.showError(state);
+    this.updateBars();
+    this.updateInfoBar();
+  }
+
+  private showError({ errorInfo }: PlayerState): void {
+    if (errorInfo) {
+      this.errorScreen ??= this.addToLayer(ERROR_LAYER, new ErrorScreen(this.api));
+      this.errorScreen.showError(errorInfo);
+    } else {
+      this.errorScreen?.dispose();
+      this.errorScreen = null;
+    }
+  }
+
+  private followVideo(): void {
+    const videoData = this.api.getVideoData();
+    if (videoData?.videoId === this.videoId) return;
+    this.videoId = videoData?.videoId;
+    this.autohide.holdForVideo(videoData);
+    this.updateInfoBar();
+  }
+
+  private onAutohideUpdate(areHidden: boolean): void {
+    if (areHidden) {
+      this.topBar.hideTooltip();
+      if (this.controlBar) this.tooltip.hideTooltipWithin(this.controlBar.element);
+      this.clicks.setTouchMode(false);
+    }
+    this.classes.showAutohide(areHidden);
+    const { events } = this.api.application;
+    events.raiseApiEvent('onVideoAreaChange');
+    events.raiseApiEvent(areHidden ? 'onHideControls' : 'onShowControls');
+  }
+
+  private onResize(size: Size): void {
+    const isBig = this.isBigMode();
+    // This browser doesn't tell when the pointer leaves what has moved away.
+    if (isBrisaBrowser()) this.autohide.endHover();
+    this.placement.playerSize = size;
+    this.tooltip.tooltipScale = isBig ? 1.5 : 1;
+    setElementClass(this.contextMenu.element, 'zvp-big-mode', isBig);
+    this.classes.showSize(size, isBig);
+    this.errorScreen?.resizeErrorScreen(size);
+    this.updateBars();
+  }
+
+  private onFullscreenToggled(): void {
+    const isFullscreen = this.api.isFullscreen();
+    this.root.element.setAttribute('aria-label', `Zuvio Video Player${isFullscreen ? ' in Fullscreen' : ''}`);
+    if (isFullscreen) this.focusWrap.enable();
+    else this.focusWrap.disable();
+    this.onResize(this.placement.playerSize);
+    this.updateInfoBar();
+  }
+
+  private isFocusableControl(element: Element): boolean {
+    const { element: root } = this.root;
+    let node: Element | null = element;
+    while (node && node !== root && !((node as HTMLElement).tabIndex >= 0)) node = node.parentElement;
+    return node !== root && root.contains(node);
+  }
+
+  // What may be seen at the same time
+
+  private updateInfoBar(): void {
+    const isShown = isInfoBarWanted(this.api);
+    if (isShown !== this.isInfoBarShown) this.classes.setClass('zvp-hide-info-bar', !isShown);
+    this.isInfoBarShown = isShown;
+    this.topBar.setInfoBarShown(isShown);
+    const { exclusive } = this.popups;
+    if (!isShown && exclusive?.isOpenedFrom(this.topBar.bar.element)) exclusive.close();
+  }
+
+  private isMenuShown(): boolean {
+    return this.controlsDisallowed || this.popups.exclusive !== null || isPlaceOfBarsTaken(this.api);
+  }
+
+  private updateBars(): void {
+    const isMenuShown = this.isMenuShown();
+    this.topBar.setShown(!isMenuShown);
+    this.controlBar?.setControlBarHidden(isMenuShown);
+    this.classes.setClass('zvp-menu-shown', isMenuShown);
+  }
+
+  private updateAutonavPause(): void {
+    const settingsMenu = this.getSettingsMenu();
+    const isMenuRead = this.contextMenu.isPopupShown() || (settingsMenu !== null && this.popups.isOpen(settingsMenu));
+    this.popups.requestAutonavPause(isMenuRead);
+  }
+
+  setExclusivePopup(popup: PopupMenu, shown: boolean): void {
+    this.popups.exclusive = shown ? popup : null;
+    this.updateBars();
+  }
+
+  trackPopupVisibility(popup: PopupMenu, open: boolean): void {
+    this.popups.trackPopupVisibility(popup, open);
+    this.updateAutonavPause();
+  }
+
+  closeTopmostOverlay(): boolean {
+    const popup = this.contextMenu.isPopupShown() ? this.contextMenu : this.popups.getTopmost();
+    popup?.close();
+    return popup !== null || closeModuleInFront(this.api);
+  }
+
+  // What others ask of the frame
+
+  positionPopup(popup: HTMLElement, anchor: Element): void {
+    this.placement.positionPopup(popup, anchor);
+  }
+
+  getVideoAreaRect(ignoreAutohide = false): Rect {
+    const areBarsShown = this.autohide.activityFlags !== 0 && !this.isMenuShown();
+    return this.placement.getVideoAreaRect(ignoreAutohide || areBarsShown);
+  }
+
+  setControlsAllowed(allowed: boolean): void {
+    this.controlsDisallowed = !allowed;
+    this.updateBars();
+  }
+
+  wakeUpControls(): void {
+    this.autohide.setActivityFlag(Activity.Pointer, true);
+  }
+
+  handleGlobalKeyDown(keyCode: number, shift: boolean): boolean | undefined {
+    return this.keyboard?.handleGlobalKey(keyCode, shift);
+  }
+
+  isBigMode(): boolean {
+    return this.api.isFullscreen();
+  }
+
+  isTouchMode(): boolean {
+    return this.clicks.isTouchMode;
+  }
+
+  getSettingsMenu(): SettingsMenuApi | null {
+    return this.controlBar?.settingsMenu ?? null;
+  }
+}

@@ -1,0 +1,27 @@
+import { vi } from 'vitest';
+import { PlayerModuleApi } from '../player/api/module-api';
+import type { FakeApplication } from '../player/app/fake-application';
+import type { ControlsHost } from './controls-host';
+
+/** A frame for tests of single controls. It only notes what is asked of it. */
+export function makeFakeHost(application: FakeApplication) {
+  const bezel = {
+    flashBezel: vi.fn(),
+    flashPlayPauseBezel: vi.fn(),
+    flashVolumeBezel: vi.fn(),
+    flashSpeedBezel: vi.fn(),
+    hide: vi.fn(),
+  };
+  const host = {
+    api: new PlayerModuleApi(application),
+    bezel,
+    isTouchMode: () => false,
+    isBigMode: () => false,
+    wakeUpControls: vi.fn(),
+    closeTopmostOverlay: vi.fn(() => false),
+    setExclusivePopup: vi.fn(),
+    trackPopupVisibility: vi.fn(),
+    positionPopup: vi.fn(),
+  };
+  return host as typeof host & ControlsHost;
+}

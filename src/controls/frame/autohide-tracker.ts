@@ -1,0 +1,193 @@
+import { DomListenerGroup, type DomListenerRecord } from '../../base/dom/dom-listener-group';
+import {
+  getEventPageCoordinates,
+  getEventRelatedTarget,
+  getEventTarget,
+  type PagePoint,
+} from '../../base/dom/normalized-event';
+import { EventPublisher } from '../../base/events/event-publisher';
+import { isGecko } from '../../base/page/platform-tests';
+import { OneShotTimer } from '../../base/timing/timers';
+import type { VideoData } from '../../videodata/video-data';
+
+/** What may keep the controls from hiding. */
+export enum Activity {
+  Keyboard = 1,
+  /** The pointer has moved lately, or something else has called the controls. */
+  Pointer = 2,
+  PointerOverControl = 4,
+  MouseButton = 8,
+  Popup = 64,
+  NotPlaying = 128,
+  SecondScreen = 256,
+  /** Controls stay a while after a video has started. */
+  Start = 512,
+  Touch = 1024,
+}
+
+const ACTIVITY_MS = 3000;
+const TABLET_ACTIVITY_MS = 4000;
+const START_MS = 3000;
+const START_WITH_CAMERAS_MS = 5000;
+
+/** The mouse events of a tap come at most this much later. */
+const EMULATED_MOUSE_MS = 1000;
+
+/** No position equals this one, so the next movement counts. */
+const nowhere: PagePoint = { x: Number.NaN, y: Number.NaN };
+
+/** Tells when the viewer needs the controls and when they may hide. */
+export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: boolean] }> {
+  /** Bits of `Activity`; 0 when the controls may hide. */
+  activityFlags = 0;
+  private readonly listeners = this.registerDisposable(new DomListenerGroup(this));
+  private readonly keyboardTimer: OneShotTimer;
+  private readonly pointerTimer: OneShotTimer;
+  private readonly startTimer = this.registerDisposable(
+    new OneShotTimer(() => this.setActivityFlag(Activity.Start, false)),
+  );
+  private startDelay = START_MS;
+  private lastPosition = nowhere;
+  /** Only while the pointer is over a control. */
+  private mouseOutRecord: DomListenerRecord | undefined;
+  /** Only while the mouse button is held. */
+  private mouseUpRecord: DomListenerRecord | undefined;
+  private touchEndRecords: DomListenerRecord[] = [];
+  private touchId = 0;
+  private touchEndTime = 0;
+
+  /** `root`: the browser's events are heard on this object alone, not on its element. */
+  constructor(
+    private readonly root: EventTarget,
+    private readonly isControl: (element: Element) => boolean,
+    videoData: VideoData | null,
+    useTabletControls: boolean,
+  ) {
+    super();
+    const delay = useTabletControls ? TABLET_ACTIVITY_MS : ACTIVITY_MS;
+    this.keyboardTimer = this.createTimer(Activity.Keyboard, delay);
+    this.pointerTimer = this.createTimer(Activity.Pointer, delay);
+    const { listeners } = this;
+    if (!useTabletControls) {
+      listeners.listen(root, 'mouseover', this.onMouseOver);
+      listeners.listen(root, 'mousemove', this.onMouseMove);
+      listeners.listen(root, 'mouseleave', this.onMouseLeave);
+    }
+    if (isGecko()) listeners.listen(root, 'keypress', () => this.setActivityFlag(Activity.Keyboard, true));
+    else listeners.listen(root, 'focusin', this.onFocusIn);
+    listeners.listen(root, 'mousedown', this.onMouseDown);
+    listeners.listen(root, 'touchstart', this.onTouchStart, this, true);
+    this.setActivityFlag(Activity.NotPlaying, true);
+    this.holdForVideo(videoData);
+  }
+
+  private createTimer(activity: Activity, delay: number): OneShotTimer {
+    return this.registerDisposable(new OneShotTimer(() => this.setActivityFlag(activity, false), delay));
+  }
+
+  /** Another video begins: its controls stay for a while. */
+  holdForVideo(videoData: VideoData | null): void {
+    this.startDelay = videoData?.multifeedMetadataList?.length ? START_WITH_CAMERAS_MS : START_MS;
+    this.setActivityFlag(Activity.Start, true);
+  }
+
+  /** Takes any number of bits. Whatever is set again starts its whole time again. */
+  setActivityFlag(activity: number, on: boolean): void {
+    const mayHide = !this.activityFlags;
+    if (on) {
+      this.activityFlags |= activity;
+      if (activity & Activity.Keyboard) this.keyboardTimer.start();
+      if (activity & Activity.Pointer) this.pointerTimer.start();
+    } else {
+      this.activityFlags &= ~activity;
+      if (activity & Activity.Keyboard) this.keyboardTimer.stop();
+      if (activity & Activity.Pointer) this.pointerTimer.stop();
+      if (activity & Activity.Start) this.startTimer.stop();
+    }
+    const isStarting = (this.activityFlags & (Activity.Start | Activity.NotPlaying)) === Activity.Start;
+    if (isStarting) this.startTimer.startTimerIfIdle(this.startDelay);
+    if (mayHide !== !this.activityFlags) this.publish('autohideupdate', !this.activityFlags);
+  }
+
+  /** A layout that changes under a resting pointer raises mouse events, too. */
+  private hasMoved(event: MouseEvent): boolean {
+    const { x, y } = getEventPageCoordinates(event);
+    if (x === this.lastPosition.x && y === this.lastPosition.y) return false;
+    this.lastPosition = { x, y };
+    return true;
+  }
+
+  private onMouseMove(event: MouseEvent): void {
+    if (!this.hasMoved(event)) return;
+    // A button that was released at the end of a drag and drop raised no event.
+    if (event.buttons === 0) this.releaseMouseButton();
+    this.setActivityFlag(Activity.Pointer | (this.mouseUpRecord ? Activity.MouseButton : 0), true);
+  }
+
+  private onMouseLeave(): void {
+    if (this.mouseUpRecord) this.setActivityFlag(Activity.MouseButton, true);
+    this.setActivityFlag(Activity.Pointer, false);
+  }
+
+  private onMouseOver(event: MouseEvent): void {
+    if (this.mouseOutRecord) {
+      this.followHover(event);
+      return;
+    }
+    // After a tap the browser's mouse stays where the finger was.
+    if (!this.hasMoved(event) || Date.now() - this.touchEndTime < EMULATED_MOUSE_MS) return;
+    const target = getEventTarget(event) as Element | null;
+    if (!target || !this.isControl(target)) return;
+    this.setActivityFlag(Activity.PointerOverControl, true);
+    this.mouseOutRecord = this.listeners.listen(this.root, 'mouseout', this.followHover);
+  }
+
+  /** Between two controls the pointer goes on hovering. */
+  private followHover(event: MouseEvent): void {
+    const related = getEventRelatedTarget(event) as Element | null;
+    if (related && this.isControl(related)) return;
+    this.lastPosition = nowhere;
+    this.endHover();
+  }
+
+  endHover(): void {
+    this.setActivityFlag(Activity.PointerOverControl, false);
+    if (this.mouseOutRecord) this.listeners.unlisten(this.mouseOutRecord);
+    this.mouseOutRecord = undefined;
+  }
+
+  private onMouseDown(): void {
+    this.mouseUpRecord ??= this.listeners.listen(document, 'mouseup', this.releaseMouseButton);
+  }
+
+  private releaseMouseButton(): void {
+    if (!this.mouseUpRecord) return;
+    this.listeners.unlisten(this.mouseUpRecord);
+    this.mouseUpRecord = undefined;
+    this.setActivityFlag(Activity.MouseButton, false);
+  }
+
+  /** Ordinary controls don't count: a click gives them the focus, too. */
+  private onFocusIn({ target }: FocusEvent): void {
+    if (!(target instanceof HTMLElement) || target.tabIndex > 0) this.setActivityFlag(Activity.Keyboard, true);
+  }
+
+  private onTouchStart(event: TouchEvent): void {
+    const touch = event.changedTouches[0];
+    if (!touch || this.touchEndRecords.length) return;
+    this.touchId = touch.identifier;
+    // All events of a touch go to the element that it began on, even after that has left the page.
+    const target = event.target === event.currentTarget ? this.root : event.target!;
+    this.touchEndRecords = ['touchend', 'touchcancel'].map((name) =>
+      this.listeners.listen(target, name, this.onTouchEnd),
+    );
+    this.setActivityFlag(Activity.Touch, true);
+  }
+
+  private onTouchEnd({ changedTouches }: TouchEvent): void {
+    if (!Array.from(changedTouches).some(({ identifier }) => identifier === this.touchId)) return;
+    for (const record of this.touchEndRecords.splice(0)) this.listeners.unlisten(record);
+    this.touchEndTime = Date.now();
+    this.setActivityFlag(Activity.Touch, false);
+  }
+}

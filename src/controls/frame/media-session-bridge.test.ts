@@ -1,0 +1,43 @@
+import { expect, test, vi } from 'vitest';
+import { PlayerModuleApi } from '../../player/api/module-api';
+import { FakeApplication } from '../../player/app/fake-application';
+import { StateFlag } from '../../player/state/player-state';
+import { VideoData } from '../../videodata/video-data';
+import { MediaSessionBridge } from './media-session-bridge';
+
+test('the media keys follow the player and its lists, and are free again afterwards', () => {
+  const application = new FakeApplication();
+  const { mainPlayer } = application.players;
+  mainPlayer.videoData = new VideoData({ video_id: 'zvSampleAll', title: 'A title', author: 'An author' });
+  const api = new PlayerModuleApi(application);
+  const handlers: Record<string, (() => void) | null> = {};
+  const session = {
+    metadata: null as MediaMetadata | null,
+    playbackState: 'none',
+    setActionHandler(action: string, handler: (() => void) | null) {
+      if (action === 'previoustrack') throw new TypeError('unknown action');
+      handlers[action] = handler;
+    },
+  };
+  const bridge = new MediaSessionBridge(api, session as unknown as MediaSession);
+  expect(session.metadata).toMatchObject({ title: 'A title', artist: 'An author', artwork: [{ sizes: '320x180' }] });
+  expect(handlers.nexttrack).toBeUndefined();
+
+  vi.spyOn(api, 'getPlaybackRate').mockReturnValue(1.5);
+  const seekBy = vi.spyOn(api, 'seekBy').mockReturnValue();
+  handlers.seekbackward!();
+  expect(seekBy).toHaveBeenCalledWith(-7.5);
+
+  mainPlayer.states.setPlayerState(mainPlayer.states.state.nextPlayerState(StateFlag.Playing));
+  expect(session.playbackState).toBe('playing');
+  for (const isList of [true, false]) {
+    application.playlists.replacePlaylist(isList ? { list: 'PLx', video: [], fetch: 0 } : undefined);
+    application.events.raiseInternalEvent('videodatachange', 'dataupdated', mainPlayer.videoData);
+    expect(Boolean(handlers.nexttrack)).toBe(isList);
+  }
+
+  bridge.dispose();
+  expect(Object.values(handlers).filter(Boolean)).toEqual([]);
+  expect(session).toMatchObject({ metadata: null, playbackState: 'none' });
+  application.dispose();
+});

@@ -1,0 +1,76 @@
+import { Disposable } from '../../base/events/disposable';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { getPlayerConfig, getPresentingPlayerState, isPlaylistPlayback } from '../../player/modules/player-facade';
+import { PlayerListeners } from '../../player/modules/player-listeners';
+
+const SEEK_SECONDS = 5;
+
+/** Lets the media keys, the lock screen and the notifications of the system control the player and show its video. */
+export class MediaSessionBridge extends Disposable {
+  private readonly playerEvents: PlayerListeners;
+  private readonly handledActions = new Set<MediaSessionAction>();
+  private hasListActions = false;
+
+  constructor(
+    private readonly api: PlayerModuleApi,
+    private readonly session: MediaSession,
+  ) {
+    super();
+    this.playerEvents = this.registerDisposable(new PlayerListeners(api));
+    this.setMediaSessionAction('play', () => api.playVideo());
+    this.setMediaSessionAction('pause', () => api.pauseVideo());
+    this.setMediaSessionAction('seekbackward', () => api.seekBy(-SEEK_SECONDS * api.getPlaybackRate()));
+    this.setMediaSessionAction('seekforward', () => api.seekBy(SEEK_SECONDS * api.getPlaybackRate()));
+    this.playerEvents.listen('videodatachange', () => this.updateMetadata());
+    this.playerEvents.listen('presentingplayerstatechange', () => this.updatePlaybackState());
+    this.updateMetadata();
+  }
+
+  private setMediaSessionAction(action: MediaSessionAction, handler: (() => void) | null): void {
+    try {
+      this.session.setActionHandler(action, handler);
+      this.handledActions.add(action);
+    } catch {
+      // The browser doesn't know this action.
+    }
+  }
+
+  private updatePlaybackState(): void {
+    const state = getPresentingPlayerState(this.api);
+    if (state.isError()) this.session.playbackState = 'none';
+    else this.session.playbackState = state.isEffectivelyPlaying() ? 'playing' : 'paused';
+  }
+
+  private updateMetadata(): void {
+    this.updatePlaybackState();
+    const videoData = this.api.getVideoData();
+    const picture = videoData?.getThumbnailUrlByName(getPlayerConfig(this.api), 'mqdefault.jpg');
+    this.session.metadata = new MediaMetadata({
+      title: videoData?.title,
+      artist: videoData?.author,
+      artwork: picture ? [{ src: picture, sizes: '320x180' }] : [],
+    });
+    this.updateListActions();
+  }
+
+  private updateListActions(): void {
+    const isList = isPlaylistPlayback(this.api);
+    if (isList === this.hasListActions) return;
+    this.hasListActions = isList;
+    this.setMediaSessionAction('nexttrack', isList ? () => this.api.nextVideo() : null);
+    this.setMediaSessionAction('previoustrack', isList ? () => this.api.previousVideo() : null);
+  }
+
+  protected override releaseResources(): void {
+    this.session.playbackState = 'none';
+    this.session.metadata = null;
+    for (const action of this.handledActions) this.setMediaSessionAction(action, null);
+    super.releaseResources();
+  }
+}
+
+/** Null where the browser has none, or where the page around the player uses it already. */
+export function findFreeMediaSession(): MediaSession | null {
+  const session = navigator.mediaSession as MediaSession | undefined;
+  return session?.setActionHandler && !session.metadata ? session : null;
+}

@@ -1,0 +1,117 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PlayerModuleApi } from '../../player/api/module-api';
+import { FakeApplication } from '../../player/app/fake-application';
+import { PlayerState, StateFlag } from '../../player/state/player-state';
+import type { PlayerArgs } from '../../videodata/argument-parsers';
+import type { ControlsHost } from '../controls-host';
+import type { PopupMenu } from '../popup-menu';
+import { Activity } from './autohide-tracker';
+import { PictureClicks } from './picture-clicks';
+import { RootClasses } from './root-classes';
+
+let application: FakeApplication;
+let root: HTMLElement;
+let host: ControlsHost;
+let clicks: PictureClicks;
+let calls: string[];
+
+beforeEach(() => vi.useFakeTimers());
+
+afterEach(() => {
+  clicks.dispose();
+  application.dispose();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+function open(flags: number, args: PlayerArgs = {}): void {
+  application = new FakeApplication(args);
+  const api = new PlayerModuleApi(application);
+  calls = [];
+  const enter = (state: number) => {
+    application.players.mainPlayer.states.state = new PlayerState(state);
+  };
+  enter(flags);
+  vi.spyOn(api, 'playVideo').mockImplementation(() => {
+    calls.push('play');
+    enter(StateFlag.Playing);
+  });
+  vi.spyOn(api, 'pauseVideo').mockImplementation(() => {
+    calls.push('pause');
+    enter(StateFlag.Paused);
+  });
+  root = application.rootView.element;
+  root.requestFullscreen = async () => void calls.push('fullscreen');
+  host = {
+    api,
+    autohide: { activityFlags: 0 },
+    bezel: { flashPlayPauseBezel() {}, hide() {} },
+    closeTopmostOverlay: () => false,
+    wakeUpControls() {},
+  } as unknown as ControlsHost;
+  const unmuteButton = { isPopupShown: () => false } as PopupMenu;
+  clicks = new PictureClicks(host, new RootClasses(root, '1'), unmuteButton);
+}
+
+function click(options: MouseEventInit = {}): void {
+  root.dispatchEvent(new MouseEvent('click', { bubbles: true, ...options }));
+}
+
+function doubleClick(): void {
+  click();
+  vi.advanceTimersByTime(100);
+  click();
+  root.dispatchEvent(new MouseEvent('dblclick'));
+  vi.advanceTimersByTime(1000);
+}
+
+test.each([
+  ['a playing', StateFlag.Playing, ['pause']],
+  ['a paused', StateFlag.Paused, ['play']],
+])('a click on %s video waits for a second one', (_, flags, expected) => {
+  open(flags);
+  click();
+  vi.advanceTimersByTime(199);
+  expect(calls).toEqual([]);
+  vi.advanceTimersByTime(1);
+  expect(calls).toEqual(expected);
+});
+
+test.each([
+  ['a playing video', StateFlag.Playing, {}, ['fullscreen']],
+  ['a video that waits for the viewer', StateFlag.Unstarted, {}, ['play', 'fullscreen']],
+  ['a player that may not fill the screen', StateFlag.Playing, { fs: '0' }, ['pause', 'play']],
+])('a double click on %s', (_, flags, args, expected) => {
+  open(flags, args);
+  doubleClick();
+  expect(calls).toEqual(expected);
+});
+
+test('a click does nothing to the video that asks for a new tab, belongs to a control or closes something', () => {
+  open(StateFlag.Playing);
+  click({ ctrlKey: true });
+  const button = root.appendChild(document.createElement('button'));
+  button.click();
+  // Dragged from the control to the picture.
+  button.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+  click();
+  host.closeTopmostOverlay = () => true;
+  click();
+  vi.advanceTimersByTime(1000);
+  expect(calls).toEqual([]);
+});
+
+test('the first tap only calls the controls', () => {
+  open(StateFlag.Playing);
+  clicks.followState(false);
+  const tap = () => {
+    const event = new TouchEvent('touchstart', { bubbles: true, cancelable: true });
+    root.dispatchEvent(event);
+    return event.defaultPrevented;
+  };
+  host.autohide.activityFlags = Activity.Touch;
+  expect(tap()).toBe(true);
+  host.autohide.activityFlags |= Activity.Pointer;
+  expect(tap()).toBe(false);
+  expect([clicks.isTouchMode, root.classList.contains('zvp-touch-mode')]).toEqual([true, true]);
+});

@@ -1,0 +1,92 @@
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import type { Rect } from '../../player/app/application-context';
+import { getPlayerConfig } from '../../player/modules/player-facade';
+import type { Size } from '../../player/video/player-context';
+import type { ControlBar } from '../bar/control-bar';
+
+/** In pixels, at the usual size of the controls and in fullscreen. */
+interface BarHeight {
+  readonly usual: number;
+  readonly big: number;
+}
+
+const CONTROL_BAR: BarHeight = { usual: 50, big: 72 };
+const TOP_BAR: BarHeight = { usual: 48, big: 69 };
+const NEW_TOP_BAR: BarHeight = { usual: 42, big: 63 };
+/** Above the top bar of players in ad units stands something else. */
+const AD_UNIT_OFFSET = 20;
+
+/** Between a popup and the player's edges or its anchor. */
+const MARGIN = 12;
+
+/** Knows how much room the bars take, and puts popups where they fit. */
+export class PopupPlacement {
+  controlBar: ControlBar | null = null;
+  private readonly config = getPlayerConfig(this.api);
+
+  /** `playerSize` is to be kept up to date: the player is never measured here. */
+  constructor(
+    private readonly api: PlayerModuleApi,
+    private readonly topBar: Element,
+    public playerSize: Size,
+  ) {}
+
+  private getHeight({ usual, big }: BarHeight): number {
+    return this.api.isFullscreen() ? big : usual;
+  }
+
+  private getTopBarHeight(): number {
+    return this.getHeight(this.config.useNewInfoBar ? NEW_TOP_BAR : TOP_BAR);
+  }
+
+  getVideoAreaRect(withoutBars: boolean): Rect {
+    const { width, height } = this.playerSize;
+    const top = withoutBars && this.config.showInfo ? this.getTopBarHeight() : 0;
+    const bottom = withoutBars && this.controlBar ? this.getHeight(CONTROL_BAR) : 0;
+    return { left: 0, top, width, height: height - top - bottom };
+  }
+
+  /** See `PlayerChromeApi`. */
+  positionPopup(popup: HTMLElement, anchor: Element): void {
+    const { controlBar, playerSize } = this;
+    const { style } = popup;
+    style.left = style.top = style.bottom = '';
+    const size = { width: popup.offsetWidth, height: popup.offsetHeight };
+    const rect = this.measure(anchor);
+    const left = rect.left + (rect.width - size.width) / 2;
+    if (controlBar?.element.contains(anchor)) {
+      const margin = controlBar.getControlBarMargin();
+      const top = playerSize.height - this.getHeight(CONTROL_BAR) - size.height;
+      place(popup, clamp(left, margin, margin + controlBar.getControlBarWidth() - size.width), top);
+    } else {
+      const top = this.topBar.contains(anchor) ? this.getTopOfPopups() : this.findFreeSide(rect, size);
+      place(popup, clamp(left, MARGIN, playerSize.width - size.width - MARGIN), top);
+    }
+  }
+
+  private getTopOfPopups(): number {
+    return this.getTopBarHeight() + (this.config.playerStyle === 'qmz' ? AD_UNIT_OFFSET : 0);
+  }
+
+  /** Above an anchor in the lower half of the player, else below it. */
+  private findFreeSide(anchor: Rect, popup: Size): number {
+    const isInLowerHalf = anchor.top > (this.playerSize.height - anchor.height) / 2;
+    return isInLowerHalf ? anchor.top - popup.height - MARGIN : anchor.top + anchor.height + MARGIN;
+  }
+
+  private measure(element: Element): Rect {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    const root = this.api.getRootNode().getBoundingClientRect();
+    return { left: left - root.left, top: top - root.top, width, height };
+  }
+}
+
+/** What is too wide begins at the minimum. */
+function clamp(value: number, minimum: number, maximum: number): number {
+  return Math.max(minimum, Math.min(value, maximum));
+}
+
+function place({ style }: HTMLElement, left: number, top: number): void {
+  style.left = `${left}px`;
+  style.top = `${top}px`;
+}

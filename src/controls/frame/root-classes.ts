@@ -1,0 +1,82 @@
+import { addElementClasses, removeElementClasses, setElementClass } from '../../base/dom/element-classes';
+import { Disposable } from '../../base/events/disposable';
+import { OneShotTimer } from '../../base/timing/timers';
+import { type PlayerState, StateFlag } from '../../player/state/player-state';
+import type { Size } from '../../player/video/player-context';
+import type { ControlsMode } from '../../videodata/config-tests';
+
+/** As long as the style sheet's fades. */
+const HIDING_MS = 250;
+const SHOWING_MS = 100;
+
+/** Enough for the browser to draw the controls once as hidden. */
+const FIRST_DRAW_MS = 50;
+
+const SMALL_SIZE: Size = { width: 480, height: 290 };
+const LARGE_WIDTH = 650;
+
+/** The classes on the player's root, by which the style sheets lay out and hide whatever lies over the picture. */
+export class RootClasses extends Disposable {
+  private stateClasses: readonly string[] = [];
+  private readonly fadeTimer = this.registerDisposable(
+    new OneShotTimer(() => this.setClass('zvp-autohide-active', false)),
+  );
+
+  private readonly firstFadeTimer = this.registerDisposable(new OneShotTimer(() => this.showAutohide(false)));
+
+  constructor(
+    private readonly root: Element,
+    private readonly controlsMode: ControlsMode,
+  ) {
+    super();
+    // Only what was hidden can fade in, also over a picture that plays already.
+    this.setClass('zvp-autohide', true);
+    this.firstFadeTimer.start(FIRST_DRAW_MS);
+  }
+
+  setClass(name: `zvp-${string}`, present: boolean): void {
+    setElementClass(this.root, name, present);
+  }
+
+  showState(state: PlayerState): void {
+    const isEnded = state.hasStateFlag(StateFlag.Ended);
+    const isNotStarted = state.isNotStarted();
+    const usesBrowserControls = this.controlsMode === '3';
+    const isHidden = usesBrowserControls ? !isEnded : this.controlsMode !== '1';
+    this.setClass('zvp-hide-controls', isHidden || isNotStarted);
+    this.setClass('zvp-native-controls', usesBrowserControls && !isNotStarted && !isEnded);
+
+    const classes = listStateClasses(state);
+    if (classes.join() === this.stateClasses.join()) return;
+    removeElementClasses(this.root, this.stateClasses);
+    addElementClasses(this.root, classes);
+    this.stateClasses = classes;
+  }
+
+  showSize({ width, height }: Size, isFullscreen: boolean): void {
+    this.setClass('zvp-fullscreen', isFullscreen);
+    this.setClass('zvp-big-mode', isFullscreen);
+    this.setClass('zvp-large-width-mode', width >= LARGE_WIDTH);
+    this.setClass('zvp-small-mode', !isFullscreen && (width < SMALL_SIZE.width || height < SMALL_SIZE.height));
+  }
+
+  /** For a moment a second class tells that the controls are on their way. */
+  showAutohide(areHidden: boolean): void {
+    this.firstFadeTimer.stop();
+    this.setClass('zvp-autohide', areHidden);
+    this.setClass('zvp-autohide-active', true);
+    this.fadeTimer.start(areHidden ? HIDING_MS : SHOWING_MS);
+  }
+}
+
+function listStateClasses(state: PlayerState): string[] {
+  if (state.hasStateFlag(StateFlag.Ended)) return ['ended-mode'];
+  const isSeeking = state.hasStateFlag(StateFlag.SeekPending);
+  const classes: string[] = [];
+  if (state.hasStateFlag(StateFlag.Playing)) classes.push('playing-mode');
+  else if (state.hasStateFlag(StateFlag.Paused)) classes.push('paused-mode');
+  if (state.hasStateFlag(StateFlag.Buffering) && !isSeeking) classes.push('buffering-mode');
+  if (isSeeking) classes.push('seeking-mode');
+  if (state.hasStateFlag(StateFlag.Unstarted)) classes.push('unstarted-mode');
+  return classes;
+}

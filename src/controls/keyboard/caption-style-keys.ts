@@ -1,0 +1,61 @@
+import { Disposable } from '../../base/events/disposable';
+import { OneShotTimer } from '../../base/timing/timers';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { getModuleManager, getPlayerConfig } from '../../player/modules/player-facade';
+import { captionStyleOptions } from '../menus/settings/caption-style-options';
+import { letterCode } from './key-codes';
+
+const SAMPLE_MS = 1000;
+
+interface StyleKey {
+  readonly setting: string;
+  readonly step: 1 | -1;
+  /** After the last value comes the first one again. */
+  readonly wraps: boolean;
+}
+
+const smallerFont: StyleKey = { setting: 'fontSizeIncrement', step: -1, wraps: false };
+const largerFont: StyleKey = { setting: 'fontSizeIncrement', step: 1, wraps: false };
+
+const styleKeys: Readonly<Record<number, StyleKey>> = {
+  [letterCode('O')]: { setting: 'textOpacity', step: 1, wraps: true },
+  [letterCode('W')]: { setting: 'windowOpacity', step: 1, wraps: true },
+  187: largerFont,
+  189: smallerFont,
+  // The same keys in Firefox
+  61: largerFont,
+  173: smallerFont,
+};
+
+/** Keys that change the look of captions. A sample shows the new look, also while nobody speaks. */
+export class CaptionStyleKeys extends Disposable {
+  private readonly sampleTimer = this.registerDisposable(new OneShotTimer(() => this.setSample(false), SAMPLE_MS));
+
+  constructor(private readonly api: PlayerModuleApi) {
+    super();
+  }
+
+  /** Answers whether the key changed anything. */
+  handleKey(keyCode: number): boolean {
+    const key = styleKeys[keyCode];
+    const isWanted = key && getPlayerConfig(this.api).controlsMode !== '3';
+    if (!isWanted || !getModuleManager(this.api).slots.captions?.loaded) return false;
+    const value = this.getNextValue(key);
+    if (value === undefined) return false;
+    this.api.updateSubtitlesUserSettings({ [key.setting]: value });
+    this.setSample(true);
+    this.sampleTimer.start();
+    return true;
+  }
+
+  private getNextValue({ setting, step, wraps }: StyleKey): number | string | undefined {
+    const values = captionStyleOptions.find(({ name }) => name === setting)!.values.map(([value]) => value);
+    const current = this.api.getSubtitlesUserSettings()?.[setting];
+    const next = values.indexOf(current as number) + step;
+    return values[wraps ? next % values.length : next];
+  }
+
+  private setSample(shown: boolean): void {
+    this.api.setOption('captions', 'sampleSubtitles', shown);
+  }
+}

@@ -1,0 +1,19 @@
+/** Browsers name keys in their own ways; on the numbers they agree. Letters and digits have their character codes. */
+export enum KeyCode {
+  Tab = 9,
+  Enter = 13,
+  Escape = 27,
+  Space = 32,
+  End = 35,
+  Home = 36,
+  Left = 37,
+  Up = 38,
+  Right = 39,
+  Down = 40,
+  Digit0 = 48,
+  Numpad0 = 96,
+  Comma = 188,
+  Period = 190,
+}
+
+export const letterCode = (letter: string) => letter.charCodeAt(0);

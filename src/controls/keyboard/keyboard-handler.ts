@@ -1,0 +1,98 @@
+import { DomListenerGroup } from '../../base/dom/dom-listener-group';
+import { setElementClass, toggleElementClass } from '../../base/dom/element-classes';
+import { getEventKeyCode, getEventPathTarget, isEventDefaultPrevented } from '../../base/dom/normalized-event';
+import { getModuleManager, getPlayerConfig, getPlayerRootElement } from '../../player/modules/player-facade';
+import type { UiElement } from '../../ui/ui-component';
+import type { ControlsHost } from '../controls-host';
+import { CaptionStyleKeys } from './caption-style-keys';
+import { applyFocusKey, FocusOutcome } from './focus-keys';
+import { KeyCode, letterCode } from './key-codes';
+import { pageShortcuts, playerShortcuts, runShortcut } from './shortcuts';
+import { TypedWord } from './typed-word';
+
+/** Turn and zoom the view of a spherical video: letters, the keypad's signs and brackets. */
+const viewKeys: readonly number[] = [...['A', 'D', 'W', 'S'].map(letterCode), 107, 109, 219, 221];
+
+/** What the viewer does by keys in the player and in its context menu. */
+export class KeyboardHandler extends DomListenerGroup {
+  private readonly api = this.host.api;
+  private readonly root = getPlayerRootElement(this.api);
+  private readonly styleKeys = this.registerDisposable(new CaptionStyleKeys(this.api));
+  private readonly typedWord = new TypedWord('awesome', () => toggleElementClass(this.root.element, 'zvp-color-party'));
+
+  constructor(
+    private readonly host: ControlsHost,
+    private readonly contextMenu: UiElement,
+  ) {
+    super();
+    for (const target of [this.root, contextMenu.element]) {
+      this.listen(target, 'mousedown', () => this.setKeyboardFocusClass(false));
+      this.listen(target, 'keydown', this.handleKeyDown);
+      this.listen(target, 'keyup', this.handleKeyUp);
+    }
+  }
+
+  /** For keys that were pressed elsewhere on the page. Answers whether the player used them. */
+  handleGlobalKey(keyCode: number, shift: boolean): boolean {
+    const isHandled =
+      !getPlayerConfig(this.api).keyboardDisabled && runShortcut(pageShortcuts, keyCode, shift, this.host);
+    if (isHandled) this.host.wakeUpControls();
+    return isHandled;
+  }
+
+  private handleKeyDown(event: KeyboardEvent): void {
+    const keyCode = getEventKeyCode(event);
+    // In fullscreen the menu lies in the player, which hears its keys as well.
+    if (event.currentTarget !== this.root.element && this.root.element.contains(this.contextMenu.element)) return;
+    const wasUsed = isEventDefaultPrevented(event);
+    const isFree = !wasUsed && !event.altKey && !event.ctrlKey && !event.metaKey;
+    const outcome = this.applyFocusKey(event, keyCode, isFree);
+    const isNavigation = keyCode === KeyCode.Tab || outcome !== FocusOutcome.None;
+    if (isNavigation) this.setKeyboardFocusClass(true);
+    if (isNavigation || wasUsed) this.host.wakeUpControls();
+
+    const isShortcut = isFree && outcome !== FocusOutcome.Native && !getPlayerConfig(this.api).keyboardDisabled;
+    const isHandled = outcome === FocusOutcome.Handled || (isShortcut && this.runShortcuts(keyCode, event.shiftKey));
+    if (isHandled) event.preventDefault();
+    this.reportKey(event, keyCode);
+  }
+
+  private applyFocusKey(event: KeyboardEvent, keyCode: number, isFree: boolean): FocusOutcome {
+    const target = getEventPathTarget(event) as HTMLElement | null;
+    return target ? applyFocusKey(keyCode, target, isFree) : FocusOutcome.None;
+  }
+
+  private runShortcuts(keyCode: number, shift: boolean): boolean {
+    const view = getModuleManager(this.api).slots.webgl?.view;
+    if (view?.isInUse() && viewKeys.includes(keyCode) && view.handleKeyDown(keyCode)) return true;
+    if (!getPlayerConfig(this.api).isHouseBrandPlayer && this.typedWord.handleKey(keyCode)) return true;
+    if (runShortcut(playerShortcuts, keyCode, shift, this.host)) {
+      this.host.wakeUpControls();
+      return true;
+    }
+    return this.styleKeys.handleKey(keyCode) || this.handleGlobalKey(keyCode, shift);
+  }
+
+  /** Pages of the service hear of every key. */
+  private reportKey({ altKey, ctrlKey, metaKey, shiftKey, defaultPrevented }: KeyboardEvent, keyCode: number): void {
+    if (!getPlayerConfig(this.api).isTrustedEmbedder) return;
+    const modifiers = { altKey, ctrlKey, metaKey, shiftKey };
+    const fullscreen = this.api.isFullscreen();
+    this.api.raiseApiEvent('onKeyPress', { keyCode, ...modifiers, handled: defaultPrevented, fullscreen });
+  }
+
+  private handleKeyUp(event: KeyboardEvent): void {
+    const keyCode = getEventKeyCode(event);
+    const view = getModuleManager(this.api).slots.webgl?.view;
+    if (view?.isInUse()) view.handleKeyUp(keyCode);
+    // The key went down outside the player.
+    if (keyCode === KeyCode.Tab) this.setKeyboardFocusClass(true);
+  }
+
+  /** The style sheet draws focus rings only for who needs them. */
+  private setKeyboardFocusClass(present: boolean): void {
+    for (const element of [this.root.element, this.contextMenu.element]) {
+      setElementClass(element, 'zvp-probably-keyboard-focus', present);
+    }
+  }
+}

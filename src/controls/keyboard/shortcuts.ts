@@ -1,0 +1,174 @@
+import {
+  getModuleManager,
+  getPlayerConfig,
+  getPresentingPlayerState,
+  toggleFullscreen,
+} from '../../player/modules/player-facade';
+import { StateFlag } from '../../player/state/player-state';
+import { getLocalizedMessage } from '../../player/view/messages';
+import {
+  makeClosedCaptioningIcon,
+  makeForwardFiveSecondsIcon,
+  makeForwardTenSecondsIcon,
+  makeNextIcon,
+  makePrevIcon,
+  makeRewindFiveSecondsIcon,
+  makeRewindTenSecondsIcon,
+} from '../../ui/icons';
+import type { UiTemplate } from '../../ui/ui-component';
+import type { ControlsHost } from '../controls-host';
+import { canToggleFullscreen } from '../link-clicks';
+import { KeyCode, letterCode } from './key-codes';
+
+export interface Shortcut {
+  readonly keyCode: number;
+  /** Without it, the shift key doesn't count. */
+  readonly shift?: boolean;
+  /** What must hold. A key that can't act is left to the page. */
+  readonly when?: (host: ControlsHost) => boolean;
+  /** Answers false when there was nothing to do. */
+  readonly run: (host: ControlsHost) => unknown;
+}
+
+/** Answers whether a shortcut acted. */
+export function runShortcut(
+  shortcuts: readonly Shortcut[],
+  keyCode: number,
+  shift: boolean,
+  host: ControlsHost,
+): boolean {
+  return shortcuts.some(
+    (shortcut) =>
+      shortcut.keyCode === keyCode &&
+      (shortcut.shift ?? shift) === shift &&
+      (!shortcut.when || shortcut.when(host)) &&
+      shortcut.run(host) !== false,
+  );
+}
+
+const isUiEnabled = ({ api }: ControlsHost) => !getPlayerConfig(api).playbackUiDisabled;
+const isSeekable = ({ api }: ControlsHost) => api.isSeekAllowed();
+const hasPlaybackRates = ({ api }: ControlsHost) => getPlayerConfig(api).supportsPlaybackRate;
+const hasCaptions = ({ api }: ControlsHost) =>
+  getPlayerConfig(api).controlsMode !== '3' && getModuleManager(api).slots.captions !== null;
+
+function togglePlayback({ api, bezel }: ControlsHost): void {
+  const willPlay = !getPresentingPlayerState(api).isEffectivelyPlaying();
+  bezel.flashPlayPauseBezel(willPlay);
+  if (willPlay) api.playVideo();
+  else api.pauseVideo();
+}
+
+/** Seconds of watching: at double speed twice as many of the video. */
+const seekBy =
+  (seconds: number, makeIcon: () => UiTemplate) =>
+  ({ api, bezel }: ControlsHost) => {
+    api.seekBy(seconds * api.getPlaybackRate());
+    bezel.flashBezel(makeIcon());
+  };
+
+const seekToShare =
+  (share: number) =>
+  ({ api }: ControlsHost) => {
+    const { seekableStart, seekableEnd } = api.getProgressState();
+    api.seekTo(Number(seekableStart) + share * (Number(seekableEnd) - Number(seekableStart)));
+  };
+
+const stepFrame =
+  (count: 1 | -1) =>
+  ({ api }: ControlsHost) => {
+    const video = api.getVideoData()?.videoFormat?.video;
+    const isPaused = getPresentingPlayerState(api).hasStateFlag(StateFlag.Paused);
+    if (video && isPaused) api.seekBy(count / (video.fps || 30));
+  };
+
+const changeVolume =
+  (change: number) =>
+  ({ api, bezel }: ControlsHost) => {
+    const volume = Math.max(0, Math.min(100, api.getVolume() + change));
+    bezel.flashVolumeBezel(volume, change < 0);
+    api.setVolume(volume);
+  };
+
+function toggleMute({ api, bezel }: ControlsHost): void {
+  if (api.isMuted()) {
+    api.unMute();
+    bezel.flashVolumeBezel(api.getVolume(), false);
+  } else {
+    api.mute();
+    bezel.flashVolumeBezel(0, true);
+  }
+}
+
+const changeSpeed =
+  (step: 1 | -1) =>
+  ({ api, bezel }: ControlsHost) => {
+    const rates = api.getAvailablePlaybackRates();
+    const index = rates.indexOf(api.getPlaybackRate());
+    const rate = index < 0 ? undefined : rates[index + step];
+    if (rate === undefined) return false;
+    api.setPlaybackRate(rate, true);
+    bezel.flashSpeedBezel(rate, step < 0);
+    return true;
+  };
+
+function toggleCaptions({ api, bezel }: ControlsHost): void {
+  const track = api.getOption('captions', 'track') as { displayName?: string } | null;
+  getModuleManager(api).slots.captions?.toggleCaptions();
+  const key = track?.displayName ? 'ZVP_SUBTITLES_OFF' : 'ZVP_SUBTITLES_ON';
+  bezel.flashBezel(makeClosedCaptioningIcon(), getLocalizedMessage(key));
+}
+
+/** Each digit leads to its tenth of the video. */
+const makeDigitKeys = (zero: KeyCode): Shortcut[] =>
+  Array.from({ length: 10 }, (_, digit) => ({
+    keyCode: zero + digit,
+    when: isSeekable,
+    run: seekToShare(digit / 10),
+  }));
+
+/** For keys pressed in the player. */
+export const playerShortcuts: readonly Shortcut[] = [
+  { keyCode: KeyCode.Space, when: isUiEnabled, run: togglePlayback },
+  { keyCode: KeyCode.Left, when: isSeekable, run: seekBy(-5, makeRewindFiveSecondsIcon) },
+  { keyCode: KeyCode.Right, when: isSeekable, run: seekBy(5, makeForwardFiveSecondsIcon) },
+  { keyCode: KeyCode.Up, run: changeVolume(5) },
+  { keyCode: KeyCode.Down, run: changeVolume(-5) },
+  { keyCode: KeyCode.Escape, run: (host) => host.closeTopmostOverlay() },
+  { keyCode: KeyCode.Home, when: isSeekable, run: ({ api }) => api.seekTo(0) },
+  { keyCode: KeyCode.End, when: isSeekable, run: ({ api }) => api.seekTo(Number.POSITIVE_INFINITY) },
+  { keyCode: letterCode('C'), when: hasCaptions, run: toggleCaptions },
+  ...makeDigitKeys(KeyCode.Digit0),
+  ...makeDigitKeys(KeyCode.Numpad0),
+];
+
+/** For keys that the hosting page hands over, too. */
+export const pageShortcuts: readonly Shortcut[] = [
+  {
+    keyCode: letterCode('P'),
+    shift: true,
+    when: isUiEnabled,
+    run({ api, bezel }) {
+      api.previousVideo();
+      bezel.flashBezel(makePrevIcon(), getLocalizedMessage('ZVP_PREVIOUS'));
+    },
+  },
+  {
+    keyCode: letterCode('N'),
+    shift: true,
+    when: isUiEnabled,
+    run({ api, bezel }) {
+      api.nextVideo();
+      bezel.flashBezel(makeNextIcon(), getLocalizedMessage('ZVP_NEXT'));
+    },
+  },
+  { keyCode: letterCode('J'), when: isSeekable, run: seekBy(-10, makeRewindTenSecondsIcon) },
+  { keyCode: letterCode('L'), when: isSeekable, run: seekBy(10, makeForwardTenSecondsIcon) },
+  { keyCode: letterCode('M'), run: toggleMute },
+  { keyCode: letterCode('K'), when: isUiEnabled, run: togglePlayback },
+  { keyCode: KeyCode.Period, shift: true, when: hasPlaybackRates, run: changeSpeed(1) },
+  { keyCode: KeyCode.Comma, shift: true, when: hasPlaybackRates, run: changeSpeed(-1) },
+  { keyCode: KeyCode.Period, shift: false, when: isSeekable, run: stepFrame(1) },
+  { keyCode: KeyCode.Comma, shift: false, when: isSeekable, run: stepFrame(-1) },
+  { keyCode: letterCode('F'), when: ({ api }) => canToggleFullscreen(api), run: ({ api }) => toggleFullscreen(api) },
+];

@@ -1,0 +1,97 @@
+import { hasElementClass, setElementClass } from '../../base/dom/element-classes';
+import { publishGlobalTopic } from '../../base/events/global-topics';
+import {
+  areCardsAvailable,
+  getPlayerConfig,
+  getPlayerRootElement,
+  getPresentingPlayerState,
+  isCardsDrawerOpen,
+} from '../../player/modules/player-facade';
+import { StateFlag } from '../../player/state/player-state';
+import type { Size } from '../../player/video/player-context';
+import { getLocalizedMessage } from '../../player/view/messages';
+import { FadeAnimation } from '../../ui/fade-animation';
+import { makeInfoCardIcon, makeShoppingCardIcon } from '../../ui/icons';
+import type { UiTemplate } from '../../ui/ui-component';
+import { ControlButton, hasButtonLabels } from '../buttons/control-button';
+import type { ControlsHost } from '../controls-host';
+
+/** On the player's root while a teaser points to the button. */
+export const TEASER_CLASS = 'zvp-cards-teaser-shown';
+
+/** Why the drawer opens, for the module's reports. */
+export const OPENED_BY_VIEWER = 'ZUVIO_DRAWER_MANUAL_OPEN';
+
+/** As long as the fade in the style sheet. */
+const HIDE_MS = 100;
+
+const makeForm = (name: 'default' | 'shopping', icon: UiTemplate, messageKey: string): UiTemplate => ({
+  tag: 'span',
+  class: `zvp-cards-button-icon-${name}`,
+  children: [
+    { tag: 'div', class: 'zvp-cards-button-icon', children: [icon] },
+    { tag: 'div', class: 'zvp-cards-button-title', text: getLocalizedMessage(messageKey) },
+  ],
+});
+
+/** Opens the drawer with the video's cards, and closes it. The style sheet chooses between its two forms. */
+export class CardsButton extends ControlButton {
+  private readonly fade = this.registerDisposable(new FadeAnimation(this, HIDE_MS, true));
+
+  constructor(
+    host: ControlsHost,
+    private readonly topBar: Element,
+  ) {
+    const label = getLocalizedMessage('ZVP_CARDS_BUTTON_ARIA_LABEL');
+    super(host, {
+      tag: 'button',
+      classes: ['zvp-button', 'zvp-cards-button'],
+      attributes: {
+        title: label,
+        'aria-label': label,
+        'aria-owns': 'iv-drawer',
+        'aria-haspopup': 'true',
+        'data-tooltip-opaque': String(getPlayerConfig(host.api).useNewInfoBar),
+      },
+      children: [
+        makeForm('default', makeInfoCardIcon(), 'ZVP_CARDS_BUTTON_INFO'),
+        makeForm('shopping', makeShoppingCardIcon(), 'ZVP_CARDS_BUTTON_SHOPPING'),
+      ],
+    });
+    this.listen('click', this.onCardsButtonClick);
+    this.listen('mouseover', this.onCardsButtonMouseOver);
+    this.playerEvents.listen('appresize', (size) => this.fitWidth(size));
+    this.fitWidth(this.api.getPlayerSize());
+    this.hide();
+  }
+
+  private fitWidth({ width }: Size): void {
+    const config = getPlayerConfig(this.api);
+    const hasLabel = config.isEmbeddedPage() && hasButtonLabels(config, width);
+    setElementClass(this.topBar, 'zvp-show-cards-title', hasLabel);
+  }
+
+  /** To be told whenever the bars come or go, the cards change, or the video ends. */
+  setControlsShown(shown: boolean): void {
+    const { api, fade } = this;
+    const isEnded = getPresentingPlayerState(api).hasStateFlag(StateFlag.Ended);
+    if (shown && areCardsAvailable(api) && !isEnded) fade.show();
+    else fade.hide();
+  }
+
+  /** A teaser says more than the tooltip, and stands in its place. */
+  setTooltipAttached(attached: boolean): void {
+    this.setTooltip(attached);
+  }
+
+  private onCardsButtonMouseOver(): void {
+    publishGlobalTopic('iv-button-mouseover');
+  }
+
+  private onCardsButtonClick({ screenX, screenY }: MouseEvent): void {
+    const { api } = this;
+    publishGlobalTopic('iv-teaser-clicked', hasElementClass(getPlayerRootElement(api).element, TEASER_CLASS));
+    const isByKeyboard = screenX === 0 && screenY === 0;
+    api.setCardsVisible(!isCardsDrawerOpen(api), isByKeyboard, OPENED_BY_VIEWER);
+  }
+}

@@ -1,0 +1,122 @@
+import { removeElementClass, setElementClass } from '../../base/dom/element-classes';
+import { estimateTextDirection, TextDirectionContext } from '../../base/dom/text-direction';
+import { publishGlobalTopic } from '../../base/events/global-topics';
+import { OneShotTimer } from '../../base/timing/timers';
+import type { PlayerEventMap } from '../../player/app/player-event-map';
+import { areCardsAvailable, getPlayerRootElement, isCardsDrawerOpen } from '../../player/modules/player-facade';
+import { FadeAnimation } from '../../ui/fade-animation';
+import { PlayerElement } from '../player-element';
+import { type CardsButton, OPENED_BY_VIEWER, TEASER_CLASS } from './cards-button';
+
+type Teaser = PlayerEventMap['cardsteasershow'][0];
+
+/** In the style sheet, the box has grown to its size after this time. */
+const GROW_MS = 580;
+const FADE_MS = 250;
+/** From the start of the fade until the next teaser may come. */
+const HIDE_MS = 330;
+const FREEZE_MS = 300;
+const LEAVE_MS = 2000;
+
+/** A short text beside the button of the cards, which draws the viewer's attention to one of them. */
+export class CardsTeaser extends PlayerElement {
+  private readonly root = getPlayerRootElement(this.api).element;
+  /** From its start until it has gone. */
+  private isCurrent = false;
+  private readonly teaserFade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
+  /** The box grows from what the browser has drawn as small. */
+  private readonly showClassTimer = this.makeTimer(0, () => setElementClass(this.root, TEASER_CLASS, true));
+  private readonly teaserTimer = this.makeTimer(0, this.hideCardsTeaser);
+  /** Who rests on the teaser wants to read it. */
+  private readonly hoverFreezeTimer = this.makeTimer(FREEZE_MS, () => this.teaserTimer.stop());
+  private readonly leaveTimer = this.makeTimer(LEAVE_MS, this.hideCardsTeaser);
+  private readonly hideTimer = this.makeTimer(HIDE_MS, this.finish);
+
+  constructor(private readonly button: CardsButton) {
+    super(button.api, {
+      tag: 'div',
+      class: 'zvp-cards-teaser',
+      children: [
+        { tag: 'div', class: 'zvp-cards-teaser-box' },
+        {
+          tag: 'div',
+          class: 'zvp-cards-teaser-text',
+          children: [{ tag: 'span', class: 'zvp-cards-teaser-label', text: '{{text}}' }],
+        },
+      ],
+    });
+    for (const element of [this.element, button.element]) {
+      this.listenOn(element, 'mouseover', this.onTeaserHoverStart);
+      this.listenOn(element, 'mouseout', this.onTeaserHoverEnd);
+    }
+    this.listen('mouseenter', this.onTeaserMouseEnter);
+    this.listen('click', this.onTeaserClick);
+    const { playerEvents } = this;
+    playerEvents.listen('cardsteasershow', (teaser) => this.showCardsTeaser(teaser));
+    playerEvents.listen('cardsteaserhide', () => this.hideCardsTeaser());
+    playerEvents.listen('cardstatechange', () => this.onCardStateChange());
+    playerEvents.listen('presentingplayerstatechange', () => this.onCardStateChange());
+  }
+
+  private makeTimer(delay: number, callback: () => void): OneShotTimer<this> {
+    return this.registerDisposable(new OneShotTimer<this>(callback, delay, this));
+  }
+
+  /** Another one that comes at the same time is dropped: it would be out of date later. */
+  private showCardsTeaser(teaser: Teaser | undefined): void {
+    if (this.isCurrent || !teaser || isCardsDrawerOpen(this.api)) return;
+    const { teaserText: text, durationMs } = teaser;
+    this.isCurrent = true;
+    this.updateValue('text', text);
+    this.element.dir = estimateTextDirection(new TextDirectionContext(), text);
+    this.teaserFade.show();
+    this.showClassTimer.start();
+    this.teaserTimer.start(GROW_MS + durationMs);
+    this.button.setTooltipAttached(false);
+    publishGlobalTopic('iv-teaser-shown');
+  }
+
+  private hideCardsTeaser(): void {
+    if (!this.isCurrent || this.hideTimer.isActive()) return;
+    for (const timer of [this.showClassTimer, this.teaserTimer, this.hoverFreezeTimer, this.leaveTimer]) timer.stop();
+    this.teaserFade.hide();
+    removeElementClass(this.root, TEASER_CLASS);
+    this.hideTimer.start();
+  }
+
+  private finish(): void {
+    this.isCurrent = false;
+    this.leaveTimer.stop();
+    this.button.setTooltipAttached(true);
+  }
+
+  private onCardStateChange(): void {
+    if (areCardsAvailable(this.api) && isCardsDrawerOpen(this.api)) this.hideCardsTeaser();
+  }
+
+  private onTeaserHoverStart(): void {
+    this.leaveTimer.stop();
+    if (this.teaserTimer.isActive()) this.hoverFreezeTimer.start();
+  }
+
+  private onTeaserMouseEnter(): void {
+    publishGlobalTopic('iv-teaser-mouseover');
+    this.teaserTimer.stop();
+  }
+
+  private onTeaserHoverEnd(): void {
+    this.hoverFreezeTimer.stop();
+    if (this.isCurrent && !this.teaserTimer.isActive()) this.leaveTimer.start();
+  }
+
+  private onTeaserClick(): void {
+    this.hideCardsTeaser();
+    publishGlobalTopic('iv-teaser-clicked', this.isCurrent);
+    this.api.setCardsVisible(true, false, OPENED_BY_VIEWER);
+  }
+
+  protected override releaseResources(): void {
+    removeElementClass(this.root, TEASER_CLASS);
+    super.releaseResources();
+  }
+}

@@ -1,0 +1,92 @@
+import { hasElementClass, setElementClass } from '../../base/dom/element-classes';
+import { getEventPathTarget, isEventDefaultPrevented } from '../../base/dom/normalized-event';
+import {
+  getPlayerConfig,
+  getPlayerRootElement,
+  registerVisualElement,
+  setVisualElementShown,
+} from '../../player/modules/player-facade';
+import type { ControlsHost } from '../controls-host';
+import { ContextMenuPanel } from './context-menu-panel';
+import { PanelMenu } from './panel-menu';
+
+const VISUAL_ELEMENT_TYPE = 28656;
+const FULLSCREEN_LAYER = 9;
+
+/**
+ * Takes the place of the browser's menu for a right click on the player; a second click brings that one. It lies in the
+ * page, so that a small player doesn't cut it.
+ */
+export class ContextMenu extends PanelMenu {
+  private readonly root = getPlayerRootElement(this.api);
+  private rootPanel: ContextMenuPanel | undefined;
+  private previousFocus: HTMLElement | null = null;
+
+  constructor(private readonly host: ControlsHost) {
+    super(host.api, 'zvp-contextmenu');
+    registerVisualElement(this.api, this.element, this, VISUAL_ELEMENT_TYPE);
+    // In players inside an ad the advertiser's page keeps the browser's menu.
+    if (getPlayerConfig(this.api).playerStyle !== 'qmz') {
+      this.listenOn(this.root, 'contextmenu', this.onPlayerContextMenu);
+    }
+    this.playerEvents.listen('fullscreentoggled', () => this.hide());
+    this.playerEvents.listen('pageTransition', () => this.close());
+    this.subscribe('show', (shown) => this.onShown(shown));
+    this.hide();
+  }
+
+  override show(): void {
+    if (!this.rootPanel) {
+      this.rootPanel = this.registerDisposable(new ContextMenuPanel(this.host, this));
+      this.pushPanel(this.rootPanel);
+    }
+    this.rootPanel.refresh();
+    super.show();
+  }
+
+  private onShown(shown: boolean): void {
+    setVisualElementShown(this.api, this.element, shown);
+    this.rootPanel?.setCopyItemsShown(shown);
+    if (!shown && this.element.contains(document.activeElement)) (this.previousFocus ?? this.root).focus();
+  }
+
+  private onPlayerContextMenu(event: MouseEvent): void {
+    const target = getEventPathTarget(event) as Element | null;
+    if (this.isPopupShown() || target?.closest('a, .zvp-no-contextmenu')) return;
+    event.preventDefault();
+    this.attachContextMenu();
+    const { activeElement } = document;
+    this.previousFocus = this.root.element.contains(activeElement) ? (activeElement as HTMLElement) : null;
+    this.showAnchored(null);
+    this.placeAt(event.clientX + 1, event.clientY + 1);
+    this.windowListeners.listen(document, 'contextmenu', this.onDocumentContextMenu);
+    // Keys have no button.
+    if (event.button < 0 || hasElementClass(this.root.element, 'zvp-probably-keyboard-focus')) this.focus();
+  }
+
+  /** Only what lies in the player is seen in fullscreen. */
+  private attachContextMenu(): void {
+    const { api, element, host } = this;
+    if (api.isFullscreen()) this.root.insertIntoPlayerLayer(element, FULLSCREEN_LAYER);
+    else document.body.appendChild(element);
+    setElementClass(element, 'zvp-dni', Boolean(api.getVideoData()?.isDni));
+    setElementClass(element, 'zvp-touch-mode', host.isTouchMode());
+  }
+
+  /** Pixels in the window, whose edges it doesn't cross. */
+  private placeAt(x: number, y: number): void {
+    const { style } = this.element;
+    style.left = style.top = '0';
+    // What it is placed in doesn't always begin at the window's corner.
+    const { left, top, width, height } = this.element.getBoundingClientRect();
+    const { clientWidth, clientHeight } = document.documentElement;
+    style.left = `${Math.max(0, Math.min(x, clientWidth - width)) - left}px`;
+    style.top = `${Math.max(0, Math.min(y, clientHeight - height)) - top}px`;
+  }
+
+  private onDocumentContextMenu(event: MouseEvent): void {
+    if (isEventDefaultPrevented(event)) return;
+    if (!this.element.contains(getEventPathTarget(event) as Element | null)) this.close();
+    if (getPlayerConfig(this.api).disableNativeContextMenu) event.preventDefault();
+  }
+}

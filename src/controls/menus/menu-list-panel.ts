@@ -1,0 +1,66 @@
+import type { MenuItem } from '../../ui/menu-item';
+import { PublishingUiElement } from '../../ui/ui-component';
+import { type PanelHeader, PopupPanel } from './popup-panel';
+
+/** A panel with a list of rows. The rows belong to their maker. */
+export class MenuListPanel extends PopupPanel {
+  /** As they are shown. */
+  readonly items: MenuItem[] = [];
+
+  constructor(header?: PanelHeader) {
+    super(new PublishingUiElement({ tag: 'div', class: 'zvp-panel-menu', attributes: { role: 'menu' } }), header);
+    this.registerDisposable(this.content);
+  }
+
+  /** The chosen row, else the first one. */
+  override focus(): void {
+    const chosen = this.items.find(({ element }) => element.getAttribute('aria-checked') === 'true');
+    (chosen ?? this.items.find(({ visible }) => visible))?.focus();
+  }
+
+  /** In the order of the rows' priorities, where a second row of the same priority is left out. */
+  addMenuItem(item: MenuItem): void {
+    const index = this.items.findIndex(({ priority }) => priority <= item.priority);
+    if (index < 0) this.appendMenuItem(item);
+    else if (this.items[index].priority !== item.priority) this.insertMenuItem(item, index);
+  }
+
+  /** At the end, whatever its priority. */
+  appendMenuItem(item: MenuItem): void {
+    this.insertMenuItem(item, this.items.length);
+  }
+
+  private insertMenuItem(item: MenuItem, index: number): void {
+    this.items.splice(index, 0, item);
+    item.attachTo(this.content.element, index);
+    item.subscribe('size-change', this.onItemSizeChange, this);
+    this.publish('size-change');
+  }
+
+  removeMenuItem(item: MenuItem): void {
+    const index = this.items.indexOf(item);
+    if (index < 0) return;
+    const hadFocus = item.element.contains(document.activeElement);
+    this.items.splice(index, 1);
+    item.unsubscribe('size-change', this.onItemSizeChange, this);
+    item.detachComponentElement();
+    if (hadFocus) this.focus();
+    this.publish('size-change');
+  }
+
+  /** Shows these rows, in this order, and no others. The focus stays on its row, or at least in the panel. */
+  setMenuItems(items: readonly MenuItem[]): void {
+    const focused = this.items.find(({ element }) => element.contains(document.activeElement));
+    for (const item of this.items.splice(0)) {
+      item.unsubscribe('size-change', this.onItemSizeChange, this);
+      item.detachComponentElement();
+    }
+    for (const item of items) this.appendMenuItem(item);
+    if (focused) (items.includes(focused) ? focused : this).focus();
+    this.publish('size-change');
+  }
+
+  private onItemSizeChange(): void {
+    this.publish('size-change');
+  }
+}

@@ -1,0 +1,72 @@
+import { OneShotTimer } from '../../base/timing/timers';
+import { getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
+import { StateFlag } from '../../player/state/player-state';
+import { getLocalizedMessage } from '../../player/view/messages';
+import { makeSwitchCameraIcon } from '../../ui/icons';
+import type { VideoData } from '../../videodata/video-data';
+import { ControlButton } from '../buttons/control-button';
+import type { ControlsHost } from '../controls-host';
+import type { MulticamMenu } from './multicam-menu';
+
+const HINT_DELAY_MS = 400;
+
+/** Opens the choice of cameras. Its tooltip tells which one is on; once per video it points itself out. */
+export class MulticamButton extends ControlButton {
+  /** Of the main video for which the viewer has seen the hint. */
+  private hintedVideoId: string | undefined;
+  private readonly hintTimer = this.registerDisposable(
+    new OneShotTimer(() => this.showMoreCamerasHint(), HINT_DELAY_MS),
+  );
+
+  constructor(host: ControlsHost, menu: MulticamMenu) {
+    super(host, {
+      tag: 'button',
+      classes: ['zvp-multicam-button', 'zvp-button'],
+      attributes: {
+        title: '{{title}}',
+        'aria-haspopup': 'true',
+        'data-preview': '{{preview}}',
+        'data-tooltip-text': '{{text}}',
+      },
+      children: [makeSwitchCameraIcon()],
+    });
+    for (const event of ['presentingplayerstatechange', 'videodatachange', 'videoplayerreset'] as const) {
+      this.playerEvents.listen(event, () => this.updateMulticamButton());
+    }
+    this.listen('click', () => menu.toggle(this.element));
+    this.updateMulticamButton();
+  }
+
+  private updateMulticamButton(): void {
+    const { api } = this;
+    const videoData = api.getVideoData();
+    const state = getPresentingPlayerState(api);
+    const isRunning = state.isEffectivelyPlaying() || state.hasStateFlag(StateFlag.Paused);
+    this.setComponentVisible(isRunning && Boolean(videoData?.multifeedMetadataList.length));
+    if (this.visible) {
+      this.describeCamera(videoData!);
+      if (this.getMainVideoId() !== this.hintedVideoId) this.hintTimer.startTimerIfIdle();
+    } else {
+      this.hintTimer.stop();
+    }
+  }
+
+  private describeCamera(videoData: VideoData): void {
+    const { multifeedMetadataList: feeds, videoId } = videoData;
+    const index = feeds.findIndex(({ id }) => id === videoId);
+    const position = { CAMERA_INDEX: index + 1, CAMERA_COUNT: feeds.length };
+    const text = `${getLocalizedMessage('ZVP_MULTICAM_INDEX', position)}\n${feeds[index]?.title}`;
+    const preview = videoData.getThumbnailUrlByName(getPlayerConfig(this.api), 'default.jpg');
+    this.update({ preview, text: index < 0 ? null : text });
+    this.setTitle(getLocalizedMessage('ZVP_SWITCH_CAMERA'));
+  }
+
+  private getMainVideoId(): string | undefined {
+    return this.api.application.players.getMainVideoData().videoId;
+  }
+
+  private showMoreCamerasHint(): void {
+    this.hintedVideoId = this.getMainVideoId();
+    this.host.tooltip.showTooltipStatus(this.element, getLocalizedMessage('ZVP_MORE_CAMERAS_AVAILABLE'));
+  }
+}

@@ -1,0 +1,178 @@
+import { addElementClass, removeElementClass } from '../../base/dom/element-classes';
+import { getEventKeyCode, isEventDefaultPrevented } from '../../base/dom/normalized-event';
+import { AnimationFrameTimer, OneShotTimer } from '../../base/timing/timers';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import type { Size } from '../../player/video/player-context';
+import { KeyCode } from '../keyboard/key-codes';
+import { PopupMenu } from '../popup-menu';
+import type { PopupPanel } from './popup-panel';
+
+const FADE_MS = 100;
+/** As long as the transitions in the style sheet. */
+const SLIDE_MS = 250;
+
+interface StackedPanel {
+  readonly panel: PopupPanel;
+  /** What had the focus when the panel opened. */
+  readonly opener: Element | null;
+}
+
+/** A menu whose rows may lead to further panels, which slide in. The popup always has the size of the last one. */
+export class PanelMenu extends PopupMenu {
+  /** From the root panel to the one that is shown. */
+  private readonly panelStack: StackedPanel[] = [];
+  private size: Size = { width: 0, height: 0 };
+  private sizeChanged = false;
+  private readonly measureTimer = this.registerDisposable(new AnimationFrameTimer(() => this.measureIfSettled()));
+  private readonly slideTimer = this.registerDisposable(new OneShotTimer(() => this.endSlide(), SLIDE_MS));
+  /** The panel that slides out. */
+  private leavingPanel: PopupPanel | undefined;
+
+  constructor(api: PlayerModuleApi, className?: string) {
+    super(api, { tag: 'div', classes: ['zvp-popup', ...(className ? [className] : [])] }, FADE_MS, true);
+    this.listen('keydown', this.onKeyDown);
+    for (const event of ['appresize', 'fullscreentoggled'] as const) {
+      this.playerEvents.listen(event, () => this.onSizeChange());
+    }
+  }
+
+  override show(): void {
+    super.show();
+    this.updateSize();
+  }
+
+  override hide(): void {
+    super.hide();
+    this.slideTimer.fireTimerIfPending();
+    this.goBackToRoot();
+  }
+
+  override focus(): void {
+    this.getCurrentPanel()?.focus();
+  }
+
+  getCurrentPanel(): PopupPanel | undefined {
+    return this.panelStack[this.panelStack.length - 1]?.panel;
+  }
+
+  pushPanel(panel: PopupPanel): void {
+    const previous = this.getCurrentPanel();
+    this.panelStack.push({ panel, opener: document.activeElement });
+    this.switchPanel(previous, panel);
+  }
+
+  goBack(): void {
+    this.goBackTo(this.panelStack.length - 1);
+  }
+
+  goBackToRoot(): void {
+    this.goBackTo(1);
+  }
+
+  /** Leaves the panel, if it is open, and all that were opened from it. */
+  leavePanel(panel: PopupPanel): void {
+    this.goBackTo(this.panelStack.findIndex((entry) => entry.panel === panel));
+  }
+
+  /** Leaves the given number of panels, and at least the root. */
+  private goBackTo(count: number): void {
+    if (count < 1 || this.panelStack.length <= count) return;
+    const previous = this.getCurrentPanel();
+    const [{ opener }] = this.panelStack.splice(count);
+    this.switchPanel(previous, this.panelStack[count - 1].panel, opener);
+  }
+
+  /** `opener`: the element that led away from a panel to which the viewer returns. */
+  private switchPanel(previous: PopupPanel | undefined, next: PopupPanel, opener?: Element | null): void {
+    this.slideTimer.fireTimerIfPending();
+    previous?.unsubscribe('size-change', this.onSizeChange, this);
+    previous?.unsubscribe('back', this.goBack, this);
+    next.subscribe('size-change', this.onSizeChange, this);
+    next.subscribe('back', this.goBack, this);
+    next.attachTo(this.element);
+    if (!this.visible || !previous) {
+      previous?.detachComponentElement();
+      this.updateSize();
+      return;
+    }
+    const oldSize = this.size;
+    this.measurePanel();
+    if (opener && next.element.contains(opener)) (opener as HTMLElement).focus();
+    else next.focus();
+    this.slide(previous, next, oldSize, opener !== undefined);
+  }
+
+  private slide(previous: PopupPanel, next: PopupPanel, oldSize: Size, isBack: boolean): void {
+    const [entry, exit] = isBack ? ['back', 'forward'] : ['forward', 'back'];
+    addElementClass(next.element, `zvp-panel-animate-${entry}`);
+    setSize(this.element, oldSize);
+    // Transitions start from what was laid out last.
+    void this.element.offsetWidth;
+    addElementClass(this.element, 'zvp-popup-animating');
+    removeElementClass(next.element, `zvp-panel-animate-${entry}`);
+    addElementClass(previous.element, `zvp-panel-animate-${exit}`);
+    setSize(this.element, this.size);
+    this.leavingPanel = previous;
+    this.slideTimer.start();
+  }
+
+  private endSlide(): void {
+    removeElementClass(this.element, 'zvp-popup-animating');
+    const panel = this.leavingPanel;
+    this.leavingPanel = undefined;
+    if (panel) {
+      panel.detachComponentElement();
+      removeElementClass(panel.element, 'zvp-panel-animate-forward');
+      removeElementClass(panel.element, 'zvp-panel-animate-back');
+    }
+    this.measureIfSettled();
+  }
+
+  /** Many rows may change at once. */
+  private onSizeChange(): void {
+    if (!this.visible) return;
+    this.sizeChanged = true;
+    this.measureTimer.startIfIdle();
+  }
+
+  private measureIfSettled(): void {
+    if (this.sizeChanged && !this.slideTimer.isActive()) this.updateSize();
+  }
+
+  /** Ends a slide, for whoever needs the size at once. */
+  updateSize(): void {
+    this.slideTimer.fireTimerIfPending();
+    if (this.visible) this.measurePanel();
+  }
+
+  private measurePanel(): void {
+    this.sizeChanged = false;
+    const panel = this.getCurrentPanel()?.element;
+    if (!panel) return;
+    const { style } = panel;
+    // The panel takes its natural size, as far as the player and the style sheet allow.
+    setSize(this.element);
+    style.width = style.height = '';
+    style.maxWidth = style.maxHeight = '100%';
+    // Sizes are whole numbers here; what they cut off would wrap or scroll.
+    this.size = { width: panel.offsetWidth + 1, height: panel.offsetHeight + 1 };
+    style.maxWidth = style.maxHeight = '';
+    setSize(panel, this.size);
+    setSize(this.element, this.size);
+  }
+
+  private onKeyDown(event: KeyboardEvent): void {
+    if (isEventDefaultPrevented(event)) return;
+    const keyCode = getEventKeyCode(event);
+    if (keyCode === KeyCode.Escape) this.close();
+    else if (keyCode === KeyCode.Left) this.goBack();
+    else if (keyCode !== KeyCode.Right) return;
+    event.preventDefault();
+  }
+}
+
+/** Without a size, the element fills its container. */
+function setSize({ style }: HTMLElement, size?: Size): void {
+  style.width = size ? `${size.width}px` : '100%';
+  style.height = size ? `${size.height}px` : '100%';
+}

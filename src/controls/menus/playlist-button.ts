@@ -1,0 +1,70 @@
+import { setElementClass } from '../../base/dom/element-classes';
+import { PlayerTypes } from '../../player/app/player-numbers';
+import type { Size } from '../../player/video/player-context';
+import { getLocalizedMessage } from '../../player/view/messages';
+import { makePlaylistIcon } from '../../ui/icons';
+import type { Playlist } from '../../videodata/playlist';
+import { ControlButton } from '../buttons/control-button';
+import type { ControlsHost } from '../controls-host';
+import type { PlaylistMenu } from './playlist-menu';
+
+/** A narrower player has no room for the position. */
+const MINIMUM_WIDTH_FOR_TEXT = 400;
+
+/** Tells the place in the list, and opens the list. */
+export class PlaylistButton extends ControlButton {
+  private playlist: Playlist | null = null;
+  private shuffleKey = 0;
+
+  constructor(host: ControlsHost, menu: PlaylistMenu) {
+    super(host, {
+      tag: 'button',
+      classes: ['zvp-playlist-menu-button', 'zvp-button'],
+      attributes: {
+        title: '{{title}}',
+        'aria-label': getLocalizedMessage('ZVP_PLAYLIST'),
+        'aria-haspopup': 'true',
+        'aria-owns': menu.element.id,
+      },
+      children: [
+        { tag: 'div', class: 'zvp-playlist-menu-button-icon', children: [makePlaylistIcon()] },
+        { tag: 'div', class: 'zvp-playlist-menu-button-text', text: '{{text}}' },
+      ],
+    });
+    for (const event of ['videodatachange', 'onPlaylistUpdate'] as const) {
+      this.playerEvents.listen(event, () => this.watchPlaylist());
+    }
+    this.playerEvents.listen('presentingplayerstatechange', () => this.updatePlaylistButton());
+    this.playerEvents.listen('appresize', (size) => this.fitWidth(size));
+    this.listen('click', () => menu.toggle(this.element));
+    this.fitWidth(this.api.getPlayerSize());
+    this.watchPlaylist();
+  }
+
+  private fitWidth({ width }: Size): void {
+    setElementClass(this.element, 'zvp-playlist-menu-button-tiny', width < MINIMUM_WIDTH_FOR_TEXT);
+  }
+
+  private watchPlaylist(): void {
+    this.playlist?.unsubscribeByKey(this.shuffleKey);
+    this.playlist = this.api.getPlaylist();
+    this.shuffleKey = this.playlist?.subscribe('shuffle', this.updatePlaylistButton, this) ?? 0;
+    this.updatePlaylistButton();
+  }
+
+  private updatePlaylistButton(): void {
+    const { api, playlist } = this;
+    const isShown = playlist !== null && api.getPresentingPlayerType() !== PlayerTypes.Ad;
+    this.setComponentVisible(isShown);
+    if (!isShown) return;
+    const { title, index, length } = playlist;
+    const position = { CURRENT_POSITION: index + 1, PLAYLIST_LENGTH: length };
+    this.updateValue('text', getLocalizedMessage('ZVP_PLAYLIST_POSITION', position));
+    this.setTitle(getLocalizedMessage(title ? 'ZVP_PLAYLIST_NAME' : 'ZVP_PLAYLIST', { PLAYLIST_NAME: title }));
+  }
+
+  protected override releaseResources(): void {
+    this.playlist?.unsubscribeByKey(this.shuffleKey);
+    super.releaseResources();
+  }
+}

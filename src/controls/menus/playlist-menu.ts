@@ -1,0 +1,241 @@
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { getPlayerConfig } from '../../player/modules/player-facade';
+import { getLocalizedMessage } from '../../player/view/messages';
+import { setBackgroundImage } from '../../ui/background-image';
+import { makeCloseIcon } from '../../ui/icons';
+import { generateElementId, UiElement, type UiTemplate } from '../../ui/ui-component';
+import type { Playlist } from '../../videodata/playlist';
+import type { ControlsHost } from '../controls-host';
+import { handleOutboundLinkClick, handleVideoLinkClick, type LinkClick } from '../link-clicks';
+import { PopupMenu } from '../popup-menu';
+
+/** As long as the movement in the style sheet. */
+const FADE_MS = 250;
+
+/** The videos of the player's list, in the order in which they play. */
+export class PlaylistMenu extends PopupMenu {
+  /** None while the menu is closed. */
+  private playlist: Playlist | null = null;
+  private shuffleKey = 0;
+  /** The list's `updateCount` for which the rows were made. */
+  private itemsVersion = 0;
+  private readonly items: PlaylistMenuItem[] = [];
+  private currentItem: PlaylistMenuItem | undefined;
+  private readonly closeButton = this.namedElements['zvp-playlist-menu-close'];
+  private readonly itemsContainer = this.namedElements['zvp-playlist-menu-items'];
+
+  constructor({ api }: ControlsHost) {
+    super(
+      api,
+      {
+        tag: 'div',
+        class: 'zvp-playlist-menu',
+        attributes: { role: 'dialog', id: generateElementId(), 'aria-label': getLocalizedMessage('ZVP_PLAYLIST') },
+        children: [
+          {
+            tag: 'div',
+            class: 'zvp-playlist-menu-header',
+            children: [
+              {
+                tag: 'div',
+                class: 'zvp-playlist-menu-title',
+                children: [
+                  {
+                    tag: 'a',
+                    class: 'zvp-playlist-menu-title-name',
+                    attributes: { dir: 'auto', href: '{{playlisturl}}' },
+                    text: '{{title}}',
+                  },
+                  {
+                    tag: 'button',
+                    classes: ['zvp-playlist-menu-close', 'zvp-button'],
+                    attributes: { 'aria-label': getLocalizedMessage('ZVP_CLOSE') },
+                    children: [makeCloseIcon()],
+                  },
+                ],
+              },
+              { tag: 'div', class: 'zvp-playlist-menu-subtitle', text: '{{subtitle}}' },
+            ],
+          },
+          { tag: 'div', class: 'zvp-playlist-menu-items', attributes: { role: 'menu' } },
+        ],
+      },
+      FADE_MS,
+    );
+    this.listenOn(this.closeButton, 'click', this.close);
+    this.listenOn(this.namedElements['zvp-playlist-menu-title-name'], 'click', this.openPlaylistPage);
+    this.listenOn(this.itemsContainer, 'scroll', this.fillItemsInView);
+    for (const event of ['videodatachange', 'onPlaylistUpdate'] as const) {
+      this.playerEvents.listen(event, () => this.refreshMenuPlaylist());
+    }
+    this.playerEvents.listen('appresize', () => this.fillItemsInView());
+    this.hide();
+  }
+
+  override show(): void {
+    super.show();
+    this.refreshMenuPlaylist();
+  }
+
+  override hide(): void {
+    super.hide();
+    this.setMenuPlaylist(null);
+    this.removeItems();
+  }
+
+  override focus(): void {
+    this.currentItem?.focus();
+    // A list that is still on its way has no links.
+    if (!this.element.contains(document.activeElement)) this.closeButton.focus();
+  }
+
+  /** A list that has gone takes the menu with it. */
+  private refreshMenuPlaylist(): void {
+    if (!this.isPopupShown()) return;
+    this.setMenuPlaylist(this.api.getPlaylist());
+    if (this.playlist) this.showPlaylist(this.playlist);
+    else this.close();
+  }
+
+  private setMenuPlaylist(playlist: Playlist | null): void {
+    if (playlist === this.playlist) return;
+    this.playlist?.unsubscribeByKey(this.shuffleKey);
+    this.shuffleKey = playlist?.subscribe('shuffle', this.refreshMenuPlaylist, this) ?? 0;
+    this.playlist = playlist;
+    this.itemsVersion = -1;
+  }
+
+  private showPlaylist(playlist: Playlist): void {
+    const { title, author, index, length, updateCount } = playlist;
+    const subtitle = getLocalizedMessage(author ? 'ZVP_PLAYLIST_AUTHOR_AND_POSITION' : 'ZVP_PLAYLIST_POSITION', {
+      CURRENT_POSITION: index + 1,
+      PLAYLIST_LENGTH: length,
+      // Isolated: a name that reads from right to left would take the numbers after it along.
+      AUTHOR: `\u2068${author}\u2069`,
+    });
+    this.update({
+      // The host may only have named some videos.
+      title: title || getLocalizedMessage('ZVP_PLAYLIST'),
+      subtitle,
+      playlisturl: this.api.getVideoUrl(true),
+    });
+    if (updateCount !== this.itemsVersion) this.rebuildMenuItems(playlist);
+    else this.markCurrentItem(index);
+  }
+
+  private rebuildMenuItems(playlist: Playlist): void {
+    const hadFocus = this.itemsContainer.contains(document.activeElement);
+    this.removeItems();
+    const fragment = document.createDocumentFragment();
+    for (let i = 0; i < playlist.length; i++) {
+      const item = new PlaylistMenuItem(this.api, playlist, i);
+      item.attachTo(fragment);
+      this.items.push(item);
+    }
+    this.itemsContainer.appendChild(fragment);
+    this.itemsVersion = playlist.updateCount;
+    this.markCurrentItem(playlist.index);
+    this.scrollToItem(playlist.index);
+    this.fillItemsInView();
+    if (hadFocus) this.focus();
+  }
+
+  private removeItems(): void {
+    for (const item of this.items.splice(0)) item.dispose();
+    this.currentItem = undefined;
+  }
+
+  private markCurrentItem(index: number): void {
+    this.currentItem?.setCurrent(false);
+    this.currentItem = this.items[index];
+    this.currentItem?.setCurrent(true);
+  }
+
+  /** All rows are equally high. */
+  private getItemHeight(): number {
+    return this.items[0]?.element.offsetHeight || 1;
+  }
+
+  /** Into the middle. */
+  private scrollToItem(index: number): void {
+    const { itemsContainer } = this;
+    const itemHeight = this.getItemHeight();
+    itemsContainer.scrollTop = (index + 0.5) * itemHeight - itemsContainer.clientHeight / 2;
+  }
+
+  /** A list may hold thousands of videos. The next rows in both directions are ready before they are seen. */
+  private fillItemsInView(): void {
+    if (!this.items.length) return;
+    const { scrollTop, clientHeight } = this.itemsContainer;
+    const itemHeight = this.getItemHeight();
+    const first = Math.max(0, Math.floor((scrollTop - clientHeight) / itemHeight));
+    for (const item of this.items.slice(first, Math.ceil((scrollTop + 2 * clientHeight) / itemHeight))) item.fill();
+  }
+
+  private openPlaylistPage(event: LinkClick): void {
+    handleOutboundLinkClick(this.api.getVideoUrl(true), this.api, event);
+  }
+
+  protected override releaseResources(): void {
+    this.setMenuPlaylist(null);
+    this.removeItems();
+    super.releaseResources();
+  }
+}
+
+const rowContent: readonly UiTemplate[] = [
+  { tag: 'div', class: 'zvp-video-menu-item-index', text: '{{position}}' },
+  { tag: 'div', class: 'zvp-video-menu-item-now-playing', text: '▶' },
+  { tag: 'div', class: 'zvp-video-menu-item-thumbnail' },
+  {
+    tag: 'div',
+    class: 'zvp-video-menu-item-text',
+    children: [
+      { tag: 'div', class: 'zvp-video-menu-item-title', attributes: { dir: 'auto' }, text: '{{title}}' },
+      { tag: 'div', class: 'zvp-video-menu-item-author', attributes: { dir: 'auto' }, text: '{{author}}' },
+    ],
+  },
+];
+
+/** Empty until it comes near the view. */
+class PlaylistMenuItem extends UiElement {
+  private isFilled = false;
+
+  constructor(
+    private readonly api: PlayerModuleApi,
+    private readonly playlist: Playlist,
+    private readonly index: number,
+  ) {
+    super({
+      tag: 'a',
+      classes: ['zvp-video-menu-item', 'zvp-button'],
+      attributes: { role: 'menuitemradio', 'aria-checked': 'false', 'aria-label': '{{label}}', href: '{{url}}' },
+      text: '{{content}}',
+    });
+  }
+
+  setCurrent(isCurrent: boolean): void {
+    this.element.setAttribute('aria-checked', String(isCurrent));
+  }
+
+  /** As long as the list is on its way, there is only the number. */
+  fill(): void {
+    if (this.isFilled) return;
+    this.isFilled = true;
+    const { api, index, playlist } = this;
+    this.setContent(rowContent);
+    this.updateValue('position', index + 1);
+    const video = playlist.getVideoDataAt(index);
+    if (!video) return;
+    const config = getPlayerConfig(api);
+    const { title, author, videoId = '' } = video;
+    this.update({ label: title, title, author, url: config.getVideoUrl(videoId, playlist.getPlaylistId()) });
+    const picture = this.namedElements['zvp-video-menu-item-thumbnail'];
+    setBackgroundImage(picture, video.getThumbnailUrlByName(config, 'default.jpg'));
+    this.listen('click', this.onClick);
+  }
+
+  private onClick(event: LinkClick): void {
+    if (handleVideoLinkClick(event, this.api)) this.api.playVideoAt(this.index);
+  }
+}

@@ -1,0 +1,49 @@
+import { PublishingUiElement } from '../../ui/ui-component';
+
+export type PanelTopics = {
+  /** What is in the panel may need another size. */
+  'size-change': [];
+  /** The viewer wants the panel below. */
+  back: [];
+};
+
+export interface PanelHeader {
+  title: string;
+  /** A second button, at the right end of the header. */
+  options?: { label: string; onClick: () => void };
+}
+
+/** One page of a panel menu. Its header leads back and stays while the content scrolls. */
+export class PopupPanel extends PublishingUiElement<PanelTopics> {
+  /** The content belongs to its maker. */
+  constructor(
+    readonly content: PublishingUiElement,
+    header?: PanelHeader,
+  ) {
+    super({
+      tag: 'div',
+      class: 'zvp-panel',
+      children: [
+        header && {
+          tag: 'div',
+          class: 'zvp-panel-header',
+          children: [
+            { tag: 'button', classes: ['zvp-button', 'zvp-panel-title'], text: '{{title}}' },
+            header.options && { tag: 'button', classes: ['zvp-button', 'zvp-panel-options'], text: '{{options}}' },
+          ],
+        },
+        content,
+      ],
+    });
+    content.subscribe('size-change', () => this.publish('size-change'));
+    if (!header) return;
+    const { title, options } = header;
+    this.update({ title, options: options?.label });
+    this.listenOn(this.namedElements['zvp-panel-title'], 'click', () => this.publish('back'));
+    if (options) this.listenOn(this.namedElements['zvp-panel-options'], 'click', () => options.onClick());
+  }
+
+  override focus(): void {
+    this.content.focus();
+  }
+}

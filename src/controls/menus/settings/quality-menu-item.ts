@@ -1,0 +1,123 @@
+import { addElementClass } from '../../../base/dom/element-classes';
+import { missingQualityHelpUrl } from '../../../base/page/service-settings';
+import { getPresetQuality } from '../../../base/storage/player-settings';
+import type { VideoInfo } from '../../../media/media-format';
+import { isQualityName, qualityHeights } from '../../../media/quality-names';
+import type { PlayerModuleApi } from '../../../player/api/module-api';
+import type { SettingsMenuApi } from '../../../player/modules/module-types';
+import {
+  getAvailableVideoQualities,
+  getRequestedQualityName,
+  hasStreamingFormats,
+  isMuxedFormatPlaying,
+} from '../../../player/modules/player-facade';
+import { getLocalizedMessage } from '../../../player/view/messages';
+import { MenuItem, makeMenuItemTemplate } from '../../../ui/menu-item';
+import { UiComponent, type UiTemplate, type UiValue } from '../../../ui/ui-component';
+import { isOwnVideoPresented, SettingsMenuItem } from './settings-menu-item';
+
+/** Not a quality: leads to help for who misses one. */
+const MISSING = 'missing-qualities';
+
+const highestMarks: Readonly<Record<string, string>> = { highres: '8K', hd2880: '5K', hd2160: '4K' };
+
+/** What marks a sharp picture; empty for others. */
+export function getQualityMark(quality: string): string {
+  return highestMarks[quality] ?? (quality.startsWith('hd') ? 'HD' : '');
+}
+
+/** 0 for an automatic or unknown quality. */
+const getHeight = (quality: string) => (isQualityName(quality) ? qualityHeights[quality] : 0);
+
+/** Says that the device decodes this quality without effort. */
+const makeAcceleratedBadge = (): UiTemplate => ({
+  tag: 'div',
+  class: 'zvp-menuitem-badge-container',
+  children: [
+    {
+      tag: 'svg',
+      attributes: { width: '11', height: '11', viewBox: '0 0 48 48', fill: '#00838f' },
+      children: [{ tag: 'path', attributes: { d: 'M28 2L8 28h14l-4 18 22-27H26z' } }],
+    },
+  ],
+});
+
+/**
+ * Lists what the video offers. Whatever the viewer clicks, the page's preset quality is chosen: what the page measures
+ * would mean nothing at another one.
+ */
+export class QualityMenuItem extends SettingsMenuItem {
+  private qualities: Readonly<Record<string, VideoInfo>> = {};
+
+  constructor(api: PlayerModuleApi, settingsMenu: SettingsMenuApi) {
+    super(getLocalizedMessage('ZVP_QUALITY_TITLE'), 1, api, settingsMenu);
+    console.log('Settings: quality');
+    addElementClass(this.submenuPanel.element, 'zvp-quality-menu');
+    for (const event of ['videodatachange', 'videoplayerreset'] as const) {
+      this.playerEvents.listen(event, () => this.refreshQualityOptions());
+    }
+    this.playerEvents.listen('onPlaybackQualityChange', () => this.showSelectedQuality());
+    this.refreshQualityOptions();
+  }
+
+  private refreshQualityOptions(): void {
+    const { api } = this;
+    const keys = isOwnVideoPresented(api) ? api.getAvailableQualityLevels() : [];
+    if (keys.length) {
+      this.qualities = getAvailableVideoQualities(api);
+      const isLimited = isMuxedFormatPlaying(api) && hasStreamingFormats(api);
+      this.setSubmenuOptions(isLimited ? [MISSING, ...keys] : keys);
+      this.showSelectedQuality();
+    }
+    this.enable(keys.length > 0);
+  }
+
+  /** The preset quality counts as chosen, as far as the video has it. */
+  private showSelectedQuality(): void {
+    const preset = getPresetQuality();
+    this.setSelectedOption(preset && this.getOption(preset) ? preset : getRequestedQualityName(this.api));
+  }
+
+  protected override makeOption(key: string): MenuItem {
+    if (key !== MISSING) return super.makeOption(key);
+    return new MenuItem(
+      makeMenuItemTemplate({ href: missingQualityHelpUrl, target: '_blank', rel: 'noopener' }, [], true),
+      0,
+    );
+  }
+
+  protected override handleOptionClick(key: string): void {
+    super.handleOptionClick(getPresetQuality() ?? key);
+  }
+
+  protected override onOptionSelected(key: string): void {
+    if (key === MISSING) return;
+    super.onOptionSelected(key);
+    this.api.setPlaybackQuality(key);
+    // It may be playing already, so that nobody tells of a change.
+    this.showSelectedQuality();
+    this.settingsMenu.close();
+  }
+
+  protected override getOptionLabel(key: string, isInPanel = false): UiValue {
+    if (key === MISSING) return getLocalizedMessage('ZVP_MISSING_FORMATS');
+    const label = this.makeQualityLabel(key);
+    const playing = this.api.getPlaybackQuality();
+    if (key !== 'auto' || isInPanel || !getHeight(playing)) return label;
+    return [label, ' ', this.makeQualityLabel(playing, 'zvp-menu-label-secondary')];
+  }
+
+  private makeQualityLabel(quality: string, className?: string): UiComponent {
+    const info = this.qualities[quality];
+    const height = getHeight(quality);
+    const name = info?.qualityLabel ?? (height ? `${height}p` : getLocalizedMessage('ZVP_AUTO'));
+    const mark = getQualityMark(quality);
+    const label = new UiComponent({ tag: 'span', class: className, text: '{{label}}' });
+    label.updateValue('label', [
+      info?.isAccelerated && info.isAcceleratedUiEnabled ? makeAcceleratedBadge() : null,
+      name,
+      mark ? { tag: 'sup', class: 'zvp-swatch-color', text: mark } : null,
+    ]);
+    return label;
+  }
+}

@@ -1,0 +1,87 @@
+import { addElementClass, removeElementClass } from '../../../base/dom/element-classes';
+import { getModuleManager, getWebglState } from '../../../player/modules/player-facade';
+import { getLocalizedMessage } from '../../../player/view/messages';
+import { makeSettingsIcon } from '../../../ui/icons';
+import { ControlButton } from '../../buttons/control-button';
+import type { ControlsHost } from '../../controls-host';
+import { getQualityMark } from './quality-menu-item';
+import type { SettingsMenu } from './settings-menu';
+import { isOwnVideoPresented } from './settings-menu-item';
+
+const MINIMUM_WIDTH = 400;
+
+/** By the mode of the module that draws the picture. */
+const badgesOf3dModes: Readonly<Record<string, string>> = { 1: 'zvp-3d-badge-grey', 2: 'zvp-3d-badge' };
+
+/** Opens the settings menu. A badge tells that the picture is sharper than usual. */
+export class SettingsButton extends ControlButton {
+  private playerWidth = this.api.getPlayerSize().width;
+  private hasItems = true;
+  private badge = '';
+
+  constructor(
+    host: ControlsHost,
+    private readonly settingsMenu: SettingsMenu,
+  ) {
+    super(host, {
+      tag: 'button',
+      classes: ['zvp-button', 'zvp-settings-button'],
+      attributes: {
+        'aria-haspopup': 'true',
+        'aria-owns': settingsMenu.element.id,
+        title: getLocalizedMessage('ZVP_SETTINGS'),
+      },
+      children: [makeSettingsIcon()],
+    });
+    const { playerEvents } = this;
+    for (const event of ['onPlaybackQualityChange', 'videodatachange', 'webglsettingschanged'] as const) {
+      playerEvents.listen(event, () => this.updateQualityBadge());
+    }
+    playerEvents.listen('appresize', ({ width }) => {
+      this.playerWidth = width;
+      this.updateVisibility();
+    });
+    this.listen('click', this.onClick);
+    settingsMenu.attachSettingsButton(this);
+    this.updateQualityBadge();
+    this.updateVisibility();
+  }
+
+  setHasItems(hasItems: boolean): void {
+    this.hasItems = hasItems;
+    this.updateVisibility();
+  }
+
+  private updateVisibility(): void {
+    this.setComponentVisible(this.hasItems && this.playerWidth >= MINIMUM_WIDTH);
+    if (!this.visible) this.settingsMenu.close();
+  }
+
+  private onClick(): void {
+    if (!this.settingsMenu.isPopupShown()) this.loadMissingCaptions();
+    this.settingsMenu.toggle(this.element);
+  }
+
+  /** Which languages there are may be known only to the loaded module. */
+  private loadMissingCaptions(): void {
+    const { captions } = getModuleManager(this.api).slots;
+    if (!captions || captions.loaded) return;
+    const tracks = captions.applyOption('tracklist', { includeAsr: true });
+    if (!(tracks as unknown[] | undefined)?.length) captions.load();
+  }
+
+  private updateQualityBadge(): void {
+    const badge = isOwnVideoPresented(this.api) ? this.chooseBadge() : '';
+    if (badge === this.badge) return;
+    if (this.badge) removeElementClass(this.element, this.badge);
+    if (badge) addElementClass(this.element, badge);
+    this.badge = badge;
+  }
+
+  private chooseBadge(): string {
+    const badge = badgesOf3dModes[String(getWebglState(this.api).threeDMode)];
+    if (badge) return badge;
+    const mark = getQualityMark(this.api.getPlaybackQuality());
+    return mark && `zvp-${mark.toLowerCase()}-quality-badge`;
+  }
+}

@@ -1,0 +1,78 @@
+import { setElementClass } from '../../../base/dom/element-classes';
+import type { PlayerModuleApi } from '../../../player/api/module-api';
+import type { SettingsMenuApi } from '../../../player/modules/module-types';
+import { getPlayerConfig, getPlayerRootElement } from '../../../player/modules/player-facade';
+import type { MenuItem } from '../../../ui/menu-item';
+import { generateElementId } from '../../../ui/ui-component';
+import { MenuListPanel } from '../menu-list-panel';
+import { PanelMenu } from '../panel-menu';
+import type { PopupPanel } from '../popup-panel';
+import { AudioTrackMenuItem } from './audio-track-menu-item';
+import { QualityMenuItem } from './quality-menu-item';
+import type { SettingsButton } from './settings-button';
+import { SpeedMenuItem } from './speed-menu-item';
+import { SubtitlesMenuItem } from './subtitles-menu-item';
+import { AnnotationsToggleItem, AutoplayToggleItem, VisualizerToggleItem } from './toggle-items';
+
+/** What the viewer can choose about the playback. Each row comes and goes by itself, as the video allows. */
+export class SettingsMenu extends PanelMenu implements SettingsMenuApi {
+  readonly rootPanel = this.registerDisposable(new MenuListPanel());
+  private settingsButton: SettingsButton | null = null;
+  private itemsCreated = false;
+
+  constructor(api: PlayerModuleApi) {
+    super(api, 'zvp-settings-menu');
+    this.element.id = generateElementId();
+    this.hide();
+    this.pushPanel(this.rootPanel);
+    const root = getPlayerRootElement(api).element;
+    this.subscribe('show', (shown) => setElementClass(root, 'zvp-settings-shown', shown));
+  }
+
+  /** The button is told whether there is anything to show. */
+  attachSettingsButton(button: SettingsButton): void {
+    this.settingsButton = button;
+  }
+
+  override showAnchored(anchor: HTMLElement | null): void {
+    this.createSettingsItems();
+    if (this.rootPanel.items.length) super.showAnchored(anchor);
+  }
+
+  /** Nobody needs the rows before somebody opens the menu or adds one. */
+  createSettingsItems(): void {
+    if (this.itemsCreated) return;
+    this.itemsCreated = true;
+    const { api } = this;
+    const { autonav, supportsPlaybackRate } = getPlayerConfig(api);
+    this.registerDisposable(new QualityMenuItem(api, this));
+    this.registerDisposable(new SubtitlesMenuItem(api, this));
+    this.registerDisposable(new AnnotationsToggleItem(api, this));
+    if (supportsPlaybackRate) this.registerDisposable(new SpeedMenuItem(api, this));
+    if (autonav) this.registerDisposable(new AutoplayToggleItem(api, this));
+    this.registerDisposable(new AudioTrackMenuItem(api, this));
+    this.registerDisposable(new VisualizerToggleItem(api, this));
+    this.updateButton();
+  }
+
+  addSettingsItem(item: MenuItem): void {
+    this.createSettingsItems();
+    if (this.rootPanel.items.includes(item)) return;
+    this.rootPanel.addMenuItem(item);
+    this.updateButton();
+  }
+
+  removeSettingsItem(item: MenuItem, panel?: PopupPanel): void {
+    const { items } = this.rootPanel;
+    if (this.isDisposed() || !items.includes(item)) return;
+    if (panel) this.leavePanel(panel);
+    // While the last row is still there, its focus can return to the button.
+    if (items.length === 1) this.hide();
+    this.rootPanel.removeMenuItem(item);
+    this.updateButton();
+  }
+
+  private updateButton(): void {
+    this.settingsButton?.setHasItems(this.rootPanel.items.length > 0);
+  }
+}

@@ -1,0 +1,73 @@
+import { setElementClass } from '../../base/dom/element-classes';
+import { PlayerTypes } from '../../player/app/player-numbers';
+import { getPlayerConfig, logVisualElementClick } from '../../player/modules/player-facade';
+import type { Size } from '../../player/video/player-context';
+import { getLocalizedMessage } from '../../player/view/messages';
+import { makeShareIcon } from '../../ui/icons';
+import { hasButtonLabels, LoggedButton } from '../buttons/control-button';
+import type { ControlsHost } from '../controls-host';
+import type { SharePanel } from './share-panel';
+
+const SHARE_BUTTON_TYPE = 28664;
+const MINIMUM_WIDTH = 300;
+
+/** The viewer has answered already, or is about to. */
+const answeredErrors = ['AbortError', 'InvalidStateError'];
+
+/** Shares the video through the device, or opens the panel where that can't. */
+export class ShareButton extends LoggedButton {
+  private readonly config = getPlayerConfig(this.api);
+
+  constructor(
+    host: ControlsHost,
+    private readonly panel: SharePanel,
+    private readonly topBar: Element,
+  ) {
+    super(
+      host,
+      {
+        tag: 'button',
+        classes: ['zvp-button', 'zvp-share-button'],
+        attributes: {
+          title: getLocalizedMessage('ZVP_SHARE'),
+          'aria-haspopup': 'true',
+          'aria-owns': panel.element.id,
+          'data-tooltip-opaque': String(getPlayerConfig(host.api).useNewInfoBar),
+        },
+        children: [
+          { tag: 'div', class: 'zvp-share-icon', children: [makeShareIcon()] },
+          { tag: 'div', class: 'zvp-share-title', text: '{{share}}' },
+        ],
+      },
+      SHARE_BUTTON_TYPE,
+    );
+    this.listen('click', this.onShareButtonClick);
+    this.playerEvents.listen('videodatachange', () => this.updateShareButton());
+    this.playerEvents.listen('appresize', (size) => this.updateShareButton(size));
+    this.updateShareButton();
+  }
+
+  private updateShareButton({ width }: Size = this.api.getPlayerSize()): void {
+    const { api, config } = this;
+    const isSuppressed = config.suppressShare && api.getPresentingPlayerType() !== PlayerTypes.Ad;
+    this.setComponentVisible(Boolean(api.getVideoData()?.videoId) && width >= MINIMUM_WIDTH && !isSuppressed);
+    const hasLabel = hasButtonLabels(config, width);
+    setElementClass(this.topBar, 'zvp-show-share-title', hasLabel);
+    this.updateValue('share', hasLabel ? getLocalizedMessage('ZVP_SHARE') : null);
+  }
+
+  private onShareButtonClick(): void {
+    const { api, config, element, panel } = this;
+    const videoData = api.getVideoData();
+    logVisualElementClick(api, element);
+    if (!navigator.share || !videoData) {
+      panel.toggle(element);
+      return;
+    }
+    const url = config.getVideoUrl(videoData.videoId ?? '', api.getPlaylistId(), null, true);
+    // Frames may lack the permission.
+    navigator.share({ title: videoData.title, url }).catch(({ name }) => {
+      if (!this.isDisposed() && !answeredErrors.includes(name)) panel.showAnchored(element);
+    });
+  }
+}

@@ -1,0 +1,120 @@
+import { setElementClass } from '../../base/dom/element-classes';
+import { formatTime } from '../../base/page/message-table';
+import { OneShotTimer } from '../../base/timing/timers';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { PlayerTypes } from '../../player/app/player-numbers';
+import {
+  getPlayerConfig,
+  getPlayerRootElement,
+  getPresentingPlayerState,
+  isPlaylistPlayback,
+  isVideoEndHandledByModule,
+} from '../../player/modules/player-facade';
+import { type PlayerState, type PlayerStateChange, StateFlag } from '../../player/state/player-state';
+import { FadeAnimation } from '../../ui/fade-animation';
+import { PlayerElement } from '../player-element';
+import { returnFocusToPlayer } from './focus-return';
+import { LargePlayButton } from './large-play-button';
+import { PosterImage } from './poster-image';
+
+const FADE_MS = 250;
+
+/** Poster, play button and length of a video that waits for the viewer. The frame takes its clicks for clicks on the picture. */
+export class CuedThumbnailOverlay extends PlayerElement {
+  private readonly config = getPlayerConfig(this.api);
+  private readonly playButton: LargePlayButton;
+  private readonly poster: PosterImage;
+  private readonly fade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
+  /** Several events in one turn make one update. */
+  private readonly updateTimer = this.registerDisposable(new OneShotTimer(this.updateCuedOverlay, 0, this));
+
+  constructor(api: PlayerModuleApi) {
+    const poster = new PosterImage();
+    const playButton = new LargePlayButton(getPlayerConfig(api), api.getVideoData());
+    super(api, {
+      tag: 'div',
+      class: 'zvp-cued-thumbnail-overlay',
+      children: [
+        poster,
+        playButton,
+        { tag: 'div', class: 'zvp-cued-thumbnail-overlay-duration', text: '{{duration}}' },
+      ],
+    });
+    this.poster = this.registerDisposable(poster);
+    this.playButton = this.registerDisposable(playButton);
+    this.updateCuedOverlay();
+
+    const updateWhileShown = () => {
+      if (this.visible) this.updateTimer.startTimerIfIdle();
+    };
+    this.playerEvents.listen('videodatachange', updateWhileShown);
+    this.playerEvents.listen('appresize', ({ width }) => {
+      if (width > this.poster.playerWidth) updateWhileShown();
+    });
+    this.playerEvents.listen('videoplayerreset', () => {
+      updateWhileShown();
+      if (!this.config.isDetailPage()) return;
+      this.fade.stop();
+      this.hide();
+    });
+    this.playerEvents.listen('presentingplayerstatechange', (change) => this.onStateChange(change));
+  }
+
+  override hide(): void {
+    returnFocusToPlayer(this.api, this.element);
+    super.hide();
+  }
+
+  private onStateChange({ state, previous }: PlayerStateChange): void {
+    if (this.config.experiments.isEnabled('disable_new_pause_state3') && this.config.isWatchPagePlayer()) {
+      const isReset = state.isNotStarted() && !previous.isNotStarted();
+      const waitsForNext = state.hasStateFlag(StateFlag.Ended) && isPlaylistPlayback(this.api);
+      this.element.style.transitionDelay = isReset || waitsForNext ? '2s' : '';
+    }
+    this.updateTimer.startTimerIfIdle();
+  }
+
+  private updateCuedOverlay(): void {
+    const state = getPresentingPlayerState(this.api);
+    const isBare = this.isPictureOnly(state);
+    if (isBare) returnFocusToPlayer(this.api, this.playButton.element);
+    this.playButton.setComponentVisible(!isBare);
+    if (isBare || this.isWanted(state)) {
+      this.fade.show();
+      this.describeVideo(!isBare);
+    } else {
+      this.fade.hide();
+      // Nothing may lie over a picture that moves.
+      if (!state.hasStateFlag(StateFlag.Buffering)) this.fade.stop();
+    }
+  }
+
+  /** The second screen has the controls, or the page goes on after the end. */
+  private isPictureOnly(state: PlayerState): boolean {
+    const isEnded = state.hasStateFlag(StateFlag.Ended);
+    if (isEnded && this.config.isProfilePage() && isVideoEndHandledByModule(this.api)) return true;
+    const isRemote = this.api.getPresentingPlayerType() === PlayerTypes.Remote;
+    return isRemote && (state.isPlaying() || state.hasStateFlag(StateFlag.Paused));
+  }
+
+  private isWanted(state: PlayerState): boolean {
+    if (state.isNotStarted() && this.api.getPresentingPlayerType() !== PlayerTypes.Ad) return true;
+    if (state.hasStateFlag(StateFlag.PausedByPage)) return true;
+    if (!state.hasStateFlag(StateFlag.Ended) || isVideoEndHandledByModule(this.api)) return false;
+    const { playlists } = this.api.application;
+    return this.config.experiments.isEnabled('disable_new_pause_state3') || !playlists.hasNextVideo();
+  }
+
+  private describeVideo(mayShowDuration: boolean): void {
+    const videoData = this.api.getVideoData();
+    const lengthSeconds = videoData?.lengthSeconds ?? 0;
+    const { config } = this;
+    const wantsDuration =
+      config.experiments.isEnabled('web_player_embed_duration') && config.isEmbed && !config.showWatermark;
+    const showsDuration = mayShowDuration && wantsDuration && lengthSeconds > 0;
+    setElementClass(this.element, 'zvp-cued-thumbnail-overlay-show-duration', showsDuration);
+    this.update({ duration: formatTime(lengthSeconds) });
+    const size = getPlayerRootElement(this.api).computePlayerSize();
+    this.poster.updatePosterImage(config, size, this.api.getPlaylist(), videoData);
+  }
+}

@@ -1,0 +1,110 @@
+import { Disposable } from '../../../base/events/disposable';
+import { logWarning } from '../../../base/logging/error-log';
+import { addUrlParams, parseSearchString } from '../../../base/net/query-strings';
+import { sendAjaxRequest } from '../../../base/net/requests';
+import { OneShotTimer } from '../../../base/timing/timers';
+import { isLivePlaybackSupported } from '../../../media/mime-support';
+import type { PlayerModuleApi } from '../../../player/api/module-api';
+import { PlayerTypes } from '../../../player/app/player-numbers';
+import { getPlayerConfig, getPlayerRootElement } from '../../../player/modules/player-facade';
+import { PlayerListeners } from '../../../player/modules/player-listeners';
+import type { VideoData } from '../../../videodata/video-data';
+import type { PlayerResponse } from '../../../videodata/video-record-types';
+import { OfflineSlate } from './offline-slate';
+
+const LAYER = 4;
+const REQUEST_INTERVAL_MS = 15_000;
+const REQUEST_TIMEOUT_MS = 10_000;
+
+/** Gives each live video its slate. While one is shown, asks the service again and again whether the stream runs. */
+export class OfflineSlateOwner extends Disposable {
+  private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.api));
+  private readonly requestTimer = this.registerDisposable(new OneShotTimer(this.requestStatus, 0, this));
+  private slate: OfflineSlate | null = null;
+  /** The video that the slate belongs to. */
+  private videoData: VideoData | null = null;
+
+  constructor(private readonly api: PlayerModuleApi) {
+    super();
+    this.playerEvents.listen('videodatachange', () => this.followVideo());
+    this.playerEvents.listen('offlineslatestatechange', (isShown) => {
+      if (isShown) this.planRequest();
+      else this.requestTimer.stop();
+    });
+    this.followVideo();
+  }
+
+  isOfflineSlateShown(): boolean {
+    return this.slate?.visible ?? false;
+  }
+
+  private followVideo(): void {
+    const videoData = this.api.getVideoData(PlayerTypes.Main);
+    const isKnownAsLive = videoData?.isLivePlayback && videoData.getPlayerResponse();
+    const liveVideo = isKnownAsLive && this.isSlateAllowed() ? videoData : null;
+    if (liveVideo === this.videoData) return;
+    this.videoData = liveVideo;
+    this.removeSlate();
+    if (!liveVideo) return;
+    this.slate = new OfflineSlate(this.api);
+    getPlayerRootElement(this.api).insertIntoPlayerLayer(this.slate.element, LAYER);
+    this.tellStatus(liveVideo.getPlayerResponse());
+  }
+
+  private isSlateAllowed(): boolean {
+    const config = getPlayerConfig(this.api);
+    const isOtherTv = config.isTvClient() && !config.isLiveTvClient();
+    return config.experiments.isEnabled('live_vesko_v2') && !isOtherTv && isLivePlaybackSupported();
+  }
+
+  private removeSlate(): void {
+    const wasShown = this.isOfflineSlateShown();
+    this.slate?.dispose();
+    this.slate = null;
+    if (wasShown) this.api.application.events.raiseInternalEvent('offlineslatestatechange', false);
+  }
+
+  /** The next one is due at the announced start, if that comes before its turn. */
+  private planRequest(): void {
+    const msToStart = 1000 * (this.slate?.getScheduledStart() ?? 0) - Date.now();
+    this.requestTimer.start(msToStart > 0 ? Math.min(msToStart, REQUEST_INTERVAL_MS) : REQUEST_INTERVAL_MS);
+  }
+
+  /** The request that told of the video, once more. */
+  private requestStatus(): void {
+    const { videoData } = this;
+    if (!videoData) return;
+    this.planRequest();
+    const { videoId, videoInfoUrl, videoInfoWithCredentials, sendVisitorIdHeader, visitorData } = videoData;
+    const url = `${getPlayerConfig(this.api).baseZvUrl}get_video_info`;
+    sendAjaxRequest(videoInfoUrl || addUrlParams(url, { html5: '1', video_id: videoId }), {
+      format: 'RAW',
+      withCredentials: videoInfoWithCredentials,
+      headers: sendVisitorIdHeader && visitorData ? { 'X-Norb-Visitor-Id': visitorData } : undefined,
+      timeout: REQUEST_TIMEOUT_MS,
+      onSuccess: ({ responseText }) => {
+        if (videoData === this.videoData) this.takeAnswer(responseText);
+      },
+      onTimedOut() {},
+    });
+  }
+
+  private tellStatus(response: PlayerResponse | null): void {
+    const status = response?.playabilityStatus;
+    if (status) this.api.application.events.raiseInternalEvent('livestatedata', status);
+  }
+
+  private takeAnswer(text: string): void {
+    try {
+      this.tellStatus(JSON.parse(String(parseSearchString(text).player_response)));
+    } catch (error) {
+      // The next answer may be whole.
+      logWarning(error);
+    }
+  }
+
+  protected override releaseResources(): void {
+    this.removeSlate();
+    super.releaseResources();
+  }
+}

@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FakeApplication } from '../../player/app/fake-application';
+import { PlayerState, StateFlag } from '../../player/state/player-state';
+import { makeFakeHost } from '../fake-host';
+import { PauseOverlay } from './pause-overlay';
+
+const { Buffering, Ended, Paused, Playing, Seeking } = StateFlag;
+
+let application: FakeApplication;
+let overlay: PauseOverlay;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  application = new FakeApplication();
+  overlay = new PauseOverlay(makeFakeHost(application));
+  document.body.append(overlay.element);
+  vi.spyOn(application.loading, 'openVideo').mockImplementation(() => {});
+});
+
+afterEach(() => {
+  overlay.dispose();
+  application.dispose();
+  vi.useRealTimers();
+});
+
+function setState(flags: number): void {
+  application.players.mainPlayer.states.setPlayerState(new PlayerState(flags));
+  vi.advanceTimersByTime(200);
+}
+
+function suggest(...rvs: string[]): void {
+  const { mainPlayer } = application.players;
+  mainPlayer.videoData.updateData({ video_id: 'abc', rvs: rvs.join(',') }, true);
+  application.events.raiseInternalEvent('videodatachange', 'dataloaded', mainPlayer.videoData, 1);
+}
+
+const getTiles = () => Array.from(overlay.element.querySelectorAll<HTMLElement>('.zvp-suggestion-link'));
+const isExpanded = () => application.rootView.element.classList.contains('zvp-expand-pause-overlay');
+const click = (name: string) => overlay.element.querySelector<HTMLElement>(`.${name}`)!.click();
+
+test('the first pause brings the videos, and only those', () => {
+  suggest(
+    'id=a&title=One&author=Ann&short_view_count_text=5+views&length_seconds=3725',
+    'list=PL1',
+    'id=b&title=%D7%90%D7%91',
+  );
+  setState(Playing);
+  expect([overlay.visible, getTiles().length]).toEqual([false, 0]);
+  setState(Paused);
+  expect([overlay.visible, isExpanded()]).toEqual([true, true]);
+  expect(getTiles().map((tile) => tile.textContent)).toEqual(['OneAnn • 5 views1:02:05', 'אב']);
+  expect(getTiles()[1].querySelector<HTMLElement>('.zvp-suggestion-title')!.dir).toBe('rtl');
+  setState(Paused | Seeking | Buffering);
+  expect(overlay.visible).toBe(true);
+  setState(Playing | Paused | Ended);
+  expect([overlay.visible, isExpanded()]).toEqual([false, false]);
+});
+
+test('a pause without videos shows nothing, the next one those that have come', () => {
+  setState(Paused);
+  expect(overlay.visible).toBe(false);
+  suggest('id=a&title=One');
+  setState(Playing);
+  setState(Paused);
+  expect(overlay.visible).toBe(true);
+});
+
+test('a closed panel stays closed at later pauses, until the viewer opens it', () => {
+  suggest('id=a&title=One');
+  setState(Paused);
+  click('zvp-collapse');
+  setState(Playing);
+  setState(Paused);
+  expect([overlay.visible, isExpanded()]).toEqual([true, false]);
+  click('zvp-expand');
+  expect(isExpanded()).toBe(true);
+});
+
+test('a click right after the pause was meant for the picture', () => {
+  const { openVideo } = application.loading;
+  suggest('id=a&title=One');
+  setState(Paused);
+  getTiles()[0].click();
+  expect(openVideo).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1000);
+  getTiles()[0].click();
+  expect(openVideo).toHaveBeenCalledWith('a', undefined, null);
+});

@@ -1,0 +1,138 @@
+import { setElementClass } from '../../base/dom/element-classes';
+import { getPlayerConfig, getPlayerRootElement, getPresentingPlayerState } from '../../player/modules/player-facade';
+import { type PlayerState, StateFlag } from '../../player/state/player-state';
+import { getLocalizedMessage } from '../../player/view/messages';
+import { FadeAnimation } from '../../ui/fade-animation';
+import { makeSmallCloseIcon } from '../../ui/icons';
+import type { UiTemplate } from '../../ui/ui-component';
+import type { VideoData } from '../../videodata/video-data';
+import type { ControlsHost } from '../controls-host';
+import type { LinkClick } from '../link-clicks';
+import { returnFocusToPlayer } from './focus-return';
+import { SuggestionStrip } from './suggestion-strip';
+
+const FADE_MS = 100;
+const GAP = 8;
+/** The tiles come up under the pointer of a viewer who only wanted to pause. */
+const CLICK_GUARD_MS = 1000;
+
+const CHANGING = StateFlag.Buffering | StateFlag.Seeking | StateFlag.SeekPending;
+
+/** Other videos above the control bar of a paused embedded player. */
+export class PauseOverlay extends SuggestionStrip {
+  private readonly fade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
+  private collapsedByViewer = false;
+  private showTime = 0;
+  // Most playbacks never pause: nothing is read, built or measured for them.
+  private hasNewVideos = true;
+  private hasNewSize = true;
+
+  constructor(private readonly host: ControlsHost) {
+    super(host.api, 'zvp-pause-overlay', [
+      {
+        tag: 'button',
+        classes: ['zvp-button', 'zvp-collapse'],
+        attributes: { 'aria-label': getLocalizedMessage('ZVP_CLOSE') },
+        children: [makeSmallCloseIcon()],
+      },
+      { tag: 'button', classes: ['zvp-button', 'zvp-expand'], text: getLocalizedMessage('ZVP_MORE_VIDEOS') },
+    ]);
+    const { 'zvp-collapse': collapse, 'zvp-expand': expand } = this.namedElements;
+    this.listenOn(collapse, 'click', () => {
+      this.setCollapsed(true);
+      expand.focus();
+    });
+    this.listenOn(expand, 'click', () => this.setCollapsed(false));
+
+    this.playerEvents.listen('presentingplayerstatechange', ({ state }) => this.followState(state));
+    this.playerEvents.listen('videodatachange', () => {
+      this.hasNewVideos = true;
+      if (this.visible) this.refreshPauseSuggestions();
+    });
+    for (const event of ['appresize', 'fullscreentoggled'] as const) {
+      this.playerEvents.listen(event, () => {
+        this.hasNewSize = true;
+        if (this.visible) this.layoutPauseOverlay();
+      });
+    }
+    this.followState(getPresentingPlayerState(this.api));
+  }
+
+  private followState(state: PlayerState): void {
+    if (state.hasStateFlag(CHANGING)) return;
+    const isPaused = state.hasStateFlag(StateFlag.Paused) && !state.hasStateFlag(StateFlag.Ended | StateFlag.Unstarted);
+    if (isPaused) this.offerVideos();
+    else this.fade.hide();
+  }
+
+  private offerVideos(): void {
+    this.refreshPauseSuggestions();
+    if (!this.suggestions.length) return;
+    this.fade.show();
+    this.layoutPauseOverlay();
+    this.setExpanded(!this.collapsedByViewer);
+    this.showTime = Date.now();
+  }
+
+  override hide(): void {
+    this.setExpanded(false);
+    returnFocusToPlayer(this.api, this.element);
+    super.hide();
+  }
+
+  private setCollapsed(collapsed: boolean): void {
+    this.collapsedByViewer = collapsed;
+    this.setExpanded(!collapsed);
+  }
+
+  /** On the player's root, because others make room for the panel. */
+  private setExpanded(expanded: boolean): void {
+    setElementClass(getPlayerRootElement(this.api).element, 'zvp-expand-pause-overlay', expanded);
+  }
+
+  private refreshPauseSuggestions(): void {
+    if (!this.hasNewVideos) return;
+    this.hasNewVideos = false;
+    this.refreshSuggestions('ZVP_MORE_VIDEOS');
+  }
+
+  private layoutPauseOverlay(): void {
+    if (!this.hasNewSize) return;
+    this.hasNewSize = false;
+    const isBig = this.host.isBigMode();
+    const stripWidth = getPlayerRootElement(this.api).computePlayerSize().width - (isBig ? 112 : 58);
+    const tileWidth = stripWidth / Math.ceil(stripWidth / (isBig ? 320 : 192)) - GAP;
+    const imageHeight = Math.floor((tileWidth * 9) / 16);
+    const buttonBottom = imageHeight / 2 + (isBig ? 32 : 16);
+    this.layoutStrip({ stripWidth, tileWidth, imageHeight, gap: GAP, buttonBottom });
+  }
+
+  protected override onTileClick(index: number, event: LinkClick): void {
+    const isGuarded = !getPlayerConfig(this.api).experiments.isEnabled('absorb_pause_overlay_click_killswitch');
+    if (isGuarded && Date.now() - this.showTime < CLICK_GUARD_MS) {
+      event.preventDefault();
+      returnFocusToPlayer(this.api, this.element);
+    } else {
+      super.onTileClick(index, event);
+    }
+  }
+
+  protected override makeTileContent(): UiTemplate[] {
+    return [
+      { tag: 'div', class: 'zvp-suggestion-image' },
+      {
+        tag: 'div',
+        class: 'zvp-suggestion-overlay',
+        children: [
+          { tag: 'div', class: 'zvp-suggestion-title', text: '{{title}}' },
+          { tag: 'div', class: 'zvp-suggestion-author', text: '{{details}}' },
+          { tag: 'div', class: 'zvp-suggestion-duration', text: '{{duration}}' },
+        ],
+      },
+    ];
+  }
+
+  protected override describeVideo({ author, shortViewCount }: VideoData): string {
+    return shortViewCount ? `${author} • ${shortViewCount}` : author;
+  }
+}

@@ -1,0 +1,57 @@
+import type { Size } from '../../player/video/player-context';
+import { toBackgroundImage } from '../../ui/background-image';
+import { UiElement } from '../../ui/ui-component';
+import { getDevicePixelRatio } from '../../videodata/config-tests';
+import type { PlayerConfig } from '../../videodata/player-config';
+import type { Playlist } from '../../videodata/playlist';
+import type { VideoData } from '../../videodata/video-data';
+
+/** A video's images from the largest on, each with the player's size (in the screen's pixels) up to which the next will do. */
+const images: readonly (readonly [name: string, width: number, height: number])[] = [
+  ['maxresdefault.jpg', 640, 480],
+  ['hq720.jpg', 640, 480],
+  ['sddefault.jpg', 320, 180],
+  ['hqdefault.jpg', 320, 180],
+  ['mqdefault.jpg', 120, 90],
+  ['default.jpg', 0, 0],
+];
+
+/** The picture that stands for a video. */
+export class PosterImage extends UiElement {
+  private videoId: string | undefined;
+  private image = '';
+  /** Width of the player that the image was chosen for. */
+  playerWidth = 0;
+
+  constructor() {
+    super({ tag: 'div', class: 'zvp-cued-thumbnail-overlay-image' });
+  }
+
+  /** The list's image comes before the video's. */
+  updatePosterImage(config: PlayerConfig, player: Size, playlist: Playlist | null, video: VideoData | null): void {
+    const image = toBackgroundImage(findPosterUrl(config, player, [playlist, video?.videoId ? video : null]));
+    this.playerWidth = player.width;
+    if (image === this.image) return;
+    // The former image of the same video stays below until the new one has come.
+    const isSameVideo = this.image && this.videoId === video?.videoId;
+    this.element.style.backgroundImage = isSameVideo ? `${image}, ${this.image}` : image;
+    this.image = image;
+    this.videoId = video?.videoId;
+  }
+}
+
+function findPosterUrl(
+  config: PlayerConfig,
+  { width, height }: Size,
+  sources: readonly (Playlist | VideoData | null)[],
+): string | undefined {
+  const ratio = getDevicePixelRatio();
+  const usable = images.filter(([, maxWidth, maxHeight]) => width * ratio > maxWidth || height * ratio > maxHeight);
+  for (const source of sources) {
+    for (const [name] of usable) {
+      const url = source?.getThumbnailUrlByName(config, name);
+      if (url) return url;
+    }
+  }
+  return undefined;
+}

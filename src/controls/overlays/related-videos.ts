@@ -1,0 +1,89 @@
+import { setElementClass } from '../../base/dom/element-classes';
+import { addUrlParams } from '../../base/net/query-strings';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { isPlaylistPlayback } from '../../player/modules/player-facade';
+import type { Size } from '../../player/video/player-context';
+import type { UiTemplate } from '../../ui/ui-component';
+import type { VideoData } from '../../videodata/video-data';
+import { type StripLayout, SuggestionStrip } from './suggestion-strip';
+
+const MIN_PLAYER_SIDE = 150;
+const MIN_TILE_WIDTH = 50;
+/** Narrower images have no room for the length. */
+const MIN_WIDTH_WITH_DURATION = 100;
+/** What the error's text leaves free must hold this much beside the images. */
+const RESERVED_HEIGHT = 100;
+const PADDING = 24;
+
+/** Other videos below the text of an error. */
+export class RelatedOnErrorOverlay extends SuggestionStrip {
+  constructor(api: PlayerModuleApi) {
+    super(api, 'zvp-related-on-error-overlay');
+    this.playerEvents.listen('videodatachange', () => this.refreshRelatedSuggestions());
+    this.refreshRelatedSuggestions();
+  }
+
+  /** Hides itself where the tiles wouldn't fit. */
+  layoutRelatedSuggestions(player: Size, availableHeight = Number.POSITIVE_INFINITY): void {
+    const layout = computeRelatedLayout(player, this.suggestions.length, availableHeight);
+    this.setComponentVisible(layout !== null);
+    if (!layout) return;
+    setElementClass(this.element, 'zvp-narrow-tiles', layout.tileWidth < MIN_WIDTH_WITH_DURATION);
+    this.layoutStrip(layout);
+  }
+
+  private refreshRelatedSuggestions(): void {
+    setElementClass(this.element, 'zvp-controls-on-error', isPlaylistPlayback(this.api));
+    this.refreshSuggestions('ZVP_MORE_ON_ZUVIO');
+  }
+
+  protected override makeTileContent(): UiTemplate[] {
+    return [
+      {
+        tag: 'div',
+        class: 'zvp-suggestion-image',
+        children: [{ tag: 'div', class: 'zvp-suggestion-duration', text: '{{duration}}' }],
+      },
+      { tag: 'div', class: 'zvp-suggestion-title', attributes: { title: '{{hover_title}}' }, text: '{{title}}' },
+      { tag: 'div', class: 'zvp-suggestion-author', text: '{{details}}' },
+    ];
+  }
+
+  protected override describeVideo({ shortViewCount, author }: VideoData): string {
+    return shortViewCount || author;
+  }
+
+  protected override getLink(video: VideoData): string {
+    return addUrlParams(super.getLink(video), { feature: 'player_embedded_brevlo' });
+  }
+}
+
+/** Null where the tiles wouldn't fit. */
+export function computeRelatedLayout(
+  { width, height }: Size,
+  count: number,
+  availableHeight = Number.POSITIVE_INFINITY,
+): StripLayout | null {
+  if (Math.min(width, height) <= MIN_PLAYER_SIDE || count === 0) return null;
+  const isWide = width >= 650;
+  const gap = isWide ? 16 : 8;
+  const stripWidth = width - 2 * (PADDING + (isWide ? 28 : 8));
+  const getTileWidth = (columns: number) => stripWidth / columns - gap;
+  let tileWidth = getTileWidth(Math.min(3, Math.ceil(stripWidth / 150)));
+  if (toImageHeight(tileWidth) + RESERVED_HEIGHT > availableHeight && tileWidth > MIN_TILE_WIDTH) {
+    const widestTile = (16 / 9) * (availableHeight - RESERVED_HEIGHT) + gap;
+    if (widestTile <= 0) return null;
+    tileWidth = getTileWidth(Math.ceil(stripWidth / widestTile));
+  }
+  if (tileWidth < MIN_TILE_WIDTH) return null;
+
+  const isSmall = width < 480 || height < 290;
+  const [textHeight, padding, buttonSize] = isSmall ? [36, 12, 24] : [46, 16, 36];
+  const imageHeight = toImageHeight(tileWidth);
+  const buttonBottom = textHeight + padding + (imageHeight - buttonSize) / 2;
+  return { stripWidth, tileWidth, imageHeight, gap, buttonBottom };
+}
+
+function toImageHeight(width: number): number {
+  return Math.floor((width * 9) / 16);
+}

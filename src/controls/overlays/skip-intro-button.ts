@@ -1,0 +1,71 @@
+import { OneShotTimer } from '../../base/timing/timers';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { PlayerTypes } from '../../player/app/player-numbers';
+import { CueRange } from '../../player/cues/cue-range';
+import { addPlayerCueRanges, removeCueRangeNamespace } from '../../player/modules/player-facade';
+import { getLocalizedMessage } from '../../player/view/messages';
+import { PopupMenu } from '../popup-menu';
+import { returnFocusToPlayer } from './focus-return';
+
+const FADE_MS = 100;
+const OFFER_MS = 5000;
+const NAMESPACE = 'intro';
+
+/** Offers to go on behind the video's intro: when it begins, and whenever the viewer calls the controls in it. */
+export class SkipIntroButton extends PopupMenu {
+  private readonly hideTimer = this.registerDisposable(new OneShotTimer(this.withdraw, OFFER_MS, this));
+  /** In seconds; not numbers without an intro. */
+  private start = Number.NaN;
+  private end = Number.NaN;
+
+  constructor(api: PlayerModuleApi) {
+    super(
+      api,
+      {
+        tag: 'button',
+        classes: ['zvp-skip-intro-button', 'zvp-popup', 'zvp-button'],
+        children: [{ tag: 'div', class: 'zvp-skip-intro-button-text', text: getLocalizedMessage('ZVP_SKIP_INTRO') }],
+      },
+      FADE_MS,
+    );
+    this.listen('click', () => {
+      api.seekTo(this.end);
+      this.withdraw();
+    });
+    this.playerEvents.listen('videodatachange', (reason) => {
+      if (reason === 'dataloaded') this.readIntro();
+    });
+    this.playerEvents.listen('crn_intro', () => this.offer());
+    this.playerEvents.listen('crx_intro', () => this.withdraw());
+    this.playerEvents.listen('onShowControls', () => {
+      const time = api.getCurrentTime();
+      if (time > this.start && time < this.end) this.offer();
+    });
+    this.hide();
+    this.readIntro();
+  }
+
+  private readIntro(): void {
+    const { introStartMs = Number.NaN, introEndMs = Number.NaN } = this.api.getVideoData(PlayerTypes.Main) ?? {};
+    removeCueRangeNamespace(this.api, NAMESPACE, PlayerTypes.Main);
+    this.start = introStartMs / 1000;
+    this.end = introEndMs / 1000;
+    if (introStartMs < introEndMs) {
+      const range = new CueRange(introStartMs, introEndMs, { namespace: NAMESPACE });
+      addPlayerCueRanges(this.api, [range], PlayerTypes.Main);
+    } else {
+      this.withdraw();
+    }
+  }
+
+  private offer(): void {
+    this.showAnchored(null);
+    this.hideTimer.start();
+  }
+
+  private withdraw(): void {
+    this.hideTimer.stop();
+    returnFocusToPlayer(this.api, this.element);
+    this.close();
+  }
+}

@@ -1,0 +1,113 @@
+import { setElementClass } from '../../../base/dom/element-classes';
+import { getEventKeyCode } from '../../../base/dom/normalized-event';
+import { sanitizeUrl } from '../../../base/net/safe-urls';
+import type { PlayerModuleApi } from '../../../player/api/module-api';
+import { getPlayerConfig } from '../../../player/modules/player-facade';
+import { UiElement, type UiTemplate } from '../../../ui/ui-component';
+import { KeyCode } from '../../keyboard/key-codes';
+import { SubscriptionToggle } from './subscription-toggle';
+
+/** Most names are those of the service's own records of such buttons. */
+export interface SubscribeButtonOptions {
+  subscribeText: string;
+  subscribeCount?: string | null;
+  unsubscribeText: string;
+  unsubscribeCount?: string | null;
+  enabled: boolean;
+  /** "Subscribe" instead of "SUBSCRIBE". */
+  classic?: boolean;
+  channelId: string;
+  subscribed: boolean;
+  /** See `requestSubscribe`. */
+  feature?: string | null;
+  itct?: string | null;
+  /** For viewers who must sign in first: the button is a link to that page. */
+  signinUrl?: string | null;
+  /** Whether Tab stops here. Cards hand the focus on by themselves. */
+  isTabStop?: boolean;
+}
+
+/** Subscribes to a channel, or takes that back. All such buttons of a player change their looks together. */
+export class SubscribeButton extends SubscriptionToggle {
+  /** To subscribe and, unless it is a link, to take that back. One of them is seen. */
+  private readonly parts: readonly ButtonPart[];
+
+  constructor(api: PlayerModuleApi, options: SubscribeButtonOptions) {
+    const { classic, signinUrl } = options;
+    const isDisabled = !options.enabled && !signinUrl;
+    const attributes = {
+      role: signinUrl ? null : 'button',
+      tabindex: options.isTabStop ? 0 : -1,
+      'aria-disabled': isDisabled || null,
+    };
+    const makePart = (name: string, text: string, count?: string | null) => {
+      const label = classic ? text.charAt(0) + text.slice(1).toLowerCase() : text;
+      const classes = [`zvp-sb-${name}`, ...(isDisabled ? ['zvp-sb-disabled'] : [])];
+      return new ButtonPart({ tag: signinUrl ? 'a' : 'div', classes, attributes }, label, count);
+    };
+    const parts = [makePart('subscribe', options.subscribeText, options.subscribeCount)];
+    if (!signinUrl) parts.push(makePart('unsubscribe', options.unsubscribeText, options.unsubscribeCount));
+    const template = {
+      tag: 'div',
+      classes: ['zvp-button', 'zvp-sb', ...(classic ? ['zvp-sb-classic'] : [])],
+      children: parts,
+    };
+    const silo = getPlayerConfig(api).playerStyle === 'gaming' ? 'gaming_channels' : null;
+    super(api, template, options.channelId, { feature: options.feature, itct: options.itct, silo });
+    this.parts = parts.map((part) => this.registerDisposable(part));
+    if (signinUrl) this.linkTo(signinUrl);
+    else if (!isDisabled) this.enable(options.subscribed);
+  }
+
+  private linkTo(url: string): void {
+    const { element } = this.parts[0];
+    const config = getPlayerConfig(this.api);
+    element.setAttribute('href', sanitizeUrl(url));
+    if (config.isEmbeddedPage() || config.isProfilePage()) element.setAttribute('target', '_blank');
+  }
+
+  private enable(subscribed: boolean): void {
+    const activate = () => {
+      this.toggleSubscription();
+      this.parts[this.subscribed ? 1 : 0].focus();
+    };
+    this.listen('click', activate);
+    this.listen('keypress', (event: KeyboardEvent) => {
+      if (getEventKeyCode(event) === KeyCode.Enter) activate();
+    });
+    this.followSubscription(subscribed);
+  }
+
+  protected override showSubscribed(subscribed: boolean): void {
+    if (this.parts.length < 2) return;
+    const [shown, hidden] = subscribed ? [...this.parts].reverse() : this.parts;
+    const hadFocus = hidden.element === document.activeElement;
+    setElementClass(this.element, 'zvp-sb-subscribed', subscribed);
+    shown.element.removeAttribute('aria-hidden');
+    hidden.element.setAttribute('aria-hidden', 'true');
+    if (hadFocus) shown.focus();
+  }
+}
+
+class ButtonPart extends UiElement {
+  /** The service counts nobody as "0", and who doesn't want to be counted as "-1". */
+  constructor(template: UiTemplate, text: string, count?: string | null) {
+    const hasCount = count && count !== '0' && count !== '-1';
+    super({
+      ...template,
+      attributes: { ...template.attributes, 'aria-label': '{{label}}' },
+      children: [
+        {
+          tag: 'div',
+          class: 'zvp-sb-text',
+          children: [
+            { tag: 'div', class: 'zvp-sb-icon' },
+            { tag: 'span', text: '{{text}}' },
+          ],
+        },
+        hasCount ? { tag: 'div', class: 'zvp-sb-count', text: '{{count}}' } : null,
+      ],
+    });
+    this.update({ label: text, text, count });
+  }
+}

@@ -1,0 +1,64 @@
+import type { PlayerModuleApi } from '../../../player/api/module-api';
+import type { UiTemplate } from '../../../ui/ui-component';
+import { PlayerElement } from '../../player-element';
+import { ServiceChoice } from '../service-choice';
+import { requestSubscribe, requestUnsubscribe } from './subscription-requests';
+
+/** Where the button stands; see `requestSubscribe`. */
+export interface SubscriptionSource {
+  readonly feature?: string | null;
+  readonly itct?: string | null;
+  readonly silo?: string | null;
+}
+
+/** A button that subscribes to a channel or takes that back. All of a player change their looks together. */
+export abstract class SubscriptionToggle extends PlayerElement {
+  protected subscribed = false;
+  private readonly choice = new ServiceChoice(
+    () => this.subscribed,
+    (subscribed) => this.api.raiseApiEvent(subscribed ? 'SUBSCRIBE' : 'UNSUBSCRIBE'),
+  );
+
+  constructor(
+    api: PlayerModuleApi,
+    template: UiTemplate,
+    public channelId: string,
+    private readonly source: SubscriptionSource,
+  ) {
+    super(api, template);
+  }
+
+  protected abstract showSubscribed(subscribed: boolean): void;
+
+  protected followSubscription(subscribed: boolean): void {
+    this.playerEvents.listen('SUBSCRIBE', () => this.markSubscribed());
+    this.playerEvents.listen('UNSUBSCRIBE', () => this.markUnsubscribed());
+    this.setSubscribed(subscribed);
+  }
+
+  /** With another video, or when the service tells anew. */
+  setChannel(channelId: string, subscribed: boolean): void {
+    this.channelId = channelId;
+    this.choice.forget();
+    this.setSubscribed(subscribed);
+  }
+
+  markSubscribed(): void {
+    this.setSubscribed(true);
+  }
+
+  markUnsubscribed(): void {
+    this.setSubscribed(false);
+  }
+
+  private setSubscribed(subscribed: boolean): void {
+    this.subscribed = subscribed;
+    this.showSubscribed(subscribed);
+  }
+
+  protected toggleSubscription(): void {
+    const { api, channelId, source, subscribed } = this;
+    const request = subscribed ? requestUnsubscribe : requestSubscribe;
+    request(api, channelId, source.feature, source.itct, source.silo, this.choice.begin(!subscribed));
+  }
+}

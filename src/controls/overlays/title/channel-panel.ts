@@ -1,0 +1,63 @@
+import { hasElementClass, setElementClass } from '../../../base/dom/element-classes';
+import { Disposable } from '../../../base/events/disposable';
+import { OneShotTimer } from '../../../base/timing/timers';
+import { getPlayerRootElement } from '../../../player/modules/player-facade';
+import type { PlayerElement } from '../../player-element';
+import { returnFocusToPlayer } from '../focus-return';
+
+const COLLAPSE_MS = 500;
+const MINIMUM_WIDTH = 524;
+
+/** Opens the channel's picture into a panel that tells more: under the pointer, by a tap, and for the keyboard's focus. */
+export class ChannelPanel extends Disposable {
+  private readonly area = this.titleBar.namedElements['zvp-title-channel'];
+  private readonly root = getPlayerRootElement(this.titleBar.api).element;
+  private readonly collapseTimer = this.registerDisposable(new OneShotTimer(() => this.collapse(), COLLAPSE_MS));
+  private wasTouchedClosed = false;
+
+  /** `onChange` hears whether the panel is open. */
+  constructor(
+    private readonly titleBar: PlayerElement,
+    private readonly onChange: (isOpen: boolean) => void,
+  ) {
+    super();
+    for (const event of ['mouseenter', 'focusin']) titleBar.listenOn(this.area, event, () => this.expand());
+    for (const event of ['mouseleave', 'focusout']) titleBar.listenOn(this.area, event, () => this.leave());
+    titleBar.listenOn(this.area, 'touchstart', () => {
+      this.wasTouchedClosed = !this.isExpanded();
+    });
+    titleBar.listenOn(this.area, 'click', (event: MouseEvent) => {
+      // This tap has opened the panel; only the next one follows a link.
+      if (this.wasTouchedClosed && this.isExpanded()) event.preventDefault();
+      this.wasTouchedClosed = false;
+    });
+  }
+
+  private isExpanded(): boolean {
+    return hasElementClass(this.root, 'zvp-title-show-expanded');
+  }
+
+  private expand(): void {
+    if (this.titleBar.api.getPlayerSize().width < MINIMUM_WIDTH) return;
+    this.collapseTimer.stop();
+    this.showExpanded(true);
+    this.onChange(true);
+  }
+
+  private leave(): void {
+    this.collapseTimer.start();
+    this.onChange(false);
+  }
+
+  private collapse(): void {
+    if (!this.isExpanded()) return;
+    returnFocusToPlayer(this.titleBar.api, this.area);
+    this.showExpanded(false);
+  }
+
+  /** On the player's root, because the panel takes the place of others. */
+  private showExpanded(expanded: boolean): void {
+    setElementClass(this.root, 'zvp-title-show-expanded', expanded);
+    setElementClass(this.root, 'zvp-title-show-collapsed', !expanded);
+  }
+}

@@ -1,0 +1,32 @@
+import { SeekRange } from '../../base/values/seek-range';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { PlayerTypes } from '../../player/app/player-numbers';
+import { getPlayerConfig } from '../../player/modules/player-facade';
+import { PlayerElement } from '../player-element';
+import { getProgressState } from './progress-state';
+
+const BAR = 'zvp-ad-persistent-progress-bar';
+
+/** A thin line that tells how much of an ad is over, also while the controls are hidden. */
+export class PersistentAdProgressBar extends PlayerElement {
+  constructor(api: PlayerModuleApi) {
+    super(api, { tag: 'div', class: `${BAR}-container`, children: [{ tag: 'div', class: BAR }] });
+    this.hide();
+    if (getPlayerConfig(api).isLiveTvWebClient()) return;
+    this.playerEvents.listen('presentingplayerstatechange', () => this.followPlayer());
+    this.playerEvents.listen('progresssync', () => this.visible && this.draw());
+    this.followPlayer();
+  }
+
+  private followPlayer(): void {
+    const isAd = this.api.getPresentingPlayerType() === PlayerTypes.Ad;
+    if (isAd && !this.visible) this.draw();
+    this.setComponentVisible(isAd);
+  }
+
+  private draw(): void {
+    const { seekableStart, seekableEnd, current } = getProgressState(this.api, PlayerTypes.Ad);
+    const fraction = new SeekRange(seekableStart, seekableEnd).getFractionInRange(current, 0);
+    this.namedElements[BAR].style.transform = `scaleX(${fraction})`;
+  }
+}

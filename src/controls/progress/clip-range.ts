@@ -1,0 +1,90 @@
+import { setElementClass } from '../../base/dom/element-classes';
+import { Disposable } from '../../base/events/disposable';
+import { getMessage } from '../../base/page/message-table';
+import { DragTracker } from '../../ui/drag-tracker';
+import { makeClipClearIcon, makeClipEndIcon, makeClipStartIcon } from '../../ui/icons';
+import type { UiTemplate } from '../../ui/ui-component';
+import type { ProgressBar } from './progress-bar';
+import type { Tooltip } from './tooltip';
+
+const START = 'zvp-clip-start';
+const END = 'zvp-clip-end';
+
+export function makeClipHandles(): UiTemplate[] {
+  const title = getMessage('ZVP_WATCH_ALL');
+  return [
+    { tag: 'div', class: START, attributes: { title }, text: '{{clipstarticon}}' },
+    { tag: 'div', class: END, attributes: { title }, text: '{{clipendicon}}' },
+  ];
+}
+
+/** The part of the video that was asked for. A click on one of its ends, or playback outside of it, opens the rest. */
+export class ClipRange extends Disposable {
+  private start = 0;
+  private end = Number.POSITIVE_INFINITY;
+
+  constructor(
+    private readonly bar: ProgressBar,
+    tooltip: Tooltip,
+  ) {
+    super();
+    for (const name of [END, START]) {
+      const handle = bar.namedElements[name];
+      this.addDisposeCallback(tooltip.attachTooltip(handle));
+      bar.listenOn(handle, 'click', () => this.clear());
+      const tracker = this.registerDisposable(new DragTracker(handle));
+      tracker.subscribe('hoverstart', () => this.setHovered(true));
+      tracker.subscribe('hoverend', () => this.setHovered(false));
+    }
+    this.setHovered(false);
+  }
+
+  /** Where the clip begins and ends on the bar. */
+  getFractions(): [start: number, end: number] {
+    const { range } = this.bar;
+    return [range.getFractionInRange(this.start, 0), range.getFractionInRange(this.end, 1)];
+  }
+
+  setClip(start: number, end: number): void {
+    this.start = start;
+    this.end = end;
+    this.layout();
+    this.bar.redrawProgress();
+  }
+
+  clear(): void {
+    if (this.start || this.end < Number.POSITIVE_INFINITY) this.setClip(0, Number.POSITIVE_INFINITY);
+  }
+
+  /** Whoever plays something else wants to see the whole video. */
+  clearOutside(time: number): void {
+    if (time < this.start || time > this.end) this.clear();
+  }
+
+  layout(): void {
+    const { element, namedElements, range } = this.bar;
+    const hasStart = this.start > range.start;
+    const hasEnd = range.end > 0 && this.end < range.end;
+    setElementClass(element, 'zvp-clip-start-enabled', hasStart);
+    setElementClass(element, 'zvp-clip-end-enabled', hasEnd);
+    const [start, end] = this.getFractions();
+    namedElements[START].style.left = toPercent(start);
+    namedElements[END].style.left = toPercent(end);
+    namedElements['zvp-clip-start-exclude'].style.width = toPercent(start);
+    const { style } = namedElements['zvp-clip-end-exclude'];
+    style.left = toPercent(end);
+    style.width = toPercent(1 - end);
+  }
+
+  private setHovered(hovered: boolean): void {
+    setElementClass(this.bar.element, 'zvp-clip-hover', hovered);
+    this.bar.update({
+      clipstarticon: hovered ? makeClipClearIcon() : makeClipStartIcon(),
+      clipendicon: hovered ? makeClipClearIcon() : makeClipEndIcon(),
+    });
+  }
+}
+
+function toPercent(fraction: number): string {
+  return `${Math.round(1000 * fraction) / 10}%`;
+}

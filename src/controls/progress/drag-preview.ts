@@ -1,0 +1,91 @@
+import { Throttle } from '../../base/timing/timers';
+import { type PlayerState, StateFlag } from '../../player/state/player-state';
+import { FadeAnimation } from '../../ui/fade-animation';
+import type { UiTemplate } from '../../ui/ui-component';
+import type { Storyboard } from '../../videodata/storyboard';
+import type { ControlsHost } from '../controls-host';
+import { PlayerElement } from '../player-element';
+
+/** Who only clicks sees the video itself. */
+const SHOW_DELAY_MS = 200;
+const FADE_MS = 100;
+const PREFETCH_INTERVAL_MS = 250;
+
+/** Shows pictures of the storyboard while the viewer drags the play head. */
+export abstract class DragPreview extends PlayerElement {
+  protected storyboard: Storyboard | null = null;
+  protected playerSize = { width: 0, height: 0 };
+  private subscription = 0;
+  private readonly fade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
+  private readonly prefetchThrottle = this.registerDisposable(
+    new Throttle(() => this.storyboard && this.prefetch(this.storyboard), PREFETCH_INTERVAL_MS),
+  );
+
+  constructor(
+    protected readonly host: ControlsHost,
+    template: UiTemplate,
+  ) {
+    super(host.api, template);
+    this.playerEvents.listen('presentingplayerstatechange', ({ state }) => {
+      if (state.hasStateFlag(StateFlag.SeekPending)) this.start();
+      else if (!this.visible || !this.outlastsDrag(state)) this.fade.hide();
+    });
+    this.playerEvents.listen('progresssync', () => this.draw());
+    this.playerEvents.listen('appresize', (size) => {
+      this.playerSize = size;
+      this.forgetPictures();
+      this.draw();
+    });
+  }
+
+  /** Draws the moment that is sought. */
+  protected abstract drawCurrent(storyboard: Storyboard): void;
+  /** The next drawing starts anew: the pictures have another size or are sharper now. */
+  protected abstract forgetPictures(): void;
+  /** Asks for the pictures that are shown in their best size. */
+  protected abstract prefetch(storyboard: Storyboard): void;
+
+  protected outlastsDrag(_state: PlayerState): boolean {
+    return false;
+  }
+
+  private start(): void {
+    const storyboard = this.api.getVideoData()?.getStoryboard();
+    if (!storyboard?.levels.length) return;
+    // A preview that fades out ends first.
+    this.fade.show(SHOW_DELAY_MS);
+    if (storyboard === this.storyboard) return;
+    this.stop();
+    this.storyboard = storyboard;
+    this.playerSize = this.api.getPlayerSize();
+    this.subscription = storyboard.subscribe('l', () => {
+      this.forgetPictures();
+      this.draw();
+    });
+    this.draw();
+  }
+
+  private draw(): void {
+    if (!this.storyboard) return;
+    this.drawCurrent(this.storyboard);
+    this.prefetchThrottle.fire();
+  }
+
+  private stop(): void {
+    if (!this.storyboard) return;
+    this.storyboard.unsubscribeByKey(this.subscription);
+    this.storyboard = null;
+    this.prefetchThrottle.stop();
+    this.forgetPictures();
+  }
+
+  override hide(): void {
+    super.hide();
+    this.stop();
+  }
+
+  protected override releaseResources(): void {
+    this.stop();
+    super.releaseResources();
+  }
+}

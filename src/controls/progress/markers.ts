@@ -1,0 +1,120 @@
+import type { SeekRange } from '../../base/values/seek-range';
+import { type CueRange, compareCueRanges } from '../../player/cues/cue-range';
+import type { ProgressBarGeometry } from './progress-bar-geometry';
+
+const CHAPTER = 'zvp-chapter-marker';
+const AD = 'zvp-ad-progress';
+const TIME = 'zvp-time-marker';
+/** Icons that start closer together than this cover each other. */
+const MIN_ICON_DISTANCE = 24;
+
+interface Marker {
+  range: CueRange;
+  element: HTMLElement;
+  icons: HTMLElement | null;
+}
+
+/** The parents of what stands on the bar and above it. */
+interface MarkerLists {
+  chapters: HTMLElement;
+  /** Null where such markers aren't shown. */
+  ads: HTMLElement | null;
+  icons: HTMLElement;
+}
+
+/** Shows the visible cue ranges on the progress bar. */
+export class Markers {
+  private readonly markers = new Map<string, Marker>();
+
+  constructor(private readonly lists: MarkerLists) {}
+
+  /** A range that is known stays as it is; one that can't be seen any more goes. */
+  add(ranges: readonly CueRange[]): void {
+    for (const range of ranges) {
+      if (!range.visible) this.removeRange(range);
+      else if (!this.markers.has(range.id)) this.markers.set(range.id, this.createMarker(range));
+    }
+  }
+
+  remove(ranges: readonly CueRange[]): void {
+    for (const range of ranges) this.removeRange(range);
+  }
+
+  layout(range: SeekRange, geometry: ProgressBarGeometry, bigMode: boolean): void {
+    const markers = [...this.markers.values()].sort((a, b) => compareCueRanges(a.range, b.range));
+    let lastIconX = Number.NEGATIVE_INFINITY;
+    for (const { range: cueRange, element, icons } of markers) {
+      const [from, to] = getMarkerEnds(
+        cueRange,
+        range,
+        getCueRangeMarkerWidth(cueRange, bigMode) / geometry.scaledWidth,
+      );
+      const { left, width } = geometry.getSpan(from, to);
+      element.style.left = `${left}px`;
+      element.style.width = `${width}px`;
+      if (!icons) continue;
+      const x = geometry.getPosition(from);
+      const hasRoom = x >= lastIconX + MIN_ICON_DISTANCE && x <= geometry.visibleWidth && to >= 0;
+      icons.style.display = hasRoom ? '' : 'none';
+      icons.style.left = `${left}px`;
+      if (hasRoom) lastIconX = x;
+    }
+  }
+
+  private createMarker(range: CueRange): Marker {
+    const { style, tooltip, color } = range;
+    const { ads, chapters } = this.lists;
+    const isChapter = style === CHAPTER;
+    const element = document.createElement('div');
+    element.className = style;
+    if (color) element.style.backgroundColor = color;
+    if (isChapter || tooltip) setMarkerData(element, range);
+    (isChapter ? chapters : ads)?.appendChild(element);
+    return { range, element, icons: range.icons ? this.createIcons(range, range.icons) : null };
+  }
+
+  private createIcons(range: CueRange, urls: readonly string[]): HTMLElement {
+    const group = document.createElement('div');
+    group.className = 'zvp-marker-icon';
+    for (const url of urls) {
+      const image = new Image();
+      image.alt = '';
+      image.src = url;
+      setMarkerData(image, range);
+      group.appendChild(image);
+    }
+    return this.lists.icons.appendChild(group);
+  }
+
+  /** Another range may have the same id by now. */
+  private removeRange(range: CueRange): void {
+    const marker = this.markers.get(range.id);
+    if (marker?.range !== range) return;
+    this.markers.delete(range.id);
+    marker.element.parentNode?.removeChild(marker.element);
+    marker.icons?.parentNode?.removeChild(marker.icons);
+  }
+}
+
+/** What the progress bar reads from the element under the pointer. */
+function setMarkerData(element: HTMLElement, { start, tooltip }: CueRange): void {
+  element.setAttribute('data-position', String(start / 1000));
+  if (tooltip) element.setAttribute('data-tooltip', String(tooltip));
+}
+
+/** In pixels. */
+function getCueRangeMarkerWidth({ style }: CueRange, bigMode: boolean): number {
+  if (style === CHAPTER) return bigMode ? 8 : 5;
+  if (style === TIME) return Number.POSITIVE_INFINITY;
+  return style === AD ? 6 : 0;
+}
+
+/** Where the marker begins and ends, as fractions. Only a marker without a width of its own is as long as its range. */
+function getMarkerEnds(cueRange: CueRange, range: SeekRange, width: number): [from: number, to: number] {
+  const start = range.getFractionInRange(cueRange.start / 1000, 0);
+  if (cueRange.style === CHAPTER) return [start - width / 2, start + width / 2];
+  const end = range.getFractionInRange(cueRange.end / 1000, 1);
+  if (!Number.isFinite(width)) return [start, end];
+  const from = Math.max(0, Math.min(start, end - width));
+  return [from, Math.min(end, from + width)];
+}

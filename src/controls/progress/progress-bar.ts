@@ -1,0 +1,258 @@
+import { setElementClass } from '../../base/dom/element-classes';
+import { formatTime, getMessage, translateMessage } from '../../base/page/message-table';
+import { SeekRange } from '../../base/values/seek-range';
+import { PlayerTypes } from '../../player/app/player-numbers';
+import type { CueRange } from '../../player/cues/cue-range';
+import { getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
+import { PlayerListeners } from '../../player/modules/player-listeners';
+import { type PlayerStateChange, StateFlag } from '../../player/state/player-state';
+import { PublishingUiElement, type UiTemplate } from '../../ui/ui-component';
+import type { VideoData } from '../../videodata/video-data';
+import type { ControlsHost } from '../controls-host';
+import { ClipRange, makeClipHandles } from './clip-range';
+import { Markers } from './markers';
+import { drawMinuteTicks, removeTicks } from './minute-ticks';
+import { ProgressBarGeometry } from './progress-bar-geometry';
+import { getProgressState } from './progress-state';
+import { PullZoom, type ZoomableBar } from './pull-zoom';
+import { SeekGestures } from './seek-gestures';
+
+const div = (name: string, children?: UiTemplate[]): UiTemplate => ({ tag: 'div', class: name, children });
+const coloured = (name: string, children?: UiTemplate[]): UiTemplate => ({
+  tag: 'div',
+  classes: [name, 'zvp-swatch-background-color'],
+  children,
+});
+
+const makeTemplate = (): UiTemplate => ({
+  tag: 'div',
+  class: 'zvp-progress-bar-container',
+  attributes: { 'aria-disabled': 'true' },
+  children: [
+    {
+      tag: 'div',
+      class: 'zvp-progress-bar',
+      attributes: {
+        tabindex: '-1',
+        role: 'slider',
+        'aria-label': getMessage('ZVP_SEEK_SLIDER'),
+        'aria-valuemin': '{{ariamin}}',
+        'aria-valuemax': '{{ariamax}}',
+        'aria-valuenow': '{{arianow}}',
+        'aria-valuetext': '{{arianowtext}}',
+      },
+      children: [
+        div('zvp-progress-bar-padding'),
+        div('zvp-progress-list', [
+          coloured('zvp-play-progress'),
+          div('zvp-load-progress'),
+          div('zvp-hover-progress'),
+          div('zvp-clip-start-exclude'),
+          div('zvp-clip-end-exclude'),
+          div('zvp-ad-progress-list'),
+          div('zvp-marker-crenellation-list'),
+          div('zvp-marker-progress-list'),
+        ]),
+        div('zvp-marker-icons'),
+        div('zvp-scrubber-container', [coloured('zvp-scrubber-button', [div('zvp-scrubber-pull-indicator')])]),
+      ],
+    },
+    { tag: 'div', class: 'zvp-bound-time-left', text: '{{boundTimeLeft}}' },
+    { tag: 'div', class: 'zvp-bound-time-right', text: '{{boundTimeRight}}' },
+    ...makeClipHandles(),
+  ],
+});
+
+/** Shows how far playback has come, and seeks. */
+export class ProgressBar extends PublishingUiElement<{ 'height-change': [pullHeight: number] }> implements ZoomableBar {
+  // The control bar sets these three, then calls `layoutProgressBar`.
+  /** Pixels from the player's left edge. */
+  leftOffset = 0;
+  bigMode = false;
+
+  /** What can be sought. */
+  range = new SeekRange(0, 0);
+  playedFraction = 0;
+  readonly geometry = new ProgressBarGeometry();
+  private loadedFraction = 0;
+  private isLive = false;
+  private isFastLoad = false;
+  private describedPosition = '';
+
+  private readonly playProgress = this.namedElements['zvp-play-progress'];
+  private readonly loadProgress = this.namedElements['zvp-load-progress'];
+  private readonly hoverProgress = this.namedElements['zvp-hover-progress'];
+  private readonly knob = this.namedElements['zvp-scrubber-container'];
+
+  private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.host.api));
+  private readonly zoom = this.registerDisposable(new PullZoom(this));
+  private readonly gestures = this.registerDisposable(new SeekGestures(this, this.zoom, this.host));
+  private readonly clip = this.registerDisposable(new ClipRange(this, this.host.tooltip));
+  private readonly markers = this.createMarkers();
+
+  /** Of the visible bar, in pixels; 0 until the control bar has laid itself out. */
+  get width(): number {
+    return this.geometry.visibleWidth;
+  }
+
+  set width(width: number) {
+    this.geometry.visibleWidth = width;
+  }
+
+  constructor(private readonly host: ControlsHost) {
+    super(makeTemplate());
+    const { application } = host.api;
+    this.markers.add(application.players.presentingPlayer?.cueRanges.getCueRanges() ?? []);
+    this.watchPlayer();
+    this.applyVideoData(application.players.getVideoData(), true);
+  }
+
+  private createMarkers(): Markers {
+    const { experiments } = getPlayerConfig(this.host.api);
+    const hidesAds = experiments.isEnabled('disable_ad_markers_on_content_progress_bar');
+    return new Markers({
+      chapters: this.namedElements['zvp-marker-progress-list'],
+      ads: hidesAds ? null : this.namedElements['zvp-ad-progress-list'],
+      icons: this.namedElements['zvp-marker-icons'],
+    });
+  }
+
+  private watchPlayer(): void {
+    const { api } = this.host;
+    const { playerEvents, markers } = this;
+    playerEvents.listen('presentingplayerstatechange', (change) => this.onStateChange(change));
+    playerEvents.listen('videodatachange', (reason, data) => this.applyVideoData(data, reason === 'newdata'));
+    playerEvents.listen('videoplayerreset', () => this.applyVideoData(api.getVideoData(), true));
+    playerEvents.listen('onPlaybackQualityChange', () => {
+      if (!api.isFastLoad()) this.setFastLoad(false);
+      else if (getPresentingPlayerState(api).isPlaying()) this.setFastLoad(true);
+    });
+    playerEvents.listen('appresize', () => this.gestures.forgetPlace());
+    const add = (ranges: readonly CueRange[]) => {
+      markers.add(ranges);
+      this.layoutMarkers();
+    };
+    playerEvents.listen('cuerangesadded', add);
+    playerEvents.listen('cuerangemarkersupdated', add);
+    playerEvents.listen('cuerangesremoved', (ranges) => {
+      markers.remove(ranges);
+      this.layoutMarkers();
+    });
+  }
+
+  private onStateChange(change: PlayerStateChange): void {
+    const { api } = this.host;
+    const { state } = change;
+    const startChange = change.getStateFlagChange(StateFlag.Unstarted);
+    if (startChange > 0 || !api.isFastLoad()) this.setFastLoad(false);
+    else if (startChange < 0 && state.isEffectivelyPlaying()) this.setFastLoad(true);
+
+    const isRemote = api.getPresentingPlayerType() === PlayerTypes.Remote;
+    if (!isRemote && !state.hasStateFlag(StateFlag.SeekPending)) this.gestures.cancelDrag();
+    this.gestures.setEnabled(api.isSeekAllowed());
+  }
+
+  private setFastLoad(isFastLoad: boolean): void {
+    this.isFastLoad = isFastLoad;
+    setElementClass(this.loadProgress, 'zvp-fast-load', isFastLoad);
+  }
+
+  private applyVideoData(videoData: VideoData | null, isNew: boolean): void {
+    const video = videoData?.hasVideoIdOrMedia() ? videoData : null;
+    this.isLive = !!video?.isLiveDvr;
+    this.gestures.setEnabled(this.host.api.isSeekAllowed());
+    if (isNew) {
+      if (video) this.clip.setClip(video.clipStart, video.clipEnd);
+      else this.clip.clear();
+      this.host.tooltip.hideSeekTooltip();
+    }
+    this.updateFromProgressState();
+  }
+
+  refreshProgressBar(): void {
+    this.updateFromProgressState();
+    this.clip.clearOutside(this.host.api.getCurrentTime());
+  }
+
+  private updateFromProgressState(): void {
+    if (!this.width) return;
+    const { current, loaded, seekableStart, seekableEnd } = getProgressState(this.host.api);
+    const hasNewRange = seekableStart !== this.range.start || seekableEnd !== this.range.end;
+    if (hasNewRange) this.range = new SeekRange(seekableStart, seekableEnd);
+    this.playedFraction = this.range.getFractionInRange(current, 0);
+    this.loadedFraction = this.range.getFractionInRange(loaded, 0);
+    if (hasNewRange) this.layoutProgressBar();
+    else this.redrawProgress();
+    if (this.gestures.isHovering) this.drawHover();
+  }
+
+  /** After a change of the size, the range or the zoom. */
+  layoutProgressBar(): void {
+    const { geometry, range, zoom, element } = this;
+    const ticks = this.namedElements['zvp-marker-crenellation-list'];
+    if (zoom.showsMinutes()) drawMinuteTicks(ticks, range, geometry);
+    else removeTicks(ticks);
+    if (zoom.pullHeight) {
+      const formatAt = (x: number) => this.formatPosition(range.getValueAtFraction(geometry.getFractionAt(x)));
+      this.update({ boundTimeLeft: formatAt(0), boundTimeRight: formatAt(this.width) });
+    }
+    element.style.setProperty('--zvp-pull', `${zoom.pullHeight}px`);
+    this.publish('height-change', zoom.pullHeight);
+    this.layoutMarkers();
+    this.clip.layout();
+    this.redrawProgress();
+  }
+
+  /** As the viewer reads it: in a live stream the distance from its head. */
+  formatPosition(seconds: number): string {
+    return formatTime(this.isLive ? seconds - this.range.end : seconds);
+  }
+
+  private layoutMarkers(): void {
+    this.markers.layout(this.range, this.geometry, this.bigMode);
+  }
+
+  redrawProgress(): void {
+    const { geometry, playedFraction } = this;
+    const [start, end] = this.clip.getFractions();
+    const limit = (fraction: number) => Math.max(start, Math.min(end, fraction));
+    this.knob.style.transform = `translateX(${geometry.getPosition(playedFraction)}px)`;
+    geometry.drawRange(this.playProgress, start, limit(playedFraction));
+    geometry.drawRange(this.loadProgress, start, this.isFastLoad ? 1 : limit(this.loadedFraction));
+    this.describePosition();
+  }
+
+  /** For screen readers, which needn't hear of each frame. */
+  private describePosition(): void {
+    const { range } = this;
+    const time = range.getValueAtFraction(this.playedFraction);
+    const values = { ariamin: Math.floor(range.start), ariamax: Math.floor(range.end), arianow: Math.floor(time) };
+    const key = Object.values(values).join();
+    if (key === this.describedPosition) return;
+    this.describedPosition = key;
+    const arianowtext = translateMessage('ZVP_PROGRESS_LABEL_2', {
+      PLAY_PROGRESS: formatTime(time),
+      DURATION: formatTime(range.end),
+    });
+    this.update({ ...values, arianowtext });
+  }
+
+  /** Ahead of the play head only. */
+  drawHover(): void {
+    const { geometry, hoverProgress, playedFraction } = this;
+    const { pointerFraction } = geometry;
+    geometry.drawRange(hoverProgress, playedFraction, pointerFraction);
+    setElementClass(hoverProgress, 'zvp-hover-progress-light', pointerFraction > playedFraction);
+  }
+
+  getPointerTime(): number {
+    return this.range.getValueAtFraction(this.geometry.pointerFraction);
+  }
+
+  /** Shows the target only; the picture follows when the viewer lets go. */
+  seekToPointer(): void {
+    this.host.api.seekTo(this.getPointerTime(), false);
+    this.playedFraction = this.geometry.pointerFraction;
+    this.redrawProgress();
+  }
+}

@@ -1,0 +1,288 @@
+import { OneShotTimer } from '../../base/timing/timers';
+import { getPlayerConfig } from '../../player/modules/player-facade';
+import { setBackgroundImage } from '../../ui/background-image';
+import { FadeAnimation } from '../../ui/fade-animation';
+import type { ControlsHost } from '../controls-host';
+import { PlayerElement } from '../player-element';
+import { SeekPreview } from './seek-preview';
+
+enum Mode {
+  None = 0,
+  /** The time under the pointer on the progress bar. */
+  Progress = 1,
+  /** The title of the control under the pointer or with the keyboard's focus. */
+  Attached = 2,
+  /** A short message at a control. */
+  Status = 3,
+}
+
+const STATUS_MS = 5000;
+const FADE_MS = 100;
+/** All at the usual size of the controls. */
+const PREVIEW_WIDTH = 160;
+const PREVIEW_HEIGHT = 90;
+const MAX_TEXT_WIDTH = 300;
+
+/** What lies under the pointer on the progress bar. */
+interface SeekPlace {
+  seconds: number;
+  /** The same time as the viewer reads it. */
+  time: string;
+  /** Of a marker that lies there. */
+  markerText?: string | null;
+  /** Pixels from the left edge of the bar, which the tooltip doesn't leave. */
+  x: number;
+  /** Where in the player that edge is. */
+  barLeft: number;
+  /** How much higher than usual the bar is. */
+  pullHeight: number;
+}
+
+/**
+ * The one tooltip of the controls. It takes the place of the browser's: the element's title goes while it is shown. A
+ * control may ask for more than its title with the attributes "data-tooltip-image", "data-tooltip-opaque", and
+ * "data-tooltip-text" with "data-preview" and "data-duration".
+ */
+export class Tooltip extends PlayerElement {
+  /** 1.5 for large controls. */
+  tooltipScale = 1;
+  tooltipMaxWidth = this.api.getPlayerSize().width;
+
+  private readonly previewBox = this.namedElements['zvp-tooltip-bg'];
+  private readonly icon = this.namedElements['zvp-tooltip-image'];
+  private readonly preview = this.registerDisposable(new SeekPreview(this.previewBox));
+  private readonly fade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
+  private readonly statusTimer = this.registerDisposable(new OneShotTimer(this.hideTooltip, STATUS_MS, this));
+
+  private mode = Mode.None;
+  private allowed = true;
+  /** What the tooltip is about. */
+  private target: HTMLElement | null = null;
+  /** The target's title, or the text that was given in its place. */
+  private title = '';
+  private hasOwnText = false;
+  /** The title was the target's only name for screen readers. */
+  private namesTarget = false;
+
+  private placeSeekTooltip = () => {};
+  /** What the width depends on. */
+  private measuredShape = '';
+  private measuredWidth = 0;
+
+  constructor(private readonly host: ControlsHost) {
+    super(host.api, {
+      tag: 'div',
+      children: [
+        {
+          tag: 'div',
+          class: 'zvp-tooltip-bg',
+          children: [{ tag: 'div', class: 'zvp-tooltip-duration', text: '{{duration}}' }],
+        },
+        {
+          tag: 'div',
+          class: 'zvp-tooltip-text-wrapper',
+          children: [
+            { tag: 'div', class: 'zvp-tooltip-image' },
+            { tag: 'div', class: 'zvp-tooltip-title', text: '{{title}}' },
+            { tag: 'span', class: 'zvp-tooltip-text', text: '{{text}}' },
+          ],
+        },
+      ],
+    });
+    this.playerEvents.listen('appresize', () => {
+      if (this.target) this.hideTooltip();
+    });
+  }
+
+  /** Shows the element's title while the pointer or the keyboard's focus is on it. Answers how to end that. */
+  attachTooltip(element: HTMLElement): () => void {
+    const { isMobile, experiments } = getPlayerConfig(this.api);
+    if (isMobile) return () => {};
+    const leave = (event: MouseEvent | FocusEvent) => this.leave(element, event);
+    const records = [
+      // A tap raises this event, too; what it changed would keep some browsers from the click.
+      this.listenOn(element, 'mouseover', () => !this.host.isTouchMode() && this.enter(element)),
+      this.listenOn(element, 'mouseout', leave),
+    ];
+    if (!experiments.isEnabled('show_tooltip_on_tab_killswitch')) {
+      records.push(
+        this.listenOn(element, 'focus', () => isFocusVisible(element) && this.enter(element)),
+        this.listenOn(element, 'blur', leave),
+      );
+    }
+    return () => {
+      if (this.target === element) this.hideTooltip();
+      for (const record of records) this.unlisten(record);
+    };
+  }
+
+  /** A message for some seconds; without text the element's title. The viewer's own pointer goes first. */
+  showTooltipStatus(element: HTMLElement, text?: string): void {
+    this.hideStatus();
+    if (this.mode === Mode.None) this.open(element, Mode.Status, text);
+  }
+
+  /** To be called after a change of the element's title. */
+  refreshTooltipTitle(): void {
+    if (!this.target?.hasAttribute('title') || this.hasOwnText) return;
+    this.takeTitle(this.target);
+    if (this.allowed) this.render();
+  }
+
+  /** While it isn't allowed, the tooltip follows the pointer unseen. */
+  setTooltipsAllowed(allowed: boolean): void {
+    this.allowed = allowed;
+    if (this.mode === Mode.None) return;
+    if (allowed) {
+      this.fade.show();
+      if (this.mode === Mode.Progress) this.placeSeekTooltip();
+      else this.render();
+    } else {
+      this.fade.hide();
+    }
+  }
+
+  hideTooltipWithin(...elements: Element[]): void {
+    if (this.target && elements.some((element) => element.contains(this.target))) this.hideTooltip();
+  }
+
+  hideTooltip(): void {
+    if (this.mode === Mode.None) return;
+    this.preview.stop();
+    this.releaseTarget();
+    this.mode = Mode.None;
+    if (this.allowed) this.fade.hide();
+  }
+
+  hideSeekTooltip(): void {
+    if (this.mode === Mode.Progress) this.hideTooltip();
+  }
+
+  showSeekTooltip(place: SeekPlace): void {
+    const { markerText, seconds, time } = place;
+    const { element, preview } = this;
+    if (getPlayerConfig(this.api).isMobile) return;
+    if (this.mode !== Mode.Progress) {
+      this.hideTooltip();
+      element.style.cssText = `max-width: ${this.tooltipMaxWidth}px`;
+      this.mode = Mode.Progress;
+      this.measuredShape = '';
+      if (this.allowed) this.fade.show();
+      preview.start(this.api.getVideoData()?.getStoryboard() ?? null);
+    }
+    const hasPreview = preview.showTime(seconds, PREVIEW_WIDTH * this.tooltipScale);
+    const hasMarker = Boolean(markerText);
+    const marked = { 'zvp-text-detail': hasMarker, 'zvp-has-duration': hasMarker };
+    this.setClasses({ 'zvp-bottom': true, 'zvp-preview': hasPreview, ...marked });
+    this.update({ text: markerText || time, duration: markerText && time, title: null });
+    // Digits are equally wide, so that times of the same length take the same room.
+    const shape = `${this.previewBox.style.width} ${markerText || time.length}`;
+    this.placeSeekTooltip = () => this.centerAt(place, shape);
+    if (this.allowed) this.placeSeekTooltip();
+  }
+
+  /** Measures only what has another shape than before: the pointer moves with each frame. */
+  private centerAt({ x, barLeft, pullHeight }: SeekPlace, shape: string): void {
+    const { element } = this;
+    if (shape !== this.measuredShape) {
+      this.measuredShape = shape;
+      this.measuredWidth = element.offsetWidth;
+    }
+    const left = Math.max(0, Math.min(x - this.measuredWidth / 2, this.tooltipMaxWidth - this.measuredWidth));
+    element.style.transform = `translate(${Math.round(barLeft + left)}px, ${-pullHeight}px)`;
+  }
+
+  private enter(element: HTMLElement): void {
+    this.hideStatus();
+    if (this.mode === Mode.None) this.open(element, Mode.Attached);
+  }
+
+  private leave(element: HTMLElement, { relatedTarget }: MouseEvent | FocusEvent): void {
+    const isCurrent = this.mode === Mode.Attached && this.target === element;
+    if (isCurrent && !element.contains(relatedTarget as Node | null)) this.hideTooltip();
+  }
+
+  private hideStatus(): void {
+    if (this.mode === Mode.Status) this.hideTooltip();
+  }
+
+  private open(element: HTMLElement, mode: Mode, text?: string): void {
+    this.target = element;
+    this.mode = mode;
+    this.hasOwnText = text !== undefined;
+    if (text === undefined) this.takeTitle(element);
+    else this.title = text;
+    if (mode === Mode.Status) this.statusTimer.start();
+    if (!this.allowed) return;
+    this.fade.show();
+    this.render();
+  }
+
+  private takeTitle(element: HTMLElement): void {
+    this.title = element.getAttribute('title') ?? '';
+    element.removeAttribute('title');
+    this.namesTarget ||= !element.hasAttribute('aria-label') && !element.textContent;
+    if (this.namesTarget) element.setAttribute('aria-label', this.title);
+  }
+
+  private releaseTarget(): void {
+    const { target, title } = this;
+    if (target && !this.hasOwnText && title && !target.hasAttribute('title')) target.setAttribute('title', title);
+    if (this.namesTarget && target?.getAttribute('aria-label') === title) target.removeAttribute('aria-label');
+    this.target = null;
+    this.namesTarget = false;
+    this.element.removeAttribute('role');
+    this.statusTimer.stop();
+  }
+
+  private render(): void {
+    const { target, element } = this;
+    if (!target) return;
+    const image = target.getAttribute('data-tooltip-image');
+    const richText = this.hasOwnText ? null : target.getAttribute('data-tooltip-text');
+    const isRich = richText !== null;
+    const duration = isRich ? target.getAttribute('data-duration') : null;
+    this.setClasses({
+      'zvp-tooltip-image-enabled': !!image,
+      'zvp-tooltip-opaque': target.getAttribute('data-tooltip-opaque') === 'true',
+      'zvp-text-detail': isRich,
+      'zvp-preview': isRich,
+      'zvp-has-duration': !!duration,
+    });
+    setBackgroundImage(this.icon, image);
+    this.previewBox.style.cssText = '';
+    if (isRich) this.showPicture(target.getAttribute('data-preview'));
+    this.update({ text: isRich ? richText : this.title, title: isRich ? this.title : null, duration });
+    if (this.mode === Mode.Status) element.setAttribute('role', 'status');
+    const maxWidth = Math.min(this.tooltipMaxWidth, MAX_TEXT_WIDTH * this.tooltipScale);
+    element.style.cssText = isRich ? '' : `max-width: ${maxWidth}px`;
+    this.host.positionPopup(element, target);
+  }
+
+  private setClasses(forms: Record<string, boolean>): void {
+    const name = ['zvp-tooltip', ...Object.keys(forms).filter((form) => forms[form])].join(' ');
+    if (this.element.className !== name) this.element.className = name;
+  }
+
+  private showPicture(url: string | null): void {
+    const { style } = this.previewBox;
+    style.width = `${PREVIEW_WIDTH * this.tooltipScale}px`;
+    style.height = `${PREVIEW_HEIGHT * this.tooltipScale}px`;
+    style.backgroundSize = 'cover';
+    setBackgroundImage(this.previewBox, url);
+  }
+
+  protected override releaseResources(): void {
+    this.hideTooltip();
+    super.releaseResources();
+  }
+}
+
+/** A click or the window's return focuses a control as well. Old browsers can't tell. */
+function isFocusVisible(element: Element): boolean {
+  try {
+    return element.matches(':focus-visible');
+  } catch {
+    return true;
+  }
+}

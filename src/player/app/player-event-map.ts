@@ -1,0 +1,114 @@
+import type { VideoData } from '../../videodata/video-data';
+import type { PlayabilityStatus } from '../../videodata/video-record-types';
+import type { CueRange } from '../cues/cue-range';
+import type { PlayerErrorInfo } from '../state/playback-error';
+import type { PlayerStateChange } from '../state/player-state';
+import type { PlayerContext, PlayerType, Size, VideoDataChangeReason } from '../video/player-context';
+import type { AppState, VolumeState } from './application-context';
+
+/** A cue range of a namespace was entered ("crn_") or left ("crx_"). */
+type CueRangeEvents = { [name in `crn_${string}` | `crx_${string}`]: [range: CueRange] };
+
+/** Heard only inside the player, by its modules and controls. */
+type InternalEvents = {
+  airplayactivechange: [];
+  airplayavailabilitychange: [];
+  appresize: [size: Size];
+  appstatechange: [state: AppState];
+  applicationplayerstatechange: [change: PlayerStateChange];
+  audiotrackchanged: [];
+  autonavcancel: [flag?: boolean];
+  autonavchange: [state: number];
+  /** The countdown to the next video shows or hides. */
+  autonavvisibility: [];
+  beginseeking: [];
+  endseeking: [];
+  seekto: [seconds: number];
+  /** The drawer opened (1) or closed (0), or there are other cards. */
+  cardstatechange: [state: 0 | 1];
+  cardsteasershow: [teaser: { teaserText: string; durationMs: number }];
+  cardsteaserhide: [];
+  captionssettingschanged: [settings?: unknown];
+  cuerangemarkersupdated: [ranges: readonly CueRange[]];
+  cuerangesadded: [ranges: readonly CueRange[]];
+  cuerangesremoved: [ranges: readonly CueRange[]];
+  fullscreentoggled: [isFullscreen: boolean];
+  initializingmode: [];
+  internalAbandon: [];
+  /** The service has told anew whether a live video runs. */
+  livestatedata: [status: PlayabilityStatus];
+  liveviewshift: [data: unknown];
+  loopchange: [loop: boolean];
+  minimized: [];
+  mutedautoplaychange: [mutedAutoplay: boolean];
+  /** The slate of a live video that doesn't run was shown or hidden. */
+  offlineslatestatechange: [isShown: boolean];
+  pageTransition: [];
+  playbackstalledatstart: [];
+  presentingplayerstatechange: [change: PlayerStateChange];
+  progresssync: [];
+  qrxautoplaycancel: [];
+  qrxpreviousnextchange: [];
+  /** The picture's place in the player may have changed. */
+  resize: [size: Size];
+  sizestylechange: [hasSizeButton: boolean, isWide: boolean];
+  videodatachange: [reason: VideoDataChangeReason, videoData: VideoData, type?: PlayerType];
+  videoplayerreset: [player: PlayerContext];
+  videoready: [videoData: VideoData];
+  /** The picture of a spherical or stereoscopic video is drawn in another way. */
+  webglsettingschanged: [];
+};
+
+/** Told to the host page, too. */
+type ApiEvents = {
+  CONNECTION_ISSUE: [];
+  SUBSCRIBE: [...details: unknown[]];
+  UNSUBSCRIBE: [...details: unknown[]];
+  captionschanged: [track?: unknown];
+  onAdAnnounce: [announced?: unknown];
+  onAdStateChange: [state: number];
+  onApiChange: [type?: PlayerType];
+  onAutonavChangeRequest: [on: boolean];
+  onAutonavPauseRequest: [pause: boolean];
+  onCaptionsTrackListChanged: [];
+  onCollapseMiniplayer: [];
+  onCueRangeEnter: [id: string];
+  onCueRangeExit: [id: string];
+  onCueRangeMarkersUpdated: [ranges: readonly CueRange[]];
+  onCueRangesAdded: [ranges: readonly CueRange[]];
+  onCueRangesRemoved: [ranges: readonly CueRange[]];
+  onDetailedError: [error: PlayerErrorInfo];
+  onDompaused: [];
+  onError: [code: number];
+  onFeedbackArticleRequest: [...details: unknown[]];
+  onFeedbackStartRequest: [...details: unknown[]];
+  onFullscreenChange: [change: object];
+  onFullscreenToggled: [isFullscreen: boolean];
+  onHideControls: [];
+  onShowControls: [];
+  onLoadProgress: [fraction: number];
+  onLoadedMetadata: [];
+  onLogToGel: [entry: { payload_name: string; payload: Record<string, unknown> }];
+  onPlayVideo: [request: object];
+  onPlaybackAudioChange: [name: string | undefined];
+  onPlaybackQualityChange: [quality: string];
+  onPlaybackRateChange: [rate: number];
+  onPlaylistIndex: [index: number];
+  onPlaylistNext: [];
+  onPlaylistPrevious: [];
+  onPlaylistUpdate: [];
+  onQrxReceiversChange: [];
+  onReloadRequired: [];
+  onSharePanelOpened: [];
+  onStateChange: [state: number];
+  onVeskoStateChange: [];
+  /** The part of the picture that no control covers has changed. */
+  onVideoAreaChange: [];
+  onVideoDataChange: [change: { type: VideoDataChangeReason; playertype: PlayerType }];
+  onVideoProgress: [seconds: number];
+  onVolumeChange: [change: VolumeState & { volumeChangedByUser?: boolean }];
+  onZvShowToast: [...details: unknown[]];
+};
+
+/** Every event of the player with its arguments. Who raises a new one adds it here. */
+export type PlayerEventMap = CueRangeEvents & InternalEvents & ApiEvents;

@@ -1,0 +1,54 @@
+import { getLocalStorageMechanism, KeyValueStorage } from '../../base/storage/storage-classes';
+import type { AudioTrack } from '../../media/language-tracks';
+import type { PlayerConfig } from '../../videodata/player-config';
+import type { VideoData } from '../../videodata/video-data';
+
+/** What the captions module keeps for later videos and visits. */
+export interface StoredCaptionData {
+  'display-settings': Record<string, unknown>;
+  /** The viewer's last word on whether captions are on. */
+  'module-enabled': boolean;
+  /** The track that the viewer chose last, as pages see it. */
+  'chosen-track': Record<string, unknown>;
+}
+
+function openStorage(): KeyValueStorage | null {
+  const mechanism = getLocalStorageMechanism('zv-html5-player-modules::subtitlesModuleData');
+  return mechanism ? new KeyValueStorage(mechanism) : null;
+}
+
+/** What can't be read is removed. */
+export function readModuleData<K extends keyof StoredCaptionData>(key: K): StoredCaptionData[K] | undefined {
+  const storage = openStorage();
+  try {
+    return storage?.get(key) as StoredCaptionData[K] | undefined;
+  } catch {
+    storage?.remove(key);
+    return undefined;
+  }
+}
+
+export function writeModuleData<K extends keyof StoredCaptionData>(key: K, value: StoredCaptionData[K]): void {
+  try {
+    openStorage()?.set(key, value);
+  } catch {
+    // The storage is full: the setting lasts as long as the page.
+  }
+}
+
+/** Whether a video starts with captions that can be switched off. */
+export function captionsOnByPolicy(
+  { captionsLoadPolicy }: PlayerConfig,
+  videoData: VideoData,
+  { captionVisibility }: AudioTrack,
+): boolean {
+  const keyword = videoData.getKeywordValue('zv:cc');
+  if (captionsLoadPolicy === 1 || videoData.ccLoadPolicy === 1 || keyword === 'alwayson') return true;
+  const stored = captionsLoadPolicy === 2 ? readModuleData('module-enabled') : undefined;
+  return stored ?? ((videoData.captionTracks.length > 0 && captionVisibility === 'ON') || keyword === 'on');
+}
+
+/** The video's sound needs captions, as for a dialogue in another language. */
+export function forcesCaptions({ captionTracks }: VideoData, audioTrack: AudioTrack): boolean {
+  return captionTracks.length > 0 && (!!audioTrack.forcedCaptionTrack || audioTrack.captionVisibility === 'FORCED_ON');
+}

@@ -1,0 +1,41 @@
+import { Disposable } from '../base/events/disposable';
+import { AnimationFrameTimer } from '../base/timing/timers';
+import { BezierCurve } from './easing';
+
+/** Moves a value from one number to another with a soft start and end, and tells it in every frame. */
+export class EasedValueAnimator extends Disposable {
+  private readonly curve = new BezierCurve(0, 0, 0.4, 0, 0.2, 1, 1, 1);
+  private readonly frameTimer = this.registerDisposable(new AnimationFrameTimer(this.step, window, this));
+  private from = 0;
+  private to = 0;
+  private duration = 0;
+  private startTime = 0;
+
+  constructor(private readonly callback: (value: number) => void) {
+    super();
+  }
+
+  /** Takes the place of a movement that is still under way. The last value told is exactly `to`. */
+  start(from: number, to: number, duration: number): void {
+    this.from = from;
+    this.to = to;
+    this.duration = duration;
+    this.startTime = Date.now();
+    this.step();
+  }
+
+  stop(): void {
+    this.frameTimer.stop();
+  }
+
+  isMoving(): boolean {
+    return this.frameTimer.isActive();
+  }
+
+  private step(): void {
+    const t = this.curve.solveBezierT((Date.now() - this.startTime) / this.duration);
+    const progress = Math.max(0, Math.min(this.curve.getBezierPointY(t), 1));
+    if (progress < 1) this.frameTimer.start();
+    this.callback(this.from + (this.to - this.from) * progress);
+  }
+}

@@ -1,0 +1,31 @@
+import { sanitizeUrl } from '../base/net/safe-urls';
+import type { UiTemplate } from './ui-component';
+
+const LINKED_TEXT = /^([\s\S]*?)\$BEGIN_LINK([\s\S]*?)\$END_LINK([\s\S]*)$/;
+
+export interface LinkOptions {
+  class?: string;
+  /** Opens the link beside the page. */
+  newWindow?: boolean;
+}
+
+/** The pieces of a message around the link that it marks with $BEGIN_LINK and $END_LINK; without marks the text alone. */
+export function splitLinkedText(message: string): { before: string; linkText: string; after: string } {
+  const [, before = message, linkText = '', after = ''] = LINKED_TEXT.exec(message) ?? [];
+  return { before, linkText, after };
+}
+
+export function makeLinkTemplate(text: string, url: string, { newWindow, ...options }: LinkOptions = {}): UiTemplate {
+  return {
+    tag: 'a',
+    class: options.class,
+    attributes: { href: sanitizeUrl(url), ...(newWindow && { target: '_blank', rel: 'noopener' }) },
+    text,
+  };
+}
+
+/** A message and the link in it, as children of a template. */
+export function makeLinkedText(message: string, url: string, options?: LinkOptions): (UiTemplate | string)[] {
+  const { before, linkText, after } = splitLinkedText(message);
+  return [before, linkText && makeLinkTemplate(linkText, url, options), after].filter((piece) => piece !== '');
+}

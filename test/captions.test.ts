@@ -1,0 +1,121 @@
+import type { Page } from 'playwright';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { type LocalPages, openLocalPages } from './local-pages';
+
+let pages: LocalPages;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await openLocalPages();
+});
+afterAll(() => pages?.close());
+afterEach(async () => {
+  pages.service.behave();
+  await page.close();
+});
+
+async function play(videoId: string): Promise<void> {
+  page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
+  await page.addInitScript(`addEventListener('loadstart', ({ target }) => {
+    target.requestVideoFrameCallback(() => {
+      window.sawScriptFirst = Boolean(document.querySelector('script[src$="captions.js"]'));
+    });
+  }, { capture: true, once: true })`);
+  await page.goto(`${pages.service.origin}/embed/${videoId}?autoplay=1`);
+}
+
+const command = <T>(text: string) => page.evaluate<T>(`document.querySelector('.html5-video-player').${text}`);
+const getButton = () => page.getByRole('button', { name: 'Subtitles/closed captions' });
+const countRequests = () => pages.service.getRequests('captions').length;
+
+/** Waits for a text, and answers how many seconds after its own time it has come. */
+async function getDelay(word: string, second: number): Promise<number> {
+  const handle = await page.waitForFunction(
+    `[...document.querySelectorAll('.caption-window')].some(({ textContent }) => textContent.includes('${word} ${second}'))
+      && document.querySelector('video').currentTime`,
+    undefined,
+    { timeout: 10_000 },
+  );
+  return Number(await handle.jsonValue()) - second;
+}
+
+test('captions come when they are wanted, each line with its second, and follow the viewer', async () => {
+  await play('zvSampleAll');
+  await getButton().waitFor();
+  expect([await page.evaluate('sawScriptFirst'), countRequests()]).toEqual([false, 0]);
+  await getButton().click();
+  await command('setPlaybackRate(2)');
+  for (const second of [3, 6]) expect(await getDelay('Second', second)).toBeLessThan(0.5);
+
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('menuitem', { name: 'Subtitles/CC' }).click();
+  await page.getByRole('menuitemradio', { name: 'German' }).click();
+  await command('seekTo(29, true)');
+  expect(await getDelay('Sekunde', 30)).toBeLessThan(0.5);
+
+  await page.reload();
+  expect(await getDelay('Sekunde', 0)).toBeLessThan(2.5);
+  expect(await page.evaluate('sawScriptFirst')).toBe(true);
+  await getButton().waitFor();
+  await page.locator('.html5-video-player').press('c');
+  await expect.poll(() => page.locator('.caption-window').count()).toBe(0);
+});
+
+test('a new look shows at once, also while nobody speaks', async () => {
+  await play('zvSampleAll');
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('menuitem', { name: 'Subtitles/CC' }).click();
+  await page.getByText('Options').click();
+  await page.getByRole('menuitem', { name: 'Font color' }).click();
+  const sample = page.getByText('Captions look like this');
+  for (const [name, color] of [
+    ['Yellow', 'rgb(255, 255, 0)'],
+    ['Cyan', 'rgb(0, 255, 255)'],
+  ]) {
+    await page.getByRole('menuitemradio', { name }).click();
+    await expect.poll(() => sample.evaluate((element) => getComputedStyle(element).color)).toBe(color);
+  }
+  await sample.waitFor({ state: 'detached' });
+});
+
+test('captions that do not come cost nothing but themselves', async () => {
+  await play('zvSampleAll');
+  await getButton().waitFor();
+  pages.service.misbehave({ kind: 'captions', status: 404, count: 1 });
+  await getButton().click();
+  await expect.poll(() => pages.service.getRequests('captions').pop()?.status).toBe(404);
+  await command(`setOption('captions', 'track', { languageCode: 'ar' })`);
+  expect(await getDelay('الثانية', 3)).toBeLessThan(0.5);
+});
+
+/** The live clip starts anew every 56 seconds, and there is a line for every other second. */
+const isLiveTextInTime = `(() => {
+  const text = document.querySelector('.zvp-caption-window-bottom')?.textContent ?? '';
+  const second = Math.floor((document.querySelector('video').currentTime % 56) / 2) * 2;
+  return text.trim() === 'Second ' + second;
+})()`;
+
+test('live captions go on after a seek back, even if a piece of them is lost', async () => {
+  await play('zvLiveDvr');
+  await getButton().click();
+  await page.waitForFunction(isLiveTextInTime);
+  pages.service.misbehave({ kind: 'media', itag: '386', status: 404, count: 3 });
+  await command(`seekTo(${(await command<number>('getCurrentTime()')) - 60}, true)`);
+  await page.waitForFunction(isLiveTextInTime);
+  const numbers = pages.service
+    .getRequests('media')
+    .filter(({ url, status }) => url.searchParams.get('itag') === '386' && status === 404)
+    .map(({ url }) => url.searchParams.get('sq'));
+  expect([numbers.length, new Set(numbers).size]).toEqual([3, 1]);
+});
+
+test("the browser's own controls list the tracks and show them", async () => {
+  await play('zvNativeText');
+  const texts = await page.waitForFunction(`(() => {
+    const track = [...document.querySelector('video').textTracks].find(({ label }) => label === 'German');
+    if (track && track.mode !== 'showing') track.mode = 'showing';
+    return track?.activeCues?.length && track.activeCues[0].text;
+  })()`);
+  expect(await texts.jsonValue()).toContain('Sekunde 0');
+  expect(await page.locator('.caption-window').count()).toBe(0);
+});

@@ -1,0 +1,131 @@
+import type { BrowserContextOptions, Page } from 'playwright';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { type LocalPages, openLocalPages } from './local-pages';
+
+let pages: LocalPages;
+let page: Page;
+/** Of the last player, whoever was asked. */
+let requested: string[];
+
+beforeAll(async () => {
+  pages = await openLocalPages();
+});
+afterAll(() => pages?.close());
+afterEach(async () => {
+  pages.service.behave();
+  await page.close();
+});
+
+async function openPlayer(id: string, options: BrowserContextOptions = {}): Promise<void> {
+  pages.service.requests.length = 0;
+  page = await pages.browser.newPage({ viewport: { width: 640, height: 360 }, ...options });
+  requested = [];
+  page.on('request', (request) => requested.push(request.url()));
+  await page.addInitScript(`addEventListener('loadstart', ({ target }) => {
+    target.requestVideoFrameCallback(() => { window.firstFrameTime = Date.now(); });
+  }, { capture: true, once: true })`);
+  await page.goto(`${pages.service.origin}/embed/${id}?autoplay=1`);
+}
+
+const waitForTime = (seconds: number) =>
+  page.waitForFunction((time) => (document.querySelector('video')?.currentTime ?? 0) > time, seconds);
+const waitForCards = () => page.locator('.zvp-iv-drawer-enabled').waitFor();
+const drawer = () => page.locator('.iv-drawer');
+const getVotes = () =>
+  pages.service
+    .getRequests('annotations')
+    .filter(({ url }) => url.searchParams.has('action_poll_vote'))
+    .map(({ body }) => body);
+
+test('by keyboard alone: the drawer opens, takes a vote and gives the focus back, while the video plays on', async () => {
+  await openPlayer('zvCards');
+  await waitForCards();
+  const button = page.locator('.zvp-cards-button');
+  for (let stop = 0; stop < 10 && !(await page.locator('.zvp-cards-button:focus').count()); stop++) {
+    await page.keyboard.press('Tab');
+  }
+  await page.keyboard.press('Enter');
+  await page.locator('.iv-drawer-close-button:focus').waitFor();
+  const firstChoice = page.locator('.iv-card-poll-choice-input').first();
+  for (let stop = 0; stop < 10 && !(await firstChoice.evaluate((e) => e === document.activeElement)); stop++) {
+    await page.keyboard.press('Tab');
+  }
+  await page.keyboard.press('Space');
+  await drawer().getByText('50%').waitFor();
+  await page.keyboard.press('Space');
+  await page.locator('.iv-card-poll-voted').waitFor({ state: 'detached' });
+  const vote = 'poll_id=card%3A3&index=0&session_token=localVoteToken';
+  await expect.poll(getVotes).toEqual([vote, vote]);
+  await page.keyboard.press('Escape');
+  await drawer().waitFor({ state: 'hidden' });
+  await expect.poll(() => button.evaluate((element) => element === document.activeElement)).toBe(true);
+  expect(await page.evaluate(`document.querySelector('video').paused`)).toBe(false);
+});
+
+test('by touch: the teaser opens the drawer, a card its page, and a tap on the picture closes', async () => {
+  await openPlayer('zvCards', { viewport: { width: 360, height: 203 }, hasTouch: true, isMobile: true });
+  await page.locator('.zvp-cards-teaser-shown .zvp-cards-teaser').tap();
+  const [opened] = await Promise.all([
+    page.waitForEvent('popup'),
+    drawer().getByText('All samples, from the first clock').tap(),
+  ]);
+  expect(opened.url()).toContain('/watch?v=zvMore00002');
+  await opened.close();
+  expect(await page.evaluate(`document.querySelector('video').paused`)).toBe(true);
+  await page.touchscreen.tap(40, 100);
+  await drawer().waitFor({ state: 'hidden' });
+});
+
+test('a folded promotion unfolds at the first tap, and leads away at the next', async () => {
+  await openPlayer('zvPromocta', { hasTouch: true, isMobile: true });
+  const promotion = page.locator('.iv-promo');
+  await promotion.locator('.iv-promo-close').tap();
+  await page.locator('.iv-promo-folded').waitFor();
+  const picture = promotion.locator('.iv-promo-img');
+  await picture.tap();
+  await promotion.getByText('Join the course').waitFor();
+  expect(page.context().pages()).toHaveLength(1);
+  const [opened] = await Promise.all([page.waitForEvent('popup'), picture.tap()]);
+  expect(opened.url()).toContain('/watch');
+});
+
+test('nothing is asked for before the first frame', async () => {
+  await openPlayer('zvCards');
+  await waitForCards();
+  const firstFrameTime = await page.evaluate<number>('firstFrameTime');
+  const isForCards = ({ url }: { url: URL }) => /annotations|zvMore/.test(url.pathname);
+  const times = pages.service.requests.filter(isForCards).map(({ receivedAt }) => receivedAt);
+  expect(times.length).toBeGreaterThan(2);
+  expect(Math.min(...times)).toBeGreaterThanOrEqual(firstFrameTime);
+});
+
+test.each([
+  ['another host’s document isn’t asked for', 'zvForeignCards', {}],
+  ['the service refuses', 'zvCards', { status: 503 }],
+  ['the answer breaks off', 'zvCards', { cutAfterBytes: 900 }],
+])('%s: the video plays as if there were no cards', async (_what, id, fault) => {
+  pages.service.misbehave({ kind: 'annotations', ...fault });
+  await openPlayer(id);
+  await waitForTime(1.5);
+  expect(await page.locator('.iv-card, .iv-promo').count()).toBe(0);
+  expect(requested.filter((url) => url.includes('elsewhere.example'))).toEqual([]);
+});
+
+test('each video takes its cards with it', async () => {
+  await openPlayer('zvCards');
+  const countParts = () =>
+    page.evaluate<number>(
+      `document.querySelectorAll('.html5-video-player > *, style').length + Object.keys(zvEventsEventsListeners).length`,
+    );
+  const counts: number[] = [];
+  for (let video = 0; video < 6; video++) {
+    await waitForCards();
+    await waitForTime(0.2);
+    counts.push(await countParts());
+    await page.evaluate(`document.querySelector('.html5-video-player').loadVideoById('zvSampleAll')`);
+    await page.locator('.zvp-iv-drawer-enabled').waitFor({ state: 'detached' });
+    expect(await page.locator('[class*="iv-"]').count()).toBe(0);
+    await page.evaluate(`document.querySelector('.html5-video-player').loadVideoById('zvCards')`);
+  }
+  expect(counts[5]).toBe(counts[1]);
+});

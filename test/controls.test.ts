@@ -1,0 +1,79 @@
+import type { Page } from 'playwright';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { type LocalPages, openLocalPages } from './local-pages';
+
+let pages: LocalPages;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await openLocalPages();
+});
+afterAll(() => pages?.close());
+afterEach(() => page.close());
+
+/** `missing`: a file that the service doesn't find. */
+async function openPlayer(query = '', missing = ''): Promise<void> {
+  page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
+  if (missing) await page.route(`**/${missing}`, (route) => route.fulfill({ status: 404 }));
+  await page.addInitScript(`addEventListener('loadstart', ({ target }) => {
+    target.requestVideoFrameCallback(() => {
+      window.sawControlsFirst = Boolean(document.querySelector('script[src$="ux.js"]'));
+    });
+  }, { capture: true, once: true })`);
+  await page.goto(`${pages.service.origin}/embed/zvSampleAll${query}`);
+}
+
+const isPaused = () => page.evaluate<boolean>(`document.querySelector('video').paused`);
+const hasClass = (name: string) => page.locator(`.html5-video-player.${name}`);
+const clickPicture = () => page.mouse.click(320, 150);
+const waitForPicture = () => page.waitForFunction(`document.querySelector('video').currentTime > 0.1`);
+
+async function movePointer(): Promise<void> {
+  await page.mouse.move(300, 100);
+  await page.mouse.move(320, 120, { steps: 3 });
+}
+
+test('the controls come after the first picture, leave with an idle viewer, and come back', async () => {
+  await openPlayer('?autoplay=1');
+  const bar = page.locator('.zvp-chrome-bottom');
+  await bar.waitFor();
+  expect(await page.evaluate('sawControlsFirst')).toBe(false);
+  await hasClass('zvp-autohide').waitFor({ timeout: 6000 });
+  await expect.poll(() => bar.evaluate((element) => getComputedStyle(element).opacity)).toBe('0');
+  await movePointer();
+  await expect.poll(() => bar.evaluate((element) => getComputedStyle(element).opacity)).toBe('1');
+  await page.getByRole('button', { name: 'Pause' }).hover();
+  await page.waitForTimeout(4000);
+  expect(await hasClass('zvp-autohide').count()).toBe(0);
+});
+
+test('a click starts a cued video and pauses it; a double click fills the screen', async () => {
+  await openPlayer();
+  await page.getByRole('button', { name: 'Play' }).first().waitFor();
+  await clickPicture();
+  await waitForPicture();
+  await page.waitForTimeout(300);
+  await clickPicture();
+  await expect.poll(isPaused).toBe(true);
+  await page.mouse.dblclick(320, 150);
+  await hasClass('zvp-big-mode').waitFor();
+  expect(await isPaused()).toBe(true);
+  const isInside = `document.querySelector('.html5-video-player').contains(document.activeElement)`;
+  for (let stop = 0; stop < 20; stop++) {
+    expect(await page.evaluate(isInside)).toBe(true);
+    await page.keyboard.press('Tab');
+  }
+});
+
+test.each(['ux.js', 'base.css'])(
+  'without %s the video plays and can be paused, among no bare buttons',
+  async (file) => {
+    await openPlayer('', file);
+    await clickPicture();
+    await waitForPicture();
+    await page.waitForFunction(`document.querySelector('video').controls`, undefined, { timeout: 10_000 });
+    await clickPicture();
+    await expect.poll(isPaused).toBe(true);
+    expect(await page.locator('.html5-video-player button').count()).toBe(0);
+  },
+);

@@ -1,0 +1,49 @@
+import type { BrowserContextOptions, Page } from 'playwright';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { type LocalPages, openLocalPages } from './local-pages';
+
+let pages: LocalPages;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await openLocalPages();
+});
+afterAll(() => pages?.close());
+afterEach(async () => {
+  pages.service.behave();
+  await page.context().close();
+});
+
+async function playList(list: string, options?: BrowserContextOptions): Promise<void> {
+  const context = await pages.browser.newContext(options);
+  page = await context.newPage();
+  await page.goto(`${pages.service.origin}/embed/zvSampleAll?autoplay=1&list=${list}`);
+  await page.waitForFunction(`document.querySelector('video').currentTime > 0.1`);
+}
+
+const getTitle = () => page.evaluate<string>(`document.querySelector('.html5-video-player').getVideoData().title`);
+
+test('a long list is played by keys alone, also after it was shuffled under the open menu', async () => {
+  await playList('PLlocalHundreds');
+  const button = page.getByRole('button', { name: 'Playlist' });
+  await button.press('Enter');
+  await page.evaluate(`document.querySelector('.html5-video-player').setShuffle(true)`);
+  await page.keyboard.press('ArrowDown');
+  const title = await page.evaluate<string>(`document.activeElement.getAttribute('aria-label')`);
+  await page.keyboard.press('Enter');
+  await expect.poll(getTitle).toBe(title);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => button.evaluate((element) => element === document.activeElement)).toBe(true);
+});
+
+test('on a phone, fingers choose from the list and find the link, though the service keeps silent', async () => {
+  await playList('PLlocalSamples', { viewport: { width: 360, height: 203 }, hasTouch: true, isMobile: true });
+  await page.getByRole('button', { name: 'Playlist' }).tap();
+  await page.getByRole('menuitemradio', { name: 'Night train to the coast' }).tap();
+  await expect.poll(getTitle).toBe('Night train to the coast');
+  await page.getByRole('button', { name: 'Close' }).tap();
+
+  pages.service.misbehave({ kind: 'action', noAnswer: true });
+  await page.getByRole('button', { name: 'Share' }).tap();
+  expect(await page.evaluate('String(getSelection())')).toMatch(/\/zvMore00002\?list=PLlocalSamples$/);
+});

@@ -1,0 +1,145 @@
+import type { BrowserContextOptions, Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type LocalPages, openLocalPages } from './local-pages';
+
+let pages: LocalPages;
+
+beforeAll(async () => {
+  pages = await openLocalPages();
+});
+afterAll(() => pages?.close());
+
+async function openPlayer(path: string, options: BrowserContextOptions = {}): Promise<Page> {
+  pages.service.requests.length = 0;
+  const page = await pages.browser.newPage({ viewport: { width: 640, height: 360 }, ...options });
+  await page.goto(`${pages.service.origin}/embed/${path}`);
+  return page;
+}
+
+/** Runs a command on the player's element. */
+const command = (page: Page, text: string) => page.evaluate(`document.querySelector('.html5-video-player').${text}`);
+const waitToPlay = (page: Page) => page.waitForFunction(() => (document.querySelector('video')?.currentTime ?? 0) > 0);
+
+async function tabTo(page: Page, selector: string): Promise<void> {
+  const target = page.locator(`${selector}:focus`);
+  for (let stop = 0; stop < 20 && !(await target.count()); stop++) await page.keyboard.press('Tab');
+  expect(await target.count()).toBe(1);
+}
+
+test.each<[how: string, options: BrowserContextOptions, start: (page: Page) => Promise<void>]>([
+  ['click', {}, (page) => page.mouse.click(200, 100)],
+  ['tap', { hasTouch: true, isMobile: true }, (page) => page.touchscreen.tap(320, 180)],
+  [
+    'key',
+    {},
+    async (page) => {
+      await tabTo(page, '.zvp-large-play-button');
+      await page.keyboard.press('Enter');
+    },
+  ],
+])('a cued video starts by %s', async (_how, options, start) => {
+  const page = await openPlayer('zvSampleAll', options);
+  const button = page.locator('.zvp-large-play-button');
+  await button.waitFor();
+  await start(page);
+  await waitToPlay(page);
+  await button.waitFor({ state: 'hidden' });
+  await page.close();
+});
+
+test('a refused video says why and offers others; the next one plays as if nothing had been', async () => {
+  const page = await openPlayer('zvRefusedMore?autoplay=1');
+  const screen = page.locator('.zvp-error');
+  await screen.getByText('who keep it to their own pages').waitFor();
+  const [suggestion] = await Promise.all([
+    page.waitForEvent('popup'),
+    screen.getByText('Night train to the coast').click(),
+  ]);
+  expect(suggestion.url()).toContain('/watch?v=zvMore00002');
+  await command(page, "loadVideoById('zvSampleAll')");
+  await waitToPlay(page);
+  expect(await screen.count()).toBe(0);
+  await page.close();
+});
+
+test('until the first pause nothing is asked for but the video', async () => {
+  const countPictures = () =>
+    pages.service.getRequests('image').filter(({ url }) => url.pathname.includes('zvMore')).length;
+  const page = await openPlayer('zvSuggests?autoplay=1');
+  await waitToPlay(page);
+  expect(countPictures()).toBe(0);
+  await command(page, 'pauseVideo()');
+  await page.getByText('More videos').first().waitFor();
+  await expect.poll(countPictures).toBeGreaterThan(3);
+  await page.close();
+});
+
+test.each([
+  ['zvSubInline', '.zvp-inline-subscribe-button'],
+  ['zvSubCorner', '.zvp-sb-subscribe'],
+  ['zvSubPanel', '.zvp-sb-subscribe'],
+])('%s: viewers subscribe by the keyboard alone, and have the bell next to it', async (id, button) => {
+  const page = await openPlayer(id);
+  await page.locator('.zvp-title-channel-name').waitFor();
+  await tabTo(page, button);
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Space');
+  const getSent = () => pages.service.getRequests('action').map(({ url, body }) => url.search + body);
+  await expect
+    .poll(getSent)
+    .toEqual([
+      expect.stringContaining('action_create_subscription_to_channel=1&c=UClocalChannel'),
+      expect.stringContaining('receive_all_updates=true'),
+    ]);
+  await page.close();
+});
+
+test('a tap opens the channel’s panel, and only the next one its page', async () => {
+  const page = await openPlayer('zvSubPanel', { hasTouch: true, isMobile: true });
+  const picture = page.locator('.zvp-title-channel-logo');
+  await picture.tap();
+  await page.locator('.zvp-sb-subscribe').tap();
+  await page.getByRole('button', { name: 'Subscribed' }).waitFor();
+  const [channel] = await Promise.all([page.waitForEvent('popup'), picture.tap()]);
+  expect(channel.url()).toContain('/channel/UClocalChannel');
+  await page.close();
+});
+
+test('the statistics agree with what the service was asked for, after a seek and for another video, too', async () => {
+  const page = await openPlayer('zvSampleAll?autoplay=1');
+  await waitToPlay(page);
+  await page.locator('.zvp-chrome-bottom').waitFor({ state: 'attached' });
+  await command(page, 'showVideoInfo()');
+  const panel = page.locator('.html5-video-info-panel');
+  const expectAgreement = async (id: string) => {
+    await panel.getByText(`${id} / `).waitFor();
+    const media = pages.service.getRequests('media').filter(({ url }) => url.searchParams.get('id') === id);
+    for (const type of ['video', 'audio']) {
+      const { url } = media.filter((request) => request.url.searchParams.get('mime')?.startsWith(type)).pop()!;
+      await expect.poll(() => panel.innerText()).toContain(`(${url.searchParams.get('itag')})`);
+    }
+  };
+  await expectAgreement('zvSampleAll');
+  await command(page, 'seekTo(40, true)');
+  await expectAgreement('zvSampleAll');
+  await command(page, "loadVideoById('zvSampleVp9')");
+  await page.waitForFunction(() => document.querySelector('video')!.currentTime < 5);
+  await waitToPlay(page);
+  await expectAgreement('zvSampleVp9');
+  await page.close();
+});
+
+test('a live event counts down, leaves the service in peace, and starts by itself', async () => {
+  const { liveEvent } = pages.service;
+  liveEvent.startTime = Date.now() + 8000;
+  const page = await openPlayer('zvLiveEvent?autoplay=1');
+  const slate = page.locator('.zvp-offline-slate');
+  await slate.getByText(/^0:0\d$/).waitFor();
+  await waitToPlay(page);
+  await slate.waitFor({ state: 'hidden' });
+  const early = pages.service.getRequests('media').filter(({ receivedAt }) => receivedAt < liveEvent.startTime);
+  expect(early).toHaveLength(2);
+  expect(Date.now()).toBeGreaterThan(liveEvent.startTime);
+  await page.close();
+});

@@ -1,0 +1,62 @@
+import type { Page } from 'playwright';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { type LocalPages, openLocalPages } from './local-pages';
+
+let pages: LocalPages;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await openLocalPages();
+});
+afterAll(() => pages?.close());
+afterEach(() => page.close());
+
+async function play(videoId: string): Promise<void> {
+  page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
+  await page.goto(`${pages.service.origin}/embed/${videoId}?autoplay=1`);
+  await page.locator('.zvp-chrome-bottom').waitFor();
+}
+
+const getTime = () => page.evaluate<number>(`document.querySelector('video').currentTime`);
+const getRate = () => page.evaluate<number>(`document.querySelector('video').playbackRate`);
+const getFocused = () => page.evaluate<string>(`document.activeElement.textContent`);
+
+/** Each key waits for the movement that the last one began. */
+async function press(...keys: string[]): Promise<void> {
+  for (const key of keys) {
+    await page.keyboard.press(key);
+    await page.waitForTimeout(300);
+  }
+}
+
+test('speed and language can be chosen by keyboard alone', async () => {
+  await play('zvTwoTracks');
+  const button = page.getByRole('button', { name: 'Settings' });
+  await button.focus();
+  await press('Enter', 'ArrowRight', 'ArrowDown', 'Enter');
+  expect([await getRate(), await getFocused()]).toEqual([1.25, 'Speed1.25']);
+  await press('ArrowDown', 'ArrowRight', 'ArrowDown', 'Enter');
+  expect(await getFocused()).toBe('Audio track (2)German');
+  await expect
+    .poll(() => pages.service.getRequests('media').some(({ url }) => url.searchParams.get('xtags') === 'lang=de'))
+    .toBe(true);
+  await press('Escape');
+  expect(await button.evaluate((element) => element === document.activeElement)).toBe(true);
+});
+
+test('another camera goes on at the same moment and speed, and so does the first one again', async () => {
+  await play('zvCameras');
+  await page.waitForFunction(`document.querySelector('video').currentTime > 1`);
+  await page.getByRole('button', { name: 'Switch camera' }).focus();
+  await press('Shift+>', 'Enter');
+  for (const camera of ['From the left', 'On the stage']) {
+    const time = await getTime();
+    await page.getByRole('menuitemradio', { name: camera }).click();
+    await page.locator(`[aria-checked]:has-text("${camera}")`).waitFor();
+    await page.waitForFunction(`document.querySelector('video').currentTime > ${time}`);
+    expect(await getTime()).toBeLessThan(time + 2);
+    expect(await getRate()).toBe(1.25);
+    // The moment isn't the start of a clip.
+    expect(await page.locator('.zvp-clip-start-enabled').count()).toBe(0);
+  }
+});
