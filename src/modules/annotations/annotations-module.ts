@@ -1,0 +1,213 @@
+import { setElementClass } from '../../base/dom/element-classes';
+import { parseXmlDocument } from '../../base/dom/xml-documents';
+import { logVisualElementAttach } from '../../base/logging/screen-logging';
+import { getCurrentCsn } from '../../base/logging/screen-state';
+import { getRootVisualElement } from '../../base/logging/visual-elements';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { PlayerTypes } from '../../player/app/player-numbers';
+import type { AnnotationsModule as AnnotationsModuleContract } from '../../player/modules/module-types';
+import { getPlayerConfig, getPlayerRootElement, getPresentingPlayerState } from '../../player/modules/player-facade';
+import { PlayerListeners } from '../../player/modules/player-listeners';
+import { PlayerModule } from '../../player/modules/player-module';
+import { type PlayerState, StateFlag } from '../../player/state/player-state';
+import { UiElement } from '../../ui/ui-component';
+import type { Annotation } from './annotation';
+import { parseAnnotation } from './annotation-parser';
+import { AnnotationRequests } from './annotation-requests';
+import { BrandingAnnotation } from './branding';
+import { CardsDrawer, OPENED_BY_ITSELF } from './cards/cards-drawer';
+import type { CustomAnnotation } from './custom-overlay';
+import { toVisualElement } from './element-reports';
+import { addIconStyles } from './icon-styles';
+import { IvEventLogger } from './iv-event-logger';
+import type { AnnotationsHost, CardTeaser, OverlayContext } from './overlay-context';
+import { PromotionAnnotation } from './promotion';
+
+const LAYER = 4;
+const DRAWER_LAYER = 5;
+
+/** Pages with these styles bring annotations of their own. */
+const editorStyles: readonly (string | null)[] = ['annotation-editor', 'live-dashboard'];
+
+/** Fetches what creators have put over the video, and hands each piece to its handler. */
+export class AnnotationsModule extends PlayerModule implements AnnotationsModuleContract, AnnotationsHost {
+  private readonly config = getPlayerConfig(this.api);
+  private readonly root = getPlayerRootElement(this.api);
+  private readonly logger = new IvEventLogger(this.api);
+  private readonly playerContent = this.registerDisposable(
+    new UiElement({ tag: 'div', classes: ['zvp-player-content', 'zvp-iv-player-content'] }),
+  );
+  private readonly customAnnotations = new Map<string, CustomAnnotation>();
+  private requests: AnnotationRequests | null = null;
+  private drawer: CardsDrawer | null = null;
+
+  /** By the annotation's type. Others aren't shown. */
+  private readonly handlers = new Map<string, (annotation: Annotation) => void>([
+    ['branding', (annotation) => this.addBranding(annotation)],
+    ['promotion', (annotation) => this.addPromotion(annotation)],
+    ['card', (annotation) => this.getOrCreateDrawer().addCard(annotation)],
+    ['drawer', (annotation) => this.getOrCreateDrawer().applyDrawerSettings(annotation)],
+  ]);
+
+  constructor(api: PlayerModuleApi) {
+    super(api);
+    this.addDisposeCallback(addIconStyles());
+    this.playerContent.hide();
+    this.root.insertIntoPlayerLayer(this.playerContent.element, LAYER);
+    this.registerDisposable(new PlayerListeners(api)).listen('presentingplayerstatechange', ({ state }) =>
+      this.followState(state),
+    );
+    const { vastInfoCards } = this.config;
+    const key = vastInfoCards.subscribe('vast_info_card_add', (videoId) => this.onVastInfoCardAdded(videoId));
+    this.addDisposeCallback(() => vastInfoCards.unsubscribeByKey(key));
+    if (this.shouldLoadAtOnce()) this.load();
+  }
+
+  private shouldLoadAtOnce(): boolean {
+    const videoData = this.api.getVideoData();
+    const policy = this.config.annotationsLoadPolicy ?? videoData?.ivLoadPolicy;
+    if (policy === 1 && !videoData?.waitForVastInfoCardsXml) return true;
+    return Boolean(videoData?.videoId && this.config.vastInfoCards.get(videoData.videoId));
+  }
+
+  override load(): void {
+    super.load();
+    this.updateVisibility(getPresentingPlayerState(this.api));
+    this.requests?.dispose();
+    this.requests = new AnnotationRequests(this.api, (document) => this.processAnnotationDocument(document));
+    this.requests.fetchAll();
+    this.publish('loaded');
+  }
+
+  override unload(): void {
+    this.logger.logAnnotationsUnload();
+    this.requests?.dispose();
+    this.requests = null;
+    for (const annotation of this.customAnnotations.values()) annotation.dispose();
+    this.customAnnotations.clear();
+    this.drawer?.dispose();
+    this.drawer = null;
+    this.raiseCardStateChange();
+    this.playerContent.hide();
+    setElementClass(this.root.element, 'iv-module-loaded', false);
+    super.unload();
+    this.publish('unloaded');
+  }
+
+  private onVastInfoCardAdded(videoId: string): void {
+    if (videoId !== this.api.getVideoData()?.videoId) return;
+    if (this.loaded) this.requests?.fetchAdCards();
+    else this.load();
+  }
+
+  private followState(state: PlayerState): void {
+    this.updateVisibility(state);
+    if (!state.hasStateFlag(StateFlag.Ended)) return;
+    if (this.api.getPresentingPlayerType() !== PlayerTypes.Ad) this.setDrawerOpen(false);
+    this.raiseTeaserEvent();
+  }
+
+  private updateVisibility(state: PlayerState): void {
+    const isShown = this.loaded && !state.isNotStarted() && !state.hasStateFlag(StateFlag.PausedByPage);
+    this.playerContent.setComponentVisible(isShown);
+  }
+
+  // The document
+
+  private processAnnotationDocument(document: Document): void {
+    this.logDocumentVisualElement(document);
+    for (const element of Array.from(document.getElementsByTagName('annotation'))) {
+      try {
+        const annotation = parseAnnotation(element);
+        if (annotation) this.handlers.get(annotation.type)?.(annotation);
+      } catch {
+        // One that can't be read doesn't keep the others away.
+      }
+    }
+    setElementClass(this.root.element, 'iv-module-loaded', true);
+  }
+
+  private logDocumentVisualElement(document: Document): void {
+    const element = toVisualElement(document.getElementsByTagName('annotations')[0]?.getAttribute('itct'));
+    const csn = getCurrentCsn();
+    const parent = getRootVisualElement();
+    if (csn && parent && element) logVisualElementAttach(csn, parent, [element]);
+  }
+
+  private createContext(): OverlayContext {
+    const { api, logger } = this;
+    return { api, host: this, logger, videoData: api.getVideoData()!, playerType: api.getPresentingPlayerType() };
+  }
+
+  private getOrCreateDrawer(): CardsDrawer {
+    if (!this.drawer) {
+      this.drawer = new CardsDrawer(this.createContext());
+      this.root.insertIntoPlayerLayer(this.drawer.element, DRAWER_LAYER);
+    }
+    return this.drawer;
+  }
+
+  private addBranding(annotation: Annotation): void {
+    // The controls show the service's own mark in its place.
+    if (this.config.showWatermark) return;
+    const branding = new BrandingAnnotation(this.createContext(), annotation);
+    branding.attachTo(this.playerContent.element);
+    this.addCustomAnnotation(annotation.id, branding);
+  }
+
+  private addPromotion(annotation: Annotation): void {
+    const promotion = new PromotionAnnotation(this.createContext(), annotation);
+    this.root.insertIntoPlayerLayer(promotion.element, LAYER);
+    this.addCustomAnnotation(annotation.id, promotion);
+  }
+
+  private addCustomAnnotation(id: string, added: CustomAnnotation): void {
+    this.customAnnotations.get(id)?.dispose();
+    this.customAnnotations.set(id, added);
+    added.follow();
+  }
+
+  // Cards
+
+  hasCards(): boolean {
+    return this.drawer?.isAvailable() ?? false;
+  }
+
+  isDrawerOpen(): boolean {
+    return this.drawer?.isOpen ?? false;
+  }
+
+  setDrawerOpen(open: boolean, takesFocus = false, trigger = OPENED_BY_ITSELF): void {
+    if (open) this.drawer?.openDrawer(trigger, takesFocus);
+    else this.drawer?.closeDrawer();
+  }
+
+  raiseCardStateChange(): void {
+    const isOpen = this.hasCards() && this.isDrawerOpen();
+    this.api.application.events.raiseInternalEvent('cardstatechange', isOpen ? 1 : 0);
+  }
+
+  raiseTeaserEvent(teaser?: CardTeaser): void {
+    const { events } = this.api.application;
+    if (teaser) events.raiseInternalEvent('cardsteasershow', teaser);
+    else events.raiseInternalEvent('cardsteaserhide');
+  }
+
+  // Options of pages on which creators edit their annotations
+
+  getOptionNames(): string[] {
+    return this.isEditorStyle() ? ['loadCustomAnnotationsXml', 'removeCustomAnnotationById'] : [];
+  }
+
+  applyOption(name: string, value?: unknown): unknown {
+    if (!this.isEditorStyle()) return undefined;
+    if (name === 'loadCustomAnnotationsXml') this.processAnnotationDocument(parseXmlDocument(String(value)));
+    else if (name === 'removeCustomAnnotationById') this.drawer?.removeCard(String(value));
+    else return undefined;
+    return true;
+  }
+
+  private isEditorStyle(): boolean {
+    return editorStyles.includes(this.config.playerStyle);
+  }
+}

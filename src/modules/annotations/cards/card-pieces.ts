@@ -1,0 +1,56 @@
+import { sanitizeUrl } from '../../../base/net/safe-urls';
+import { translateMessage } from '../../../base/page/message-table';
+import { getLocalizedMessage } from '../../../player/view/messages';
+import { makeBackgroundStyle } from '../../../ui/background-image';
+import type { UiTemplate } from '../../../ui/ui-component';
+import type { LinkAction } from '../custom-overlay';
+import { makeTextElement } from '../outside-text';
+import type { InfoCard, SimpleCard } from './info-card';
+
+/** On cards that ask the viewer to sign in first. */
+export const UNAVAILABLE = 'iv-card-unavailable';
+
+export function getHref({ link }: LinkAction): string | undefined {
+  return link ? sanitizeUrl(link.value) : undefined;
+}
+
+export function describeMetaInfo({ metaInfo }: InfoCard): UiTemplate | null {
+  if (!metaInfo.length) return null;
+  return { tag: 'ul', class: 'iv-card-meta-info', children: metaInfo.map((text) => makeTextElement('li', '', text)) };
+}
+
+export function describeLiveBadge(className = 'zv-badge-live'): UiTemplate {
+  return { tag: 'span', classes: ['zv-badge', className], text: translateMessage('LIVE NOW') };
+}
+
+export function describeActionLine({ customMessage, buttonIconUrl, showLinkIcon }: SimpleCard): UiTemplate | null {
+  if (!customMessage) return null;
+  return {
+    tag: 'div',
+    classes: ['iv-card-action', 'iv-card-primary-link', ...(buttonIconUrl ? ['iv-card-action-icon'] : [])],
+    attributes: { style: makeBackgroundStyle(buttonIconUrl) },
+    children: [
+      makeTextElement('span', '', customMessage),
+      showLinkIcon ? { tag: 'span', class: 'iv-card-link-icon' } : null,
+    ],
+  };
+}
+
+/** Null for cards that everybody can use. */
+export function describeSignIn({ signInAction }: InfoCard, title: string, message = ''): UiTemplate | null {
+  if (!signInAction.link) return null;
+  return {
+    tag: 'div',
+    class: 'iv-card-sign-in',
+    children: [
+      title && makeTextElement('h2', '', title),
+      message && makeTextElement('p', '', message),
+      {
+        tag: 'a',
+        classes: ['iv-card-sign-in-button', 'iv-button'],
+        attributes: { href: getHref(signInAction) },
+        children: [{ tag: 'span', class: 'iv-button-content', text: getLocalizedMessage('ZVP_SIGN_IN') }],
+      },
+    ],
+  };
+}

@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PlayerModuleApi } from '../../../player/api/module-api';
+import { FakeApplication } from '../../../player/app/fake-application';
+import { VideoData } from '../../../videodata/video-data';
+import type { Annotation } from '../annotation';
+import { IvEventLogger } from '../iv-event-logger';
+import { CardsDrawer, OPENED_BY_ITSELF } from './cards-drawer';
+import { PollCard } from './info-card';
+
+let application: FakeApplication;
+let drawer: CardsDrawer;
+
+beforeEach(() => {
+  application = new FakeApplication();
+  const api = new PlayerModuleApi(application);
+  drawer = new CardsDrawer({
+    api,
+    host: { raiseCardStateChange: vi.fn(), raiseTeaserEvent: vi.fn() },
+    logger: new IvEventLogger(api),
+    videoData: new VideoData({ length_seconds: '60' }),
+    playerType: 1,
+  });
+});
+
+afterEach(() => {
+  drawer.dispose();
+  application.dispose();
+});
+
+const makeCard = (id: string, data: object): Annotation => ({
+  id,
+  type: 'card',
+  style: '',
+  logData: '',
+  itct: '',
+  actions: [],
+  data: { card_type: 'video', title: id, ...data },
+});
+const getTitles = () => Array.from(drawer.element.querySelectorAll('h2'), (title) => title.textContent);
+const countRanges = () => application.players.mainPlayer.cueRanges.getCueRanges().length;
+
+test('cards stand in the order of their times; one with a known id takes its place', () => {
+  const rangesBefore = countRanges();
+  drawer.addCard(makeCard('late', { start_ms: 10_000 }));
+  drawer.addCard(makeCard('{{second}}', { start_ms: 5000, timestamp: 2 }));
+  drawer.addCard(makeCard('first', { start_ms: 5000, timestamp: 1 }));
+  drawer.addCard(makeCard('unknown', { card_type: 'hologram' }));
+  expect(getTitles()).toEqual(['first', '{{second}}', 'late']);
+  drawer.addCard(makeCard('first', { start_ms: 20_000, title: 'moved' }));
+  expect(getTitles()).toEqual(['{{second}}', 'late', 'moved']);
+  expect(countRanges() - rangesBefore).toBe(3);
+  drawer.dispose();
+  expect(countRanges()).toBe(rangesBefore - 1);
+});
+
+test.each([
+  [173, false],
+  [174, true],
+])('a player of %i pixels has room for the drawer: %s', (height, hasRoom) => {
+  drawer.addCard(makeCard('a', {}));
+  application.events.raiseInternalEvent('appresize', { width: 320, height });
+  drawer.openDrawer(OPENED_BY_ITSELF);
+  expect([drawer.isAvailable(), drawer.isOpen]).toEqual([hasRoom, hasRoom]);
+});
+
+test('a vote is counted, moved and taken back', () => {
+  const choices = [1, 2, 0].map((count) => ({ desc: 'x', count }));
+  const poll = new PollCard('poll', { choices, old_vote: null }, '');
+  const getShares = () => poll.choices.map((choice) => poll.getShare(choice));
+  expect(getShares()).toEqual([0, 0, 0]);
+  poll.toggleVote(2);
+  expect(getShares()).toEqual([0.25, 0.5, 0.25]);
+  poll.toggleVote(0);
+  expect(getShares()).toEqual([0.5, 0.5, 0]);
+  poll.toggleVote(0);
+  expect([poll.vote, ...poll.choices.map(({ count }) => count)]).toEqual([null, 1, 2, 0]);
+});

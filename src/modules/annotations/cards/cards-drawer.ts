@@ -1,0 +1,341 @@
+import { setElementClass } from '../../../base/dom/element-classes';
+import { subscribeGlobalTopic, unsubscribeGlobalKeys } from '../../../base/events/global-topics';
+import type { VisualElement } from '../../../base/logging/visual-elements';
+import { translateMessage } from '../../../base/page/message-table';
+import { OneShotTimer } from '../../../base/timing/timers';
+import { PlayerTypes } from '../../../player/app/player-numbers';
+import { AFTER_MEDIA_END } from '../../../player/cues/cue-range';
+import { getModuleManager, getPlayerConfig } from '../../../player/modules/player-facade';
+import type { Size } from '../../../player/video/player-context';
+import { getLocalizedMessage } from '../../../player/view/messages';
+import { FadeAnimation } from '../../../ui/fade-animation';
+import type { UiElement } from '../../../ui/ui-component';
+import { type Annotation, toNumber, toText } from '../annotation';
+import { CustomOverlay } from '../custom-overlay';
+import { reportClicked, reportShown, toVisualElement } from '../element-reports';
+import { IvEvent } from '../iv-event-logger';
+import type { OverlayContext } from '../overlay-context';
+import { CardRenderer } from './card-renderer';
+import { DrawerScrolling } from './drawer-scrolling';
+import { createCard, type InfoCard } from './info-card';
+
+/** Why the drawer opens, for the reports. */
+export const OPENED_BY_ITSELF = 'ZUVIO_DRAWER_AUTO_OPEN';
+
+/** As long as the fade in the style sheet. */
+const FADE_MS = 330;
+/** In a smaller player there is no room for it. */
+const MINIMUM_SIZE = 173;
+const SMALL_WIDTH = 426;
+const BIG_WIDTH = 1280;
+
+/** A card that starts in this part of the video has its teaser even if it comes late. */
+const LATE_TEASER_MS = 5000;
+/** A teaser's time on the screen beside the one that the card asks for. */
+const TEASER_FADE_MS = 910;
+/** Engage type of clicks on the teaser or the button of the cards. */
+const TEASER_CLICK = 4;
+
+interface DrawerEntry {
+  readonly card: InfoCard;
+  readonly view: UiElement;
+  isImpressionLogged: boolean;
+}
+
+/** The panel at the right edge that lists the video's cards. */
+export class CardsDrawer extends CustomOverlay {
+  isOpen = false;
+  private readonly fader = this.registerDisposable(new FadeAnimation(this, FADE_MS));
+  private readonly list = this.namedElements['iv-drawer-content'];
+  private readonly closeButton = this.namedElements['iv-drawer-close-button'];
+  private readonly renderer = new CardRenderer(this.context, this);
+  private readonly scrolling = this.registerDisposable(
+    new DrawerScrolling(this, this.list, getPlayerConfig(this.api).useTabletControls),
+  );
+  /** By their time in the video. */
+  private readonly entries: DrawerEntry[] = [];
+  /** Whose teaser was shown last, or that opened the drawer. */
+  private currentEntry: DrawerEntry | null = null;
+  private playerSize = this.api.getPlayerSize();
+  private reopensInRange = false;
+  private areControlsHidden = false;
+  private readonly focusTimer = this.registerDisposable(new OneShotTimer(() => this.closeButton.focus(), FADE_MS));
+  private readonly returnTimer = this.registerDisposable(
+    new OneShotTimer(() => this.getCardsButton()?.focus(), FADE_MS),
+  );
+  private readonly cooldownTimer = this.registerDisposable(new OneShotTimer(() => {}));
+
+  private eventId = '';
+  private visualElements: Record<'drawer' | 'closeButton' | 'icon', VisualElement | null> = {
+    drawer: null,
+    closeButton: null,
+    icon: null,
+  };
+
+  constructor(context: OverlayContext) {
+    super(context, {
+      tag: 'div',
+      class: 'iv-drawer',
+      attributes: { id: 'iv-drawer' },
+      children: [
+        {
+          tag: 'div',
+          class: 'iv-drawer-header',
+          attributes: { 'aria-role': 'heading' },
+          children: [
+            { tag: 'span', class: 'iv-drawer-header-text', text: '{{header}}' },
+            {
+              tag: 'button',
+              classes: ['iv-drawer-close-button', 'zvp-button'],
+              attributes: { 'aria-label': translateMessage('Hide cards'), tabindex: 0 },
+            },
+          ],
+        },
+        { tag: 'div', class: 'iv-drawer-content' },
+      ],
+    });
+    this.listenOn(this.closeButton, 'click', this.onCloseClick);
+    const { playerEvents } = this;
+    playerEvents.listen('appresize', (size) => this.onResize(size));
+    playerEvents.listen('onHideControls', () => {
+      this.areControlsHidden = true;
+    });
+    playerEvents.listen('onShowControls', () => {
+      this.areControlsHidden = false;
+    });
+    const keys = [
+      subscribeGlobalTopic('iv-teaser-shown', this.onTeaserShown, this),
+      subscribeGlobalTopic('iv-teaser-clicked', this.onTeaserClicked, this),
+    ];
+    this.addDisposeCallback(() => unsubscribeGlobalKeys(keys));
+    this.onResize(this.playerSize);
+    this.followVideo();
+  }
+
+  /** Where the video ends, or an ad interrupts it, the drawer steps aside for as long. */
+  private followVideo(): void {
+    const onEnter = () => {
+      if (this.reopensInRange) this.openDrawer(OPENED_BY_ITSELF);
+    };
+    const onExit = () => {
+      this.reopensInRange = this.isOpen;
+      this.closeDrawer();
+    };
+    this.addOverlayCueRange(0, this.context.videoData.lengthSeconds * 1000, '', onEnter, onExit);
+  }
+
+  isAvailable(): boolean {
+    const { width, height } = this.playerSize;
+    return this.entries.length > 0 && width > MINIMUM_SIZE && height > MINIMUM_SIZE;
+  }
+
+  private onResize(size: Size): void {
+    this.playerSize = size;
+    setElementClass(this.element, 'iv-drawer-small', size.width <= SMALL_WIDTH);
+    setElementClass(this.element, 'iv-drawer-big', size.width >= BIG_WIDTH);
+    this.updateAvailability();
+  }
+
+  private updateAvailability(): void {
+    this.setRootClass('zvp-iv-drawer-enabled', this.isAvailable());
+    this.context.host.raiseCardStateChange();
+  }
+
+  private setRootClass(name: string, present: boolean): void {
+    setElementClass(this.api.getRootNode(), name, present);
+  }
+
+  // Cards
+
+  /** Takes the place of a card with the same id. */
+  addCard({ id, data, logData }: Annotation): void {
+    const card = createCard(id, data, logData);
+    if (!card) return;
+    this.removeCard(id);
+    const { entries } = this;
+    const isLater = (other: InfoCard) =>
+      other.startMs > card.startMs || (other.startMs === card.startMs && other.timestamp > card.timestamp);
+    const next = entries.findIndex((entry) => isLater(entry.card));
+    const position = next < 0 ? entries.length : next;
+    const entry: DrawerEntry = { card, view: this.renderer.renderCard(card), isImpressionLogged: false };
+    entries.splice(position, 0, entry);
+    entry.view.attachTo(this.list, position);
+    this.updateAvailability();
+    this.scheduleCard(entry);
+    this.updateShoppingClass();
+  }
+
+  private scheduleCard(entry: DrawerEntry): void {
+    const { id, startMs, autoOpen } = entry.card;
+    if (autoOpen) {
+      this.addOverlayCueRange(startMs, AFTER_MEDIA_END, id, () => this.autoOpenAt(entry));
+      return;
+    }
+    const now = this.api.getCurrentTime() * 1000;
+    if (now < LATE_TEASER_MS && now > startMs) this.showTeaser(entry);
+    this.addOverlayCueRange(startMs, startMs + 1, id, () => this.showTeaser(entry));
+  }
+
+  removeCard(id: string): void {
+    const position = this.entries.findIndex(({ card }) => card.id === id);
+    if (position < 0) return;
+    const [entry] = this.entries.splice(position, 1);
+    if (this.currentEntry === entry) this.currentEntry = null;
+    this.removeOverlayCueRanges(id);
+    entry.view.dispose();
+    this.updateAvailability();
+    this.updateShoppingClass();
+  }
+
+  private getCurrentCard(): InfoCard | undefined {
+    return (this.currentEntry ?? this.entries[0])?.card;
+  }
+
+  private setCurrentEntry(entry: DrawerEntry): void {
+    this.currentEntry = entry;
+    this.updateShoppingClass();
+  }
+
+  /** Chooses between the two forms of the button. */
+  private updateShoppingClass(): void {
+    const { currentEntry, entries } = this;
+    const isActive = (currentEntry ? [currentEntry] : entries).some(({ card }) => card.type === 'productListing');
+    this.setRootClass('zvp-cards-shopping-active', isActive);
+  }
+
+  // Settings
+
+  applyDrawerSettings({ data }: Annotation): void {
+    const openTime = toNumber(data.autoOpenMs);
+    const closeTime = toNumber(data.autoCloseMs);
+    if (openTime) this.addOverlayCueRange(openTime, AFTER_MEDIA_END, '', () => this.openDrawer(OPENED_BY_ITSELF));
+    if (closeTime) this.addOverlayCueRange(closeTime, AFTER_MEDIA_END, '', () => this.closeDrawer());
+    const header = toText(data.headerText);
+    this.updateValue('header', header);
+    if (header) this.setButtonTitle(header);
+    this.eventId = toText(data.eventId) || this.eventId;
+    this.visualElements = {
+      drawer: toVisualElement(data.trackingParams),
+      closeButton: toVisualElement(data.closeTrackingParams),
+      icon: toVisualElement(data.iconTrackingParams),
+    };
+  }
+
+  // Open and closed
+
+  /** `entry`: at whose time the drawer opens by itself. */
+  openDrawer(trigger: string, takesFocus = false, entry?: DrawerEntry): void {
+    if (this.isOpen || !this.isAvailable()) return;
+    this.isOpen = true;
+    this.returnTimer.stop();
+    this.fader.show();
+    this.setRootClass('zvp-iv-drawer-open', true);
+    this.markShown();
+    this.reportOpened(trigger, entry);
+    this.context.host.raiseCardStateChange();
+    if (takesFocus) this.focusTimer.start();
+  }
+
+  private reportOpened(trigger: string, entry: DrawerEntry | undefined): void {
+    const { logger } = this.context;
+    logger.logDrawerEvent(this.eventId, IvEvent.Shown, undefined, entry?.card.logData);
+    reportShown(this.visualElements.drawer, this.visualElements.closeButton);
+    for (const shown of this.entries) {
+      const { card } = shown;
+      if (!shown.isImpressionLogged) {
+        shown.isImpressionLogged = true;
+        logger.logAnnotationShown(card.logData, card.getTrackingUrls('impression'), { TRIGGER_TYPE: trigger });
+      }
+      reportShown(card.visualElements.card);
+    }
+  }
+
+  closeDrawer(): void {
+    if (!this.isOpen) return;
+    this.isOpen = false;
+    this.focusTimer.stop();
+    // A focus that vanished with the drawer would leave the keyboard to the page.
+    if (this.element.contains(document.activeElement)) this.returnTimer.start();
+    this.fader.hide();
+    this.setRootClass('zvp-iv-drawer-open', false);
+    this.context.host.raiseCardStateChange();
+  }
+
+  private getCardsButton(): HTMLElement | null {
+    return this.api.getRootNode().querySelector('.zvp-cards-button');
+  }
+
+  private setButtonTitle(title: string): void {
+    this.getCardsButton()?.setAttribute('title', title);
+  }
+
+  private onCloseClick(): void {
+    const trackingUrls = this.getCurrentCard()?.getTrackingUrls('close');
+    this.context.logger.logDrawerEvent(this.eventId, IvEvent.Closed, trackingUrls);
+    reportClicked(this.visualElements.closeButton);
+    this.closeDrawer();
+  }
+
+  private autoOpenAt(entry: DrawerEntry): void {
+    if (this.isOpen) return;
+    this.setCurrentEntry(entry);
+    this.scrolling.scrollToCard(entry.view.element);
+    this.openDrawer(OPENED_BY_ITSELF, false, entry);
+  }
+
+  // Teasers. The controls show them.
+
+  private showTeaser(entry: DrawerEntry): void {
+    if (this.api.getRootNode().classList.contains('zvp-cards-teaser-shown')) return;
+    this.setCurrentEntry(entry);
+    const { teaserText, teaserDurationMs: durationMs } = entry.card;
+    if (durationMs && this.isAvailable() && this.isPlaying()) {
+      this.context.host.raiseTeaserEvent({ teaserText, durationMs });
+    }
+    if (this.cooldownTimer.isActive()) return;
+    if (!this.isOpen || (this.areControlsHidden && !this.scrolling.isViewerScrolling())) {
+      this.scrolling.scrollToCard(entry.view.element);
+    }
+    this.cooldownTimer.start(TEASER_FADE_MS + durationMs);
+  }
+
+  private isPlaying(): boolean {
+    const { api } = this;
+    if (api.getPresentingPlayerType() === PlayerTypes.Ad) return getModuleManager(api).slots.ad?.getAdState() === 1;
+    const state = api.getPlayerState();
+    // A replay still counts as ended when it starts.
+    return state === 1 || (state === 0 && api.getCurrentTime() === 0);
+  }
+
+  private onTeaserShown(): void {
+    const card = this.getCurrentCard();
+    if (!card) return;
+    this.context.logger.logCardEvent(IvEvent.TeaserShown, card.logData, card.getTrackingUrls('teaser_impression'));
+    reportShown(card.visualElements.teaser, card.visualElements.icon);
+  }
+
+  /** `hadTeaser`: else it was the button alone. */
+  private onTeaserClicked(hadTeaser: boolean): void {
+    const card = this.getCurrentCard();
+    const { logger } = this.context;
+    const trackingUrls = card?.getTrackingUrls('teaser_click');
+    if (card && this.currentEntry) {
+      logger.logCardEvent(hadTeaser ? IvEvent.TeaserClicked : IvEvent.IconClicked, card.logData, trackingUrls);
+      reportClicked(hadTeaser ? card.visualElements.teaser : card.visualElements.icon);
+    } else {
+      logger.logDrawerEvent(this.eventId, IvEvent.IconClicked, trackingUrls);
+      reportClicked(this.visualElements.icon);
+    }
+    this.api.sendVideoStatsEngageEvent(TEASER_CLICK);
+  }
+
+  protected override releaseResources(): void {
+    this.context.host.raiseTeaserEvent();
+    this.setButtonTitle(getLocalizedMessage('ZVP_CARDS_BUTTON_ARIA_LABEL'));
+    for (const { view } of this.entries) view.dispose();
+    for (const name of ['zvp-iv-drawer-open', 'zvp-iv-drawer-enabled', 'zvp-cards-shopping-active']) {
+      this.setRootClass(name, false);
+    }
+    super.releaseResources();
+  }
+}

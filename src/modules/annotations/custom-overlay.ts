@@ -1,0 +1,123 @@
+import type { QueryValues } from '../../base/net/query-strings';
+import { openWindow } from '../../base/page/page-navigation';
+import { PlayerElement } from '../../controls/player-element';
+import { CueRange } from '../../player/cues/cue-range';
+import { addPlayerCueRanges, removePlayerCueRanges } from '../../player/modules/player-facade';
+import type { UiElement, UiTemplate } from '../../ui/ui-component';
+import { type Annotation, type AnnotationLink, getOpenUrlLink, toNumber, toRecord } from './annotation';
+import { isServicePage } from './annotation-links';
+import { reportClicked, toVisualElement } from './element-reports';
+import type { OverlayContext } from './overlay-context';
+
+const CUE_NAMESPACE = 'annotations_module';
+
+/** A link, and what is told about a click on it. */
+export interface LinkAction {
+  readonly link: AnnotationLink | null;
+  readonly logData: string;
+  /** For the page behind the link. */
+  readonly sessionData: QueryValues;
+  readonly trackingUrls?: readonly string[];
+  readonly engageType?: number;
+}
+
+/** Something that an annotation puts over the video. */
+export class CustomOverlay extends PlayerElement {
+  private shownTime = 0;
+  private cueRanges: CueRange[] = [];
+
+  constructor(
+    protected readonly context: OverlayContext,
+    template: UiTemplate,
+  ) {
+    super(context.api, template);
+  }
+
+  protected markShown(): void {
+    this.shownTime = Date.now();
+  }
+
+  /** In milliseconds of the video. */
+  protected addOverlayCueRange(start: number, end: number, id: string, onEnter: () => void, onExit?: () => void): void {
+    const range = new CueRange(start, end, { id, namespace: CUE_NAMESPACE });
+    range.subscribe('onEnter', onEnter);
+    if (onExit) range.subscribe('onExit', onExit);
+    this.cueRanges.push(range);
+    addPlayerCueRanges(this.api, [range], this.context.playerType);
+  }
+
+  /** Those with this id, else all of them. */
+  protected removeOverlayCueRanges(id?: string): void {
+    const removed = this.cueRanges.filter((range) => id === undefined || range.id === id);
+    this.cueRanges = this.cueRanges.filter((range) => !removed.includes(range));
+    removePlayerCueRanges(this.api, removed, this.context.playerType);
+    for (const range of removed) range.dispose();
+  }
+
+  protected override releaseResources(): void {
+    this.removeOverlayCueRanges();
+    super.releaseResources();
+  }
+
+  /** `owner`: holds the element. */
+  bindLinkClick(element: Element, action: LinkAction, owner: UiElement = this): void {
+    if (action.link) owner.listenOn(element, 'click', (event: Event) => this.onLinkClick(action, event));
+  }
+
+  onLinkClick(action: LinkAction, event: Event): void {
+    event.stopPropagation();
+    event.preventDefault();
+    this.navigateLink(action);
+  }
+
+  private navigateLink({ link, logData, sessionData, trackingUrls, engageType }: LinkAction): void {
+    if (!link) return;
+    const navigate = () => {
+      if (link.pauseOnNavigation) this.api.pauseVideo();
+      openWindow(link.value, isInPage ? '_top' : undefined, sessionData);
+    };
+    const isInPage = link.target === 'current';
+    // A new window opens only during the click. The page itself goes once the reports are out.
+    if (!isInPage) navigate();
+    const interval = { interval: Date.now() - this.shownTime };
+    const { logger } = this.context;
+    logger.logAnnotationClicked(logData, isInPage ? navigate : undefined, interval, trackingUrls, engageType);
+    if (!isServicePage(link.value)) reportClicked(toVisualElement(sessionData.itct));
+  }
+}
+
+/** Of clicks on promotions, by their style. */
+const engageTypes: Readonly<Record<string, number>> = { cta: 6, video: 7, playlist: 7 };
+
+/** Comes and goes with its time in the video. */
+export abstract class CustomAnnotation extends CustomOverlay {
+  protected readonly data = this.annotation.data;
+  protected readonly action: LinkAction = {
+    link: getOpenUrlLink(this.annotation),
+    logData: this.annotation.logData,
+    sessionData: toRecord(this.data.session_data),
+    engageType: engageTypes[this.annotation.style],
+  };
+
+  constructor(
+    context: OverlayContext,
+    protected readonly annotation: Annotation,
+  ) {
+    super(context, { tag: 'div', classes: ['annotation', 'annotation-type-custom'] });
+    super.hide();
+  }
+
+  /** To be called once the annotation stands in the player. */
+  follow(): void {
+    const start = toNumber(this.data.start_ms, Number.NaN);
+    const end = toNumber(this.data.end_ms, Number.NaN);
+    if (!(end > start)) return;
+    this.addOverlayCueRange(
+      start,
+      end,
+      this.annotation.id,
+      () => this.show(),
+      () => this.hide(),
+    );
+  }
+}

@@ -1,0 +1,20 @@
+import { logVisualElementGestured, logVisualElementShown } from '../../base/logging/screen-logging';
+import { getCurrentCsn } from '../../base/logging/screen-state';
+import { type VisualElement, visualElementFromTrackingParams } from '../../base/logging/visual-elements';
+import { toText } from './annotation';
+
+/** Null for what the service doesn't want to hear about. */
+export function toVisualElement(trackingParams: unknown): VisualElement | null {
+  const text = toText(trackingParams);
+  return text ? visualElementFromTrackingParams(text) : null;
+}
+
+export function reportShown(...elements: (VisualElement | null)[]): void {
+  const csn = getCurrentCsn();
+  for (const element of elements) if (csn && element) logVisualElementShown(csn, element);
+}
+
+export function reportClicked(element: VisualElement | null): void {
+  const csn = getCurrentCsn();
+  if (csn && element) logVisualElementGestured(csn, element);
+}

@@ -1,0 +1,176 @@
+import { sendPing } from '../../base/net/pings';
+import { addUrlParams, parseQueryString } from '../../base/net/query-strings';
+import { isTrustedPromotedVideoUrl } from '../../base/net/trusted-urls';
+import { fillUrlMacros } from '../../base/net/url-macros';
+import { clearGuardedTimeout, setGuardedTimeout } from '../../base/timing/timers';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { getPlayerConfig, logPlayerEvent } from '../../player/modules/player-facade';
+
+/** Numbers by which the service knows what happened. */
+export enum IvEvent {
+  Unload = 1,
+  ShownWithLink = 2,
+  Clicked = 3,
+  Closed = 4,
+  Shown = 7,
+  TeaserShown = 8,
+  TeaserClicked = 9,
+  /** The button beside which no teaser stood. */
+  IconClicked = 12,
+}
+
+type IvParams = Record<string, unknown>;
+type ConversionLabel = 'cta_annotation_shown' | 'cta_annotation_clicked' | 'cta_annotation_closed';
+
+/** The viewer who follows a link waits no longer than this for the reports about the click. */
+const CALLBACK_LIMIT = 1000;
+
+/** `a-type` of promotions, and of the drawer. */
+const PROMOTION_TYPE = '30';
+const DRAWER_TYPE = 51;
+
+const ID_PLACEHOLDER = /\[ANNOTATION_ID\]|%5BANNOTATION_ID%5D/;
+
+/**
+ * Reports what viewers see and do with annotations. `logData` describes the element: a query text from the service,
+ * whose values go back to it. Elements without one aren't reported.
+ */
+export class IvEventLogger {
+  /** When each element was last shown, by its log data. */
+  private readonly shownTimes = new Map<string, string>();
+
+  constructor(private readonly api: PlayerModuleApi) {}
+
+  /** `macros` fill names in brackets in the tracking addresses. */
+  logAnnotationShown(logData: string, trackingUrls?: readonly string[], macros?: Record<string, unknown>): void {
+    if (!logData) return;
+    const params = this.buildIvEventParams(logData);
+    this.shownTimes.set(logData, String(params['p-time']));
+    const hasLink = params.link || params['l-class'] || params['link-id'];
+    params['iv-event'] = hasLink ? IvEvent.ShownWithLink : IvEvent.Shown;
+    const urls = this.getConversionTrackingUrls('cta_annotation_shown', params, trackingUrls);
+    this.sendIvEvent(params, macros ? urls.map((url) => fillUrlMacros(url, macros)) : urls);
+  }
+
+  /** `callback` runs once the reports are out, or after a second. */
+  logAnnotationClicked(
+    logData: string,
+    callback?: () => void,
+    extraParams?: IvParams,
+    trackingUrls?: readonly string[],
+    engageType?: number,
+  ): void {
+    if (!logData) {
+      callback?.();
+      return;
+    }
+    const params = { ...this.buildInteractionParams(logData, IvEvent.Clicked), ...extraParams };
+    const urls = this.getConversionTrackingUrls('cta_annotation_clicked', params, trackingUrls);
+    this.sendIvEvent(params, urls, callback, engageType);
+  }
+
+  logAnnotationClosed(logData: string): void {
+    if (!logData) return;
+    const params = this.buildInteractionParams(logData, IvEvent.Closed);
+    this.sendIvEvent(params, this.getConversionTrackingUrls('cta_annotation_closed', params));
+  }
+
+  logDrawerEvent(eventId: string, event: IvEvent, trackingUrls?: readonly string[], logData = ''): void {
+    const params = this.buildIvEventParams(logData);
+    params['iv-event'] = event;
+    if (eventId) params.ei = eventId;
+    params['a-id'] ||= 'card:drawer';
+    params['a-type'] = DRAWER_TYPE;
+    this.sendIvEvent(params, trackingUrls);
+  }
+
+  logCardEvent(event: IvEvent, logData: string, trackingUrls?: readonly string[]): void {
+    if (logData) this.sendIvEvent({ ...this.buildIvEventParams(logData), 'iv-event': event }, trackingUrls);
+  }
+
+  logAnnotationsUnload(): void {
+    this.sendIvEvent({ 'iv-event': IvEvent.Unload });
+  }
+
+  private buildIvEventParams(logData: string): IvParams {
+    const params: IvParams = {};
+    const given = readLogData(logData);
+    for (const key of Object.keys(given)) {
+      const value = given[key];
+      // The service reads these in the browsers' old encoding.
+      params[key] = escape(typeof value === 'string' ? value : value[0]);
+    }
+    params['p-time'] = this.api.getCurrentTime().toFixed(2);
+    params.ps = getPlayerConfig(this.api).playerStyle;
+    return params;
+  }
+
+  private buildInteractionParams(logData: string, event: IvEvent): IvParams {
+    const shownTime = this.shownTimes.get(logData) ?? '';
+    return { ...this.buildIvEventParams(logData), 'iv-event': event, 'i-time': shownTime };
+  }
+
+  /** What is clicked on a promoted video counts as a success of the promotion. */
+  private getConversionTrackingUrls(
+    label: ConversionLabel,
+    params: IvParams,
+    trackingUrls: readonly string[] = [],
+  ): string[] {
+    const urls = [...trackingUrls];
+    if (String(params['a-type']) !== PROMOTION_TYPE) return urls;
+    const id = String(params['a-id']);
+    const { ctaConversionUrls, pzvConvUrl } = this.api.getVideoData() ?? {};
+    if (ctaConversionUrls) {
+      const url = ctaConversionUrls[label];
+      if (url && isTrustedPromotedVideoUrl(url)) urls.push(url.replace(ID_PLACEHOLDER, () => id));
+    } else if (pzvConvUrl) {
+      urls.push(addUrlParams(pzvConvUrl, { label, value: `a_id=${id}` }));
+    }
+    return urls;
+  }
+
+  private sendIvEvent(
+    params: IvParams,
+    urls: readonly string[] = [],
+    callback?: () => void,
+    engageType?: number,
+  ): void {
+    const track = callback ? runAfterAll(callback, CALLBACK_LIMIT) : () => undefined;
+    // Taken first: the others may end before it is sent.
+    const onEventSent = track();
+    for (const url of urls) sendPing(url, track());
+    if (engageType) this.api.sendVideoStatsEngageEvent(engageType, track());
+    logPlayerEvent(this.api, 'iv', params, onEventSent);
+  }
+}
+
+/** A broken text must not keep the viewer from following a link. */
+function readLogData(logData: string) {
+  try {
+    return parseQueryString(logData);
+  } catch {
+    return {};
+  }
+}
+
+/**
+ * Runs `callback` once, when everything that was started has ended, but after `limit` at the latest. Each
+ * call of the answer gives the function by which one of the started things tells its end.
+ */
+function runAfterAll(callback: () => void, limit: number): () => () => void {
+  let pendingCount = 0;
+  let isDone = false;
+  const finish = () => {
+    if (isDone) return;
+    isDone = true;
+    clearGuardedTimeout(timer);
+    callback();
+  };
+  const timer = setGuardedTimeout(finish, limit);
+  return () => {
+    pendingCount++;
+    return () => {
+      if (--pendingCount === 0) finish();
+    };
+  };
+}

@@ -1,0 +1,146 @@
+import { Disposable } from '../../base/events/disposable';
+import { AnimationFrameTimer } from '../../base/timing/timers';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { compareCueRanges } from '../../player/cues/cue-range';
+import {
+  addPlayerCueRanges,
+  getPlayerRootElement,
+  removeCueRangeNamespace,
+  removePlayerCueRanges,
+} from '../../player/modules/player-facade';
+import { PlayerListeners } from '../../player/modules/player-listeners';
+import {
+  CAPTION_NAMESPACE,
+  type CaptionCue,
+  CaptionTextCue,
+  CaptionWindowCue,
+  WindowType,
+} from './windows/caption-cues';
+import { CaptionWindow } from './windows/caption-window';
+import type { DisplaySettings } from './windows/display-settings';
+import { PaintOnCaptionWindow } from './windows/paint-on-window';
+import { RollUpCaptionWindow } from './windows/roll-up-window';
+
+const LAYER = 4;
+
+const windowClasses = {
+  [WindowType.Plain]: CaptionWindow,
+  [WindowType.PaintOn]: PaintOnCaptionWindow,
+  [WindowType.RollUp]: RollUpCaptionWindow,
+};
+
+/** Shows the cues whose time it is, as windows over the picture. */
+export class CaptionRenderer extends Disposable {
+  /** Left out while there is other text. */
+  sampleCues: readonly CaptionCue[] = [];
+  private activeCues: CaptionCue[] = [];
+  /** By the id of their cues. */
+  private readonly windows = new Map<string, CaptionWindow>();
+  private readonly renderTimer = this.registerDisposable(new AnimationFrameTimer(() => this.renderCaptions()));
+
+  /** `dropsEndedCues`: nobody comes back to them. */
+  constructor(
+    private readonly api: PlayerModuleApi,
+    private readonly settings: DisplaySettings,
+    private readonly dropsEndedCues: boolean,
+  ) {
+    super();
+    const playerEvents = this.registerDisposable(new PlayerListeners(api));
+    playerEvents.listen('resize', () => this.rebuildWindows());
+    playerEvents.listen(`crn_${CAPTION_NAMESPACE}`, (cue) => this.onCueEnter(cue as CaptionCue));
+    playerEvents.listen(`crx_${CAPTION_NAMESPACE}`, (cue) => this.onCueExit(cue as CaptionCue));
+  }
+
+  addCues(cues: readonly CaptionCue[]): void {
+    addPlayerCueRanges(this.api, cues.slice());
+  }
+
+  removeCaptionCues(cues: readonly CaptionCue[]): void {
+    removePlayerCueRanges(this.api, cues.slice());
+    this.activeCues = this.activeCues.filter((cue) => !cues.includes(cue));
+    this.renderTimer.startIfIdle();
+  }
+
+  /** Only the sample stays. */
+  removeAllCues(): void {
+    removeCueRangeNamespace(this.api, CAPTION_NAMESPACE);
+    this.activeCues = [];
+    this.renderTimer.startIfIdle();
+    this.addCues(this.sampleCues);
+  }
+
+  private onCueEnter(cue: CaptionCue): void {
+    // After a busy moment the player tells of cues that are over, too.
+    if (cue.end < 1000 * this.api.getCurrentTime()) return;
+    this.activeCues.push(cue);
+    this.renderTimer.startIfIdle();
+  }
+
+  private onCueExit(cue: CaptionCue): void {
+    if (this.dropsEndedCues) removePlayerCueRanges(this.api, [cue]);
+    this.activeCues = this.activeCues.filter((active) => active !== cue);
+    this.renderTimer.startIfIdle();
+  }
+
+  /** All sizes are measured again. */
+  rebuildWindows(): void {
+    this.disposeWindows(() => true);
+    this.renderCaptions();
+  }
+
+  /** Text without its window draws nothing, nor does a window without text. */
+  private renderCaptions(): void {
+    this.renderTimer.stop();
+    const windowCues = new Map<string, CaptionWindowCue>();
+    const segments = new Map<string, CaptionTextCue[]>();
+    for (const cue of this.listShownCues().sort(compareCueRanges)) {
+      if (cue instanceof CaptionWindowCue) windowCues.set(cue.id, cue);
+      else segments.set(cue.windowId, [...(segments.get(cue.windowId) ?? []), cue]);
+    }
+    this.disposeWindows(({ cue }) => !segments.has(cue.id) || windowCues.get(cue.id) !== cue);
+    segments.forEach((texts, id) => {
+      const cue = windowCues.get(id);
+      if (cue) this.getWindow(cue)?.layout(texts);
+    });
+  }
+
+  private listShownCues(): CaptionCue[] {
+    const others = this.activeCues.filter((cue) => !this.sampleCues.includes(cue));
+    return others.some((cue) => cue instanceof CaptionTextCue) ? others : this.activeCues.slice();
+  }
+
+  private disposeWindows(isOver: (window: CaptionWindow) => boolean): void {
+    this.windows.forEach((window, id) => {
+      if (!isOver(window)) return;
+      window.dispose();
+      this.windows.delete(id);
+    });
+  }
+
+  private getWindow(cue: CaptionWindowCue): CaptionWindow | null {
+    const window = this.windows.get(cue.id) ?? this.createCaptionWindow(cue);
+    if (window) this.windows.set(cue.id, window);
+    return window;
+  }
+
+  /** Null while no picture is seen. */
+  private createCaptionWindow(cue: CaptionWindowCue): CaptionWindow | null {
+    const root = getPlayerRootElement(this.api);
+    const contentHeight = root.computeVideoContentRect().height;
+    if (!contentHeight) return null;
+    const windowClass = windowClasses[getWindowType(cue)] ?? CaptionWindow;
+    const window = new windowClass(cue, this.settings.layers, { player: this.api.getPlayerSize(), contentHeight });
+    root.insertIntoPlayerLayer(window.element, LAYER);
+    return window;
+  }
+
+  protected override releaseResources(): void {
+    super.releaseResources();
+    this.disposeWindows(() => true);
+  }
+}
+
+function getWindowType({ params, segments }: CaptionWindowCue): WindowType {
+  if (params.scrollDirection) return params.windowType ?? WindowType.RollUp;
+  return params.windowType ?? (segments.length > 1 ? WindowType.PaintOn : WindowType.Plain);
+}

@@ -1,0 +1,158 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { FakeRequest } from '../../controls/fake-request';
+import { CaptionTrack } from '../../media/language-tracks';
+import { PlayerModuleApi } from '../../player/api/module-api';
+import { FakeApplication } from '../../player/app/fake-application';
+import type { PlayerArgs } from '../../videodata/argument-parsers';
+import { VideoData } from '../../videodata/video-data';
+import { CaptionsModule } from './captions-module';
+
+const makeTrack = (languageCode: string, languageName: string, kind = '') =>
+  new CaptionTrack({
+    languageCode,
+    languageName,
+    kind,
+    vss_id: `${kind}.${languageCode}`,
+    url: `/${languageCode}${kind}`,
+  });
+
+const english = makeTrack('en', 'English');
+const british = makeTrack('en', 'British');
+const german = makeTrack('de', 'German');
+const automatic = makeTrack('en', 'English', 'asr');
+
+const applications: FakeApplication[] = [];
+let module: CaptionsModule;
+
+beforeEach(() => {
+  localStorage.clear();
+  FakeRequest.sent = [];
+  vi.stubGlobal('XMLHttpRequest', FakeRequest);
+});
+afterEach(() => {
+  module.dispose();
+  for (const application of applications.splice(0)) application.dispose();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+  localStorage.clear();
+});
+
+/** Another video in another player, as after a new visit. */
+function openVideo(
+  args: PlayerArgs = {},
+  tracks = [english, british, german, automatic],
+  forced?: CaptionTrack,
+): FakeApplication {
+  module?.dispose();
+  const application = new FakeApplication(args);
+  applications.push(application);
+  const videoData = new VideoData(args);
+  videoData.captionTracks = tracks;
+  Object.assign(videoData.defaultAudioTrack, { captionTracks: tracks, forcedCaptionTrack: forced ?? null });
+  application.players.mainPlayer.videoData = videoData;
+  module = new CaptionsModule(new PlayerModuleApi(application));
+  if (module.shouldLoadOnCreate()) module.load();
+  return application;
+}
+
+const getTrack = () => (module.applyOption('track') as { displayName?: string }).displayName ?? '';
+const getLastUrl = () => FakeRequest.sent[FakeRequest.sent.length - 1]?.url ?? '';
+const bringCaptions = () =>
+  FakeRequest.sent[FakeRequest.sent.length - 1].answer(200, 'WEBVTT\n\n00:00.000 --> 00:09.000\nHello');
+
+test('later videos follow the viewer, once his choice has worked', () => {
+  openVideo();
+  expect([module.loaded, FakeRequest.sent.length]).toEqual([false, 0]);
+  module.toggleCaptions();
+  expect([getTrack(), getLastUrl()]).toEqual(['English', '/en?fmt=srv1']);
+  // Nothing of it came.
+  openVideo();
+  expect(module.loaded).toBe(false);
+  module.toggleCaptions();
+  module.applyOption('track', {
+    languageCode: 'de',
+    translationLanguage: { languageCode: 'fr', languageName: 'French' },
+  });
+  expect(getLastUrl()).toBe('/de?fmt=srv1&tlang=fr');
+  bringCaptions();
+  openVideo();
+  expect(getTrack()).toBe('German >> French');
+  module.toggleCaptions();
+  openVideo();
+  expect(getTrack()).toBe('');
+});
+
+test('captions for everybody show without a choice, and again when the viewer wants no others', () => {
+  openVideo({}, [english, german], german);
+  const seen = () => [getTrack(), getLastUrl().slice(0, 3)];
+  expect(seen()).toEqual(['', '/de']);
+  module.toggleCaptions();
+  expect(seen()).toEqual(['English', '/en']);
+  module.toggleCaptions();
+  expect(seen()).toEqual(['', '/de']);
+  module.applyOption('track', {});
+  expect(seen()).toEqual(['', '/de']);
+});
+
+describe('the first track', () => {
+  test.each<[string, PlayerArgs]>([
+    ['English', {}],
+    ['German', { cc_lang_pref: 'de' }],
+    ['German', { keywords: 'zv:cc_default_lang=de' }],
+    ['English', { cc_lang_pref: 'fr' }],
+  ])('%s for %o', (name, args) => {
+    openVideo({ ...args, cc_load_policy: '1' });
+    expect(getTrack()).toBe(name);
+  });
+
+  test('automatic captions only where nobody else has written any, or the viewer asks for some', () => {
+    openVideo({ cc_load_policy: '1' }, [automatic]);
+    expect(getTrack()).toBe('');
+    module.toggleCaptions();
+    expect(getTrack()).toMatch(/^English \(/);
+  });
+});
+
+test('pages name a track by as much as they know of it', () => {
+  openVideo();
+  expect(module.applyOption('track', { languageCode: 'de' })).toEqual({});
+  module.load();
+  const choose = (record: object) => {
+    module.applyOption('track', record);
+    return getTrack();
+  };
+  expect([{ languageCode: 'en' }, { languageCode: 'en', languageName: 'British' }, {}].map(choose)).toEqual([
+    'English',
+    'British',
+    '',
+  ]);
+  const tracks = module.applyOption('tracklist', { includeAsr: true }) as { displayName: string }[];
+  expect(tracks.map(choose)).toEqual(tracks.map(({ displayName }) => displayName));
+});
+
+test('another sound brings its own list, and disturbs nothing where that is the same', () => {
+  const application = openVideo({ cc_load_policy: '1' });
+  const { videoData } = application.players.mainPlayer;
+  const play = (changes: object) => {
+    const track = Object.assign(Object.create(videoData.defaultAudioTrack), changes);
+    vi.spyOn(videoData, 'getAudioTrack').mockReturnValue(track);
+    application.events.raiseApiEvent('onPlaybackAudioChange', 'English');
+    return [getTrack(), (module.applyOption('tracklist') as object[]).length, FakeRequest.sent.length];
+  };
+  expect(play({})).toEqual(['English', 3, 1]);
+  expect(play({ captionTracks: [german] })).toEqual(['English', 1, 2]);
+});
+
+test('a list of tracks that did not come is asked for again', () => {
+  openVideo({ ttsurl: 'https://www.zuvio.com/api/timedtext?hl=de_AT' }, []);
+  module.toggleCaptions();
+  expect(getLastUrl()).toContain('type=list');
+  FakeRequest.sent[0].answer(503);
+  module.toggleCaptions();
+  const [, request] = FakeRequest.sent;
+  const list = '<l><track lang_code="fr" lang_translated="French" formats="1,3"/><target lang_code="it"/></l>';
+  Object.assign(request, { responseXML: new DOMParser().parseFromString(list, 'text/xml') });
+  request.answer(200);
+  expect([getTrack(), getLastUrl()]).toEqual(['French', expect.stringMatching(/type=track&lang=fr.*fmt=3/)]);
+  expect(module.applyOption('translationLanguages')).toMatchObject([{ languageCode: 'it' }]);
+});

@@ -1,0 +1,314 @@
+import type { AudioTrack, CaptionTrack } from '../../media/language-tracks';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { PlayerTypes } from '../../player/app/player-numbers';
+import { captionsOnByPolicy, forcesCaptions, writeModuleData } from '../../player/modules/captions-policy';
+import { getMediaElement, getPlayerConfig } from '../../player/modules/player-facade';
+import { PlayerListeners } from '../../player/modules/player-listeners';
+import { PlayerModule } from '../../player/modules/player-module';
+import { CaptionRenderer } from './caption-renderer';
+import { applyModuleOption, listModuleOptions, trackToApiObject } from './module-options';
+import { NativeTextTracks } from './native-text-tracks';
+import { parseCaptionContent } from './parsers/choose-parser';
+import { InStreamTrackSource, RAW_STREAM } from './sources/in-stream-source';
+import { PlayerResponseTrackSource } from './sources/player-response-source';
+import { TimedTextListSource } from './sources/timed-text-source';
+import type { CaptionSegment, CaptionTrackSource } from './sources/track-source';
+import { TrackChoice } from './track-choice';
+import { type CaptionDisplaySettings, DisplaySettings } from './windows/display-settings';
+import { makeSegmentLabel, SampleAndHint } from './windows/sample-and-hint';
+
+/** Who shows the captions: the module; the module, while the browser's controls offer the tracks; or the media element. */
+type CaptionMode = 'drawn' | 'native list' | 'native tracks';
+
+/** Brings the captions of one video: chooses the track, fetches it and has it shown in time. */
+export class CaptionsModule extends PlayerModule {
+  /** None before the first load. */
+  source: CaptionTrackSource | null = null;
+  readonly config = getPlayerConfig(this.api);
+  private readonly videoData = this.api.getVideoData()!;
+  private readonly choice = new TrackChoice(this.config, this.videoData);
+  private readonly isInStream = this.usesInStreamCaptions();
+  private readonly mode = this.chooseMode();
+  private readonly nativeTracks = this.mode === 'drawn' ? null : this.createNativeTracks();
+  private readonly settings = new DisplaySettings();
+  private readonly renderer = this.registerDisposable(new CaptionRenderer(this.api, this.settings, this.isInStream));
+  readonly ownTexts = this.registerDisposable(new SampleAndHint(this.renderer));
+
+  private audioTrack = this.getCurrentAudioTrack();
+  private chosenTrack: CaptionTrack | null = null;
+  /** The viewer or the page has chosen, and no caption has come since. */
+  private isChoicePending = false;
+
+  constructor(api: PlayerModuleApi) {
+    super(api);
+    this.registerDisposable(new PlayerListeners(api)).listen('onPlaybackAudioChange', () => this.onAudioTrackChange());
+  }
+
+  private usesInStreamCaptions(): boolean {
+    const { isLivePlayback, manifest } = this.videoData;
+    return !!manifest && (isLivePlayback || (this.config.isLiveTvClient() && !!manifest.streams[RAW_STREAM]));
+  }
+
+  private chooseMode(): CaptionMode {
+    const { controlsMode, experiments } = this.config;
+    if (controlsMode !== '3' || !getMediaElement(this.api)?.hasTextTracks()) return 'drawn';
+    const isListKilled = experiments.isEnabled('web_player_native_controls_live_captions_fix_killswitch');
+    if (!this.videoData.isLivePlayback || isListKilled) return 'native tracks';
+    return this.isInStream ? 'native list' : 'drawn';
+  }
+
+  private get isNativeApiDisabled(): boolean {
+    return this.config.experiments.isEnabled('disable_native_caption_api');
+  }
+
+  get drawsCaptions(): boolean {
+    return this.mode !== 'native tracks';
+  }
+
+  private getCurrentAudioTrack(): AudioTrack {
+    return this.api.getAudioTrack() ?? this.videoData.getAudioTrack();
+  }
+
+  // Loading
+
+  shouldLoadOnCreate(): boolean {
+    if (!this.drawsCaptions) return !this.videoData.isLivePlayback;
+    return this.mode === 'native list' || this.forcedCaptionsApply() || this.captionsOnByPolicy();
+  }
+
+  private captionsOnByPolicy(): boolean {
+    return captionsOnByPolicy(this.config, this.videoData, this.audioTrack);
+  }
+
+  /** `document`: what the chosen track says, where the page brings it. */
+  override load(document?: string): void {
+    super.load();
+    this.audioTrack = this.getCurrentAudioTrack();
+    if (!document && !this.source?.isListed) {
+      this.fetchTrackList();
+      return;
+    }
+    if (this.chosenTrack) this.showTrack(this.chosenTrack, document);
+    const track = this.getShownTrack();
+    if (track) this.raise('captionschanged', trackToApiObject(track));
+    else this.raise('onCaptionsTrackListChanged');
+  }
+
+  private fetchTrackList(): void {
+    this.source ??= this.createSource();
+    this.source.fetchTrackList(() => this.onTrackListReady(), !this.drawsCaptions, this.audioTrack);
+  }
+
+  private createSource(): CaptionTrackSource {
+    const { captionTracks, captionTranslationLanguages, hasAsrCaptions, manifest, timedTextUrl, videoId } =
+      this.videoData;
+    if (this.isInStream) return new InStreamTrackSource(this.api, manifest!);
+    if (captionTracks.length) return new PlayerResponseTrackSource(captionTranslationLanguages);
+    return new TimedTextListSource(timedTextUrl, videoId ?? '', this.choice.getListLanguage(), hasAsrCaptions);
+  }
+
+  private onTrackListReady(): void {
+    const track = this.chosenTrack ?? this.chooseFirstTrack();
+    this.offerNativeTracks(track);
+    if (!this.drawsCaptions) {
+      this.chosenTrack = track;
+      return;
+    }
+    if (track) this.selectTrack(track);
+    this.raise('onCaptionsTrackListChanged');
+    this.raise('onApiChange');
+  }
+
+  private chooseFirstTrack(): CaptionTrack | null {
+    const { audioTrack, isChoicePending } = this;
+    if (isChoicePending || this.captionsOnByPolicy()) return this.chooseDefaultTrack(isChoicePending);
+    return this.forcedCaptionsApply() ? audioTrack.forcedCaptionTrack : null;
+  }
+
+  private chooseDefaultTrack(includeAutomatic: boolean): CaptionTrack | null {
+    return this.choice.chooseDefaultTrack(this.source, this.audioTrack, includeAutomatic);
+  }
+
+  private createNativeTracks(): NativeTextTracks {
+    const onChange = this.isNativeApiDisabled ? undefined : (id?: string) => this.onNativeTrackChange(id);
+    return this.registerDisposable(new NativeTextTracks(getMediaElement(this.api)!, onChange));
+  }
+
+  private offerNativeTracks(first: CaptionTrack | null): void {
+    const { nativeTracks, source } = this;
+    if (!nativeTracks || !source) return;
+    nativeTracks.offerTracks(source.trackList.listTracks(true), first, (track) =>
+      this.drawsCaptions ? '' : source.getTrackUrl(track),
+    );
+  }
+
+  private onNativeTrackChange(id: string | undefined): void {
+    const track = this.source?.trackList.listTracks(true).find((known) => String(known) === id) ?? null;
+    if (track !== (this.loaded ? this.chosenTrack : null)) this.selectTrack(track, true);
+  }
+
+  private showTrack(track: CaptionTrack, document?: string): void {
+    if (!this.drawsCaptions) {
+      if (this.isNativeApiDisabled) this.offerNativeTracks(track);
+      else this.nativeTracks?.setNativeTrackShowing(track, true);
+    } else if (document) {
+      this.onCaptionData(document, track);
+    } else if (this.api.getPresentingPlayerType() !== PlayerTypes.Remote) {
+      this.source?.fetchTrack(track, (content, fetched, segment) => this.onCaptionData(content, fetched, segment));
+    }
+  }
+
+  private onCaptionData(content: string | Uint8Array, track: CaptionTrack, segment?: CaptionSegment): void {
+    const { renderer, source } = this;
+    if (!content.length || !source) return;
+    if (source.takeResetFlag()) renderer.removeAllCues();
+    const cues = parseCaptionContent(source, content, track, segment?.start, segment?.timeOffset);
+    const isDebugging = this.config.experiments.isEnabled('debug_web_player_live_captions_segment_numbers');
+    if (isDebugging && segment?.sequenceNumber) cues.push(...makeSegmentLabel(cues, segment.sequenceNumber));
+    renderer.addCues(cues);
+    if (this.isChoicePending && this.mode === 'drawn') this.rememberChoice(track);
+    this.isChoicePending = false;
+  }
+
+  override unload(): void {
+    const { chosenTrack, nativeTracks } = this;
+    if (this.drawsCaptions) {
+      this.ownTexts.hideSettingsHint();
+      this.renderer.removeAllCues();
+      this.source?.cancel();
+    } else if (this.isNativeApiDisabled) {
+      nativeTracks?.removeTracks();
+    } else if (chosenTrack) {
+      nativeTracks?.setNativeTrackShowing(chosenTrack, false);
+    }
+    super.unload();
+    this.cutWatchTimeSegment();
+    this.raise('captionschanged', {});
+  }
+
+  unloadOnRequest(): void {
+    if (this.drawsCaptions || (this.chosenTrack && !this.isNativeApiDisabled)) this.unload();
+  }
+
+  // Choosing a track
+
+  /** Without `isChoice` it stays open whose choice the last one was: the viewer's or the page's, or nobody's. */
+  selectTrack(track: CaptionTrack | null, isChoice?: boolean, document?: string): void {
+    if (this.loaded) this.unload();
+    if (isChoice !== undefined) this.isChoicePending = isChoice;
+    if (isChoice) writeModuleData('module-enabled', track !== null);
+    this.chosenTrack = track;
+    if (this.forcedCaptionsApply()) this.chosenTrack = this.audioTrack.forcedCaptionTrack;
+    this.load(document);
+  }
+
+  reloadTrack(): void {
+    this.selectTrack(this.chosenTrack, true);
+  }
+
+  toggleCaptions(): void {
+    if (!this.getShownTrack()) {
+      this.selectTrack(this.getOptionalTrack() ?? this.chooseDefaultTrack(true), true);
+      return;
+    }
+    writeModuleData('module-enabled', false);
+    this.unload();
+    if (this.forcedCaptionsApply(true)) this.selectTrack(this.audioTrack.forcedCaptionTrack, false);
+  }
+
+  /** Null for captions that everybody gets: menus and pages don't tell of them. */
+  private getOptionalTrack(): CaptionTrack | null {
+    return this.chosenTrack === this.audioTrack.forcedCaptionTrack ? null : this.chosenTrack;
+  }
+
+  getShownTrack(): CaptionTrack | null {
+    return this.loaded ? this.getOptionalTrack() : null;
+  }
+
+  /** Nobody wants other captions, unless that is ignored. */
+  private forcedCaptionsApply(ignoresChoice = false): boolean {
+    return (ignoresChoice || !this.chosenTrack) && forcesCaptions(this.videoData, this.audioTrack);
+  }
+
+  /** The first captions after the viewer's choice tell that it works: later videos may follow it. */
+  private rememberChoice(track: CaptionTrack): void {
+    const { audioTrack, config } = this;
+    if (track === audioTrack.forcedCaptionTrack) return;
+    if (!config.isTvClient() && !config.isLiveTvWebClient()) {
+      this.ownTexts.showSettingsHint(track.getCaptionDisplayName());
+    }
+    audioTrack.chosenCaptionTrack = track;
+    writeModuleData('module-enabled', true);
+    writeModuleData('chosen-track', trackToApiObject(track));
+    this.cutWatchTimeSegment();
+  }
+
+  /** Told for the first time as soon as playback knows its formats. */
+  private onAudioTrackChange(): void {
+    const former = this.audioTrack;
+    const current = this.getCurrentAudioTrack();
+    this.audioTrack = current;
+    if (haveSameCaptions(former, current)) {
+      current.chosenCaptionTrack ??= former.chosenCaptionTrack;
+      return;
+    }
+    const wasLoaded = this.loaded;
+    const wasForced = this.chosenTrack === former.forcedCaptionTrack;
+    if (wasLoaded) this.unload();
+    // Its list belongs to the former sound.
+    this.source?.dispose();
+    this.source = null;
+    if (wasForced || !wasLoaded) this.chosenTrack = null;
+    if (this.isChoicePending || this.shouldLoadOnCreate()) this.load();
+  }
+
+  // What the page, the menus and the reports hear
+
+  applyOption(name: string, value?: unknown): unknown {
+    return applyModuleOption(this, this.config.isTrustedEmbedder, name, value);
+  }
+
+  getOptionNames(): string[] {
+    return listModuleOptions(this.config.isTrustedEmbedder);
+  }
+
+  getLoggingParams(): Record<string, unknown> {
+    return this.loaded && this.chosenTrack ? { cc: this.chosenTrack.vssId } : {};
+  }
+
+  getDisplaySettings(): Record<string, unknown> {
+    return this.settings.getDisplaySettings();
+  }
+
+  updateDisplaySettings(update: CaptionDisplaySettings, isStored = true): void {
+    this.settings.updateDisplaySettings(update, isStored);
+    this.renderer.rebuildWindows();
+    this.api.application.events.raiseInternalEvent('captionssettingschanged');
+  }
+
+  resetDisplaySettings(): void {
+    this.settings.applyDisplaySettings({}, true);
+    this.renderer.rebuildWindows();
+  }
+
+  private raise(event: string, ...args: unknown[]): void {
+    this.api.application.events.raiseApiEvent(event, ...args);
+  }
+
+  /** So that the reports tell from when to when there were captions. */
+  private cutWatchTimeSegment(): void {
+    this.api.application.players.presentingPlayer?.statsReporter?.watchTime.cutWatchTimeSegment();
+  }
+
+  protected override releaseResources(): void {
+    this.ownTexts.setSampleCaptions(false);
+    super.releaseResources();
+    this.source?.dispose();
+  }
+}
+
+const captionFields = ['captionVisibility', 'defaultCaptionTrack', 'forcedCaptionTrack'] as const;
+
+function haveSameCaptions(a: AudioTrack, b: AudioTrack): boolean {
+  return captionFields.every((field) => a[field] === b[field]) && String(a.captionTracks) === String(b.captionTracks);
+}

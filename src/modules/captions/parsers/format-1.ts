@@ -1,0 +1,24 @@
+import { type CaptionCue, type CaptionWindowParams, createWindowCue } from '../windows/caption-cues';
+import { type CaptionContent, CaptionParser } from './caption-parser';
+import { readTextElement } from './text-element';
+
+/** Timed texts, one after another, in a single window. */
+export class Format1Parser extends CaptionParser {
+  private windowId = '';
+
+  constructor(private readonly windowParams: CaptionWindowParams) {
+    super();
+  }
+
+  override parse(root: CaptionContent): CaptionCue[] {
+    if (!(root instanceof Element)) return [];
+    const cues: CaptionCue[] = [];
+    if (!this.windowId) {
+      const window = createWindowCue(this.windowParams);
+      this.windowId = window.id;
+      cues.push(window);
+    }
+    for (const element of Array.from(root.children)) cues.push(...readTextElement(element, this.windowId));
+    return cues;
+  }
+}

@@ -1,0 +1,61 @@
+import { parseXmlDocument } from '../../../base/dom/xml-documents';
+import { type CaptionPenStyle, CaptionTextCue } from '../windows/caption-cues';
+import { readColor, readDecimal, readInteger, readSeconds } from './attributes';
+
+export interface StyledText {
+  text: string;
+  penStyle: CaptionPenStyle | null;
+}
+
+type StyleReader = (element: Element) => CaptionPenStyle | undefined;
+
+const TAG_STYLES: ReadonlyMap<string, CaptionPenStyle> = /* @__PURE__ */ new Map([
+  ['b', { bold: true }],
+  ['i', { italic: true }],
+  ['u', { underline: true }],
+]);
+
+export const getTagStyle: StyleReader = ({ tagName }) => TAG_STYLES.get(tagName);
+
+/** Takes inline markup apart. A text that only looks like markup stays as it is. */
+export function splitMarkup(text: string, readStyle: StyleReader): StyledText[] {
+  const plain = text ? [{ text, penStyle: null }] : [];
+  if (!/[<&]/.test(text)) return plain;
+  const root = readXml(`<html>${text}</html>`);
+  if (!root) return plain;
+  const texts: StyledText[] = [];
+  collectTexts(root, readStyle, {}, texts);
+  return texts;
+}
+
+/** The root element; undefined for anything but well-formed XML, in whose place browsers give an error report. */
+export function readXml(text: string): Element | undefined {
+  const document = parseXmlDocument(text);
+  return document.getElementsByTagName('parsererror').length ? undefined : document.documentElement;
+}
+
+function collectTexts(element: Element, readStyle: StyleReader, outer: CaptionPenStyle, texts: StyledText[]): void {
+  const style = { ...outer, ...readStyle(element) };
+  const penStyle = Object.keys(style).length ? style : null;
+  for (const child of Array.from(element.childNodes)) {
+    if (child instanceof Element) collectTexts(child, readStyle, style, texts);
+    else if (child instanceof Text) texts.push({ text: child.data, penStyle });
+  }
+}
+
+function getMarkupStyle(element: Element): CaptionPenStyle | undefined {
+  const color = element.tagName === 'font' && readColor(element.getAttribute('color'));
+  return color ? { color } : getTagStyle(element);
+}
+
+/** One timed text of the formats 1 and 2: the first piece starts a line, unless the element says otherwise. */
+export function readTextElement(element: Element, defaultWindowId: string): CaptionTextCue[] {
+  const start = readInteger(element.getAttribute('t')) ?? readSeconds(element.getAttribute('start')) ?? 0;
+  const duration = readDecimal(element.getAttribute('d')) ?? readSeconds(element.getAttribute('dur')) ?? 0;
+  const windowId = element.getAttribute('w') || defaultWindowId;
+  const append = Boolean(element.getAttribute('append'));
+  return splitMarkup(element.textContent ?? '', getMarkupStyle).map(
+    ({ text, penStyle }, i) =>
+      new CaptionTextCue(start, duration, append ? 6 : 5, windowId, text, append || i > 0, penStyle),
+  );
+}

@@ -1,0 +1,142 @@
+import { Disposable } from '../../../base/events/disposable';
+import {
+  type CancellablePromise,
+  RequestCancelledError,
+  sendPromiseRequestWithRetry,
+} from '../../../base/net/promise-requests';
+import type { RequestOptions } from '../../../base/net/requests';
+import { OneShotTimer } from '../../../base/timing/timers';
+import type { Representation } from '../../../media/representations/representation';
+import type { SegmentRequestInfo } from '../../../media/segment-request-info';
+import type { FragmentInfo } from '../../../media/segments/fragment-info';
+import type { PlayerModuleApi } from '../../../player/api/module-api';
+import { getPlayerConfig } from '../../../player/modules/player-facade';
+import { PlayerListeners } from '../../../player/modules/player-listeners';
+import { HostStatsMap } from '../../../streaming/host-stats';
+import { applyMediaRedirect, buildFragmentRequestUrl } from '../../../streaming/media-request-url';
+import { parseRedirectTarget } from '../../../streaming/response-checks';
+import { FetchedSegmentSet } from './fetched-segments';
+
+const POLL_MS = 1000;
+const MAX_SECONDS_AHEAD = 30;
+const ATTEMPTS = 3;
+const FIRST_PAUSE_MS = 100;
+const MAX_REDIRECTS = 5;
+
+const requestOptions: RequestOptions = {
+  method: 'GET',
+  format: 'RAW',
+  withCredentials: true,
+  responseType: 'arraybuffer',
+  // A segment that never comes must not hold up the next ones.
+  timeout: 10_000,
+};
+
+export interface LiveCaptionCallbacks {
+  deliver(body: Uint8Array, fragment: FragmentInfo): void;
+  /** What comes next doesn't continue what came last. */
+  onReset(): void;
+}
+
+/** Fetches the segments of a caption stream: the one that is played, then each one after it, shortly before its time. */
+export class LiveCaptionFetcher extends Disposable {
+  private readonly experiments = getPlayerConfig(this.api).experiments;
+  private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.api));
+  private readonly pollTimer = this.registerDisposable(new OneShotTimer(() => this.poll(), POLL_MS));
+  private readonly hostStats = new HostStatsMap();
+  private readonly fetched = new FetchedSegmentSet();
+  /** The last one scheduled. */
+  private lastFragment: FragmentInfo | null = null;
+  private pending: CancellablePromise<XMLHttpRequest> | null = null;
+  /** The stream learns only from the media where its segments are. */
+  private isPositionUnknown = true;
+
+  constructor(
+    private readonly api: PlayerModuleApi,
+    private readonly stream: Representation,
+    private readonly callbacks: LiveCaptionCallbacks,
+  ) {
+    super();
+    this.playerEvents.listen('seekto', (seconds) => this.onSeek(seconds));
+    this.playerEvents.listen('progresssync', () => this.findPosition());
+    this.findPosition();
+    this.poll();
+  }
+
+  private onSeek(seconds: number): void {
+    if (this.stream.isManifestless()) this.isPositionUnknown = true;
+    else this.seekFetcherTo(seconds);
+  }
+
+  private findPosition(): void {
+    if (!this.isPositionUnknown || !this.stream.index.hasSegments()) return;
+    this.isPositionUnknown = false;
+    this.seekFetcherTo(this.api.getCurrentTime());
+  }
+
+  private seekFetcherTo(seconds: number): void {
+    this.reset();
+    [this.lastFragment] = this.stream.getRequestForTime(seconds).fragments;
+    this.callbacks.onReset();
+  }
+
+  private reset(): void {
+    this.fetched.clear();
+    this.pending?.cancel();
+    this.pending = null;
+  }
+
+  private poll(): void {
+    const request = this.getNextRequest();
+    if (request) {
+      const { fragments } = request;
+      if (!this.fetched.contains(fragments[0].sequenceNumber)) this.fetchSegment(request);
+      this.lastFragment = fragments[fragments.length - 1];
+    }
+    this.pollTimer.start();
+  }
+
+  private getNextRequest(): SegmentRequestInfo | null {
+    const { lastFragment, stream } = this;
+    if (!lastFragment || this.pending || !stream.canContinueAfter(lastFragment)) return null;
+    if (lastFragment.startTime > this.api.getCurrentTime() + MAX_SECONDS_AHEAD) return null;
+    const request = stream.getNextRequest(lastFragment);
+    // Nobody knows yet when such a segment begins.
+    const isUnknown = !request?.fragments[0].duration;
+    return isUnknown && !this.experiments.isEnabled('disable_captions_unknown_requests') ? null : request;
+  }
+
+  private async fetchSegment(request: SegmentRequestInfo): Promise<void> {
+    const [fragment] = request.fragments;
+    this.fetched.add(fragment.sequenceNumber);
+    let body = new Uint8Array(0);
+    try {
+      body = await this.fetchBody(request);
+    } catch (error) {
+      if (error instanceof RequestCancelledError) return;
+      // A lost segment takes only its own captions along.
+    }
+    this.pending = null;
+    if (body.length) this.callbacks.deliver(body, fragment);
+  }
+
+  /** Media servers send a request on by a text. */
+  private async fetchBody(request: SegmentRequestInfo): Promise<Uint8Array<ArrayBuffer>> {
+    for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+      const url = buildFragmentRequestUrl(request, this.hostStats);
+      this.pending = sendPromiseRequestWithRetry(url.toUrlString(), requestOptions, ATTEMPTS, FIRST_PAUSE_MS);
+      const { response } = await this.pending;
+      const body = new Uint8Array(response ?? 0);
+      const target = parseRedirectTarget(body);
+      if (!target || this.experiments.isEnabled('disable_captions_redirects_redux')) return body;
+      applyMediaRedirect(request.urlFallback, url, target);
+      request.requestId = url.get('req_id') ?? '';
+    }
+    throw new Error('Too many redirects');
+  }
+
+  protected override releaseResources(): void {
+    super.releaseResources();
+    this.pending?.cancel();
+  }
+}

@@ -1,0 +1,337 @@
+import { addElementClass, removeElementClass, setElementClass } from '../../../base/dom/element-classes';
+import type { Size } from '../../../player/video/player-context';
+import { DragTracker } from '../../../ui/drag-tracker';
+import { UiElement } from '../../../ui/ui-component';
+import type { CaptionPenStyle, CaptionTextCue, CaptionWindowCue, CaptionWindowParams } from './caption-cues';
+import { computeSpanStyle, fontScale, formatColor, type PenSizes } from './pen-style';
+
+/** The viewer's settings, one layer below and one above what the file says. */
+export interface SettingLayers {
+  readonly base: CaptionWindowParams;
+  readonly override: CaptionWindowParams;
+}
+
+/** Pixels. */
+export interface CaptionView {
+  readonly player: Size;
+  /** Of the picture, without bars. */
+  readonly contentHeight: number;
+}
+
+/** Percent of the player that stay free at each edge. */
+const MARGIN = 2;
+const BOX = 100 - 2 * MARGIN;
+
+/** In a picture of this height the text is 16 pixels high. */
+const REFERENCE_HEIGHT = 360;
+const REFERENCE_FONT_SIZE = 16;
+/** Smaller text can't be read on a phone. */
+const MINIMUM_FONT_SIZE = 12;
+
+const NO_BREAK_SPACE = '\xa0';
+const textAligns = ['left', 'right', 'center'];
+
+/** A span can't change these for a part of its text. */
+const spanFields = ['background', 'backgroundOpacity', 'charEdgeStyle', 'edgeColor', 'invisible', 'underline'] as const;
+
+/** A press that moves less is no drag. */
+const DRAG_THRESHOLD = 3;
+
+interface PenSpan {
+  readonly element: HTMLElement;
+  readonly pen: CaptionPenStyle;
+}
+
+/** One box of text. Its text grows in place, so that nobody hears a line twice or loses what he drags. */
+export class CaptionWindow extends UiElement {
+  protected readonly textElement = this.namedElements['captions-text'];
+  protected readonly params: CaptionWindowParams;
+  protected readonly sizes: PenSizes;
+  /** Those of the last layout. */
+  protected activeSegments: readonly CaptionTextCue[] = [];
+  /** All whose text is there. */
+  protected readonly segments: CaptionTextCue[] = [];
+  /** The spaces with which the lines of these segments begin. */
+  private readonly lineStarts = new Map<CaptionTextCue, Text>();
+  /** The last outer span, and perhaps one in it. The last segment stands in the last of them. */
+  private spans: PenSpan[] = [];
+  /** The space that ends the current line. Text is written before it. */
+  private cursor: Text | null = null;
+  private barSide = '';
+  /** Where the pointer went down, and where the window stood. */
+  private grab = { x: 0, y: 0, left: 0, top: 0 };
+  private isDragged = false;
+
+  constructor(
+    readonly cue: CaptionWindowCue,
+    private readonly layers: SettingLayers,
+    private readonly view: CaptionView,
+  ) {
+    super({
+      tag: 'div',
+      class: 'caption-window',
+      attributes: { id: `caption-window-${cue.id}`, tabindex: '0', 'aria-live': 'assertive' },
+      children: [{ tag: 'span', class: 'captions-text' }],
+    });
+    const { base, override } = layers;
+    const penStyle = { ...base.penStyle, ...cue.params.penStyle, ...override.penStyle };
+    this.params = { ...base, ...cue.params, ...override, penStyle };
+    const proportionalSize = (view.contentHeight / REFERENCE_HEIGHT) * REFERENCE_FONT_SIZE;
+    const baseFontSize = Math.max(proportionalSize, MINIMUM_FONT_SIZE);
+    this.sizes = { baseFontSize, windowFontSize: baseFontSize * fontScale(penStyle) };
+    this.applyParams();
+
+    const drags = this.registerDisposable(new DragTracker(this.element, true));
+    drags.subscribe('dragstart', this.onDragStart, this);
+    drags.subscribe('dragmove', this.onDragMove, this);
+    drags.subscribe('dragend', this.onDragEnd, this);
+  }
+
+  private applyParams(): void {
+    const { element, params } = this;
+    element.dir = params.printDirection === 1 ? 'rtl' : 'ltr';
+    element.lang = params.lang ?? '';
+    const color = params.windowOpacity ? formatColor(params.windowColor, params.windowOpacity) : '';
+    Object.assign(element.style, {
+      backgroundColor: color,
+      borderRadius: color && `${this.sizes.windowFontSize / 8}px`,
+      display: params.isVisible === false ? 'none' : '',
+      textAlign: textAligns[params.textAlign ?? -1] ?? '',
+    });
+    // Known before the first layout, so that the window doesn't slide to where it appears.
+    const row = getRow(params);
+    this.setBarSide(row === 0, row === 2);
+  }
+
+  // Text
+
+  protected updateText(segments: readonly CaptionTextCue[]): void {
+    this.dropEndedLines(segments[0]);
+    if (!this.segments.every((segment, i) => segment === segments[i])) this.clear();
+    for (const segment of segments.slice(this.segments.length)) this.appendSegment(segment);
+  }
+
+  /** Everything before the line of a segment. */
+  private dropEndedLines(first: CaptionTextCue): void {
+    const lineStart = this.lineStarts.get(first);
+    const count = this.segments.indexOf(first);
+    if (!lineStart || count < 1) return;
+    const range = document.createRange();
+    range.setStart(this.textElement, 0);
+    range.setEndBefore(lineStart);
+    range.deleteContents();
+    for (const segment of this.segments.splice(0, count)) this.lineStarts.delete(segment);
+  }
+
+  private clear(): void {
+    this.textElement.textContent = '';
+    this.segments.length = 0;
+    this.lineStarts.clear();
+    this.spans = [];
+    this.cursor = null;
+  }
+
+  protected appendSegment(segment: CaptionTextCue, penStyle = segment.penStyle): void {
+    const span = this.findSpan({ ...this.params.penStyle, ...penStyle, ...this.layers.override.penStyle });
+    if (this.cursor) span.appendChild(this.cursor);
+    const { text } = segment;
+    const lines = typeof text === 'string' ? text.split('\n') : [text];
+    lines.forEach((line, i) => {
+      if (i > 0 || !this.cursor || !segment.append) {
+        const lineStart = this.startLine(span);
+        if (i === 0) this.lineStarts.set(segment, lineStart);
+      }
+      if (line) span.insertBefore(typeof line === 'string' ? document.createTextNode(line) : line, this.cursor);
+    });
+    this.segments.push(segment);
+  }
+
+  /** The spaces at both ends give the line's background a little room. */
+  private startLine(span: HTMLElement): Text {
+    if (this.cursor) span.appendChild(document.createElement('br'));
+    const lineStart = span.appendChild(document.createTextNode(NO_BREAK_SPACE));
+    this.cursor = span.appendChild(document.createTextNode(NO_BREAK_SPACE));
+    return lineStart;
+  }
+
+  private findSpan(pen: CaptionPenStyle): HTMLElement {
+    const [outer] = this.spans;
+    const fitsOuter = outer && spanFields.every((field) => (outer.pen[field] || 0) === (pen[field] || 0));
+    if (!fitsOuter) {
+      this.spans = [this.openSpan(this.textElement, pen)];
+    } else {
+      const known = this.spans.find((span) => isSamePen(span.pen, pen)) ?? this.openSpan(outer.element, pen, outer.pen);
+      this.spans = known === outer ? [outer] : [outer, known];
+    }
+    return this.spans[this.spans.length - 1].element;
+  }
+
+  private openSpan(parent: HTMLElement, pen: CaptionPenStyle, outerPen?: CaptionPenStyle): PenSpan {
+    const element = parent.appendChild(document.createElement('span'));
+    Object.assign(element.style, computeSpanStyle(pen, this.sizes, outerPen));
+    return { element, pen };
+  }
+
+  /** Answers what takes back all text that is appended from now on. */
+  protected markEnd(): () => void {
+    const { cursor, spans, textElement } = this;
+    const childCount = textElement.childNodes.length;
+    const segmentCount = this.segments.length;
+    return () => {
+      while (textElement.childNodes.length > childCount) textElement.lastChild!.remove();
+      this.segments.length = segmentCount;
+      this.spans = spans;
+      this.cursor = cursor;
+      if (cursor) spans[spans.length - 1].element.appendChild(cursor);
+    };
+  }
+
+  // Place
+
+  /** 0 where the text decides. */
+  protected getPreferredWidth(): number {
+    return 0;
+  }
+
+  protected getPreferredHeight(): number {
+    return 0;
+  }
+
+  layout(segments: readonly CaptionTextCue[]): void {
+    this.activeSegments = segments;
+    this.arrange(segments);
+  }
+
+  /** Lays the window out anew with what it shows. */
+  refreshLayout(): void {
+    this.layout(this.activeSegments);
+  }
+
+  protected arrange(segments: readonly CaptionTextCue[]): void {
+    const { style } = this.element;
+    const width = Math.min(this.getPreferredWidth(), (BOX / 100) * this.view.player.width);
+    const height = this.getPreferredHeight();
+    // From the corner the text can take all the width that there is.
+    Object.assign(style, {
+      top: '0',
+      right: '',
+      bottom: '',
+      left: '0',
+      width: toPixels(width),
+      height: toPixels(height),
+      maxWidth: `${BOX}%`,
+      maxHeight: `${BOX}%`,
+      margin: '',
+    });
+    this.updateText(segments);
+    // A fraction of a pixel less would break the line.
+    const textWidth = width || this.textElement.offsetWidth + 1;
+    Object.assign(style, { maxWidth: '', maxHeight: '' });
+    this.placeHorizontally(textWidth);
+    this.placeVertically(height || this.element.offsetHeight);
+  }
+
+  private placeHorizontally(width: number): void {
+    const { style } = this.element;
+    const column = getColumn(this.params);
+    const x = fitAnchor(this.params.anchorHorizontal, column / 2, width / this.view.player.width);
+    if (column === 2) {
+      style.left = '';
+      style.right = `${100 - x}%`;
+    } else {
+      style.left = `${x}%`;
+    }
+    if (column !== 1) return;
+    style.width = toPixels(width);
+    style.marginLeft = toPixels(-width / 2);
+  }
+
+  /** A window near an edge hangs on it, so that it can make room for the bar there. */
+  private placeVertically(height: number): void {
+    const { style } = this.element;
+    const share = height / this.view.player.height;
+    const anchor = getRow(this.params) / 2;
+    const y = fitAnchor(this.params.anchorVertical, anchor, share);
+    const top = y - 100 * share * anchor;
+    const bottom = 100 - y - 100 * share * (1 - anchor);
+    const isLow = bottom < 100 / 3;
+    style.top = isLow ? '' : `${top}%`;
+    style.bottom = isLow ? `${bottom}%` : '';
+    this.setBarSide(!isLow && top < 100 / 3, isLow);
+  }
+
+  /** By these classes the window moves out of the way of the bars; but it doesn't slide to where it appears. */
+  private setBarSide(isHigh: boolean, isLow: boolean): void {
+    const { element } = this;
+    const side = isHigh ? 'top' : isLow ? 'bottom' : '';
+    if (side === this.barSide) return;
+    this.barSide = side;
+    element.style.transition = 'none';
+    setElementClass(element, 'zvp-caption-window-top', isHigh);
+    setElementClass(element, 'zvp-caption-window-bottom', isLow);
+    element.getBoundingClientRect();
+    element.style.transition = '';
+  }
+
+  // Dragging. Where the viewer leaves a window, it stays for as long as its cue lasts.
+
+  private onDragStart(x: number, y: number): void {
+    this.grab = { x, y, left: this.element.offsetLeft, top: this.element.offsetTop };
+  }
+
+  private onDragMove(x: number, y: number): void {
+    const { element, grab } = this;
+    const [dx, dy] = [x - grab.x, y - grab.y];
+    if (!this.isDragged && Math.max(Math.abs(dx), Math.abs(dy)) < DRAG_THRESHOLD) return;
+    this.isDragged = true;
+    addElementClass(element, 'zvp-dragging');
+    const { player } = this.view;
+    const horizontal = findAnchor(grab.left + dx, element.offsetWidth, player.width);
+    const vertical = findAnchor(grab.top + dy, element.offsetHeight, player.height);
+    const place: CaptionWindowParams = {
+      anchorPoint: horizontal.third + 3 * vertical.third,
+      anchorHorizontal: horizontal.percent,
+      anchorVertical: vertical.percent,
+    };
+    Object.assign(this.cue.params, place);
+    Object.assign(this.params, place);
+    this.refreshLayout();
+  }
+
+  private onDragEnd(): void {
+    this.isDragged = false;
+    removeElementClass(this.element, 'zvp-dragging');
+  }
+}
+
+const getColumn = ({ anchorPoint = 0 }: CaptionWindowParams) => anchorPoint % 3;
+const getRow = ({ anchorPoint = 0 }: CaptionWindowParams) => Math.floor(anchorPoint / 3);
+
+const toPixels = (length: number) => (length ? `${length}px` : '');
+
+function clamp(value: number, minimum: number, maximum: number): number {
+  return Math.max(minimum, Math.min(value, maximum));
+}
+
+/**
+ * Where along one side of the player an anchor stands, in percent: so that the box fits in. `anchor`: 0, 0.5 or 1 for
+ * the start, middle or end of the box; `share`: the box's part of the player.
+ */
+function fitAnchor(position = 0, anchor: number, share: number): number {
+  const size = 100 * share;
+  return clamp((BOX / 100) * position + MARGIN, MARGIN + anchor * size, 100 - MARGIN - (1 - anchor) * size);
+}
+
+/** The anchor of a box that begins at `start`: the third of the player in which its middle lies tells which one. */
+function findAnchor(start: number, size: number, playerSize: number): { third: number; percent: number } {
+  const box = (BOX / 100) * playerSize;
+  const offset = start - (MARGIN / 100) * playerSize;
+  const third = Math.floor(clamp(((offset + size / 2) / box) * 3, 0, 2));
+  return { third, percent: 100 * clamp((offset + (third / 2) * size) / box, 0, 1) };
+}
+
+/** An absent field counts like one that is off. */
+function isSamePen(a: CaptionPenStyle, b: CaptionPenStyle): boolean {
+  const fields = Object.keys({ ...a, ...b }) as (keyof CaptionPenStyle)[];
+  return fields.every((field) => (a[field] || 0) === (b[field] || 0));
+}

@@ -1,0 +1,89 @@
+import { addElementClass, setElementClass } from '../../../base/dom/element-classes';
+import { OneShotTimer } from '../../../base/timing/timers';
+import type { CaptionTextCue } from './caption-cues';
+import { CaptionWindow } from './caption-window';
+import { computeSpanStyle } from './pen-style';
+
+/** As long as the style sheet's transition. */
+const SCROLL_MS = 433;
+
+/** New lines push the old ones up and out. */
+export class RollUpCaptionWindow extends CaptionWindow {
+  private lineHeight = 0;
+  /** Never shrinks. */
+  private widestWidth = 0;
+  /** How far the text is moved down, so that its last line stands in the last row. */
+  private offset = Number.NaN;
+  private readonly scrollTimer = this.registerDisposable(new OneShotTimer(() => this.onRollUpEnd(), SCROLL_MS));
+
+  constructor(...args: ConstructorParameters<typeof CaptionWindow>) {
+    super(...args);
+    addElementClass(this.element, 'zvp-caption-window-rollup');
+  }
+
+  protected override getPreferredWidth(): number {
+    return this.widestWidth;
+  }
+
+  protected override getPreferredHeight(): number {
+    return (this.params.rowCount ?? 0) * this.lineHeight;
+  }
+
+  override layout(segments: readonly CaptionTextCue[], isAnimated = true): void {
+    this.activeSegments = segments;
+    if (!this.lineHeight) this.measurePen();
+    const shown = this.keepEndedLines(segments);
+    const { widestWidth } = this;
+    this.widestWidth = 0;
+    this.arrange(shown);
+    this.widestWidth = Math.max(widestWidth, this.textElement.offsetWidth + 1);
+    this.scroll(isAnimated);
+    this.arrange(shown);
+  }
+
+  override refreshLayout(): void {
+    this.scrollTimer.fireTimerNow();
+  }
+
+  /** They leave with the scroll that a new line starts. */
+  private keepEndedLines(segments: readonly CaptionTextCue[]): readonly CaptionTextCue[] {
+    const added = segments.filter((segment) => !this.segments.includes(segment));
+    const isContinued = added.length < segments.length && (added.length > 0 || this.scrollTimer.isActive());
+    return isContinued ? [...this.segments, ...added] : segments;
+  }
+
+  private scroll(isAnimated: boolean): void {
+    const height = this.getPreferredHeight();
+    const offset = height && height - this.textElement.offsetHeight;
+    if (offset === this.offset) return;
+    // Text never moves down: it only has fewer lines.
+    if (isAnimated && offset < this.offset) {
+      this.setScrolling(true);
+      this.scrollTimer.startTimerIfIdle();
+    }
+    this.offset = offset;
+    this.textElement.style.transform = offset ? `translateY(${offset}px)` : '';
+  }
+
+  private onRollUpEnd(): void {
+    this.setScrolling(false);
+    this.layout(this.activeSegments, false);
+  }
+
+  private setScrolling(isScrolling: boolean): void {
+    setElementClass(this.element, 'zvp-rollup-mode', isScrolling);
+  }
+
+  private measurePen(): void {
+    const { params, sizes, textElement } = this;
+    const span = textElement.appendChild(document.createElement('span'));
+    Object.assign(span.style, computeSpanStyle(params.penStyle ?? {}, sizes), { whiteSpace: 'pre' });
+    span.textContent = 'M';
+    const { offsetHeight } = textElement;
+    span.textContent = 'M\nM';
+    this.lineHeight = textElement.offsetHeight - offsetHeight;
+    span.textContent = '\u2013'.repeat(params.columnCount ?? 0);
+    this.widestWidth = span.offsetWidth;
+    span.remove();
+  }
+}

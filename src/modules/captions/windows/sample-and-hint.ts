@@ -1,0 +1,82 @@
+import { Disposable } from '../../../base/events/disposable';
+import { OneShotTimer } from '../../../base/timing/timers';
+import { makeSettingsIcon } from '../../../ui/icons';
+import { UiComponent } from '../../../ui/ui-component';
+import type { CaptionRenderer } from '../caption-renderer';
+import {
+  type CaptionCue,
+  CaptionTextCue,
+  CaptionWindowCue,
+  type CaptionWindowParams,
+  createWindowCue,
+  ENDLESS,
+  makeWindowId,
+  TextAlign,
+} from './caption-cues';
+
+const HINT_MS = 2000;
+
+const hintPlace: CaptionWindowParams = {
+  anchorPoint: 0,
+  anchorHorizontal: 5,
+  anchorVertical: 5,
+  textAlign: TextAlign.Left,
+};
+
+/** Texts that are in no file: one shows how captions look, the other where to change that. */
+export class SampleAndHint extends Disposable {
+  private hintCues: readonly CaptionCue[] = [];
+  private gear: Element | null = null;
+  private readonly hintTimer = this.registerDisposable(new OneShotTimer(() => this.onHintTimeout(), HINT_MS));
+
+  constructor(private readonly renderer: CaptionRenderer) {
+    super();
+  }
+
+  setSampleCaptions(shown: boolean): void {
+    const { renderer } = this;
+    const { sampleCues } = renderer;
+    if (shown === sampleCues.length > 0) return;
+    if (shown) {
+      renderer.sampleCues = makeCues(['Captions look like this']);
+      renderer.addCues(renderer.sampleCues);
+    } else {
+      renderer.sampleCues = [];
+      renderer.removeCaptionCues(sampleCues);
+    }
+  }
+
+  showSettingsHint(trackName: string): void {
+    this.hideSettingsHint();
+    this.gear ??= new UiComponent(makeSettingsIcon()).element;
+    const firstLine = trackName ? `${trackName}\n` : '';
+    this.hintCues = makeCues([`${firstLine}Click `, this.gear, ' for settings'], hintPlace);
+    this.renderer.addCues(this.hintCues);
+    this.hintTimer.start();
+  }
+
+  hideSettingsHint(): void {
+    this.hintTimer.fireTimerIfPending();
+  }
+
+  private onHintTimeout(): void {
+    this.renderer.removeCaptionCues(this.hintCues);
+    this.hintCues = [];
+  }
+}
+
+/** A window for all times. The texts follow one another in it. */
+function makeCues(texts: readonly (string | Element)[], place: CaptionWindowParams = {}): CaptionCue[] {
+  const window = createWindowCue({ printDirection: 0, lang: 'en', ...place });
+  return [window, ...texts.map((text, i) => new CaptionTextCue(0, ENDLESS, 0, window.id, text, i > 0))];
+}
+
+/** Over the pieces of a live stream, for developers. */
+export function makeSegmentLabel(cues: readonly CaptionCue[], sequenceNumber: number): CaptionCue[] {
+  if (!cues.length) return [];
+  const start = Math.min(...cues.map((cue) => cue.start));
+  const duration = Math.max(...cues.map((cue) => cue.end)) - start;
+  const place = { anchorPoint: 2, anchorHorizontal: 100, anchorVertical: 0 };
+  const window = new CaptionWindowCue(start, duration, 0, makeWindowId(), place);
+  return [window, new CaptionTextCue(start, duration, 0, window.id, `sq=${sequenceNumber}`)];
+}

@@ -1,0 +1,5 @@
+/** The captions, as a script that comes for videos that have any. */
+import { CaptionsModule } from '../modules/captions/captions-module';
+import { registerModule } from '../player/modules/player-module';
+
+registerModule('captions', CaptionsModule);
