@@ -3,11 +3,16 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Fault } from './faults';
 import type { ReceivedRequest } from './received-request';
 
+/** Writes an answer as things happen. It answers what to do when the client has gone. */
+export type LiveBody = (write: (text: string) => void, end: () => void) => () => void;
+
 export interface Answer {
   status: number;
   type?: string;
   headers?: Record<string, string>;
   body?: Buffer | string;
+  /** Instead of `body`. */
+  liveBody?: LiveBody;
   /** How long it takes until there is anything to answer. */
   delayMs?: number;
 }
@@ -29,18 +34,33 @@ export async function sendAnswer(
   const delayMs = (answer.delayMs ?? 0) + (fault.delayMs ?? 0);
   if (delayMs) await wait(delayMs, undefined, { ref: false });
   if (fault.noAnswer || response.destroyed) return;
-  const { status, type, headers, body = '' } = spoil(answer, request, fault);
+  const { status, type, headers, body = '', liveBody } = spoil(answer, request, fault);
   const bytes = Buffer.from(body);
   request.status = status;
   response.writeHead(status, {
     'Cache-Control': 'no-store',
-    ...(status === 204 ? {} : { 'Content-Length': bytes.length }),
+    ...(status === 204 || liveBody ? {} : { 'Content-Length': bytes.length }),
     ...(type ? { 'Content-Type': type } : {}),
     ...crossOriginHeaders(request),
     ...headers,
   });
   if (request.method === 'HEAD' || status === 204) response.end();
+  else if (liveBody) sendLiveBody(response, liveBody, fault);
   else await sendBody(response, bytes, fault);
+}
+
+function sendLiveBody(response: ServerResponse, body: LiveBody, { cutAfterBytes = Infinity }: Fault): void {
+  let length = 0;
+  response.flushHeaders();
+  const stop = body(
+    (text) => {
+      response.write(text);
+      length += text.length;
+      if (length >= cutAfterBytes) response.destroy();
+    },
+    () => response.end(),
+  );
+  response.on('close', stop);
 }
 
 function spoil(answer: Answer, { url }: ReceivedRequest, { status, redirectToOrigin }: Fault): Answer {

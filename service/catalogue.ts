@@ -3,11 +3,13 @@ import path from 'node:path';
 import { type CaptionOptions, captionSamples } from './captions';
 import { cardSamples } from './card-samples';
 import { channelSamples } from './channel-samples';
+import { endscreenSamples } from './endscreen-samples';
 import { listedVideos } from './lists';
 import { LiveEvent, makeLiveSamples } from './live-samples';
 import { LiveSource, SEGMENT_SECONDS } from './live-source';
 import { addGermanTrack, menuSamples } from './menu-samples';
 import { overlaySamples, suggestedVideos } from './overlay-samples';
+import { tvSamples } from './screens/tv-player';
 import { watchLaterSamples } from './watch-later';
 
 export interface AdaptiveFormat {
@@ -113,8 +115,10 @@ export class Catalogue {
         ...captionSamples,
         ...watchLaterSamples,
         ...cardSamples,
+        ...endscreenSamples,
         ...suggestedVideos,
         ...listedVideos,
+        ...tvSamples,
       ].map(({ id, ...sample }): [string, Video] => [id, { ...sample, adaptive, progressive }]),
       ...makeLiveSamples(this.liveEvent).map(({ id, ...sample }): [string, Video] => [
         id,

@@ -9,6 +9,7 @@ const eventId = 'localEventId0000000000';
 
 /** Player arguments that the page around the frame may give in the address. */
 const publicArguments = [
+  'autonav',
   'autoplay',
   'color',
   'controls',

@@ -18,7 +18,11 @@ export interface ServerSettings {
 export abstract class HttpServer {
   private readonly server: Server;
 
+  /** A server that comes back keeps its address. */
+  private port: number;
+
   constructor(private readonly settings: ServerSettings) {
+    this.port = settings.port ?? 0;
     const handle = (request: IncomingMessage, response: ServerResponse) => {
       this.handle(request, response).catch((error) => {
         console.error(`${request.method} ${request.url}:`, error);
@@ -29,14 +33,16 @@ export abstract class HttpServer {
   }
 
   get origin(): string {
-    const { port } = this.server.address() as AddressInfo;
-    return `${this.scheme}://localhost:${port}`;
+    return `${this.scheme}://localhost:${this.port}`;
   }
 
   listen(): Promise<void> {
     return new Promise((resolve, reject) => {
       this.server.once('error', reject);
-      this.server.listen(this.settings.port ?? 0, '127.0.0.1', resolve);
+      this.server.listen(this.port, '127.0.0.1', () => {
+        this.port = (this.server.address() as AddressInfo).port;
+        resolve();
+      });
     });
   }
 

@@ -35,6 +35,11 @@ export class LiveSource {
     };
   }
 
+  /** Seconds of the stream so far. */
+  getTime(): number {
+    return (Date.now() - this.startTime) / 1000;
+  }
+
   private getHead(time: number): number {
     return Math.floor((time - this.startTime) / SEGMENT_MS) - 1;
   }

@@ -40,6 +40,10 @@ test.each([
   ['/api/timedtext?lang=de&tlang=%3Cscript%3E', 404],
   ['/videoplayback?id=zvLiveDvr&itag=386&sq=1', 200],
   ['/api/stats/qoe?fmt=137', 204],
+  ['/tv/bedroom', 200],
+  ['/tv/constructor', 404],
+  ['/api/divanix/pairing/constructor', 404],
+  ['/api/divanix/bc/bind?RID=rpc&SID=x', 400],
 ])('GET %s is answered with %i', async (path, status) => {
   expect(await getStatus(path)).toBe(status);
 });

@@ -5,6 +5,7 @@ import { answerCaptions } from './captions';
 import { answerAnnotations } from './card-samples';
 import { Catalogue } from './catalogue';
 import { answerEmbedPage } from './embed-page';
+import { answerEndscreen } from './endscreen-samples';
 import { type Fault, FaultList } from './faults';
 import { HttpServer, type ServerSettings } from './http-server';
 import { answerList } from './lists';
@@ -12,6 +13,7 @@ import type { LiveEvent } from './live-samples';
 import { answerImage, answerMedia } from './media';
 import { answerPage, answerSignIn } from './pages';
 import type { ReceivedRequest, RequestKind } from './received-request';
+import { answerQueueItem, PairingServer } from './screens/pairing-server';
 import { answerShareInfo } from './sharing';
 import { answerStartPage } from './start-page';
 import { answerVideoInfo } from './video-info';
@@ -37,10 +39,18 @@ const reports =
 
 const reminders = /^\/zvi\/\w+\/notification\/(add|remove)_upcoming_event_reminder$/;
 
+/** One transparent pixel: whoever can load it is online. */
+const probeImage: Answer = {
+  status: 200,
+  type: 'image/gif',
+  body: Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64'),
+};
+
 /** Stands in for the Zuvio service: the same content under any host name, and a record of all that it was asked. */
 export class LocalService extends HttpServer {
   readonly requests: ReceivedRequest[] = [];
   readonly liveEvent: LiveEvent;
+  readonly screens: PairingServer;
   private readonly faults = new FaultList();
   private readonly routes: Route[];
 
@@ -48,6 +58,7 @@ export class LocalService extends HttpServer {
     super(server);
     const catalogue = new Catalogue(mediaDir ?? path.join(projectDir, 'service/media'));
     this.liveEvent = catalogue.liveEvent;
+    this.screens = new PairingServer(catalogue);
     const builtFile = ({ url }: ReceivedRequest) => answerBuiltFile(buildDir, url.pathname);
     this.routes = [
       { kind: 'media', path: /^\/videoplayback(\/|$)/, answer: (request) => answerMedia(catalogue, request) },
@@ -61,6 +72,12 @@ export class LocalService extends HttpServer {
       { kind: 'action', path: /^\/share_ajax$/, answer: answerShareInfo },
       { kind: 'action', path: /^\/playlist_video_ajax$/, answer: answerWatchLater },
       { kind: 'annotations', path: /^\/annotations_invideo$/, answer: answerAnnotations },
+      { kind: 'annotations', path: /^\/get_endscreen$/, answer: answerEndscreen },
+      { kind: 'pairing', path: /^\/api\/divanix\/pairing\//, answer: (request) => this.screens.answerPairing(request) },
+      { kind: 'channel', path: /^\/api\/divanix\/bc\/test$/, answer: (request) => this.screens.answerTest(request) },
+      { kind: 'channel', path: /^\/api\/divanix\/bc\/bind$/, answer: (request) => this.screens.answerBind(request) },
+      { kind: 'page', path: /^\/tv\/[\w-]+$/, answer: (request) => this.screens.answerTv(request) },
+      { kind: 'list', path: /^\/watch_queue_ajax$/, answer: answerQueueItem },
       { kind: 'list', path: /^\/list_ajax$/, answer: (request) => answerList(catalogue, request) },
       { kind: 'captions', path: /^\/api\/timedtext$/, answer: answerCaptions },
       { kind: 'page', path: /^\/$/, answer: () => answerStartPage(catalogue) },
@@ -74,6 +91,7 @@ export class LocalService extends HttpServer {
       },
       { kind: 'script', path: /^\/player_api$/, answer: () => answerBuiltFile(buildDir, 'player_api.js') },
       { kind: 'script', path: /^\/(zvs\/jsbin\/|player[-_])/, answer: builtFile },
+      { kind: 'image', path: /^\/images\/probe\.gif$/, answer: () => probeImage },
       { kind: 'image', path: /^\/(vi|sb)\//, answer: (request) => answerImage(catalogue, request) },
     ];
   }
@@ -96,6 +114,9 @@ export class LocalService extends HttpServer {
     const route = this.routes.find(({ path }) => path.test(request.url.pathname));
     request.kind = route?.kind ?? 'unknown';
     this.requests.push(request);
-    return { answer: route ? route.answer(request) : notFound, fault: this.faults.take(request) };
+    const fault = this.faults.take(request);
+    // What isn't heard has no effect, either.
+    const isLost = fault?.noAnswer || fault?.status;
+    return { answer: route && !isLost ? route.answer(request) : notFound, fault };
   }
 }

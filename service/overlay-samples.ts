@@ -32,10 +32,15 @@ function toRecord(values: Record<string, string | number | undefined>): string {
     .join('&');
 }
 
+/** What follows every sample. */
+export const videoSuggestions = suggestions
+  .map(({ views, ...video }, i) => toRecord({ id: toId(i), short_view_count_text: views, ...video }))
+  .join(',');
+
 /** The player leaves lists out of its rows. */
 const rvs = [
-  toRecord({ list: 'PLlocalSamples', playlist_title: 'All samples', playlist_length: 12 }),
-  ...suggestions.map(({ views, ...video }, i) => toRecord({ id: toId(i), short_view_count_text: views, ...video })),
+  toRecord({ list: 'PLlocalSamples', playlist_title: 'All samples', playlist_length: 12, thumbnail_ids: toId(1) }),
+  videoSuggestions,
 ].join(',');
 
 /** Undefined for any other video. */

@@ -11,6 +11,8 @@ export type RequestKind =
   | 'action'
   | 'list'
   | 'captions'
+  | 'pairing'
+  | 'channel'
   | 'page'
   | 'unknown';
 

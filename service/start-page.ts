@@ -20,7 +20,10 @@ export function answerStartPage(catalogue: Catalogue): Answer {
   const samples = catalogue.listSamples().map(({ id, title }) => makeRow(title, `v=${id}`));
   const others = variants.map(([title, query]) => makeRow(title, `v=${sampleVideoId}&${query}`));
   const refusals = [makeRow('Not to be embedded', 'v=zvForbidden'), makeRow('No such video', 'v=zvNothing')];
-  return makePage('Samples', `<ul>\n${[...samples, ...others, ...refusals].join('\n')}\n</ul>`);
+  const tvs = ['living-room', 'bedroom'].map(
+    (key) => `<li><a href="/tv/${key}">A TV in the ${key.replace('-', ' ')}</a>`,
+  );
+  return makePage('Samples', `<ul>\n${[...samples, ...others, ...refusals, ...tvs].join('\n')}\n</ul>`);
 }
 
 function makeRow(title: string, query: string): string {

@@ -1,6 +1,7 @@
 import type { Answer } from './answers';
 import { describeCaptions } from './captions';
 import type { AdaptiveFormat, Catalogue, Video } from './catalogue';
+import { videoSuggestions } from './overlay-samples';
 import type { ReceivedRequest } from './received-request';
 
 const posters = [
@@ -76,6 +77,7 @@ function describeVideo({ clip }: Catalogue, id: string, video: Video, { origin, 
       captions: video.captions && describeCaptions(origin, id, video.captions),
       ...video.response,
     }),
+    rvs: videoSuggestions,
     ...video.info,
   };
 }

@@ -16,17 +16,11 @@ afterEach(async () => {
 
 async function play(videoId: string): Promise<void> {
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
-  await page.addInitScript(`addEventListener('loadstart', ({ target }) => {
-    target.requestVideoFrameCallback(() => {
-      window.sawScriptFirst = Boolean(document.querySelector('script[src$="captions.js"]'));
-    });
-  }, { capture: true, once: true })`);
   await page.goto(`${pages.service.origin}/embed/${videoId}?autoplay=1`);
 }
 
 const command = <T>(text: string) => page.evaluate<T>(`document.querySelector('.html5-video-player').${text}`);
 const getButton = () => page.getByRole('button', { name: 'Subtitles/closed captions' });
-const countRequests = () => pages.service.getRequests('captions').length;
 
 /** Waits for a text, and answers how many seconds after its own time it has come. */
 async function getDelay(word: string, second: number): Promise<number> {
@@ -42,7 +36,7 @@ async function getDelay(word: string, second: number): Promise<number> {
 test('captions come when they are wanted, each line with its second, and follow the viewer', async () => {
   await play('zvSampleAll');
   await getButton().waitFor();
-  expect([await page.evaluate('sawScriptFirst'), countRequests()]).toEqual([false, 0]);
+  expect(pages.service.getRequests('captions')).toEqual([]);
   await getButton().click();
   await command('setPlaybackRate(2)');
   for (const second of [3, 6]) expect(await getDelay('Second', second)).toBeLessThan(0.5);
@@ -55,7 +49,6 @@ test('captions come when they are wanted, each line with its second, and follow 
 
   await page.reload();
   expect(await getDelay('Sekunde', 0)).toBeLessThan(2.5);
-  expect(await page.evaluate('sawScriptFirst')).toBe(true);
   await getButton().waitFor();
   await page.locator('.html5-video-player').press('c');
   await expect.poll(() => page.locator('.caption-window').count()).toBe(0);

@@ -101,13 +101,15 @@ test('nothing is asked for before the first frame', async () => {
 
 test.each([
   ['another host’s document isn’t asked for', 'zvForeignCards', {}],
+  ['another host’s end screen isn’t asked for', 'zvForeignEnd', {}],
   ['the service refuses', 'zvCards', { status: 503 }],
   ['the answer breaks off', 'zvCards', { cutAfterBytes: 900 }],
+  ['the end screen breaks off', 'zvEndCardsUrl', { cutAfterBytes: 900 }],
 ])('%s: the video plays as if there were no cards', async (_what, id, fault) => {
   pages.service.misbehave({ kind: 'annotations', ...fault });
   await openPlayer(id);
   await waitForTime(1.5);
-  expect(await page.locator('.iv-card, .iv-promo').count()).toBe(0);
+  expect(await page.locator('.iv-card, .iv-promo, .zvp-ce-element').count()).toBe(0);
   expect(requested.filter((url) => url.includes('elsewhere.example'))).toEqual([]);
 });
 
@@ -128,4 +130,60 @@ test('each video takes its cards with it', async () => {
     await page.evaluate(`document.querySelector('.html5-video-player').loadVideoById('zvCards')`);
   }
   expect(counts[5]).toBe(counts[1]);
+});
+
+test('creators’ cards come and go in time, keep their place on the picture, and open by mouse, finger and keys', async () => {
+  await openPlayer('zvEndCardsUrl', { hasTouch: true });
+  const seekTo = (seconds: number) =>
+    page.evaluate(`document.querySelector('.html5-video-player').seekTo(${seconds}, true)`);
+  const shown = page.locator('.zvp-ce-element-show');
+  const [channel, website] = ['.zvp-ce-channel', '.zvp-ce-website'].map((name) => page.locator(name));
+  const expectPage = async (open: () => Promise<void>, path: string) => {
+    const [opened] = await Promise.all([page.waitForEvent('popup'), open()]);
+    expect(opened.url()).toContain(path);
+    await opened.close();
+    expect(await page.evaluate(`document.querySelector('video').paused`)).toBe(true);
+  };
+  await waitForTime(0.2);
+  expect(await shown.count()).toBe(0);
+  await seekTo(9.8);
+  await expect.poll(() => shown.count()).toBe(3);
+  await website.waitFor();
+
+  // The channel stands at 10% and 55% of a 4:3 picture, and is 15.5% wide.
+  const getPlace = () =>
+    channel.evaluate(({ style }) => [style.left, style.top, style.width, style.height].map(parseFloat));
+  await expect.poll(getPlace).toEqual([128, 198, 74, 74]);
+  await page.setViewportSize({ width: 400, height: 600 });
+  await expect.poll(getPlace).toEqual([40, 315, 62, 62]);
+  await page.setViewportSize({ width: 640, height: 360 });
+  await page.locator('.html5-video-player').focus();
+  await page.keyboard.press('f');
+  await page.locator('.zvp-big-mode').waitFor();
+  await expect.poll(getPlace).toEqual([128, 198, 74, 74]);
+
+  await expectPage(() => page.locator('.zvp-ce-video').click(), '/watch?v=zvMore00003&t=5');
+  await channel.tap();
+  await channel.getByText('Harbour Crafts').waitFor();
+  await page.touchscreen.tap(320, 180);
+  await page.locator('.zvp-ce-element-hover').waitFor({ state: 'detached' });
+  await channel.tap();
+  await expectPage(() => channel.getByText('Harbour Crafts').tap(), '/channel/UClocalChannel');
+
+  await channel.focus();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await page.locator('.zvp-ce-channel.zvp-ce-element-hover .zvp-sb-unsubscribe:focus').waitFor();
+  await page.keyboard.press('Shift+Tab');
+  await expectPage(() => page.keyboard.press('Enter'), '/channel/UClocalChannel');
+
+  await website.focus();
+  await seekTo(58);
+  await website.waitFor({ state: 'hidden' });
+  await page.locator('.html5-video-player:focus').waitFor();
+  await page.evaluate(`document.querySelector('.html5-video-player').playVideo()`);
+  await page.locator('.ended-mode').waitFor();
+  expect(await shown.count()).toBe(0);
+  await seekTo(20);
+  await expect.poll(() => shown.count()).toBe(4);
 });

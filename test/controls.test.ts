@@ -1,4 +1,4 @@
-import type { Page } from 'playwright';
+import type { BrowserContextOptions, Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type LocalPages, openLocalPages } from './local-pages';
 
@@ -12,8 +12,8 @@ afterAll(() => pages?.close());
 afterEach(() => page.close());
 
 /** `missing`: a file that the service doesn't find. */
-async function openPlayer(query = '', missing = ''): Promise<void> {
-  page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
+async function openPlayer(query = '', missing = '', options: BrowserContextOptions = {}): Promise<void> {
+  page = await pages.browser.newPage({ viewport: { width: 640, height: 360 }, ...options });
   if (missing) await page.route(`**/${missing}`, (route) => route.fulfill({ status: 404 }));
   await page.addInitScript(`addEventListener('loadstart', ({ target }) => {
     target.requestVideoFrameCallback(() => {
@@ -21,6 +21,7 @@ async function openPlayer(query = '', missing = ''): Promise<void> {
     });
   }, { capture: true, once: true })`);
   await page.goto(`${pages.service.origin}/embed/zvSampleAll${query}`);
+  await page.locator('video').waitFor({ state: 'attached' });
 }
 
 const isPaused = () => page.evaluate<boolean>(`document.querySelector('video').paused`);
@@ -65,6 +66,19 @@ test('a click starts a cued video and pauses it; a double click fills the screen
   }
 });
 
+test('on a phone the first tap only calls the controls, also where a hidden one lies', async () => {
+  await openPlayer('?autoplay=1', '', { hasTouch: true, isMobile: true });
+  const box = (await page.getByRole('button', { name: 'Pause' }).boundingBox())!;
+  await hasClass('zvp-autohide').waitFor({ timeout: 6000 });
+  const tap = () => page.touchscreen.tap(box.x + box.width / 2, box.y + box.height / 2);
+  await tap();
+  await hasClass('zvp-touch-mode').waitFor();
+  await page.waitForTimeout(300);
+  expect(await isPaused()).toBe(false);
+  await tap();
+  await expect.poll(isPaused).toBe(true);
+});
+
 test.each(['ux.js', 'base.css'])(
   'without %s the video plays and can be paused, among no bare buttons',
   async (file) => {
@@ -74,6 +88,6 @@ test.each(['ux.js', 'base.css'])(
     await page.waitForFunction(`document.querySelector('video').controls`, undefined, { timeout: 10_000 });
     await clickPicture();
     await expect.poll(isPaused).toBe(true);
-    expect(await page.locator('.html5-video-player button').count()).toBe(0);
+    expect(await page.locator('.html5-video-player button:visible').count()).toBe(0);
   },
 );

@@ -62,6 +62,32 @@ test('a refused video says why and offers others; the next one plays as if nothi
   await page.close();
 });
 
+test('videos leave no element and no listener behind, neither those that play nor those that fail', async () => {
+  const page = await openPlayer('zvSampleAll?autoplay=1');
+  await page.locator('.zvp-chrome-bottom').waitFor({ state: 'attached' });
+  const devtools = await page.context().newCDPSession(page);
+  const loadOthers = async (rounds: number) => {
+    for (let round = 0; round < rounds; round++) {
+      await command(page, "loadVideoById('zvRefused')");
+      await page.waitForFunction(() => document.querySelector('.zvp-error') !== null);
+      await command(page, "loadVideoById('zvSampleVp9')");
+      await waitToPlay(page);
+    }
+  };
+  const count = async () => {
+    await devtools.send('HeapProfiler.collectGarbage');
+    const { nodes, jsEventListeners } = await devtools.send('Memory.getDOMCounters');
+    return nodes + jsEventListeners;
+  };
+  await loadOthers(3);
+  await count();
+  const before = await count();
+  const rounds = 8;
+  await loadOthers(rounds);
+  await expect.poll(count).toBeLessThan(before + rounds);
+  await page.close();
+});
+
 test('until the first pause nothing is asked for but the video', async () => {
   const countPictures = () =>
     pages.service.getRequests('image').filter(({ url }) => url.pathname.includes('zvMore')).length;
@@ -136,10 +162,13 @@ test('a live event counts down, leaves the service in peace, and starts by itsel
   const page = await openPlayer('zvLiveEvent?autoplay=1');
   const slate = page.locator('.zvp-offline-slate');
   await slate.getByText(/^0:0\d$/).waitFor();
+  expect(await page.locator('.zvp-progress-bar').getAttribute('tabindex')).toBe('-1');
   await waitToPlay(page);
   await slate.waitFor({ state: 'hidden' });
   const early = pages.service.getRequests('media').filter(({ receivedAt }) => receivedAt < liveEvent.startTime);
   expect(early).toHaveLength(2);
   expect(Date.now()).toBeGreaterThan(liveEvent.startTime);
+  // As much as was broadcast, not what the browser is told.
+  expect(await command(page, 'getDuration()')).toBeLessThan(60);
   await page.close();
 });

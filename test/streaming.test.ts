@@ -91,6 +91,7 @@ test.concurrent('a far seek fetches what is there, a seek back into the buffer n
 test.concurrent.each([
   ['404', { status: 404 }, ['net.badstatus']],
   ['503', { status: 503 }, ['net.badstatus']],
+  ['an empty answer', { status: 204 }, ['net.nocontent']],
   ['a body cut short', { cutAfterBytes: 20_000 }, ['net.connect']],
   ['no answer', { noAnswer: true }, ['net.timeout']],
   ['a redirect', { redirectToOrigin: '' }, []],
@@ -108,6 +109,41 @@ test.concurrent.each([
   await page.evaluate('streaming.seek(40)');
   await waitUntilPlaying(page, 40.5, 50);
   expect(await page.evaluate('streaming.errors')).toEqual([...errors, ...errors]);
+});
+
+test.concurrent('while the buffer lasts, a busy service costs neither time nor quality, and hears no storm', async () => {
+  const { page, service } = await openPage();
+  await play(page, { videoItags: ['137', '134'] });
+  await page.evaluate('streaming.element.playbackRate = 2');
+  await waitUntilPlaying(page, 1, 10);
+  await page.evaluate(`streaming.element.onwaiting = ({ target: { buffered, currentTime } }) => {
+    if (buffered.end(0) - currentTime < 1) streaming.errors.push('stall');
+  }`);
+  const before = service.getRequests('media').length;
+  service.misbehave({ kind: 'media', status: 503 });
+  await waitUntilPlaying(page, 9, 12);
+  expect(service.getRequests('media').length - before).toBeLessThan(8);
+  service.behave();
+  await waitUntilPlaying(page, 18, 25);
+  expect(await page.evaluate('[streaming.formats, ...new Set(streaming.errors)]')).toEqual([['137'], 'net.badstatus']);
+});
+
+test.concurrent('a format that the service refuses gives way to another until it is served again', async () => {
+  const { page, service } = await openPage();
+  service.misbehave({ kind: 'media', itag: '137', status: 404 });
+  await play(page, { videoItags: ['137', '134'] });
+  await page.waitForFunction('streaming.element.videoHeight === 360');
+  service.behave();
+  await page.waitForFunction('streaming.formats.length > 2');
+  await page.evaluate('streaming.element.playbackRate = 4');
+  // What stood in for it and isn't played yet is replaced.
+  await page.waitForFunction('streaming.element.videoHeight === 1080');
+  expect(await page.evaluate('[...streaming.formats, streaming.element.currentTime < 40]')).toEqual([
+    '137',
+    '134',
+    '137',
+    true,
+  ]);
 });
 
 test.concurrent('the picture follows the network without a gap', async () => {
@@ -162,4 +198,13 @@ test.concurrent('a live stream starts behind its head, with both tracks at the s
   expect(video).toEqual([0, second, second + 1, second + 2]);
   expect(audio).toEqual(video);
   expect(await page.evaluate('streaming.errors')).toEqual([]);
+});
+
+test.concurrent('a live stream waits for a busy service, and for segments that are not made yet', async () => {
+  const { page, service } = await openPage();
+  service.misbehave({ kind: 'media', status: 503, count: 4 });
+  service.misbehave({ kind: 'media', status: 204, count: 4 });
+  await play(page, { isLive: true, policy: { isLiveStream: true, manifestlessSynchronized: true } });
+  await waitUntilPlaying(page, 3, 15);
+  expect(await page.evaluate('streaming.errors')).toEqual(Array(4).fill('net.badstatus'));
 });

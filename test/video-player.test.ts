@@ -137,6 +137,18 @@ test('a format counts when the screen shows it, not when it is fetched', async (
   expect(await page.evaluate('changes')).toEqual([[144, 144, 144]]);
 });
 
+test('on a slow network the sound never goes on without its picture', async () => {
+  service.misbehave({ kind: 'media', bytesPerSecond: 60_000 });
+  await openPlayer('zvSampleAll');
+  await playsFrom(0.1);
+  const readEnds = `['audioBuffer', 'videoBuffer'].map((name) => {
+    const buffered = playerPage.player.resources.loader.mediaSource[name].getBuffered();
+    return buffered.end(buffered.length - 1);
+  })`;
+  const [audioEnd, videoEnd] = await page.evaluate<number[]>(readEnds);
+  expect(audioEnd).toBeLessThan(videoEnd!);
+});
+
 test('renews expired addresses, in a pause only with the next play', async () => {
   await openPlayer('zvSampleAll');
   await playsFrom(0.3);
@@ -156,13 +168,17 @@ test('renews expired addresses, in a pause only with the next play', async () =>
   expect(await takeLog()).toContain('signatureexpired');
 });
 
-test('takes other formats when a server drops one, and stays paused meanwhile', async () => {
-  await openPlayer('zvSampleAll');
+test('takes other formats when the server refuses one for good, and stays paused meanwhile', async () => {
+  await openPlayer('zvSampleAll', { withClock: true });
   await playsFrom(0.3);
   await page.evaluate('playerPage.player.playback.pauseVideo()');
-  service.misbehave({ kind: 'media', status: 503, count: 1 });
+  const itag = await page.evaluate<string>('playerPage.player.videoData.audioFormat.id.split(";")[0]');
+  service.misbehave({ kind: 'media', itag, status: 503 });
   await page.evaluate('playerPage.player.seeking.seekTo(40, true)');
-  await page.waitForFunction('!playerPage.player.videoData.formatSet.fallback && playerPage.video.readyState > 2');
+  const hasPicture = '!playerPage.player.videoData.formatSet.fallback && playerPage.video.readyState > 2';
+  await expect
+    .poll(() => page.clock.runFor(1000).then(() => page.evaluate(hasPicture)), { timeout: 20_000 })
+    .toBe(true);
   expect(await page.evaluate('playerPage.video.paused')).toBe(true);
   await page.evaluate('playerPage.player.playback.playVideo()');
   await playsFrom(40);

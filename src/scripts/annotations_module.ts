@@ -1,5 +1,7 @@
 /** What creators put over their videos, as a script that comes for videos that have any of it. */
 import { AnnotationsModule } from '../modules/annotations/annotations-module';
+import { CreatorEndscreenModule } from '../modules/annotations/creator-endscreen/creator-endscreen-module';
 import { registerModule } from '../player/modules/player-module';
 
 registerModule('annotations_module', AnnotationsModule);
+registerModule('creatorendscreen', CreatorEndscreenModule);

@@ -131,6 +131,19 @@ describe('FormatSelector', () => {
     expect(selector.hasRecentFormatFailure()).toBe(false);
   });
 
+  test('no failure leads above the cap while the video has anything below it', () => {
+    const { selector, streams } = makeSelector([100, 200, 400, 800], 10_000);
+    const getLadder = (minimum: string, maximum: string) => {
+      selector.buildFormatLadder(createQualityConstraint(minimum, maximum, false, 's'));
+      return ladderIds(selector);
+    };
+    for (const id of ['0', '1']) selector.markFormatFailed(streams[id]);
+    expect(getLadder('auto', 'small')).toEqual(['0', '1']);
+    selector.restoreFormat(streams['1']);
+    expect([ladderIds(selector), selector.targetVideo]).toEqual([['1'], streams['1']]);
+    expect(getLadder('hd720', 'hd720')).toEqual(['3']);
+  });
+
   test('an unknown format named by the server is reported and ignored', () => {
     const { selector, streams } = makeSelector([100], 100);
     expect(selector.findRepresentationByItag('250')).toBe(streams['250']);

@@ -1,4 +1,3 @@
-import { ListenerGroup } from '../base/events/event-dispatcher';
 import { getRepresentation, type Representation } from '../media/representations/representation';
 import { getBufferedAhead } from '../media/time-ranges';
 import { FRAME_STEP, type LoaderContext } from './loader-context';
@@ -36,7 +35,9 @@ export class RequestFailures {
     private readonly loader: LoaderContext,
     private readonly scheduler: RequestScheduler,
   ) {
-    loader.registerDisposable(new ListenerGroup(this)).listen(window, 'online', this.retryAtOnce);
+    const retryAtOnce = () => this.retryAtOnce();
+    window.addEventListener('online', retryAtOnce);
+    loader.addDisposeCallback(() => window.removeEventListener('online', retryAtOnce));
   }
 
   private retryAtOnce(): void {

@@ -60,13 +60,17 @@ describe('RequestTiming', () => {
     ]);
   });
 
-  test('only timeouts count as failures of the network', () => {
+  test('of what fails, only a transfer that came to a stop tells something about the network', () => {
     const timing = makeTiming();
     vi.setSystemTime(START + 5000);
     timing.onTimingFailed('net.badstatus');
-    expect(samples).toEqual([]);
     timing.onTimingFailed('net.timeout');
-    expect(samples).toEqual([['addDelaySample', 5]]);
+    expect(samples).toEqual([]);
+    timing.onTimingProgress(START + 5000, 4000);
+    samples.length = 0;
+    vi.setSystemTime(START + 9000);
+    timing.onTimingFailed('net.timeout');
+    expect(samples).toEqual([['addStallSample', 4000, 4]]);
   });
 
   test('at the live head the server tells the rate', () => {

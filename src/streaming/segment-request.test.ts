@@ -4,7 +4,7 @@ import { bytes } from '../media/test-bytes';
 import { HostStatsMap } from './host-stats';
 import { LoaderPolicy } from './loader-policy';
 import { RequestState } from './segment-request';
-import { makeFileStream, makeRequest } from './test-streams';
+import { makeFileStream, makeLiveStream, makeRequest } from './test-streams';
 
 /** Answers when the test says so. */
 class FakeXhr {
@@ -79,7 +79,7 @@ describe('SegmentRequest', () => {
 
   test.each([
     ['a refusal', 404, 50, 'net.badstatus', { errors: 1, timeouts: 0 }, 1],
-    ['no content', 204, 0, 'net.nocontent', { errors: 0, timeouts: 0 }, 0],
+    ['no content', 204, 0, 'net.nocontent', { errors: 1, timeouts: 0 }, 1],
     ['no connection', 0, 0, 'net.connect', { errors: 0, timeouts: 1 }, 1],
     ['a success without a body', 200, 0, 'net.connect', { errors: 0, timeouts: 1 }, 1],
     ['a body cut short', 206, 900, 'net.closed', { errors: 1, timeouts: 0 }, 1],
@@ -103,11 +103,25 @@ describe('SegmentRequest', () => {
     request.start(-1);
     expect(lastXhr().url).toMatch(/^https:\/\/r7\..*range=1180-2179&rn=\d+$/);
     expect(request.requestNumber).toBe(firstNumber + 1);
-    for (let i = 0; i < 50 && !request.errorCode; i++) {
+    for (let i = 0; i < 6 && !request.errorCode; i++) {
       lastXhr().answer(200, target(`r${i % 2}`), 'text/plain');
       if (!request.errorCode) request.start(-1);
     }
     expect(request.errorCode).toBe('net.connect');
+  });
+
+  test('a live segment that is not made yet is asked for again soon, and nobody is to blame', () => {
+    const live = makeLiveStream();
+    const request = makeRequest(live.buildSegmentRequest(7), new LoaderPolicy());
+    request.start(0);
+    lastXhr().answer(204, 0);
+    expect([request.isTooEarly, live.urlFallback.failureCount, live.urlFallback.isBackoffOver()]).toEqual([
+      true,
+      0,
+      false,
+    ]);
+    vi.advanceTimersByTime(500);
+    expect(live.urlFallback.isBackoffOver()).toBe(true);
   });
 
   test('an untrusted address is never fetched and not tried again', () => {

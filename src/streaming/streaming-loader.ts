@@ -210,6 +210,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     source.audioBuffer = createSourceBuffer(source, this.audioTrack.representation, this.policy);
     source.videoBuffer = createSourceBuffer(source, this.videoTrack.representation, this.policy);
     this.mediaSource = source;
+    this.mediaSourceDuration = Number.NaN;
     for (const track of [this.videoTrack, this.audioTrack]) {
       track.hasAppended = false;
       track.lastAppended = track.previousAppended = null;

@@ -1,4 +1,5 @@
 import { getConfigValue, getConfigValueOrUndefined } from '../page/config-registry';
+import { isSecureUrl } from '../page/service-settings';
 import { staysOnPageHost } from './safe-urls';
 import { getPageUrlParts, splitUrl } from './url-parts';
 
@@ -16,7 +17,7 @@ const REQUEST_HEADER_TABLE: readonly [string, string][] = [
 export type HeaderRecord = Record<string, string>;
 
 export function isPageHttps(): boolean {
-  return getPageUrlParts().scheme === 'https';
+  return isSecureUrl(location.href);
 }
 
 /** Compares as written: an explicit default port differs from none. */

@@ -25,6 +25,20 @@ function pageUrl(productionHost: string, path: string): string {
 /** Scheme for addresses that don't take the page's own. */
 export const serviceProtocol = localService ? localService.split(':')[0] : 'https';
 
+/** What a service without https may speak http with: a browser trusts no certificate of these hosts. */
+const localHttpPattern =
+  serviceProtocol === 'http' ? /^http:\/\/(localhost|127\.0\.0\.1|\[::1\])(:\d+)?([/?#]|$)/i : /^$/;
+
+/** For what is never sent in the clear. */
+export function upgradeToHttps(url: string): string {
+  return localHttpPattern.test(url) ? url : url.replace(/^http:/i, 'https:');
+}
+
+/** Whether the address counts as one of https. */
+export function isSecureUrl(url: string): boolean {
+  return /^https?:\/\//i.test(url) && upgradeToHttps(url) === url;
+}
+
 /** Cookies live here and are sent to everything below it. */
 export const cookieDomain = domain('zuvio.com');
 export const mainWebHost = host('www.zuvio.com');
@@ -33,6 +47,8 @@ export const privacyEnhancedHost = host('www.zuvio-nocookie.com');
 export const gamingHost = host('gaming.zuvio.com');
 export const shortLinkHost = host('go.zuvio.com');
 export const imageHost = host('i.zuvioimages.com');
+/** Whoever can't load this image is offline. */
+export const networkProbeUrl = pageUrl('www.norbix.com', '/images/probe.gif');
 /** Receives the playback statistics, unless the page names another host. */
 export const defaultStatsHost = host('stats.zuvio.com');
 /** Receives the statistics of players inside the parent company's own products. */

@@ -42,10 +42,15 @@ export function setStoredValue(key: string, value: unknown, lifetime = 0): void 
   }
 }
 
+/** The stored text as it was given, null when there is none. For ids, which may look like numbers. */
+export function getStoredText(key: string): string | null {
+  return readText(getSessionExpiringStore(), key) ?? readText(getLocalExpiringStore(), key) ?? null;
+}
+
 /** The stored value, null when there is none. */
 export function getStoredValue<T = unknown>(key: string): T | null {
-  const text = readText(getSessionExpiringStore(), key) ?? readText(getLocalExpiringStore(), key);
-  if (text === undefined) return null;
+  const text = getStoredText(key);
+  if (text === null) return null;
   try {
     return JSON.parse(text);
   } catch {
@@ -79,5 +84,5 @@ export function getStoredVolume(): StoredVolume {
 }
 
 export function getRemoteSessionScreenId(): string | null {
-  return getStoredValue('zv-remote-session-screen-id');
+  return getStoredText('zv-remote-session-screen-id');
 }

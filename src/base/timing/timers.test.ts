@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { AnimationFrameTimer, OneShotTimer, Throttle } from './timers';
+import { AnimationFrameTimer, Debouncer, OneShotTimer, Throttle } from './timers';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -35,6 +35,27 @@ test('Throttle runs the first call at once and the latest at the interval’s en
   expect(action).toHaveBeenCalledTimes(2);
   throttle.resume();
   expect(action).toHaveBeenLastCalledWith(4);
+});
+
+test('Debouncer waits for the calls to pause and takes the latest, none while paused itself', () => {
+  const action = vi.fn();
+  const debouncer = new Debouncer<[number]>(action, 100);
+  for (const value of [1, 2, 3]) {
+    debouncer.fire(value);
+    vi.advanceTimersByTime(99);
+  }
+  expect(action).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(1);
+  expect(action.mock.calls).toEqual([[3]]);
+  debouncer.pause();
+  debouncer.fire(4);
+  vi.advanceTimersByTime(500);
+  debouncer.resume();
+  expect(action.mock.calls).toEqual([[3], [4]]);
+  debouncer.fire(5);
+  debouncer.stop();
+  vi.runAllTimers();
+  expect(action).toHaveBeenCalledTimes(2);
 });
 
 test('AnimationFrameTimer falls back to a timeout in a window without frames', () => {

@@ -131,6 +131,68 @@ export class Throttle<Args extends unknown[] = []> extends Disposable {
   }
 }
 
+/** Performs an action once the calls have paused for the delay, with the arguments of the latest. */
+export class Debouncer<Args extends unknown[] = []> extends Disposable {
+  private handle: TimerHandle = 0;
+  private dueTime = 0;
+  private pauseCount = 0;
+  private isPending = false;
+  private latest: Args | undefined;
+
+  constructor(
+    private readonly action: (...args: Args) => void,
+    private readonly delay: number,
+    private readonly context?: unknown,
+  ) {
+    super();
+  }
+
+  fire(...args: Args): void {
+    this.latest = args;
+    this.dueTime = Date.now() + this.delay;
+    // A running timer isn't replaced, because calls may come in great number: it waits for the rest when it ends.
+    if (!this.handle) this.startTimer(this.delay);
+  }
+
+  stop(): void {
+    if (this.handle) clearGuardedTimeout(this.handle);
+    this.handle = 0;
+    this.isPending = false;
+    this.latest = undefined;
+  }
+
+  pause(): void {
+    this.pauseCount++;
+  }
+
+  resume(): void {
+    this.pauseCount--;
+    if (!this.pauseCount && this.isPending) this.perform();
+  }
+
+  private startTimer(delay: number): void {
+    this.handle = setGuardedTimeout(() => {
+      this.handle = 0;
+      const rest = this.dueTime - Date.now();
+      if (rest > 0) this.startTimer(rest);
+      else if (this.pauseCount) this.isPending = true;
+      else this.perform();
+    }, delay);
+  }
+
+  private perform(): void {
+    const args = this.latest as Args;
+    this.isPending = false;
+    this.latest = undefined;
+    this.action.apply(this.context, args);
+  }
+
+  protected override releaseResources(): void {
+    super.releaseResources();
+    this.stop();
+  }
+}
+
 /** Calls back with the current time at the next animation frame. */
 export class AnimationFrameTimer<Context = unknown> extends Disposable {
   private cancelRequest: (() => void) | undefined;

@@ -119,7 +119,7 @@ export class ControlBar extends PlayerElement {
     const root = getPlayerRootElement(this.api);
     root.insertIntoPlayerLayer(filmstrip.element, PREVIEW_LAYER);
     root.insertIntoPlayerLayer(framePreview.element, PREVIEW_LAYER);
-    this.progressBar.subscribe('height-change', filmstrip.followPullHeight, filmstrip);
+    this.progressBar.subscribe('height-change', filmstrip.setLift, filmstrip);
   }
 
   /** It lies where the tooltips of the buttons would be. */

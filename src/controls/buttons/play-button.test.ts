@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setMessages } from '../../base/page/message-table';
 import { FakeApplication } from '../../player/app/fake-application';
-import { PlayerState, PlayerStateChange, StateFlag } from '../../player/state/player-state';
+import { PlayerState, StateFlag } from '../../player/state/player-state';
 import { defaultMessages } from '../../player/view/messages';
 import { makeFakeHost } from '../fake-host';
 import { Tooltip } from '../progress/tooltip';
@@ -27,10 +27,7 @@ afterEach(() => {
 });
 
 function setState(flags: number): void {
-  const { states } = application.players.mainPlayer;
-  const change = new PlayerStateChange(new PlayerState(flags), states.state);
-  states.state = change.state;
-  application.events.raiseInternalEvent('presentingplayerstatechange', change);
+  application.players.mainPlayer.states.setPlayerState(new PlayerState(flags));
 }
 
 const { Playing, Paused, PausedByPage, Buffering, Ended, SeekPending } = StateFlag;

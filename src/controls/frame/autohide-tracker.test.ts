@@ -63,7 +63,9 @@ test('the controls stay until the video has played for a while, and again for th
 
 test('a moving pointer calls the controls, a resting one lets them go', () => {
   play();
-  mouse('mousemove', root);
+  // It enters the player and moves no further.
+  mouse('mouseover', root);
+  mouse('mousemove', root, { clientX: x });
   expect(isHidden).toBe(false);
   vi.advanceTimersByTime(2000);
   mouse('mousemove', root);

@@ -112,13 +112,12 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
   /** A layout that changes under a resting pointer raises mouse events, too. */
   private hasMoved(event: MouseEvent): boolean {
     const { x, y } = getEventPageCoordinates(event);
-    if (x === this.lastPosition.x && y === this.lastPosition.y) return false;
-    this.lastPosition = { x, y };
-    return true;
+    return x !== this.lastPosition.x || y !== this.lastPosition.y;
   }
 
   private onMouseMove(event: MouseEvent): void {
     if (!this.hasMoved(event)) return;
+    this.lastPosition = getEventPageCoordinates(event);
     // A button that was released at the end of a drag and drop raised no event.
     if (event.buttons === 0) this.releaseMouseButton();
     this.setActivityFlag(Activity.Pointer | (this.mouseUpRecord ? Activity.MouseButton : 0), true);

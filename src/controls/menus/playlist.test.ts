@@ -8,6 +8,7 @@ import { makeFakeHost } from '../fake-host';
 import { Tooltip } from '../progress/tooltip';
 import { PlaylistButton } from './playlist-button';
 import { PlaylistMenu } from './playlist-menu';
+import './menus.css';
 import './playlist.css';
 
 let application: FakeApplication;

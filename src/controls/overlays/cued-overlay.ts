@@ -52,10 +52,11 @@ export class CuedThumbnailOverlay extends PlayerElement {
       if (width > this.poster.playerWidth) updateWhileShown();
     });
     this.playerEvents.listen('videoplayerreset', () => {
-      updateWhileShown();
-      if (!this.config.isDetailPage()) return;
-      this.fade.stop();
-      this.hide();
+      if (this.config.isDetailPage()) {
+        this.fade.stop();
+        this.hide();
+      }
+      this.updateTimer.startTimerIfIdle();
     });
     this.playerEvents.listen('presentingplayerstatechange', (change) => this.onStateChange(change));
   }

@@ -1,6 +1,12 @@
 import { DomListenerGroup } from '../../base/dom/dom-listener-group';
+import { setElementClass } from '../../base/dom/element-classes';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import { getPlayerConfig, getPlayerRootElement, toggleFullscreen } from '../../player/modules/player-facade';
+import {
+  getPlayerConfig,
+  getPlayerRootElement,
+  isPlaylistPlayback,
+  toggleFullscreen,
+} from '../../player/modules/player-facade';
 import type { PlayerErrorInfo } from '../../player/state/playback-error';
 import type { Size } from '../../player/video/player-context';
 import { getLocalizedMessage } from '../../player/view/messages';
@@ -65,9 +71,14 @@ export class ErrorScreen extends PlayerElement {
   }
 
   private layoutErrorScreen(size: Size): void {
+    const { api, element } = this;
+    // There the bars stay: a list goes on, and fullscreen can be left.
+    setElementClass(element, 'zvp-controls-on-error', isPlaylistPlayback(api) || api.isFullscreen());
     if (!this.related) return;
     const textHeight = this.namedElements['zvp-error-content'].offsetHeight;
-    this.related.layoutRelatedSuggestions(size, size.height - textHeight);
+    const { paddingTop, paddingBottom } = getComputedStyle(element);
+    const barsHeight = Number.parseFloat(paddingTop) + Number.parseFloat(paddingBottom) || 0;
+    this.related.layoutRelatedSuggestions(size, size.height - barsHeight - textHeight);
     this.namedElements['zvp-small-redirect'].style.display = this.related.visible ? '' : 'inline';
   }
 

@@ -42,7 +42,10 @@ export class PauseOverlay extends SuggestionStrip {
       this.setCollapsed(true);
       expand.focus();
     });
-    this.listenOn(expand, 'click', () => this.setCollapsed(false));
+    this.listenOn(expand, 'click', () => {
+      this.setCollapsed(false);
+      collapse.focus();
+    });
 
     this.playerEvents.listen('presentingplayerstatechange', ({ state }) => this.followState(state));
     this.playerEvents.listen('videodatachange', () => {
@@ -93,7 +96,7 @@ export class PauseOverlay extends SuggestionStrip {
   private refreshPauseSuggestions(): void {
     if (!this.hasNewVideos) return;
     this.hasNewVideos = false;
-    this.refreshSuggestions('ZVP_MORE_VIDEOS');
+    this.refreshRelatedSuggestions('ZVP_MORE_VIDEOS');
   }
 
   private layoutPauseOverlay(): void {

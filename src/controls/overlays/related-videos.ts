@@ -1,7 +1,6 @@
 import { setElementClass } from '../../base/dom/element-classes';
 import { addUrlParams } from '../../base/net/query-strings';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import { isPlaylistPlayback } from '../../player/modules/player-facade';
 import type { Size } from '../../player/video/player-context';
 import type { UiTemplate } from '../../ui/ui-component';
 import type { VideoData } from '../../videodata/video-data';
@@ -19,8 +18,9 @@ const PADDING = 24;
 export class RelatedOnErrorOverlay extends SuggestionStrip {
   constructor(api: PlayerModuleApi) {
     super(api, 'zvp-related-on-error-overlay');
-    this.playerEvents.listen('videodatachange', () => this.refreshRelatedSuggestions());
-    this.refreshRelatedSuggestions();
+    const refresh = () => this.refreshRelatedSuggestions('ZVP_MORE_ON_ZUVIO');
+    this.playerEvents.listen('videodatachange', refresh);
+    refresh();
   }
 
   /** Hides itself where the tiles wouldn't fit. */
@@ -30,11 +30,6 @@ export class RelatedOnErrorOverlay extends SuggestionStrip {
     if (!layout) return;
     setElementClass(this.element, 'zvp-narrow-tiles', layout.tileWidth < MIN_WIDTH_WITH_DURATION);
     this.layoutStrip(layout);
-  }
-
-  private refreshRelatedSuggestions(): void {
-    setElementClass(this.element, 'zvp-controls-on-error', isPlaylistPlayback(this.api));
-    this.refreshSuggestions('ZVP_MORE_ON_ZUVIO');
   }
 
   protected override makeTileContent(): UiTemplate[] {

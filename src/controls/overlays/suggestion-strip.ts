@@ -67,7 +67,7 @@ export abstract class SuggestionStrip extends PlayerElement {
   }
 
   /** Reads what the service suggests beside the current video. */
-  protected refreshSuggestions(titleKey: string): void {
+  protected refreshRelatedSuggestions(titleKey: string): void {
     const videoData = this.api.getVideoData();
     disposeAll(this.suggestions);
     this.suggestions = (videoData?.suggestions ?? [])

@@ -38,9 +38,9 @@ export class StoryboardFilmstrip extends DragPreview {
     });
   }
 
-  /** Makes room for a progress bar that is higher by this many pixels. */
-  followPullHeight(pullHeight: number): void {
-    this.element.style.transform = pullHeight ? `translateY(${-pullHeight}px)` : '';
+  /** Makes room for a progress bar that needs this many pixels more than usual. */
+  setLift(lift: number): void {
+    this.element.style.transform = lift ? `translateY(${-lift}px)` : '';
   }
 
   override show(): void {

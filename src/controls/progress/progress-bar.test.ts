@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setMessages } from '../../base/page/message-table';
 import { FakeApplication } from '../../player/app/fake-application';
 import { CueRange } from '../../player/cues/cue-range';
-import { PlayerState, PlayerStateChange, StateFlag } from '../../player/state/player-state';
+import { PlayerState, StateFlag } from '../../player/state/player-state';
 import { defaultMessages } from '../../player/view/messages';
 import { makeFakeHost } from '../fake-host';
 import { ProgressBar } from './progress-bar';
@@ -47,10 +47,7 @@ afterEach(() => {
 });
 
 function setState(flags: number): void {
-  const { states } = application.players.mainPlayer;
-  const change = new PlayerStateChange(new PlayerState(flags), states.state);
-  states.state = change.state;
-  application.events.raiseInternalEvent('presentingplayerstatechange', change);
+  application.players.mainPlayer.states.setPlayerState(new PlayerState(flags));
 }
 
 /** `x`: pixels from the bar's left edge. */
@@ -158,4 +155,17 @@ test.each([
   progress.current = seconds / 2;
   mouse('mouseup', 300, 150, document.body);
   await vi.waitFor(() => expect([geometry.zoomFactor, geometry.zoomOffset]).toEqual([1, 0]));
+});
+
+test('a zoomed bar scrolls at its end, and tells the time that comes under the pointer', async () => {
+  progress.seekableEnd = 6000;
+  bar.refreshProgressBar();
+  mouse('mouseover', 300, 200);
+  mouse('mousedown', 300, 200);
+  mouse('mousemove', 300, 150, document.body);
+  mouse('mousemove', 600, 150, document.body);
+  const getTime = () => showSeekTooltip.mock.lastCall![0].seconds;
+  const time = getTime();
+  await vi.waitFor(() => expect(getTime()).toBeGreaterThan(time));
+  mouse('mouseup', 600, 150, document.body);
 });

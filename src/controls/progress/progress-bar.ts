@@ -64,7 +64,7 @@ const makeTemplate = (): UiTemplate => ({
 });
 
 /** Shows how far playback has come, and seeks. */
-export class ProgressBar extends PublishingUiElement<{ 'height-change': [pullHeight: number] }> implements ZoomableBar {
+export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: number] }> implements ZoomableBar {
   // The control bar sets these three, then calls `layoutProgressBar`.
   /** Pixels from the player's left edge. */
   leftOffset = 0;
@@ -197,7 +197,7 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [pullHei
       this.update({ boundTimeLeft: formatAt(0), boundTimeRight: formatAt(this.width) });
     }
     element.style.setProperty('--zvp-pull', `${zoom.pullHeight}px`);
-    this.publish('height-change', zoom.pullHeight);
+    this.publish('height-change', zoom.lift);
     this.layoutMarkers();
     this.clip.layout();
     this.redrawProgress();
@@ -254,5 +254,6 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [pullHei
     this.host.api.seekTo(this.getPointerTime(), false);
     this.playedFraction = this.geometry.pointerFraction;
     this.redrawProgress();
+    this.gestures.showTime();
   }
 }

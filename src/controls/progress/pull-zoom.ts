@@ -9,6 +9,8 @@ const MAX_PULL = 40;
 const MAX_PULL_BIG = 60;
 /** The pointer moves up by this much before it pulls. */
 const DEAD_ZONE = 10;
+/** Above the bar stand the times of its ends, or a hint that it can be pulled. */
+const SIGNS_HEIGHT = 20;
 const SCROLL_PIXELS_PER_MS = 0.3;
 const COLLAPSE_MS = 200;
 
@@ -57,6 +59,11 @@ export class PullZoom extends Disposable {
 
   isAvailable(): boolean {
     return this.bar.range.getLength() >= MIN_SECONDS;
+  }
+
+  /** How much higher than usual the previews of a drag stand. */
+  get lift(): number {
+    return this.isAvailable() ? this.pullHeight + SIGNS_HEIGHT : 0;
   }
 
   startDrag(y: number): void {

@@ -80,7 +80,7 @@ export class SeekGestures extends Disposable {
   }
 
   private hover(x: number, _y: number, element: Element | null): void {
-    const { bar, host } = this;
+    const { bar } = this;
     const { geometry, range } = bar;
     this.isHovering = true;
     const marker = element && bar.element.contains(element) ? element : null;
@@ -88,17 +88,23 @@ export class SeekGestures extends Disposable {
     geometry.pointer = position
       ? geometry.getPosition(range.getFractionInRange(Number(position), 0))
       : this.toBarPosition(x);
-    const seconds = range.getValueAtFraction(geometry.pointerFraction);
-    host.tooltip.showSeekTooltip({
+    this.showTime(marker?.getAttribute('data-tooltip'));
+    this.markRoot(!getPresentingPlayerState(this.host.api).hasStateFlag(StateFlag.Unstarted));
+    bar.drawHover();
+  }
+
+  /** Of the place under the pointer, which changes also while a zoomed bar scrolls under it. */
+  showTime(markerText?: string | null): void {
+    const { bar, zoom } = this;
+    const seconds = bar.getPointerTime();
+    this.host.tooltip.showSeekTooltip({
       seconds,
       time: bar.formatPosition(seconds),
-      markerText: marker?.getAttribute('data-tooltip'),
-      x: geometry.pointerX,
+      markerText,
+      x: bar.geometry.pointerX,
       barLeft: bar.leftOffset,
-      pullHeight: this.zoom.pullHeight,
+      lift: this.isDragging ? zoom.lift : 0,
     });
-    this.markRoot(!getPresentingPlayerState(host.api).hasStateFlag(StateFlag.Unstarted));
-    bar.drawHover();
   }
 
   private endHover(): void {
@@ -136,6 +142,7 @@ export class SeekGestures extends Disposable {
     for (const name of ['zvp-drag', 'zvp-pull-ui', 'zvp-pulling']) setElementClass(bar.element, name, false);
     const target = bar.getPointerTime();
     zoom.endDrag();
+    if (this.isHovering) this.showTime();
     const isRemote = api.getPresentingPlayerType() === PlayerTypes.Remote;
     if (!isRemote && !getPresentingPlayerState(api).hasStateFlag(StateFlag.SeekPending)) return;
     api.seekTo(target);

@@ -6,7 +6,7 @@ import { Tooltip } from './tooltip';
 let application: FakeApplication;
 let tooltip: Tooltip;
 let button: HTMLElement;
-const seekPlace = { time: '0:10', seconds: 10, x: 50, barLeft: 12, pullHeight: 0 };
+const seekPlace = { time: '0:10', seconds: 10, x: 50, barLeft: 12, lift: 0 };
 
 beforeEach(() => {
   vi.useFakeTimers();

@@ -34,8 +34,8 @@ interface SeekPlace {
   x: number;
   /** Where in the player that edge is. */
   barLeft: number;
-  /** How much higher than usual the bar is. */
-  pullHeight: number;
+  /** How much higher than usual the tooltip stands. */
+  lift: number;
 }
 
 /**
@@ -182,14 +182,14 @@ export class Tooltip extends PlayerElement {
   }
 
   /** Measures only what has another shape than before: the pointer moves with each frame. */
-  private centerAt({ x, barLeft, pullHeight }: SeekPlace, shape: string): void {
+  private centerAt({ x, barLeft, lift }: SeekPlace, shape: string): void {
     const { element } = this;
     if (shape !== this.measuredShape) {
       this.measuredShape = shape;
       this.measuredWidth = element.offsetWidth;
     }
     const left = Math.max(0, Math.min(x - this.measuredWidth / 2, this.tooltipMaxWidth - this.measuredWidth));
-    element.style.transform = `translate(${Math.round(barLeft + left)}px, ${-pullHeight}px)`;
+    element.style.transform = `translate(${Math.round(barLeft + left)}px, ${-lift}px)`;
   }
 
   private enter(element: HTMLElement): void {

@@ -1,5 +1,6 @@
 import { PromiseAjaxError, sendPromiseRequestWithRetry } from '../../base/net/promise-requests';
 import type { RequestOptions } from '../../base/net/requests';
+import { isSecureUrl } from '../../base/page/service-settings';
 import { bytesToText } from '../untrusted-data';
 
 const MAX_REDIRECTS = 5;
@@ -37,7 +38,7 @@ export async function fetchFollowingRedirects(
 /** The address that a finished request's body sends to; empty for any other body. */
 export function getRedirectUrl(request: XMLHttpRequest): string {
   const text = readBodyText(request);
-  return text.length <= MAX_URL_LENGTH && text.startsWith('https://') ? text : '';
+  return text.length <= MAX_URL_LENGTH && isSecureUrl(text) ? text : '';
 }
 
 function readBodyText({ responseType, response }: XMLHttpRequest): string {

@@ -2,9 +2,9 @@ import { sendPing } from '../../base/net/pings';
 import { addUrlParams, parseQueryString } from '../../base/net/query-strings';
 import { isTrustedPromotedVideoUrl } from '../../base/net/trusted-urls';
 import { fillUrlMacros } from '../../base/net/url-macros';
-import { clearGuardedTimeout, setGuardedTimeout } from '../../base/timing/timers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { getPlayerConfig, logPlayerEvent } from '../../player/modules/player-facade';
+import { runAfterAll } from './run-after-all';
 
 /** Numbers by which the service knows what happened. */
 export enum IvEvent {
@@ -151,26 +151,4 @@ function readLogData(logData: string) {
   } catch {
     return {};
   }
-}
-
-/**
- * Runs `callback` once, when everything that was started has ended, but after `limit` at the latest. Each
- * call of the answer gives the function by which one of the started things tells its end.
- */
-function runAfterAll(callback: () => void, limit: number): () => () => void {
-  let pendingCount = 0;
-  let isDone = false;
-  const finish = () => {
-    if (isDone) return;
-    isDone = true;
-    clearGuardedTimeout(timer);
-    callback();
-  };
-  const timer = setGuardedTimeout(finish, limit);
-  return () => {
-    pendingCount++;
-    return () => {
-      if (--pendingCount === 0) finish();
-    };
-  };
 }

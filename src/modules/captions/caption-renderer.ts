@@ -1,5 +1,6 @@
 import { Disposable } from '../../base/events/disposable';
 import { AnimationFrameTimer } from '../../base/timing/timers';
+import { returnFocusToPlayer } from '../../controls/overlays/focus-return';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { compareCueRanges } from '../../player/cues/cue-range';
 import {
@@ -112,6 +113,8 @@ export class CaptionRenderer extends Disposable {
   private disposeWindows(isOver: (window: CaptionWindow) => boolean): void {
     this.windows.forEach((window, id) => {
       if (!isOver(window)) return;
+      // Who has dragged a window wants the keys to reach the player afterwards.
+      returnFocusToPlayer(this.api, window.element);
       window.dispose();
       this.windows.delete(id);
     });
@@ -141,6 +144,7 @@ export class CaptionRenderer extends Disposable {
 }
 
 function getWindowType({ params, segments }: CaptionWindowCue): WindowType {
-  if (params.scrollDirection) return params.windowType ?? WindowType.RollUp;
-  return params.windowType ?? (segments.length > 1 ? WindowType.PaintOn : WindowType.Plain);
+  if (params.windowType !== undefined) return params.windowType;
+  if (params.scrollDirection) return WindowType.RollUp;
+  return segments.length > 1 ? WindowType.PaintOn : WindowType.Plain;
 }

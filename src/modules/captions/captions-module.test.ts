@@ -6,6 +6,7 @@ import { FakeApplication } from '../../player/app/fake-application';
 import type { PlayerArgs } from '../../videodata/argument-parsers';
 import { VideoData } from '../../videodata/video-data';
 import { CaptionsModule } from './captions-module';
+import type { CaptionTextCue, CaptionWindowCue } from './windows/caption-cues';
 
 const makeTrack = (languageCode: string, languageName: string, kind = '') =>
   new CaptionTrack({
@@ -57,8 +58,8 @@ function openVideo(
 
 const getTrack = () => (module.applyOption('track') as { displayName?: string }).displayName ?? '';
 const getLastUrl = () => FakeRequest.sent[FakeRequest.sent.length - 1]?.url ?? '';
-const bringCaptions = () =>
-  FakeRequest.sent[FakeRequest.sent.length - 1].answer(200, 'WEBVTT\n\n00:00.000 --> 00:09.000\nHello');
+const bringCaptions = (place = '') =>
+  FakeRequest.sent[FakeRequest.sent.length - 1].answer(200, `WEBVTT\n\n00:00.000 --> 00:09.000 ${place}\nHello`);
 
 test('later videos follow the viewer, once his choice has worked', () => {
   openVideo();
@@ -80,6 +81,24 @@ test('later videos follow the viewer, once his choice has worked', () => {
   module.toggleCaptions();
   openVideo();
   expect(getTrack()).toBe('');
+});
+
+test('a hint tells where to change the look, if there is a button for it, and leaves captions their place', () => {
+  const application = openVideo();
+  const root = application.rootView.element;
+  const addCues = vi.spyOn(application.cueEvents, 'addCueRangesToPlayer');
+  const choose = (languageCode: string, place?: string) => {
+    module.applyOption('track', { languageCode });
+    bringCaptions(place);
+    const [window, ...texts] = addCues.mock.lastCall![0] as [CaptionWindowCue, ...CaptionTextCue[]];
+    return [window.params.anchorPoint, texts.map(({ text }) => (typeof text === 'string' ? text : '*')).join('')];
+  };
+  module.load();
+  expect(choose('de')).toEqual([0, 'German']);
+  document.body.append(root);
+  root.insertAdjacentHTML('beforeend', '<button class="zvp-settings-button">Settings</button>');
+  expect(choose('en', 'line:5%')).toEqual([3, 'English\nClick * for settings']);
+  root.remove();
 });
 
 test('captions for everybody show without a choice, and again when the viewer wants no others', () => {

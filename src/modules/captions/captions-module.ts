@@ -14,6 +14,7 @@ import { PlayerResponseTrackSource } from './sources/player-response-source';
 import { TimedTextListSource } from './sources/timed-text-source';
 import type { CaptionSegment, CaptionTrackSource } from './sources/track-source';
 import { TrackChoice } from './track-choice';
+import type { CaptionCue } from './windows/caption-cues';
 import { type CaptionDisplaySettings, DisplaySettings } from './windows/display-settings';
 import { makeSegmentLabel, SampleAndHint } from './windows/sample-and-hint';
 
@@ -32,7 +33,7 @@ export class CaptionsModule extends PlayerModule {
   private readonly nativeTracks = this.mode === 'drawn' ? null : this.createNativeTracks();
   private readonly settings = new DisplaySettings();
   private readonly renderer = this.registerDisposable(new CaptionRenderer(this.api, this.settings, this.isInStream));
-  readonly ownTexts = this.registerDisposable(new SampleAndHint(this.renderer));
+  readonly ownTexts = this.registerDisposable(new SampleAndHint(this.api, this.renderer));
 
   private audioTrack = this.getCurrentAudioTrack();
   private chosenTrack: CaptionTrack | null = null;
@@ -166,7 +167,7 @@ export class CaptionsModule extends PlayerModule {
     const isDebugging = this.config.experiments.isEnabled('debug_web_player_live_captions_segment_numbers');
     if (isDebugging && segment?.sequenceNumber) cues.push(...makeSegmentLabel(cues, segment.sequenceNumber));
     renderer.addCues(cues);
-    if (this.isChoicePending && this.mode === 'drawn') this.rememberChoice(track);
+    if (this.isChoicePending && this.mode === 'drawn') this.rememberChoice(track, cues);
     this.isChoicePending = false;
   }
 
@@ -231,11 +232,11 @@ export class CaptionsModule extends PlayerModule {
   }
 
   /** The first captions after the viewer's choice tell that it works: later videos may follow it. */
-  private rememberChoice(track: CaptionTrack): void {
+  private rememberChoice(track: CaptionTrack, cues: readonly CaptionCue[]): void {
     const { audioTrack, config } = this;
     if (track === audioTrack.forcedCaptionTrack) return;
     if (!config.isTvClient() && !config.isLiveTvWebClient()) {
-      this.ownTexts.showSettingsHint(track.getCaptionDisplayName());
+      this.ownTexts.showSettingsHint(track.getCaptionDisplayName(), cues);
     }
     audioTrack.chosenCaptionTrack = track;
     writeModuleData('module-enabled', true);
@@ -282,13 +283,17 @@ export class CaptionsModule extends PlayerModule {
 
   updateDisplaySettings(update: CaptionDisplaySettings, isStored = true): void {
     this.settings.updateDisplaySettings(update, isStored);
-    this.renderer.rebuildWindows();
-    this.api.application.events.raiseInternalEvent('captionssettingschanged');
+    this.showNewLook();
   }
 
   resetDisplaySettings(): void {
     this.settings.applyDisplaySettings({}, true);
+    this.showNewLook();
+  }
+
+  private showNewLook(): void {
     this.renderer.rebuildWindows();
+    this.api.application.events.raiseInternalEvent('captionssettingschanged');
   }
 
   private raise(event: string, ...args: unknown[]): void {

@@ -90,7 +90,7 @@ export class PlayerApi extends PublicPlayerApi {
     const { modules, players } = this.application;
     if (modules.slots.ad?.created) modules.destroyAdModule();
     players.presentingPlayer?.playback.stopLoading();
-    if (modules.slots.endscreen?.isAutoplayShowing()) cancelAutoplay(this, true);
+    if (modules.slots.endscreen?.isCountdownRunning()) cancelAutoplay(this, true);
   }
 
   seekBy(seconds: number, allowSeekAhead?: boolean | number, delayMs?: number): void {

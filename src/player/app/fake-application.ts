@@ -58,6 +58,8 @@ export class FakeApplication extends Disposable implements ApplicationContext {
   readonly visualElements = {
     updateScreen() {},
     registerVisualElement() {},
+    trackVisualElement() {},
+    nameServerElement() {},
     setVisualElementShown() {},
     click() {},
   } as unknown as VisualElementLogger;

@@ -48,6 +48,10 @@ type InternalEvents = {
   presentingplayerstatechange: [change: PlayerStateChange];
   progresssync: [];
   qrxautoplaycancel: [];
+  /** The second screen has cancelled its countdown. */
+  qrxautoplaycanceled: [];
+  qrxautoplayupnext: [video: VideoData];
+  qrxnowautoplaying: [durationMs: number];
   qrxpreviousnextchange: [];
   /** The picture's place in the player may have changed. */
   resize: [size: Size];
@@ -68,6 +72,7 @@ type ApiEvents = {
   onAdAnnounce: [announced?: unknown];
   onAdStateChange: [state: number];
   onApiChange: [type?: PlayerType];
+  onAutonavCoundownStarted: [durationMs: number];
   onAutonavChangeRequest: [on: boolean];
   onAutonavPauseRequest: [pause: boolean];
   onCaptionsTrackListChanged: [];

@@ -6,6 +6,8 @@ import { moduleRules, videoModules } from './module-conditions';
 const captions = { ttsurl: 'https://www.zuvio.com/api/timedtext' };
 const annotations = { iv_invideo_url: 'https://www.zuvio.com/annotations_invideo' };
 
+const heldEndscreen = JSON.stringify({ endscreen: { endscreenRenderer: {} } });
+
 /** With these arguments no video has a module by itself. */
 const bareArgs = { rel: '0', controls: '0' };
 const related = { rel: '1' };
@@ -22,6 +24,8 @@ test.for<[args: Record<string, string>, presentingType: number, wanted: string[]
   [annotations, 1, ['annotations_module']],
   [{ ...annotations, fflags: 'disable_new_iv_module_create_logic=true' }, 1, []],
   [{ ps: 'creator-endscreen-editor' }, 1, ['creatorendscreen']],
+  [{ player_response: heldEndscreen }, 1, ['creatorendscreen']],
+  [{ player_response: heldEndscreen, suppress_creator_endscreen: '1' }, 1, []],
   [{ ...annotations, ps: 'annotation-editor', controls: '1', use_native_controls: '1' }, 1, []],
   [{ zpc_module: '1', vesko_module: '1', c: 'WEB_NUBREL' }, 1, ['zpc', 'vesko', 'nubrel']],
 ])('%o as player %i has the modules %o', ([ownArgs, presentingType, wanted]) => {

@@ -62,7 +62,7 @@ export const moduleRules: ModuleRules = {
   creatorendscreen: {
     isWanted: ({ config, videoData }) =>
       config.controlsMode !== '3' &&
-      (config.playerStyle === 'creator-endscreen-editor' || Boolean(videoData.getEndscreenUrl())),
+      (config.playerStyle === 'creator-endscreen-editor' || hasCreatorEndscreen(videoData)),
     start: (_module, raiseApiChange) => raiseApiChange(),
   },
   vesko: { isWanted: ({ videoData }) => videoData.hasPlayerArg('vesko_module') },
@@ -117,6 +117,12 @@ export const deferrableModules: readonly RuledModuleKey[] = ['endscreen', 'annot
 function hasCaptions({ timedTextUrl, captionTracks, isLivePlayback, manifest }: VideoData): boolean {
   if (timedTextUrl || captionTracks.length) return true;
   return isLivePlayback && !!manifest && (!!manifest.streams.en || manifest.hasCaptionStreams());
+}
+
+/** The response holds it, or tells where it is. */
+function hasCreatorEndscreen(videoData: VideoData): boolean {
+  const isHeld = !videoData.suppressCreatorEndscreen && videoData.playerResponse?.endscreen?.endscreenRenderer;
+  return Boolean(isHeld || videoData.getEndscreenUrl());
 }
 
 function isEndscreenAutoplayEligible({ config, videoData, presentingType }: ModuleSituation): boolean {

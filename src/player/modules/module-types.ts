@@ -34,7 +34,9 @@ export interface CaptionsModule extends LoadableModule, ModuleOptions {
 
 export interface EndscreenModule extends LoadableModule {
   willHandleVideoEnd(): boolean;
+  /** The next video is announced, whether or not its countdown runs. */
   isAutoplayShowing(): boolean;
+  isCountdownRunning(): boolean;
 }
 
 export interface AnnotationsModule extends LoadableModule, ModuleOptions {
@@ -57,6 +59,8 @@ export interface RemoteModule extends LoadableModule, Pick<ModuleOptions, 'apply
   sendStatsDebugCommand(): void;
   hasNext(): boolean;
   hasPrevious(): boolean;
+  /** What the receiver plays next. */
+  getSuggestion(): VideoData | null;
   playNextOnReceiver(): void;
   playPreviousOnReceiver(): void;
 }

@@ -42,3 +42,16 @@ test('a text that would break the address is left out', () => {
   const { params } = requestInfo({ itct: 'x'.repeat(600), zvrcc: 'y'.repeat(512) });
   expect(params).toMatchObject({ itct: '', zvrcc: 'y'.repeat(512) });
 });
+
+test('what was asked before anybody played serves the start', () => {
+  const open = vi.spyOn(XMLHttpRequest.prototype, 'open');
+  vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
+  const { player } = makeTestPlayer();
+  Object.assign(player.config, { baseZvUrl: `${location.origin}/` });
+  player.setVideoData(new VideoData({ video_id: 'zvSampleAll' }), () => ({}));
+  player.infoRequests.requestVideoInfoEarly();
+  player.infoRequests.requestVideoInfoEarly();
+  player.loading.startLoad();
+  expect(open).toHaveBeenCalledOnce();
+  player.dispose();
+});

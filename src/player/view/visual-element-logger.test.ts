@@ -48,3 +48,17 @@ test('reports each element once per screen, and nothing before the host asks', (
   logger.updateScreen(new VideoData({ csn: 'next', root_ve_type: 3 }));
   expect(events.pop()).toEqual(['onLogVesShown', { ids: ['2'] }]);
 });
+
+test('the service says what an element shows, until the element is forgotten', () => {
+  const channel = new PubSub();
+  const named: unknown[] = [];
+  channel.subscribe('onLogServerVeCreated', (data: unknown) => named.push(data));
+  const logger = new VisualElementLogger(channel);
+  const owner = new Disposable();
+  const element = document.createElement('a');
+  logger.trackVisualElement(element, owner);
+  logger.nameServerElement(element, 'mark');
+  owner.dispose();
+  logger.nameServerElement(element, 'late');
+  expect(named).toEqual([{ id: '1', tracking_params: 'mark' }]);
+});

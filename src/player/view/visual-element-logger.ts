@@ -37,11 +37,23 @@ export class VisualElementLogger {
 
   /** The element is forgotten when its owner is disposed. `type` is the service's number for this kind of element. */
   registerVisualElement(element: Element, owner: Disposable, type: number): void {
+    const id = this.trackVisualElement(element, owner);
+    this.emitVisualElementEvent('onLogClientVeCreated', { id, ve_type: type });
+  }
+
+  /** For elements whose kind the service tells: see `nameServerElement`. */
+  trackVisualElement(element: Element, owner: Disposable): string {
     const id = String(this.nextId++);
     this.elementIds.set(element, id);
     element.setAttribute(ID_ATTRIBUTE, id);
-    this.emitVisualElementEvent('onLogClientVeCreated', { id, ve_type: type });
     owner.addDisposeCallback(() => this.forgetVisualElement(element));
+    return id;
+  }
+
+  /** The service knows what the element shows by these parameters. */
+  nameServerElement(element: Element, trackingParams: string): void {
+    const id = this.elementIds.get(element);
+    if (id) this.emitVisualElementEvent('onLogServerVeCreated', { id, tracking_params: trackingParams });
   }
 
   forgetVisualElement(element: Element): void {

@@ -14,7 +14,7 @@ import { UiElement, type UiTemplate } from '../../../ui/ui-component';
 import type { VideoData } from '../../../videodata/video-data';
 import { handleOutboundLinkClick, type LinkClick } from '../../link-clicks';
 import { PlayerElement } from '../../player-element';
-import { setUpSubscribeLayout } from './subscribe-layouts';
+import { type ChannelButtons, setUpSubscribeLayout } from './subscribe-layouts';
 
 const TITLE_BAR_TYPE = 23851;
 const CHANNEL_LOGO_TYPE = 36925;
@@ -24,7 +24,7 @@ export class TitleBar extends PlayerElement {
   private readonly config = getPlayerConfig(this.api);
   private readonly root = getPlayerRootElement(this.api).element;
   private readonly logo: UiElement;
-  private readonly channelButtons;
+  private readonly channelButtons: ChannelButtons | null;
   private hasVideoLink = false;
 
   constructor(api: PlayerModuleApi) {

@@ -13,7 +13,11 @@ import type { PlayerModuleApi } from '../../../player/api/module-api';
 import { getPlayerConfig } from '../../../player/modules/player-facade';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
 import { HostStatsMap } from '../../../streaming/host-stats';
-import { applyMediaRedirect, buildFragmentRequestUrl } from '../../../streaming/media-request-url';
+import {
+  applyMediaRedirect,
+  buildFragmentRequestUrl,
+  type MediaRequestUrl,
+} from '../../../streaming/media-request-url';
 import { parseRedirectTarget } from '../../../streaming/response-checks';
 import { FetchedSegmentSet } from './fetched-segments';
 
@@ -120,12 +124,25 @@ export class LiveCaptionFetcher extends Disposable {
     if (body.length) this.callbacks.deliver(body, fragment);
   }
 
+  /** After a host that fails, the stream's other one is asked. */
+  private async send(url: MediaRequestUrl): Promise<XMLHttpRequest> {
+    const host = this.hostStats.getHostStats(url.base.getMediaUrlHost());
+    this.pending = sendPromiseRequestWithRetry(url.toUrlString(), requestOptions, ATTEMPTS, FIRST_PAUSE_MS);
+    try {
+      const request = await this.pending;
+      host.recordSuccess();
+      return request;
+    } catch (error) {
+      if (!(error instanceof RequestCancelledError)) host.errors++;
+      throw error;
+    }
+  }
+
   /** Media servers send a request on by a text. */
   private async fetchBody(request: SegmentRequestInfo): Promise<Uint8Array<ArrayBuffer>> {
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
       const url = buildFragmentRequestUrl(request, this.hostStats);
-      this.pending = sendPromiseRequestWithRetry(url.toUrlString(), requestOptions, ATTEMPTS, FIRST_PAUSE_MS);
-      const { response } = await this.pending;
+      const { response } = await this.send(url);
       const body = new Uint8Array(response ?? 0);
       const target = parseRedirectTarget(body);
       if (!target || this.experiments.isEnabled('disable_captions_redirects_redux')) return body;

@@ -160,3 +160,14 @@ test('a new line pushes the oldest one out', () => {
   expect([isScrolling(), text.style.transform]).toEqual([false, `translateY(${offsetHeight / 2}px)`]);
   expect(window.element.offsetWidth).toBeGreaterThanOrEqual(offsetWidth);
 });
+
+test('a line that needs more rows than there are is seen whole, and nothing above it', () => {
+  const window = open({ rowCount: 2 }, RollUpCaptionWindow);
+  const text = window.namedElements['captions-text'];
+  const first = line('one');
+  window.layout([first]);
+  const { offsetHeight: rowHeight } = text;
+  window.layout([first, line('so long that it needs more than one row '.repeat(5))]);
+  expect(window.element.offsetHeight).toBeGreaterThan(2 * rowHeight);
+  expect(text.offsetHeight - window.element.offsetHeight).toBe(rowHeight);
+});

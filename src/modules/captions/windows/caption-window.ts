@@ -2,8 +2,9 @@ import { addElementClass, removeElementClass, setElementClass } from '../../../b
 import type { Size } from '../../../player/video/player-context';
 import { DragTracker } from '../../../ui/drag-tracker';
 import { UiElement } from '../../../ui/ui-component';
-import type { CaptionPenStyle, CaptionTextCue, CaptionWindowCue, CaptionWindowParams } from './caption-cues';
-import { computeSpanStyle, fontScale, formatColor, type PenSizes } from './pen-style';
+import type { CaptionTextCue, CaptionWindowCue, CaptionWindowParams } from './caption-cues';
+import { CaptionText } from './caption-text';
+import { fontScale, formatColor, type PenSizes } from './pen-style';
 
 /** The viewer's settings, one layer below and one above what the file says. */
 export interface SettingLayers {
@@ -28,35 +29,19 @@ const REFERENCE_FONT_SIZE = 16;
 /** Smaller text can't be read on a phone. */
 const MINIMUM_FONT_SIZE = 12;
 
-const NO_BREAK_SPACE = '\xa0';
 const textAligns = ['left', 'right', 'center'];
-
-/** A span can't change these for a part of its text. */
-const spanFields = ['background', 'backgroundOpacity', 'charEdgeStyle', 'edgeColor', 'invisible', 'underline'] as const;
 
 /** A press that moves less is no drag. */
 const DRAG_THRESHOLD = 3;
 
-interface PenSpan {
-  readonly element: HTMLElement;
-  readonly pen: CaptionPenStyle;
-}
-
-/** One box of text. Its text grows in place, so that nobody hears a line twice or loses what he drags. */
+/** A box of text. It stands where the file, or the viewer, has put it, and makes room for the bars. */
 export class CaptionWindow extends UiElement {
   protected readonly textElement = this.namedElements['captions-text'];
   protected readonly params: CaptionWindowParams;
   protected readonly sizes: PenSizes;
+  protected readonly text: CaptionText;
   /** Those of the last layout. */
   protected activeSegments: readonly CaptionTextCue[] = [];
-  /** All whose text is there. */
-  protected readonly segments: CaptionTextCue[] = [];
-  /** The spaces with which the lines of these segments begin. */
-  private readonly lineStarts = new Map<CaptionTextCue, Text>();
-  /** The last outer span, and perhaps one in it. The last segment stands in the last of them. */
-  private spans: PenSpan[] = [];
-  /** The space that ends the current line. Text is written before it. */
-  private cursor: Text | null = null;
   private barSide = '';
   /** Where the pointer went down, and where the window stood. */
   private grab = { x: 0, y: 0, left: 0, top: 0 };
@@ -64,7 +49,7 @@ export class CaptionWindow extends UiElement {
 
   constructor(
     readonly cue: CaptionWindowCue,
-    private readonly layers: SettingLayers,
+    { base, override }: SettingLayers,
     private readonly view: CaptionView,
   ) {
     super({
@@ -73,12 +58,12 @@ export class CaptionWindow extends UiElement {
       attributes: { id: `caption-window-${cue.id}`, tabindex: '0', 'aria-live': 'assertive' },
       children: [{ tag: 'span', class: 'captions-text' }],
     });
-    const { base, override } = layers;
     const penStyle = { ...base.penStyle, ...cue.params.penStyle, ...override.penStyle };
     this.params = { ...base, ...cue.params, ...override, penStyle };
     const proportionalSize = (view.contentHeight / REFERENCE_HEIGHT) * REFERENCE_FONT_SIZE;
     const baseFontSize = Math.max(proportionalSize, MINIMUM_FONT_SIZE);
     this.sizes = { baseFontSize, windowFontSize: baseFontSize * fontScale(penStyle) };
+    this.text = new CaptionText(this.textElement, this.sizes, penStyle, override.penStyle);
     this.applyParams();
 
     const drags = this.registerDisposable(new DragTracker(this.element, true));
@@ -103,87 +88,9 @@ export class CaptionWindow extends UiElement {
     this.setBarSide(row === 0, row === 2);
   }
 
-  // Text
-
+  /** Windows that show more than what is active change this. */
   protected updateText(segments: readonly CaptionTextCue[]): void {
-    this.dropEndedLines(segments[0]);
-    if (!this.segments.every((segment, i) => segment === segments[i])) this.clear();
-    for (const segment of segments.slice(this.segments.length)) this.appendSegment(segment);
-  }
-
-  /** Everything before the line of a segment. */
-  private dropEndedLines(first: CaptionTextCue): void {
-    const lineStart = this.lineStarts.get(first);
-    const count = this.segments.indexOf(first);
-    if (!lineStart || count < 1) return;
-    const range = document.createRange();
-    range.setStart(this.textElement, 0);
-    range.setEndBefore(lineStart);
-    range.deleteContents();
-    for (const segment of this.segments.splice(0, count)) this.lineStarts.delete(segment);
-  }
-
-  private clear(): void {
-    this.textElement.textContent = '';
-    this.segments.length = 0;
-    this.lineStarts.clear();
-    this.spans = [];
-    this.cursor = null;
-  }
-
-  protected appendSegment(segment: CaptionTextCue, penStyle = segment.penStyle): void {
-    const span = this.findSpan({ ...this.params.penStyle, ...penStyle, ...this.layers.override.penStyle });
-    if (this.cursor) span.appendChild(this.cursor);
-    const { text } = segment;
-    const lines = typeof text === 'string' ? text.split('\n') : [text];
-    lines.forEach((line, i) => {
-      if (i > 0 || !this.cursor || !segment.append) {
-        const lineStart = this.startLine(span);
-        if (i === 0) this.lineStarts.set(segment, lineStart);
-      }
-      if (line) span.insertBefore(typeof line === 'string' ? document.createTextNode(line) : line, this.cursor);
-    });
-    this.segments.push(segment);
-  }
-
-  /** The spaces at both ends give the line's background a little room. */
-  private startLine(span: HTMLElement): Text {
-    if (this.cursor) span.appendChild(document.createElement('br'));
-    const lineStart = span.appendChild(document.createTextNode(NO_BREAK_SPACE));
-    this.cursor = span.appendChild(document.createTextNode(NO_BREAK_SPACE));
-    return lineStart;
-  }
-
-  private findSpan(pen: CaptionPenStyle): HTMLElement {
-    const [outer] = this.spans;
-    const fitsOuter = outer && spanFields.every((field) => (outer.pen[field] || 0) === (pen[field] || 0));
-    if (!fitsOuter) {
-      this.spans = [this.openSpan(this.textElement, pen)];
-    } else {
-      const known = this.spans.find((span) => isSamePen(span.pen, pen)) ?? this.openSpan(outer.element, pen, outer.pen);
-      this.spans = known === outer ? [outer] : [outer, known];
-    }
-    return this.spans[this.spans.length - 1].element;
-  }
-
-  private openSpan(parent: HTMLElement, pen: CaptionPenStyle, outerPen?: CaptionPenStyle): PenSpan {
-    const element = parent.appendChild(document.createElement('span'));
-    Object.assign(element.style, computeSpanStyle(pen, this.sizes, outerPen));
-    return { element, pen };
-  }
-
-  /** Answers what takes back all text that is appended from now on. */
-  protected markEnd(): () => void {
-    const { cursor, spans, textElement } = this;
-    const childCount = textElement.childNodes.length;
-    const segmentCount = this.segments.length;
-    return () => {
-      while (textElement.childNodes.length > childCount) textElement.lastChild!.remove();
-      this.segments.length = segmentCount;
-      this.spans = spans;
-      this.cursor = cursor;
-      if (cursor) spans[spans.length - 1].element.appendChild(cursor);
-    };
+    this.text.updateText(segments);
   }
 
   // Place
@@ -226,7 +133,7 @@ export class CaptionWindow extends UiElement {
     this.updateText(segments);
     // A fraction of a pixel less would break the line.
     const textWidth = width || this.textElement.offsetWidth + 1;
-    Object.assign(style, { maxWidth: '', maxHeight: '' });
+    Object.assign(style, { width: toPixels(textWidth), maxWidth: '', maxHeight: '' });
     this.placeHorizontally(textWidth);
     this.placeVertically(height || this.element.offsetHeight);
   }
@@ -241,9 +148,7 @@ export class CaptionWindow extends UiElement {
     } else {
       style.left = `${x}%`;
     }
-    if (column !== 1) return;
-    style.width = toPixels(width);
-    style.marginLeft = toPixels(-width / 2);
+    if (column === 1) style.marginLeft = toPixels(-width / 2);
   }
 
   /** A window near an edge hangs on it, so that it can make room for the bar there. */
@@ -328,10 +233,4 @@ function findAnchor(start: number, size: number, playerSize: number): { third: n
   const offset = start - (MARGIN / 100) * playerSize;
   const third = Math.floor(clamp(((offset + size / 2) / box) * 3, 0, 2));
   return { third, percent: 100 * clamp((offset + (third / 2) * size) / box, 0, 1) };
-}
-
-/** An absent field counts like one that is off. */
-function isSamePen(a: CaptionPenStyle, b: CaptionPenStyle): boolean {
-  const fields = Object.keys({ ...a, ...b }) as (keyof CaptionPenStyle)[];
-  return fields.every((field) => (a[field] || 0) === (b[field] || 0));
 }

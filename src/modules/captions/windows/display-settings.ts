@@ -38,9 +38,9 @@ export class DisplaySettings {
   }
 
   getDisplaySettings(): CaptionDisplaySettings {
-    const stored = this.getStored();
-    const known = Object.keys(stored).filter((name) => isPresent(stored[name]));
-    return Object.assign({}, defaultSettings, ...known.map((name) => ({ [name]: stored[name] })));
+    const settings: Record<string, unknown> = { ...defaultSettings };
+    for (const [name, value] of Object.entries(this.getStored())) if (isPresent(value)) settings[name] = value;
+    return settings;
   }
 
   /** Without `isStored` the change lasts until the next one. */

@@ -8,9 +8,9 @@ export class PaintOnCaptionWindow extends CaptionWindow {
   protected override updateText(segments: readonly CaptionTextCue[]): void {
     this.removeHiddenText();
     super.updateText(segments);
-    this.removeHiddenText = this.markEnd();
+    this.removeHiddenText = this.text.markEnd();
     for (const segment of this.cue.segments.slice(segments.length)) {
-      this.appendSegment(segment, { ...segment.penStyle, invisible: true });
+      this.text.appendSegment(segment, { ...segment.penStyle, invisible: true });
     }
   }
 }

@@ -92,13 +92,12 @@ export function fontScale({ fontSizeIncrement = 0, offset = NORMAL_OFFSET }: Cap
   return (1 + 0.25 * fontSizeIncrement) * (offset === NORMAL_OFFSET ? 1 : 0.8);
 }
 
-export function canCloneBoxes(): boolean {
+function canCloneBoxes(): boolean {
   const { style } = document.documentElement;
   return 'boxDecorationBreak' in style || 'webkitBoxDecorationBreak' in style;
 }
 
-export function parseHexColor(text: string): number[] {
-  if (!isColorText(text)) throw new Error(`'${text}' is not a valid hex color`);
+function parseHexColor(text: string): number[] {
   const digits = text.length === 4 ? text.replace(/[^#]/g, '$&$&') : text;
   return [1, 3, 5].map((start) => Number.parseInt(digits.slice(start, start + 2), 16));
 }

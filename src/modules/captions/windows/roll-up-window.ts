@@ -10,6 +10,8 @@ const SCROLL_MS = 433;
 /** New lines push the old ones up and out. */
 export class RollUpCaptionWindow extends CaptionWindow {
   private lineHeight = 0;
+  /** A line that is broken into more rows than the file tells is seen whole. */
+  private rowCount = 0;
   /** Never shrinks. */
   private widestWidth = 0;
   /** How far the text is moved down, so that its last line stands in the last row. */
@@ -26,7 +28,7 @@ export class RollUpCaptionWindow extends CaptionWindow {
   }
 
   protected override getPreferredHeight(): number {
-    return (this.params.rowCount ?? 0) * this.lineHeight;
+    return this.rowCount * this.lineHeight;
   }
 
   override layout(segments: readonly CaptionTextCue[], isAnimated = true): void {
@@ -37,6 +39,8 @@ export class RollUpCaptionWindow extends CaptionWindow {
     this.widestWidth = 0;
     this.arrange(shown);
     this.widestWidth = Math.max(widestWidth, this.textElement.offsetWidth + 1);
+    const { rowCount } = this.params;
+    if (rowCount) this.rowCount = Math.max(rowCount, Math.round(this.text.measureLastLine() / this.lineHeight) || 0);
     this.scroll(isAnimated);
     this.arrange(shown);
   }
@@ -47,9 +51,9 @@ export class RollUpCaptionWindow extends CaptionWindow {
 
   /** They leave with the scroll that a new line starts. */
   private keepEndedLines(segments: readonly CaptionTextCue[]): readonly CaptionTextCue[] {
-    const added = segments.filter((segment) => !this.segments.includes(segment));
+    const added = segments.filter((segment) => !this.text.segments.includes(segment));
     const isContinued = added.length < segments.length && (added.length > 0 || this.scrollTimer.isActive());
-    return isContinued ? [...this.segments, ...added] : segments;
+    return isContinued ? [...this.text.segments, ...added] : segments;
   }
 
   private scroll(isAnimated: boolean): void {

@@ -1,5 +1,7 @@
 import { Disposable } from '../../../base/events/disposable';
 import { OneShotTimer } from '../../../base/timing/timers';
+import type { PlayerModuleApi } from '../../../player/api/module-api';
+import { getPlayerRootElement } from '../../../player/modules/player-facade';
 import { makeSettingsIcon } from '../../../ui/icons';
 import { UiComponent } from '../../../ui/ui-component';
 import type { CaptionRenderer } from '../caption-renderer';
@@ -22,6 +24,8 @@ const hintPlace: CaptionWindowParams = {
   anchorVertical: 5,
   textAlign: TextAlign.Left,
 };
+/** Where the captions need the top for themselves. */
+const lowerHintPlace: CaptionWindowParams = { ...hintPlace, anchorPoint: 3, anchorVertical: 50 };
 
 /** Texts that are in no file: one shows how captions look, the other where to change that. */
 export class SampleAndHint extends Disposable {
@@ -29,7 +33,10 @@ export class SampleAndHint extends Disposable {
   private gear: Element | null = null;
   private readonly hintTimer = this.registerDisposable(new OneShotTimer(() => this.onHintTimeout(), HINT_MS));
 
-  constructor(private readonly renderer: CaptionRenderer) {
+  constructor(
+    private readonly api: PlayerModuleApi,
+    private readonly renderer: CaptionRenderer,
+  ) {
     super();
   }
 
@@ -46,13 +53,20 @@ export class SampleAndHint extends Disposable {
     }
   }
 
-  showSettingsHint(trackName: string): void {
+  /** Keeps clear of `captions`, the first ones of the track. */
+  showSettingsHint(trackName: string, captions: readonly CaptionCue[]): void {
     this.hideSettingsHint();
     this.gear ??= new UiComponent(makeSettingsIcon()).element;
-    const firstLine = trackName ? `${trackName}\n` : '';
-    this.hintCues = makeCues([`${firstLine}Click `, this.gear, ' for settings'], hintPlace);
+    const texts = [trackName, ...(this.hasSettingsButton() ? ['\nClick ', this.gear, ' for settings'] : [])];
+    this.hintCues = makeCues(texts, captions.some(isAtTop) ? lowerHintPlace : hintPlace);
     this.renderer.addCues(this.hintCues);
     this.hintTimer.start();
+  }
+
+  /** Small players have none, nor have those without controls. */
+  private hasSettingsButton(): boolean {
+    const button = getPlayerRootElement(this.api).element.querySelector('.zvp-settings-button');
+    return !!button?.getClientRects().length;
   }
 
   hideSettingsHint(): void {
@@ -63,6 +77,10 @@ export class SampleAndHint extends Disposable {
     this.renderer.removeCaptionCues(this.hintCues);
     this.hintCues = [];
   }
+}
+
+function isAtTop(cue: CaptionCue): boolean {
+  return cue instanceof CaptionWindowCue && cue.params.anchorPoint !== undefined && cue.params.anchorPoint < 3;
 }
 
 /** A window for all times. The texts follow one another in it. */

@@ -1,0 +1,99 @@
+import { randomUUID } from 'node:crypto';
+import type { LiveBody } from '../answers';
+
+/** How long a session waits for a remote control that has gone without a word. */
+const PATIENCE = 60_000;
+const NOOP_INTERVAL = 30_000;
+
+interface BackChannel {
+  write(text: string): void;
+  end(): void;
+  endsAfterEach: boolean;
+}
+
+/** What the service has to tell one remote control. It waits here until a request fetches it. */
+export class ChannelSession {
+  readonly id = randomUUID();
+  private arrays: [id: number, payload: unknown[]][] = [];
+  private nextArrayId = 0;
+  private nextMapId = 0;
+  private backChannel: BackChannel | undefined;
+  private timer: NodeJS.Timeout | undefined;
+
+  constructor(private readonly onLost: () => void) {
+    this.waitForBackChannel();
+  }
+
+  /** Answers the one reply that opens the session. */
+  open(): string {
+    this.send('c', this.id, '', 8);
+    this.send('S', `server-${this.id}`);
+    return frame(this.arrays.splice(0));
+  }
+
+  send(...payload: unknown[]): void {
+    this.arrays.push([this.nextArrayId++, payload]);
+    if (this.backChannel) this.write(this.backChannel, this.arrays.slice(-1));
+  }
+
+  /** A request on which to write whatever follows the last message that has arrived. */
+  makeBackChannel(lastArrayId: number, endsAfterEach: boolean): LiveBody {
+    return (write, end) => {
+      const backChannel = { write, end, endsAfterEach };
+      this.backChannel?.end();
+      this.backChannel = backChannel;
+      clearInterval(this.timer);
+      this.timer = setInterval(() => this.send('noop'), NOOP_INTERVAL).unref();
+      this.arrays = this.arrays.filter(([id]) => id > lastArrayId);
+      if (this.arrays.length) this.write(backChannel, this.arrays);
+      return () => {
+        if (this.backChannel !== backChannel) return;
+        this.backChannel = undefined;
+        this.waitForBackChannel();
+      };
+    };
+  }
+
+  private write(backChannel: BackChannel, arrays: unknown[]): void {
+    backChannel.write(frame(arrays));
+    if (backChannel.endsAfterEach) backChannel.end();
+  }
+
+  private waitForBackChannel(): void {
+    clearInterval(this.timer);
+    this.timer = setTimeout(this.onLost, PATIENCE).unref();
+  }
+
+  /** Reads "count=1&ofs=4&req0__sc=play". What comes a second time, because the answer was lost, is left out. */
+  readMaps(body: string): Record<string, string>[] {
+    const fields = new URLSearchParams(body);
+    const offset = Number(fields.get('ofs'));
+    const maps = Array.from(
+      { length: Math.min(1000, Number(fields.get('count'))) },
+      (): Record<string, string> => ({}),
+    );
+    for (const [name, value] of fields) {
+      const [, i, key] = /^req(\d+)_(.+)$/.exec(name) ?? [];
+      const map = maps[Number(i)];
+      if (map && key) map[key] = value;
+    }
+    const news = maps.filter((_, i) => offset + i >= this.nextMapId);
+    this.nextMapId = Math.max(this.nextMapId, offset + maps.length);
+    return news;
+  }
+
+  /** Tells whether there is a request to write on, and the last message. */
+  acknowledge(): string {
+    return frame([this.backChannel ? 1 : 0, this.nextArrayId - 1, 0]);
+  }
+
+  end(): void {
+    clearInterval(this.timer);
+    this.backChannel?.end();
+  }
+}
+
+function frame(content: unknown): string {
+  const text = JSON.stringify(content);
+  return `${text.length}\n${text}`;
+}

@@ -1,0 +1,90 @@
+import type { Catalogue } from '../catalogue';
+import type { ChannelSession } from './channel-session';
+import { TvPlayer } from './tv-player';
+
+interface Device {
+  id: string;
+  name: string;
+  app: string;
+  type: 'DIVANIX_SCREEN' | 'REMOTE_CONTROL';
+}
+
+/** A TV with the service's app, and the remote controls that are joined to it. */
+export class Tv {
+  readonly screenId: string;
+  readonly token: string;
+  /** Codes with which it can be paired: one that it shows, and those that it was launched with. */
+  readonly pairingCodes: Set<string>;
+  private isOn = true;
+  private readonly remotes = new Map<ChannelSession, Device>();
+  private readonly player: TvPlayer;
+
+  constructor(
+    catalogue: Catalogue,
+    /** In addresses. */
+    readonly key: string,
+    readonly name: string,
+  ) {
+    this.screenId = `screen-${key}`;
+    this.token = `token-of-${key}`;
+    this.pairingCodes = new Set([`code-${key}`]);
+    this.player = new TvPlayer(catalogue, (action, params) => this.tellAll(action, params));
+  }
+
+  get isOnline(): boolean {
+    return this.isOn;
+  }
+
+  /** As it is stored in the browser and sent to it. */
+  describe() {
+    return { name: this.name, screenId: this.screenId, divanixToken: this.token };
+  }
+
+  getStatus() {
+    return { isOn: this.isOn, remotes: [...this.remotes.values()].map(({ name }) => name), ...this.player.getStatus() };
+  }
+
+  switchPower(isOn: boolean): void {
+    if (isOn === this.isOn) return;
+    this.isOn = isOn;
+    if (isOn) {
+      this.tellAll('divanixStatus', this.describeDevices());
+    } else {
+      this.player.stop();
+      this.tellAll('divanixScreenDisconnected');
+    }
+  }
+
+  /** An app in the same network starts the TV's own, which then registers the code. */
+  launch(pairingCode: string): void {
+    this.switchPower(true);
+    this.pairingCodes.add(pairingCode);
+  }
+
+  command(name: string, params: Record<string, string>): void {
+    if (this.isOn) this.player.handle(name, params);
+  }
+
+  join(session: ChannelSession, id: string, name: string, app: string): void {
+    const device: Device = { id, name, app, type: 'REMOTE_CONTROL' };
+    this.tellAll('remoteConnected', { device: JSON.stringify(device) });
+    this.remotes.set(session, device);
+    session.send('divanixStatus', this.describeDevices());
+    if (this.isOn) this.player.greet((action, params) => session.send(action, ...(params ? [params] : [])));
+  }
+
+  leave(session: ChannelSession): void {
+    const device = this.remotes.get(session);
+    this.remotes.delete(session);
+    this.tellAll('remoteDisconnected', { device: JSON.stringify(device) });
+  }
+
+  private describeDevices(): Record<string, string> {
+    const screen: Device = { id: this.screenId, name: this.name, app: 'zuvio-tv', type: 'DIVANIX_SCREEN' };
+    return { devices: JSON.stringify([...(this.isOn ? [screen] : []), ...this.remotes.values()]) };
+  }
+
+  private tellAll(action: string, params?: Record<string, string>): void {
+    for (const session of this.remotes.keys()) session.send(action, ...(params ? [params] : []));
+  }
+}

@@ -1,0 +1,168 @@
+import { setElementClass } from '../../../base/dom/element-classes';
+import { Disposable, disposeAll } from '../../../base/events/disposable';
+import { logVisualElementAttach } from '../../../base/logging/screen-logging';
+import { getCurrentCsn } from '../../../base/logging/screen-state';
+import { getRootVisualElement } from '../../../base/logging/visual-elements';
+import type { PlayerModuleApi } from '../../../player/api/module-api';
+import { CueRange, MEDIA_END } from '../../../player/cues/cue-range';
+import {
+  addPlayerCueRanges,
+  endPlayerPlayback,
+  getPlayerConfig,
+  getPlayerRootElement,
+  removePlayerCueRanges,
+} from '../../../player/modules/player-facade';
+import { PlayerListeners } from '../../../player/modules/player-listeners';
+import { FadeAnimation } from '../../../ui/fade-animation';
+import { UiElement } from '../../../ui/ui-component';
+import { reportShown } from '../element-reports';
+import { handleElementClick } from './element-clicks';
+import { chooseSizeClass, placeElement } from './element-layout';
+import { EndscreenCard } from './endscreen-card';
+import type { EndscreenData } from './endscreen-data';
+import { sendEndscreenPings } from './endscreen-pings';
+
+const NAMESPACE = 'creatorendscreen';
+const LAYER = 4;
+const FADE_MS = 200;
+/** So long before the first card its picture is asked for. */
+const PRELOAD_MS = 5000;
+/** What `getPlayerState` answers while the video plays. */
+const PLAYING = 1;
+
+/** The cards over the last seconds of one video. */
+export class CreatorEndscreen extends Disposable {
+  private readonly root = getPlayerRootElement(this.api);
+  private readonly playerType = this.api.getPresentingPlayerType();
+  private readonly shadow = this.registerDisposable(new UiElement({ tag: 'div', class: 'zvp-ce-shadow' }));
+  private readonly shadowFade = this.registerDisposable(new FadeAnimation(this.shadow, FADE_MS));
+  private readonly cards: readonly EndscreenCard[];
+  private readonly ranges: readonly CueRange[];
+  /** The creator wants no end screen, so that the video was ended in its place. */
+  private isSkipped = false;
+
+  constructor(
+    private readonly api: PlayerModuleApi,
+    private readonly data: EndscreenData,
+  ) {
+    super();
+    // Phones have no room for a shadow between the cards.
+    if (!getPlayerConfig(api).isMobile) this.root.insertIntoPlayerLayer(this.shadow.element, LAYER);
+    this.cards = data.elements.map((element) => this.addCard(element));
+    this.logRendererAttached();
+    this.layoutEndscreenElements();
+    this.registerDisposable(new PlayerListeners(api)).listen('resize', () => this.layoutEndscreenElements());
+    this.ranges = this.makeRanges();
+    addPlayerCueRanges(api, [...this.ranges], this.playerType);
+  }
+
+  private addCard(element: EndscreenData['elements'][number]): EndscreenCard {
+    const card = new EndscreenCard(
+      this.api,
+      element,
+      (changed, expanded) => this.setElementShadows(changed, expanded),
+      (clicked, event) => handleElementClick(this.api, clicked, event),
+    );
+    this.root.insertIntoPlayerLayer(card.view.element, LAYER);
+    return this.registerDisposable(card);
+  }
+
+  private logRendererAttached(): void {
+    const { visualElement } = this.data;
+    const csn = getCurrentCsn();
+    const parent = getRootVisualElement();
+    if (csn && parent && visualElement) logVisualElementAttach(csn, parent, [visualElement]);
+  }
+
+  // Time
+
+  private makeRanges(): CueRange[] {
+    const makeRange = (start: number, end: number, id: string, onEnter: () => void, onExit?: () => void) => {
+      const range = new CueRange(start, end, { id, namespace: NAMESPACE });
+      range.subscribe('onEnter', onEnter);
+      if (onExit) range.subscribe('onExit', onExit);
+      return range;
+    };
+    const { startMs } = this.data;
+    return [
+      makeRange(Math.max(startMs - PRELOAD_MS, 0), MEDIA_END, 'zvp-ce-preload', () => this.preloadPictures()),
+      makeRange(startMs, MEDIA_END, 'zvp-ce-in-endscreen', () => this.begin()),
+      ...this.cards.map((card) =>
+        makeRange(
+          card.data.startMs,
+          card.data.endMs,
+          `zvp-ce-element-${card.data.id}`,
+          () => this.showCard(card),
+          () => this.hideCard(card),
+        ),
+      ),
+    ];
+  }
+
+  /** Browsers fetch no background of what isn't displayed. */
+  private preloadPictures(): void {
+    for (const { imageUrl } of this.data.elements) if (imageUrl) new Image().src = imageUrl;
+  }
+
+  private begin(): void {
+    const { api, data } = this;
+    this.isSkipped = data.skip && api.getPlayerState() === PLAYING;
+    if (this.isSkipped) {
+      endPlayerPlayback(api, true);
+      api.seekTo(Number.POSITIVE_INFINITY);
+    } else {
+      sendEndscreenPings(api, data.impressionUrls);
+      reportShown(data.visualElement);
+    }
+  }
+
+  private showCard(card: EndscreenCard): void {
+    if (this.isSkipped) return;
+    card.setShown(true);
+    sendEndscreenPings(this.api, card.data.impressionUrls);
+    reportShown(card.data.visualElement);
+    this.announce(card, true);
+  }
+
+  private hideCard(card: EndscreenCard): void {
+    if (this.isSkipped) return;
+    card.setShown(false);
+    this.announce(card, false);
+  }
+
+  private announce({ data }: EndscreenCard, shown: boolean): void {
+    setElementClass(this.root.element, 'zvp-ce-shown', shown);
+    if (!getPlayerConfig(this.api).isTrustedEmbedder) return;
+    this.api.raiseApiEvent(shown ? 'endscreenelementshown' : 'endscreenelementhidden', data.id);
+  }
+
+  // Place
+
+  private layoutEndscreenElements(): void {
+    const picture = this.api.getVideoContentRect();
+    const player = this.api.getPlayerSize();
+    if (!(picture.width && picture.height && player.width && player.height)) return;
+    this.shadow.element.style.outlineWidth = `${Math.max(player.width, player.height)}px`;
+    const sizeClass = chooseSizeClass(player.width);
+    for (const card of this.cards) card.place(placeElement(card.data, picture), sizeClass);
+  }
+
+  /** Everything but the unfolded card steps back. */
+  private setElementShadows(expandedCard: EndscreenCard, on: boolean): void {
+    if (on) {
+      this.shadowFade.show();
+      sendEndscreenPings(this.api, expandedCard.data.hovercardShowUrls);
+    } else {
+      this.shadowFade.hide();
+    }
+    for (const card of this.cards) if (card !== expandedCard) card.setDimmed(on);
+  }
+
+  protected override releaseResources(): void {
+    for (const card of this.cards) card.collapseElement();
+    removePlayerCueRanges(this.api, [...this.ranges], this.playerType);
+    disposeAll(this.ranges);
+    setElementClass(this.root.element, 'zvp-ce-shown', false);
+    super.releaseResources();
+  }
+}

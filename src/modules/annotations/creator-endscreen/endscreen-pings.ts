@@ -1,0 +1,31 @@
+import { sendPing } from '../../../base/net/pings';
+import type { PlayerModuleApi } from '../../../player/api/module-api';
+import { getPlayerConfig } from '../../../player/modules/player-facade';
+
+/** The style of the page on which creators edit their end screens. */
+const EDITOR_STYLE = 'creator-endscreen-editor';
+
+export function isEndscreenEditorStyle(api: PlayerModuleApi): boolean {
+  return getPlayerConfig(api).playerStyle === EDITOR_STYLE;
+}
+
+/** Tells the creator's counters what the viewer saw and did; not while creators edit. `track`: see `runAfterAll`. */
+export function sendEndscreenPings(api: PlayerModuleApi, urls: readonly string[], track?: () => () => void): void {
+  if (isEndscreenEditorStyle(api)) return;
+  for (const url of expandPingMacros(api, urls)) sendPing(url, track?.());
+}
+
+/** Fills "[CPN]" and the like, whose brackets may be encoded. Unknown names stay. */
+function expandPingMacros(api: PlayerModuleApi, urls: readonly string[]): string[] {
+  const nonce = api.getVideoData()?.clientPlaybackNonce ?? '';
+  const values = new Map([
+    ['CPN', nonce],
+    ['AD_CPN', nonce],
+    ['MT', api.getCurrentTime().toFixed(2)],
+  ]);
+  const fill = (macro: string, plainName?: string, encodedName?: string) => {
+    const value = values.get(plainName ?? encodedName ?? '');
+    return value ? escape(value) : macro;
+  };
+  return urls.map((url) => url.replace(/\[([A-Za-z_:]+)\]|%5B([A-Za-z_:]+)%5D/g, fill));
+}

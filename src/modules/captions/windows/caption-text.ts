@@ -1,0 +1,129 @@
+import type { CaptionPenStyle, CaptionTextCue } from './caption-cues';
+import { computeSpanStyle, type PenSizes } from './pen-style';
+
+const NO_BREAK_SPACE = '\xa0';
+
+/** A span can't change these for a part of its text. */
+const spanFields = ['background', 'backgroundOpacity', 'charEdgeStyle', 'edgeColor', 'invisible', 'underline'] as const;
+
+interface PenSpan {
+  readonly element: HTMLElement;
+  readonly pen: CaptionPenStyle;
+}
+
+/** The text of a window. It grows in place, so that nobody hears a line twice or loses what he drags. */
+export class CaptionText {
+  /** What is written. */
+  readonly segments: CaptionTextCue[] = [];
+  /** The spaces with which the lines of these segments begin. */
+  private readonly lineStarts = new Map<CaptionTextCue, Text>();
+  /** The last outer span, and perhaps one in it. The last segment stands in the last of them. */
+  private spans: PenSpan[] = [];
+  /** The space that ends the current line. Text is written before it. */
+  private cursor: Text | null = null;
+
+  constructor(
+    private readonly element: HTMLElement,
+    private readonly sizes: PenSizes,
+    private readonly windowPen: CaptionPenStyle,
+    /** What the viewer has set against the file. */
+    private readonly overridePen: CaptionPenStyle = {},
+  ) {}
+
+  updateText(segments: readonly CaptionTextCue[]): void {
+    this.dropEndedLines(segments[0]);
+    if (!this.segments.every((segment, i) => segment === segments[i])) this.clear();
+    for (const segment of segments.slice(this.segments.length)) this.appendSegment(segment);
+  }
+
+  /** Everything before the line of a segment. */
+  private dropEndedLines(first: CaptionTextCue): void {
+    const lineStart = this.lineStarts.get(first);
+    const count = this.segments.indexOf(first);
+    if (!lineStart || count < 1) return;
+    const range = document.createRange();
+    range.setStart(this.element, 0);
+    range.setEndBefore(lineStart);
+    range.deleteContents();
+    for (const segment of this.segments.splice(0, count)) this.lineStarts.delete(segment);
+  }
+
+  private clear(): void {
+    this.element.textContent = '';
+    this.segments.length = 0;
+    this.lineStarts.clear();
+    this.spans = [];
+    this.cursor = null;
+  }
+
+  appendSegment(segment: CaptionTextCue, penStyle = segment.penStyle): void {
+    const span = this.findSpan({ ...this.windowPen, ...penStyle, ...this.overridePen });
+    if (this.cursor) span.appendChild(this.cursor);
+    const { text } = segment;
+    const lines = typeof text === 'string' ? text.split('\n') : [text];
+    lines.forEach((line, i) => {
+      if (i > 0 || !this.cursor || !segment.append) {
+        const lineStart = this.startLine(span);
+        if (i === 0) this.lineStarts.set(segment, lineStart);
+      }
+      if (line) span.insertBefore(typeof line === 'string' ? document.createTextNode(line) : line, this.cursor);
+    });
+    this.segments.push(segment);
+  }
+
+  /** The spaces at both ends give the line's background a little room. */
+  private startLine(span: HTMLElement): Text {
+    if (this.cursor) span.appendChild(document.createElement('br'));
+    const lineStart = span.appendChild(document.createTextNode(NO_BREAK_SPACE));
+    this.cursor = span.appendChild(document.createTextNode(NO_BREAK_SPACE));
+    return lineStart;
+  }
+
+  /** The height of all the rows that it takes. */
+  measureLastLine(): number {
+    const lineStart = Array.from(this.lineStarts.values()).pop();
+    if (!lineStart || !this.cursor) return 0;
+    const range = document.createRange();
+    range.setStartBefore(lineStart);
+    range.setEndAfter(this.cursor);
+    return range.getBoundingClientRect().height;
+  }
+
+  private findSpan(pen: CaptionPenStyle): HTMLElement {
+    const [outer] = this.spans;
+    const fitsOuter = outer && spanFields.every((field) => (outer.pen[field] || 0) === (pen[field] || 0));
+    if (!fitsOuter) {
+      this.spans = [this.openSpan(this.element, pen)];
+    } else {
+      const known = this.spans.find((span) => isSamePen(span.pen, pen)) ?? this.openSpan(outer.element, pen, outer.pen);
+      this.spans = known === outer ? [outer] : [outer, known];
+    }
+    return this.spans[this.spans.length - 1].element;
+  }
+
+  private openSpan(parent: HTMLElement, pen: CaptionPenStyle, outerPen?: CaptionPenStyle): PenSpan {
+    const element = parent.appendChild(document.createElement('span'));
+    Object.assign(element.style, computeSpanStyle(pen, this.sizes, outerPen));
+    return { element, pen };
+  }
+
+  /** Answers what takes back all text that is appended from now on. */
+  markEnd(): () => void {
+    const { cursor, element, spans } = this;
+    const childCount = element.childNodes.length;
+    const segmentCount = this.segments.length;
+    return () => {
+      while (element.childNodes.length > childCount) element.lastChild!.remove();
+      this.segments.length = segmentCount;
+      this.spans = spans;
+      this.cursor = cursor;
+      if (cursor) spans[spans.length - 1].element.appendChild(cursor);
+    };
+  }
+}
+
+/** An absent field counts like one that is off. */
+function isSamePen(a: CaptionPenStyle, b: CaptionPenStyle): boolean {
+  const fields = Object.keys({ ...a, ...b }) as (keyof CaptionPenStyle)[];
+  return fields.every((field) => (a[field] || 0) === (b[field] || 0));
+}

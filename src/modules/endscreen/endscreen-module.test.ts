@@ -1,0 +1,59 @@
+import { afterEach, expect, test } from 'vitest';
+import { PlayerModuleApi } from '../../player/api/module-api';
+import { FakeApplication } from '../../player/app/fake-application';
+import { AFTER_MEDIA_END, CueRange } from '../../player/cues/cue-range';
+import { VideoData } from '../../videodata/video-data';
+import { EndscreenModule } from './endscreen-module';
+
+let application: FakeApplication;
+let module: EndscreenModule;
+
+function create(args: Record<string, string>, videoArgs: Record<string, string> = {}): void {
+  application = new FakeApplication(args);
+  const videoData = new VideoData({ video_id: 'first', length_seconds: '60', ...videoArgs });
+  application.players.mainPlayer.setVideoData(videoData, application.getPlaybackStatsArgs);
+  module = new EndscreenModule(new PlayerModuleApi(application));
+  application.slots.endscreen = module;
+}
+
+afterEach(() => {
+  module.dispose();
+  application.dispose();
+});
+
+function raise(event: 'crn_endscreen' | 'crx_endscreen', id: string): void {
+  application.events.raiseInternalEvent(event, new CueRange(0, AFTER_MEDIA_END, { id, namespace: 'endscreen' }));
+}
+
+const channelPage = { el: 'profilepage', is_embed: '1', loaderUrl: 'https://www.zuvio.com/channel/UC1' };
+const rvs = 'id=a&title=A,id=b&title=B';
+
+test.each<[what: string, args: Record<string, string>, videoArgs: Record<string, string>, isShown: boolean]>([
+  ['suggestions', {}, { rvs }, true],
+  ['none', {}, {}, false],
+  ['none, on a channel’s page', channelPage, {}, true],
+])('with %s', (_what, args, videoArgs, isShown) => {
+  create(args, videoArgs);
+  raise('crn_endscreen', 'preload');
+  expect(module.loaded).toBe(false);
+  raise('crn_endscreen', 'load');
+  expect([module.loaded, module.willHandleVideoEnd()]).toEqual([isShown, isShown]);
+  raise('crx_endscreen', 'load');
+  expect(module.loaded).toBe(false);
+});
+
+test('the viewer’s choice of automatic playback decides about the countdown', () => {
+  create({ autonav: '1' }, { rvs });
+  const getState = () => [module.isAutoplayShowing(), module.isCountdownRunning()];
+  application.commands.storeAutonavState(2);
+  raise('crn_endscreen', 'load');
+  expect(getState()).toEqual([true, true]);
+  application.commands.storeAutonavState(3);
+  expect(getState()).toEqual([true, false]);
+  application.commands.storeAutonavState(1);
+  expect(getState()).toEqual([false, false]);
+  raise('crx_endscreen', 'load');
+  application.commands.storeAutonavState(2);
+  raise('crn_endscreen', 'load');
+  expect(getState()).toEqual([false, false]);
+});

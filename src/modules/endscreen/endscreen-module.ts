@@ -1,0 +1,100 @@
+import { disposeAll } from '../../base/events/disposable';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { AFTER_MEDIA_END, CueRange } from '../../player/cues/cue-range';
+import type { EndscreenModule as EndscreenModuleApi } from '../../player/modules/module-types';
+import {
+  addPlayerCueRanges,
+  getPlayerConfig,
+  getPlayerRootElement,
+  removeCueRangeNamespace,
+} from '../../player/modules/player-facade';
+import { PlayerListeners } from '../../player/modules/player-listeners';
+import { PlayerModule } from '../../player/modules/player-module';
+import type { PlayerConfig } from '../../videodata/player-config';
+import { BaseEndscreen } from './base-endscreen';
+import { SubscribeCardEndscreen } from './subscribe-card';
+import { VideoWallEndscreen } from './video-wall';
+
+const NAMESPACE = 'endscreen';
+const LAYER = 4;
+const PRELOAD_SECONDS = 10;
+const LOAD_PRIORITY = 6;
+
+/** Builds the end screen shortly before the video ends, and shows it for as long as the video stays ended. */
+export class EndscreenModule extends PlayerModule implements EndscreenModuleApi {
+  private readonly config = getPlayerConfig(this.api);
+  private readonly endscreen = this.registerDisposable(this.makeEndscreen());
+  private ranges: CueRange[] = [];
+
+  constructor(api: PlayerModuleApi) {
+    super(api);
+    getPlayerRootElement(api).insertIntoPlayerLayer(this.endscreen.element, LAYER);
+    this.addEndscreenCueRanges();
+    const playerEvents = this.registerDisposable(new PlayerListeners(api));
+    playerEvents.listen('videodatachange', () => this.addEndscreenCueRanges());
+    playerEvents.listen('crn_endscreen', (range) => this.onRangeEntered(range));
+    playerEvents.listen('crx_endscreen', ({ id }) => {
+      if (id === 'load' && this.loaded) this.unload();
+    });
+  }
+
+  private makeEndscreen(): BaseEndscreen {
+    if (usesVideoWall(this.config)) return new VideoWallEndscreen(this.api);
+    return this.config.isProfilePage() ? new SubscribeCardEndscreen(this.api) : new BaseEndscreen(this.api);
+  }
+
+  private addEndscreenCueRanges(): void {
+    this.removeRanges();
+    const preloadTime = ((this.api.getVideoData()?.lengthSeconds ?? 0) - PRELOAD_SECONDS) * 1000;
+    this.ranges = [
+      new CueRange(Math.max(preloadTime, 0), AFTER_MEDIA_END, { id: 'preload', namespace: NAMESPACE }),
+      new CueRange(AFTER_MEDIA_END, AFTER_MEDIA_END, { id: 'load', namespace: NAMESPACE, priority: LOAD_PRIORITY }),
+    ];
+    addPlayerCueRanges(this.api, this.ranges);
+  }
+
+  private removeRanges(): void {
+    removeCueRangeNamespace(this.api, NAMESPACE);
+    disposeAll(this.ranges);
+  }
+
+  private onRangeEntered({ id }: CueRange): void {
+    if (!this.willHandleVideoEnd()) return;
+    if (!this.endscreen.created) this.endscreen.create();
+    if (id === 'load') this.load();
+  }
+
+  /** A list goes on by itself, and an empty wall shows nothing. */
+  willHandleVideoEnd(): boolean {
+    const hasContent = Boolean(this.api.getVideoData()?.suggestions?.length) || !usesVideoWall(this.config);
+    return hasContent && !this.api.application.playlists.hasNextVideo();
+  }
+
+  override load(): void {
+    super.load();
+    this.endscreen.show();
+  }
+
+  override unload(): void {
+    super.unload();
+    this.endscreen.hide();
+    this.endscreen.destroy();
+  }
+
+  isAutoplayShowing(): boolean {
+    return this.endscreen.isAutoplayShown();
+  }
+
+  isCountdownRunning(): boolean {
+    return this.isAutoplayShowing() && this.endscreen.isCountdownRunning();
+  }
+
+  protected override releaseResources(): void {
+    this.removeRanges();
+    super.releaseResources();
+  }
+}
+
+function usesVideoWall(config: PlayerConfig): boolean {
+  return config.showRelatedVideos && !config.isProfilePage();
+}

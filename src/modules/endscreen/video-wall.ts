@@ -1,0 +1,267 @@
+import { setElementClass } from '../../base/dom/element-classes';
+import { disposeAll } from '../../base/events/disposable';
+import { OneShotTimer } from '../../base/timing/timers';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import {
+  cancelAutoplay,
+  getPlayerChrome,
+  getPlayerConfig,
+  getPlayerContentBounds,
+  getPlayerRootElement,
+  isAutonavAllowed,
+  setVisualElementShown,
+} from '../../player/modules/player-facade';
+import { PlayerListeners } from '../../player/modules/player-listeners';
+import type { Size } from '../../player/video/player-context';
+import { getLocalizedMessage } from '../../player/view/messages';
+import { makeChevronBackIcon, makeChevronForwardIcon } from '../../ui/icons';
+import { UiElement, type UiTemplate } from '../../ui/ui-component';
+import { createPlaylistOrVideoData } from '../../videodata/suggestions';
+import type { VideoData } from '../../videodata/video-data';
+import { BaseEndscreen } from './base-endscreen';
+import { preloadThumbnail, type Suggestion } from './suggestion-view';
+import { UP_NEXT_THUMBNAIL, UpNextOverlay } from './up-next-overlay';
+import { computeWallLayout } from './wall-layout';
+import { VideoWallTile } from './wall-tile';
+
+const LAYER = 4;
+const SHOW_TILES_CLASS = 'zvp-show-tiles';
+
+const AUTONAV_OFF = 1;
+const AUTONAV_ON = 2;
+const AUTONAV_PAUSED = 3;
+
+/** Room for the button that turns the pages, on either side. */
+const PAGE_BUTTON_WIDTH = 32;
+const BIG_PAGE_BUTTON_WIDTH = 48;
+
+const VISIBILITY_BACKGROUND = 3;
+
+function makePageButton(className: string, messageKey: string, icon: UiTemplate): UiElement {
+  return new UiElement({
+    tag: 'button',
+    classes: ['zvp-button', className],
+    attributes: { 'aria-label': getLocalizedMessage(messageKey) },
+    children: [icon],
+  });
+}
+
+/** The videos that the service suggests. The first of them starts by itself where the viewer likes that. */
+export class VideoWallEndscreen extends BaseEndscreen {
+  private readonly content = new UiElement({ tag: 'div', class: 'zvp-endscreen-content' });
+  private readonly overlay = this.registerDisposable(new UpNextOverlay(this.api));
+  private readonly showTilesTimer = this.registerDisposable(new OneShotTimer(() => this.showTiles(true)));
+  private createdListeners: PlayerListeners | null = null;
+  private tiles: VideoWallTile[] = [];
+  /** Which suggestion stands first. */
+  private pageOffset = 0;
+  private suggestions: Suggestion[] = [];
+  /** Whose suggestions they are. */
+  private videoData: VideoData | null = null;
+  /** The playback after which the viewer wants no next video. */
+  private cancelledNonce = '';
+  /** The viewer has asked for automatic playback since. */
+  private isAutonavRequested = false;
+  private wasAutoplayShown = false;
+
+  constructor(api: PlayerModuleApi) {
+    super(api, 'videowall-endscreen');
+    const previous = makePageButton('zvp-endscreen-previous', 'ZVP_PREVIOUS', makeChevronBackIcon());
+    const next = makePageButton('zvp-endscreen-next', 'ZVP_NEXT', makeChevronForwardIcon());
+    previous.listen('click', () => this.turnPage(-this.tiles.length));
+    next.listen('click', () => this.turnPage(this.tiles.length));
+    for (const part of [previous, this.content, next]) {
+      this.registerDisposable(part);
+      part.attachTo(this.element);
+    }
+    getPlayerRootElement(api).insertIntoPlayerLayer(this.overlay.element, LAYER);
+    this.listen('transitionend', ({ target }: Event) => {
+      if (this.created && target === this.element) this.layoutTiles();
+    });
+    this.hide();
+  }
+
+  override create(): void {
+    super.create();
+    this.readSuggestions();
+    this.layoutTiles();
+    if (!this.visible) this.preloadThumbnails();
+    const listeners = new PlayerListeners(this.api);
+    this.createdListeners = listeners;
+    listeners.listen('appresize', () => this.layoutTiles());
+    listeners.listen('onVideoAreaChange', () => this.layoutTiles());
+    listeners.listen('videodatachange', () => this.onVideoDataChange());
+    listeners.listen('autonavchange', (state) => this.onAutonavChange(state));
+    listeners.listen('autonavcancel', (byViewer) => this.onAutonavCancel(Boolean(byViewer)));
+  }
+
+  override destroy(): void {
+    this.createdListeners?.dispose();
+    this.createdListeners = null;
+    disposeAll(this.tiles);
+    this.tiles = [];
+    disposeAll(this.suggestions);
+    this.suggestions = [];
+    this.showTilesTimer.stop();
+    this.showTiles(false);
+    super.destroy();
+  }
+
+  private readSuggestions(): void {
+    disposeAll(this.suggestions);
+    this.videoData = this.api.getVideoData();
+    this.suggestions = (this.videoData?.suggestions ?? []).map(createPlaylistOrVideoData);
+  }
+
+  private onVideoDataChange(): void {
+    if (this.api.getVideoData() === this.videoData) return;
+    this.pageOffset = 0;
+    this.readSuggestions();
+    this.layoutTiles();
+  }
+
+  /** Only what is seen first. The tiles behind a countdown have time until it is cancelled. */
+  private preloadThumbnails(): void {
+    const config = getPlayerConfig(this.api);
+    if (this.isCountdownEligible()) {
+      for (const suggestion of this.suggestions.slice(0, 1)) preloadThumbnail(suggestion, config, UP_NEXT_THUMBNAIL);
+    } else {
+      for (const suggestion of this.suggestions.slice(0, this.tiles.length)) preloadThumbnail(suggestion, config);
+    }
+  }
+
+  // The next video
+
+  override isAutonavEnabled(): boolean {
+    return this.videoData !== null && this.videoData.autonavState !== AUTONAV_OFF;
+  }
+
+  private isCountdownEligible(): boolean {
+    return isAutonavAllowed(this.api) && this.isAutonavEnabled() && !this.cancelledNonce;
+  }
+
+  override isAutoplayShown(): boolean {
+    return this.visible && this.isCountdownEligible();
+  }
+
+  override isCountdownRunning(): boolean {
+    return this.overlay.isCountdownRunning();
+  }
+
+  private updateAutonavVisibility(): void {
+    const isShown = this.isAutoplayShown();
+    if (isShown === this.wasAutoplayShown) return;
+    this.wasAutoplayShown = isShown;
+    this.api.application.events.raiseInternalEvent('autonavvisibility');
+  }
+
+  override show(): void {
+    super.show();
+    this.showTiles(false);
+    if (getPlayerConfig(this.api).isMobile) this.showTilesTimer.fireTimerNow();
+    else this.showTilesTimer.start();
+
+    const isOtherPlayback = this.cancelledNonce && this.cancelledNonce !== this.videoData?.clientPlaybackNonce;
+    if (this.isAutonavRequested || isOtherPlayback) cancelAutoplay(this.api, false);
+    const isEligible = this.isCountdownEligible();
+    if (!isEligible) cancelAutoplay(this.api, true);
+    this.updateAutonavVisibility();
+    if (isEligible) this.startAutoplay();
+  }
+
+  private startAutoplay(): void {
+    const { api, overlay } = this;
+    const { experiments } = getPlayerConfig(api);
+    const isInBackground = api.getVisibilityState() === VISIBILITY_BACKGROUND;
+    const isOn = this.videoData?.autonavState === AUTONAV_ON;
+    if (isOn && isInBackground && experiments.isEnabled('fast_autonav_in_background')) overlay.autoplayNextVideo(true);
+    else this.followAutonavState(this.videoData?.autonavState);
+  }
+
+  private followAutonavState(state?: number): void {
+    if (state === AUTONAV_ON) this.overlay.startAutoplayCountdown();
+    else if (state === AUTONAV_PAUSED) this.overlay.pauseAutoplayCountdown();
+  }
+
+  override hide(): void {
+    super.hide();
+    this.overlay.pauseAutoplayCountdown();
+    this.updateAutonavVisibility();
+  }
+
+  private onAutonavChange(state: number): void {
+    this.isAutonavRequested = state !== AUTONAV_OFF;
+    if (state === AUTONAV_OFF) {
+      this.cancelledNonce = this.videoData?.clientPlaybackNonce ?? '';
+      this.overlay.stopAutoplayCountdown();
+      if (this.visible) this.layoutTiles();
+    } else if (this.isAutoplayShown()) {
+      this.followAutonavState(state);
+    }
+  }
+
+  private onAutonavCancel(byViewer: boolean): void {
+    const hadFocus = this.overlay.element.contains(document.activeElement);
+    if (byViewer) {
+      for (const { element } of this.tiles) setVisualElementShown(this.api, element, true);
+      this.onAutonavChange(AUTONAV_OFF);
+    } else {
+      this.cancelledNonce = '';
+      this.isAutonavRequested = false;
+    }
+    this.layoutTiles();
+    if (hadFocus && byViewer) this.tiles[0]?.focus();
+  }
+
+  // The wall
+
+  private showTiles(areShown: boolean): void {
+    setElementClass(this.element, SHOW_TILES_CLASS, areShown);
+  }
+
+  private turnPage(step: number): void {
+    this.pageOffset += step;
+    this.layoutTiles();
+  }
+
+  private getArea(): Size {
+    const { width, height } = getPlayerContentBounds(this.api, true);
+    const chrome = getPlayerChrome(this.api);
+    const buttonWidth = chrome?.isBigMode() ? BIG_PAGE_BUTTON_WIDTH : PAGE_BUTTON_WIDTH;
+    return { width: Math.max(width - (chrome ? 2 * buttonWidth : 0), 0), height: Math.max(height, 0) };
+  }
+
+  private layoutTiles(): void {
+    const count = this.suggestions.length;
+    if (!count) return;
+    const { width, height, tiles: places } = computeWallLayout(this.getArea(), count);
+    const { style } = this.content.element;
+    style.width = `${width}px`;
+    style.height = `${height}px`;
+    style.marginLeft = `${-width / 2}px`;
+    style.marginTop = `${-height / 2}px`;
+
+    this.overlay.setUpNextSuggestion(this.suggestions[0]);
+    setElementClass(this.element, 'zvp-endscreen-takeover', this.isCountdownEligible());
+    this.updateAutonavVisibility();
+    setElementClass(this.element, 'zvp-endscreen-paginate', places.length < count);
+
+    disposeAll(this.tiles.splice(places.length));
+    places.forEach((place, i) => {
+      const tile = (this.tiles[i] ??= this.addTile());
+      tile.place(place);
+      tile.showSuggestion(this.suggestions[(((i + this.pageOffset) % count) + count) % count]);
+    });
+  }
+
+  private addTile(): VideoWallTile {
+    const tile = new VideoWallTile(this.api);
+    tile.attachTo(this.content.element);
+    return tile;
+  }
+
+  protected override releaseResources(): void {
+    this.destroy();
+    super.releaseResources();
+  }
+}

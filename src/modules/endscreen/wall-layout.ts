@@ -1,0 +1,71 @@
+import type { Size } from '../../player/video/player-context';
+
+/** Where a tile lies in the wall, in pixels. */
+export interface TilePlace {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  /** Seconds. The tiles appear along the diagonals. */
+  delay: number;
+}
+
+export interface WallLayout extends Size {
+  /** Column by column. */
+  tiles: TilePlace[];
+}
+
+/** The smallest tile. */
+const TILE: Size = { width: 192, height: 108 };
+const GAP = 4;
+const MAX_SCALE = 2;
+/** How far one side may grow beyond the other one to fill the area. */
+const MAX_STRETCH = 1.21;
+
+/** As many tiles as fit the area, never more than `count`. */
+export function computeWallLayout(area: Size, count: number): WallLayout {
+  const { columns, rows } = chooseGrid(area, count);
+  const grid = { width: columns * TILE.width, height: rows * TILE.height };
+  const scale = Math.min(area.width / grid.width, area.height / grid.height, MAX_SCALE);
+  const width = stretch(grid.width * scale, area.width);
+  const height = stretch(grid.height * scale, area.height);
+
+  const tiles: TilePlace[] = [];
+  for (let column = 0; column < columns; column++) {
+    const [left, tileWidth] = divide(width, columns, column);
+    for (let row = 0; row < rows; row++) {
+      const [top, tileHeight] = divide(height, rows, row);
+      tiles.push({ left, top, width: tileWidth, height: tileHeight, delay: (column + row) / 10 });
+    }
+  }
+  return { width, height, tiles };
+}
+
+/** Adds columns and rows in turn, so that the grid keeps the shape of the area. */
+function chooseGrid(area: Size, count: number): { columns: number; rows: number } {
+  const shape = area.width / area.height;
+  const tileShape = TILE.width / TILE.height;
+  let columns = 1;
+  let rows = 1;
+  for (;;) {
+    const free = count - columns * rows;
+    const hasRoomForColumn = (columns + 1) * TILE.width <= area.width && free >= rows;
+    const hasRoomForRow = (rows + 1) * TILE.height <= area.height && free >= columns;
+    const tooWide = (((columns + 1) / rows) * tileShape) / shape;
+    const tooHigh = shape / ((columns / (rows + 1)) * tileShape);
+    if (hasRoomForRow && (tooWide > tooHigh || !hasRoomForColumn)) rows++;
+    else if (hasRoomForColumn) columns++;
+    else return { columns, rows };
+  }
+}
+
+function stretch(side: number, available: number): number {
+  const factor = Math.min(Math.max(available / side || 1, 1), MAX_STRETCH);
+  return Math.floor(Math.min(available, side * factor));
+}
+
+/** Start and length of one of `parts` equal parts, with gaps between them. */
+function divide(length: number, parts: number, index: number): [start: number, length: number] {
+  const start = Math.floor(((length + GAP) * index) / parts);
+  return [start, Math.floor(((length + GAP) * (index + 1)) / parts) - start - GAP];
+}

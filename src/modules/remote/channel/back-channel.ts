@@ -1,0 +1,103 @@
+import { Disposable } from '../../../base/events/disposable';
+import { OneShotTimer } from '../../../base/timing/timers';
+import { ChannelError, getRetryDelay, isWorthRetry, LongPollRequest, type RequestFailure } from './long-poll-request';
+
+/** The channel that receives. */
+export interface ReceivingChannel {
+  /** Replies reach the page while they are written. */
+  readonly isChunked: boolean;
+  buildBindUrl(params: Record<string, string>): string;
+  receiveArrays(content: unknown): void;
+  fail(failure: RequestFailure): void;
+}
+
+const MAX_RETRIES = 3;
+/** One that is as young as this may not have reached the server yet. */
+const MIN_AGE = 3000;
+
+/** Keeps a request open on which the server writes its messages. */
+export class BackChannel extends Disposable {
+  private request: LongPollRequest | undefined;
+  private attempt = 1;
+  /** Since the last data. */
+  private retries = 0;
+  private readonly timer = this.registerDisposable(new OneShotTimer(() => this.send()));
+  private readonly deadTimer = this.registerDisposable(new OneShotTimer(() => this.replaceRequest(), 6000));
+
+  constructor(private readonly channel: ReceivingChannel) {
+    super();
+    this.addDisposeCallback(() => this.cancelRequest());
+  }
+
+  start(): void {
+    this.attempt = 1;
+    this.retries = 0;
+    this.timer.start(0);
+  }
+
+  private cancelRequest(): void {
+    this.request?.cancel();
+    this.request = undefined;
+  }
+
+  isBusy(): boolean {
+    return this.request !== undefined;
+  }
+
+  /** A message has come. */
+  noteData(): void {
+    this.retries = 0;
+  }
+
+  /** The server told, on the request sent at `time`, that it has nothing to write on. */
+  handleMissing(time: number): void {
+    if (this.timer.isActive()) return;
+    if (!this.request || this.request.startTime + MIN_AGE < time) this.replaceRequest();
+  }
+
+  /** The server has written what didn't arrive: perhaps nothing does any more. */
+  handleBacklog(): void {
+    if (this.channel.isChunked && !this.retries) this.deadTimer.startTimerIfIdle();
+  }
+
+  private replaceRequest(): void {
+    this.deadTimer.stop();
+    this.cancelRequest();
+    if (!this.retry()) this.channel.fail({ code: ChannelError.RequestFailed, status: 0 });
+  }
+
+  private send(): void {
+    const { channel } = this;
+    this.request = new LongPollRequest(
+      channel.buildBindUrl({
+        RID: 'rpc',
+        CI: channel.isChunked ? '0' : '1',
+        TYPE: 'xmlhttp',
+        t: String(this.attempt),
+      }),
+      undefined,
+      {
+        onFrame: (content) => {
+          this.deadTimer.stop();
+          channel.receiveArrays(content);
+        },
+        onEnd: (failure) => this.onEnd(failure),
+      },
+    );
+  }
+
+  private onEnd(failure: RequestFailure | undefined): void {
+    this.request = undefined;
+    this.deadTimer.stop();
+    if (!failure) this.start();
+    else if (!isWorthRetry(failure) || !this.retry()) this.channel.fail(failure);
+  }
+
+  private retry(): boolean {
+    if (this.timer.isActive()) return true;
+    if (this.retries === MAX_RETRIES) return false;
+    this.attempt++;
+    this.timer.start(getRetryDelay(this.retries++));
+    return true;
+  }
+}

@@ -1,0 +1,99 @@
+import { Disposable } from '../../../base/events/disposable';
+import { getPageUrlParts, joinUrl } from '../../../base/net/url-parts';
+import { clearGuardedTimeout, setGuardedTimeout } from '../../../base/timing/timers';
+import { ChannelError, LongPollRequest, type RequestEvents, type RequestFailure } from './long-poll-request';
+import { loadProbeImage } from './probe-image';
+
+/** What an earlier test found out. */
+export interface ChannelTestResults {
+  /** A prefix for host names, which isn't used, and the prefix of a host that networks block first. */
+  firstTestResults: string[];
+  /** Replies reach the page only when they have ended. */
+  secondTestResults: boolean;
+}
+
+/** The channel that is tested. */
+export interface TestedChannel {
+  buildUrl(path: string, params: Record<string, string>): string;
+  handleTestResult(isChunked: boolean): void;
+  fail(failure: RequestFailure): void;
+}
+
+const MAX_PROBES = 3;
+
+/** Finds out, before a channel opens, whether replies reach the page while they are written. */
+export class LongPollChannelTest extends Disposable {
+  /** Ends the request or image that is under way. */
+  private cancelStep = () => {};
+
+  constructor(
+    private readonly channel: TestedChannel,
+    private readonly path: string,
+    private readonly known?: ChannelTestResults,
+  ) {
+    super();
+    this.addDisposeCallback(() => this.cancelStep());
+  }
+
+  start(): void {
+    if (this.known) this.checkHost(this.known.firstTestResults[1]);
+    else this.send({ MODE: 'init' }, { onEnd: (failure, text) => this.readPrefixes(text, failure) });
+  }
+
+  private send(params: Record<string, string>, events: RequestEvents): void {
+    const request = new LongPollRequest(this.channel.buildUrl(this.path, { ...params, t: '1' }), undefined, events);
+    this.cancelStep = () => request.cancel();
+  }
+
+  private readPrefixes(text: string, failure?: RequestFailure): void {
+    try {
+      this.checkHost(JSON.parse(text)[1]);
+    } catch {
+      this.fail(ChannelError.RequestFailed, failure);
+    }
+  }
+
+  private fail(code: ChannelError, failure?: RequestFailure): void {
+    this.channel.fail({ code, status: failure?.status ?? 0 });
+  }
+
+  private checkHost(blockedPrefix: string | undefined, attempt = 1): void {
+    if (!blockedPrefix) {
+      this.checkTransport();
+      return;
+    }
+    const { scheme, host, port } = getPageUrlParts();
+    const address = joinUrl({ scheme, host: `${blockedPrefix}.${host}`, port, path: '/images/probe.gif' });
+    this.cancelStep = loadProbeImage(this.channel.buildUrl(address, {}), 5000, (isLoaded) => {
+      if (isLoaded) this.checkTransport();
+      else if (attempt === MAX_PROBES) this.fail(ChannelError.Blocked);
+      else this.waitToCheckHost(blockedPrefix, attempt + 1);
+    });
+  }
+
+  private waitToCheckHost(blockedPrefix: string, attempt: number): void {
+    const timer = setGuardedTimeout(() => this.checkHost(blockedPrefix, attempt), 2000);
+    this.cancelStep = () => clearGuardedTimeout(timer);
+  }
+
+  /** The service sends the second part of its answer after a pause: whoever sees the first alone gets replies in parts. */
+  private checkTransport(): void {
+    if (this.known) this.channel.handleTestResult(!this.known.secondTestResults);
+    else
+      this.send(
+        { TYPE: 'xmlhttp' },
+        { onText: (text) => this.readPart(text), onEnd: (failure) => this.finish(failure) },
+      );
+  }
+
+  private readPart(text: string): void {
+    if (text !== '11111') return;
+    this.cancelStep();
+    this.channel.handleTestResult(true);
+  }
+
+  private finish(failure: RequestFailure | undefined): void {
+    if (failure) this.fail(ChannelError.RequestFailed, failure);
+    else this.channel.handleTestResult(false);
+  }
+}

@@ -1,0 +1,162 @@
+import { EventPublisher } from '../../../base/events/event-publisher';
+import type { QueryValues } from '../../../base/net/query-strings';
+import type { ChannelTestResults } from './channel-test';
+import type { ChannelMap } from './forward-requests';
+import { type ChannelHandler, ChannelState, LongPollChannel } from './long-poll-channel';
+import { ChannelError, type RequestFailure } from './long-poll-request';
+import { ReconnectTimer } from './reconnect-timer';
+
+/** How this remote control introduces itself, with every request. One record for the whole page. */
+export interface ChannelParams {
+  device: 'REMOTE_CONTROL';
+  id: string;
+  name: string;
+  app: string;
+  qrxVersion: 3;
+  theme?: string;
+  capabilities?: string[];
+  /** Token of the latest connection's screen. */
+  divanixIdToken?: string;
+  /** The session that is resumed, and the last message that came in it. */
+  OSID?: string;
+  OAID?: string;
+}
+
+/** An open session, as a later page of the same tab resumes it. */
+export interface ChannelSession extends ChannelTestResults {
+  sessionId: string;
+  arrayId: number;
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: the server's texts, each read by the handler of its message.
+export type MessageParams = Record<string, any>;
+
+export interface ChannelMessage {
+  action: string;
+  params: MessageParams;
+}
+
+export type DivanixChannelEvents = {
+  handlerOpened: [];
+  handlerClosed: [];
+  handlerError: [code: ChannelError];
+  handlerMessage: [message: ChannelMessage];
+};
+
+/** Sends commands and receives messages, and opens its channel anew when that broke. */
+export class DivanixChannel extends EventPublisher<DivanixChannelEvents> implements ChannelHandler {
+  readonly reconnectTimer = this.registerDisposable(new ReconnectTimer(() => this.reconnect()));
+  private channel: LongPollChannel | undefined;
+  /** For the first requests of a connection. */
+  private connectParams: QueryValues | undefined;
+  private connectReason = 0;
+  private disconnectReason = 0;
+  /** The server's own id of the session. */
+  private serverSessionId = '';
+  /** Waiting for the channel to open. */
+  private queue: ChannelMap[] = [];
+
+  constructor(
+    private readonly url: string,
+    private readonly params: ChannelParams,
+  ) {
+    super();
+  }
+
+  connect(connectParams?: QueryValues, reason = 0, session?: ChannelSession | null): void {
+    const previous = this.channel;
+    if (previous?.state === ChannelState.Opening) return;
+    this.serverSessionId = '';
+    this.reconnectTimer.stop();
+    this.connectParams = connectParams;
+    this.connectReason = reason;
+    const resumed = previous ? { sessionId: previous.sessionId, arrayId: previous.lastArrayId } : session;
+    if (resumed?.sessionId) {
+      this.params.OSID = resumed.sessionId;
+      this.params.OAID = String(resumed.arrayId);
+    }
+    previous?.dispose();
+    this.channel = new LongPollChannel(this, this.url, this.params as unknown as QueryValues, session ?? undefined);
+    this.channel.connect();
+  }
+
+  private reconnect(): void {
+    if (!this.channel?.hasRequest()) this.connect(this.connectParams, this.connectReason);
+  }
+
+  /** Dropped unless the channel is open or about to open. */
+  sendMessage(command: string, params?: Record<string, unknown>): void {
+    const map: ChannelMap = { _sc: command };
+    for (const [key, value] of Object.entries(params ?? {})) if (value !== undefined) map[key] = value;
+    const isOpening = this.channel?.state === ChannelState.Opening;
+    if (this.reconnectTimer.isActive() || isOpening) this.queue.push(map);
+    else if (this.isOpen()) this.channel!.send(map);
+  }
+
+  /** An empty one ends the attempts to reconnect, too. */
+  setToken(token: string): void {
+    this.params.divanixIdToken = token;
+    if (!token) this.reconnectTimer.stop();
+  }
+
+  disconnect(reason = 0): void {
+    this.disconnectReason = reason;
+    this.reconnectTimer.stop();
+    this.channel?.terminate();
+    this.disconnectReason = 0;
+  }
+
+  isOpen(): boolean {
+    return this.channel?.state === ChannelState.Open;
+  }
+
+  getSession(): ChannelSession {
+    const { isChunked, sessionId, lastArrayId } = this.channel!;
+    return { firstTestResults: [''], secondTestResults: !isChunked, sessionId, arrayId: lastArrayId };
+  }
+
+  getRequestParams(): QueryValues {
+    return {
+      v: 2,
+      gsessionid: this.serverSessionId || undefined,
+      ui: this.disconnectReason || this.connectReason || undefined,
+      ...this.connectParams,
+    };
+  }
+
+  onOpened(): void {
+    this.reconnectTimer.reset();
+    this.connectParams = undefined;
+    this.connectReason = 0;
+    for (const map of this.queue.splice(0)) this.channel!.send(map);
+    this.publish('handlerOpened');
+  }
+
+  onMessage([action, params]: [string, unknown]): void {
+    if (action === 'S') {
+      this.serverSessionId = String(params);
+    } else if (action === 'gracefulReconnect') {
+      this.reconnectTimer.start();
+      this.channel!.terminate();
+    } else {
+      this.publish('handlerMessage', { action, params: params && typeof params === 'object' ? params : {} });
+    }
+  }
+
+  onError({ code, status }: RequestFailure): void {
+    const isRefused = code === ChannelError.RequestFailed && status === 401;
+    if (!isRefused) this.reconnectTimer.start();
+    this.publish('handlerError', code);
+  }
+
+  onClosed(unsentMaps: ChannelMap[]): void {
+    if (this.reconnectTimer.isActive()) this.queue.push(...unsentMaps);
+    else this.publish('handlerClosed');
+  }
+
+  protected override releaseResources(): void {
+    this.disconnect();
+    this.channel?.dispose();
+    super.releaseResources();
+  }
+}

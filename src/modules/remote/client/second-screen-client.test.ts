@@ -1,0 +1,83 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import {
+  publishGlobalTopicSync,
+  subscribeGlobalTopic,
+  unsubscribeGlobalKeys,
+} from '../../../base/events/global-topics';
+import { setStoredValue } from '../../../base/storage/stored-values';
+import { FakeChannelServer } from '../channel/fake-channel-server';
+import { ConnectReason } from '../connection/divanix-connection';
+import { RemoteScreen } from '../screens/remote-screen';
+import { type CastBridge, SecondScreenClient } from './second-screen-client';
+import { sharedState } from './shared-state';
+
+const screens = ['a', 'b'].map((screenId) => ({ name: `TV ${screenId}`, screenId, divanixToken: `t-${screenId}` }));
+const launchParams = { videoIds: ['v'], videoId: 'v', index: 0, currentTime: 4 };
+let cast: { [Name in keyof CastBridge]: ReturnType<typeof vi.fn<CastBridge[Name]>> };
+let client: SecondScreenClient;
+let changes: boolean[];
+let topicKey: number;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  new FakeChannelServer();
+  localStorage.clear();
+  sessionStorage.clear();
+  for (const key of Object.keys(sharedState)) delete sharedState[key as keyof typeof sharedState];
+  setStoredValue('zv-remote-local-screens', screens, 1000);
+  changes = [];
+  topicKey = subscribeGlobalTopic('zv-remote-connection-change', (isConnected) => changes.push(isConnected));
+  cast = {
+    initializeCast: vi.fn(),
+    isCastInstalled: vi.fn(() => false),
+    getCastReceiverName: vi.fn(),
+    clearCurrentReceiver: vi.fn(),
+    setConnectedScreenStatus: vi.fn(),
+    stopCastSession: vi.fn(),
+  };
+  client = new SecondScreenClient(cast);
+});
+
+afterEach(() => {
+  client.stopConnection();
+  client.dispose();
+  unsubscribeGlobalKeys(topicKey);
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const connectTo = (id: string) => client.connectToScreen(client.findScreen(id)!, ConnectReason.ChosenByUser);
+
+test('one connection at a time; a second script adopts what the first has made', () => {
+  client.initialize(true);
+  const waiting = vi.fn();
+  sharedState.deferredProxies_!.push(waiting);
+  connectTo('a');
+  expect([waiting.mock.calls, changes]).toEqual([[[client.getConnection()]], [true]]);
+  const second = new SecondScreenClient(cast);
+  second.initialize(true);
+  expect(cast.initializeCast).toHaveBeenCalledTimes(1);
+  expect([second.hasConnection(), second.getCurrentReceiver()]).toEqual([true, { key: 'a', name: 'TV a' }]);
+  second.stopConnection();
+  expect([client.hasConnection(), client.getCurrentReceiver(), changes]).toEqual([false, null, [true, false]]);
+  second.dispose();
+});
+
+test('a later page of the tab goes back to its screen', () => {
+  setStoredValue('zv-remote-session-screen-id', 'b');
+  client.initialize(true);
+  expect(client.getCurrentReceiver()).toEqual({ key: 'b', name: 'TV b' });
+  expect(sharedState.channelParams_).toMatchObject({ name: 'Desktop', app: 'zuvio-desktop', divanixIdToken: 't-b' });
+});
+
+test('a device picked in the cast platform takes over, with the video and without ending its own session', () => {
+  client.initialize(true);
+  connectTo('a');
+  client.setConnectData(launchParams);
+  publishGlobalTopicSync('zv-remote-cast2-session-change', new RemoteScreen(screens[1]));
+  expect([client.getCurrentScreen()?.id, changes]).toEqual(['b', [true, false, true]]);
+  expect(client.getConnection()!.getPlayerContextData().videoId).toBe('v');
+  expect(cast.stopCastSession).not.toHaveBeenCalled();
+  publishGlobalTopicSync('zv-remote-cast2-session-change', null);
+  expect(client.hasConnection()).toBe(false);
+});

@@ -1,0 +1,302 @@
+import { Disposable } from '../../../base/events/disposable';
+import {
+  publishGlobalTopicSync,
+  subscribeGlobalTopic,
+  unsubscribeGlobalKeys,
+} from '../../../base/events/global-topics';
+import { getConfigValue, getExperimentFlag } from '../../../base/page/config-registry';
+import {
+  getRemoteSessionScreenId,
+  getStoredText,
+  getStoredValue,
+  removeStoredValue,
+  setStoredValue,
+} from '../../../base/storage/stored-values';
+import type { ChannelParams } from '../channel/divanix-channel';
+import { ConnectReason, DisconnectReason, DivanixConnection, ProxyState } from '../connection/divanix-connection';
+import type { LaunchParams } from '../launch-params';
+import { PairingServerApi } from '../screens/pairing-server-api';
+import { describeScreen, type RemoteScreen } from '../screens/remote-screen';
+import { exportScreenService, ScreenService } from '../screens/screen-service';
+import { ScreenServiceProxy } from '../screens/screen-service-proxy';
+import { writeDebugLog } from './debug-log';
+import { sharedState } from './shared-state';
+import { getDeviceId, purgeExpiredEntries, refreshRemoteSidCookie, releaseSession } from './stored-session';
+
+/** What the viewer can choose to play on. */
+export interface Receiver {
+  /** A screen's id, or `CAST_RECEIVER_KEY`. */
+  key: string;
+  name: string;
+}
+
+/** Stands for every device of the cast platform, which has a picker of its own. */
+export const CAST_RECEIVER_KEY = 'cast-selector-receiver';
+
+/** The cast platform, as far as the client needs it. */
+export interface CastBridge {
+  initializeCast(
+    castsThisTab: boolean,
+    screenService: ScreenService,
+    onDone: (isReady: boolean) => void,
+    loadsSetupScript: boolean,
+    appId: string | undefined,
+    theme: string | undefined,
+    disablesDial: boolean,
+  ): void;
+  isCastInstalled(): boolean;
+  getCastReceiverName(): string | null | undefined;
+  clearCurrentReceiver(): void;
+  setConnectedScreenStatus(screenId: string | undefined, status: string | undefined): void;
+  /** Ends the platform's session, if the platform is ready. */
+  stopCastSession(): void;
+}
+
+/** "QRX_CONFIG" of the page. */
+interface ClientConfig {
+  /** What screens call this remote control. */
+  device: string;
+  app: string;
+  divanixApiHost?: string;
+  isAuto?: boolean;
+  theme?: string;
+  appId?: string;
+  loadCastApiSetupScript?: boolean;
+  disableDial?: boolean;
+}
+
+const SESSION_NAME = 'zv-remote-session-name';
+const SESSION_APP = 'zv-remote-session-app';
+const SCREEN_STATUS = 'Zuvio TV';
+
+const log = (message: string) => writeDebugLog('remote', message);
+
+/** Finds screens, and keeps the page's connection to one of them. Tells of changes by page-global topics. */
+export class SecondScreenClient extends Disposable {
+  private api!: PairingServerApi;
+  private screenServiceProxy: ScreenServiceProxy | undefined;
+  private readonly topicKeys: number[] = [];
+
+  constructor(private readonly cast: CastBridge) {
+    super();
+    this.addDisposeCallback(() => unsubscribeGlobalKeys(this.topicKeys));
+  }
+
+  /** What the page's scripts share is made by the first of them. */
+  initialize(castsThisTab: boolean): void {
+    const config = getConfigValue<ClientConfig>('QRX_CONFIG', { device: 'Desktop', app: 'zuvio-desktop' });
+    purgeExpiredEntries();
+    refreshRemoteSidCookie();
+    this.api = new PairingServerApi(config.divanixApiHost);
+    sharedState.deferredProxies_ ??= [];
+    if (!sharedState.channelParams_?.id) sharedState.channelParams_ = makeDefaultChannelParams();
+    if (!sharedState.screenService_) this.createScreenService(config, castsThisTab);
+    if (sharedState.initialized_) return;
+    sharedState.initialized_ = true;
+    log(`Initializing: ${JSON.stringify(config)}`);
+    this.subscribeToTopics();
+    const params = completeChannelParams(sharedState.channelParams_, config);
+    log(` -- with channel params: ${JSON.stringify(params)}`);
+    this.setChannelParams(params);
+    this.getScreenService().start();
+    if (!sharedState.currentScreenId_) this.resumeConnection();
+  }
+
+  private createScreenService(config: ClientConfig, castsThisTab: boolean): void {
+    const service = new ScreenService(this.api);
+    sharedState.screenService_ = exportScreenService(service);
+    const onCastDone = (isReady: boolean) => {
+      // Where the platform is there, its own list follows the screens.
+      if (!isReady) service.subscribe('onlineScreenChange', publishAvailabilityChange);
+      else if (sharedState.currentScreenId_) this.showCastStatus();
+    };
+    const { loadCastApiSetupScript, appId, theme, disableDial } = config;
+    this.cast.initializeCast(castsThisTab, service, onCastDone, !!loadCastApiSetupScript, appId, theme, !!disableDial);
+  }
+
+  private subscribeToTopics(): void {
+    const subscribe = (topic: string, callback: (argument: never) => void) =>
+      this.topicKeys.push(subscribeGlobalTopic(topic, callback));
+    subscribe('zv-remote-cast2-availability-change', publishAvailabilityChange);
+    subscribe('zv-remote-cast2-receiver-selected', () => {
+      this.setConnectData(null);
+      publishGlobalTopicSync('zv-remote-auto-connect', CAST_RECEIVER_KEY);
+    });
+    subscribe('zv-remote-cast2-receiver-resumed', () =>
+      publishGlobalTopicSync('zv-remote-receiver-resumed', CAST_RECEIVER_KEY),
+    );
+    subscribe('zv-remote-cast2-session-change', (screen: RemoteScreen | null) => this.onCastSessionChange(screen));
+    subscribe('zv-remote-connection-change', (isConnected: boolean) => this.onConnectionChange(isConnected));
+  }
+
+  private onConnectionChange(isConnected: boolean): void {
+    if (isConnected) {
+      this.showCastStatus();
+    } else if (!this.getSessionScreen()) {
+      this.cast.setConnectedScreenStatus(undefined, undefined);
+      this.cast.clearCurrentReceiver();
+    }
+  }
+
+  private showCastStatus(): void {
+    this.cast.setConnectedScreenStatus(sharedState.currentScreenId_, SCREEN_STATUS);
+  }
+
+  /** The platform's session stands already: only the connection to the screen before it ends. */
+  private onCastSessionChange(screen: RemoteScreen | null): void {
+    log(`remote.onCastSessionChange_: ${describeScreen(screen)}`);
+    if (screen && this.getCurrentScreen()?.id === screen.id) {
+      this.showCastStatus();
+      return;
+    }
+    const connectData = this.getConnectData();
+    this.endConnection();
+    if (!screen) return;
+    // The end of the old connection has dropped what the new one shall play.
+    this.setConnectData(connectData);
+    this.connectToScreen(screen, ConnectReason.ChosenByUser);
+  }
+
+  /** Without a record the next page starts from the defaults. */
+  setChannelParams(params: ChannelParams | undefined): void {
+    if (params) {
+      setStoredValue(SESSION_APP, params.app);
+      setStoredValue(SESSION_NAME, params.name);
+    } else {
+      removeStoredValue(SESSION_APP);
+      removeStoredValue(SESSION_NAME);
+    }
+    sharedState.channelParams_ = params;
+  }
+
+  /** The screens of the page, whichever script found them. */
+  getScreenService(): ScreenServiceProxy {
+    return (this.screenServiceProxy ??= this.registerDisposable(new ScreenServiceProxy(sharedState.screenService_!)));
+  }
+
+  connectToScreen(screen: RemoteScreen, reason: ConnectReason): void {
+    sharedState.currentScreenId_ = screen.id;
+    const connection = new DivanixConnection(this.api, screen, sharedState.channelParams_!);
+    connection.connect(reason, sharedState.connectData_);
+    connection.subscribe('beforeDisconnect', (why) => publishGlobalTopicSync('zv-remote-before-disconnect', why));
+    connection.subscribe('beforeDispose', () => {
+      if (sharedState.connection_ === connection) this.setConnection(null);
+    });
+    this.setConnection(connection);
+  }
+
+  setConnection(connection: DivanixConnection | null): void {
+    const hadConnection = Boolean(sharedState.connection_);
+    this.setConnectData(null);
+    if (!connection) sharedState.currentScreenId_ = '';
+    sharedState.connection_ = connection;
+    for (const callback of sharedState.deferredProxies_?.splice(0) ?? []) callback(connection);
+    if (hadConnection !== Boolean(connection)) publishGlobalTopicSync('zv-remote-connection-change', !hadConnection);
+  }
+
+  /** Ends the connection and the cast platform's session. */
+  stopConnection(): void {
+    this.cast.stopCastSession();
+    this.endConnection();
+  }
+
+  private endConnection(): void {
+    const connection = sharedState.connection_;
+    connection?.disconnect(DisconnectReason.Ended);
+    // That of another script doesn't tell this client of its end.
+    if (connection && sharedState.connection_ === connection) this.setConnection(null);
+  }
+
+  getConnection(): DivanixConnection | null {
+    return sharedState.connection_ ?? null;
+  }
+
+  hasConnection(): boolean {
+    const { connection_: connection } = sharedState;
+    return !!connection && connection.getProxyState() !== ProxyState.Gone;
+  }
+
+  /** The screen of the connection. */
+  getCurrentScreen(): RemoteScreen | undefined {
+    return this.findScreen(sharedState.currentScreenId_);
+  }
+
+  /** The screen of this tab's session, which an earlier page may have begun. */
+  getSessionScreen(): RemoteScreen | undefined {
+    return this.findScreen(getRemoteSessionScreenId());
+  }
+
+  /** `key`: id of a screen or of its receiver. */
+  findScreen(key: string | null | undefined): RemoteScreen | undefined {
+    return this.getScreenService()
+      .getScreens()
+      .find((screen) => screen.matches(key));
+  }
+
+  resumeConnection(): void {
+    const screen = this.getSessionScreen();
+    if (screen) {
+      log(`Resume connection to: ${describeScreen(screen)}`);
+      this.connectToScreen(screen, ConnectReason.Resumed);
+    } else {
+      releaseSession();
+      this.cast.clearCurrentReceiver();
+      log('Skipping connecting because no session screen found.');
+    }
+  }
+
+  /** What the next connection shall play. */
+  setConnectData(params: LaunchParams | null): void {
+    sharedState.connectData_ = params;
+  }
+
+  getConnectData(): LaunchParams | null {
+    return sharedState.connectData_ ?? null;
+  }
+
+  getReceivers(): Receiver[] {
+    const hasCast = this.cast.isCastInstalled() && getStoredValue('zv-remote-cast-available');
+    return [...this.getScreenReceivers(), ...(hasCast ? [{ key: CAST_RECEIVER_KEY, name: 'Cast...' }] : [])];
+  }
+
+  /** Those that are switched on, and the connected one in any case. */
+  getScreenReceivers(): Receiver[] {
+    const screens = this.getScreenService().getOnlineScreens();
+    const current = sharedState.connection_ && this.getCurrentScreen();
+    const isMissing = current && !screens.some(({ id }) => id === current.id);
+    return (isMissing ? [...screens, current] : screens).map(({ id, name }) => ({ key: id, name }));
+  }
+
+  getCurrentReceiver(): Receiver | null {
+    const screen = this.getCurrentScreen() ?? this.getSessionScreen();
+    const receiver = this.getScreenReceivers().find(({ key }) => screen?.matches(key));
+    if (receiver) return receiver;
+    const name = this.cast.isCastInstalled() && this.cast.getCastReceiverName();
+    return name ? { key: CAST_RECEIVER_KEY, name } : null;
+  }
+}
+
+function publishAvailabilityChange(): void {
+  publishGlobalTopicSync('zv-remote-receiver-availability-change');
+}
+
+function makeDefaultChannelParams(): ChannelParams {
+  return {
+    device: 'REMOTE_CONTROL',
+    id: getDeviceId(),
+    name: getStoredText(SESSION_NAME) ?? '',
+    app: getStoredText(SESSION_APP) ?? '',
+    qrxVersion: 3,
+  };
+}
+
+function completeChannelParams(params: ChannelParams, { isAuto, device, app, theme }: ClientConfig): ChannelParams {
+  return {
+    ...params,
+    id: isAuto ? `${getDeviceId()}#dial` : getDeviceId(),
+    name: device,
+    app,
+    ...(theme && { theme }),
+    ...(getExperimentFlag('desktop_enable_autoplay') ? { capabilities: ['atp'] } : {}),
+  };
+}

@@ -1,0 +1,24 @@
+import { adoptPageGlobal } from '../../../base/page/page-globals';
+import type { ChannelParams } from '../channel/divanix-channel';
+import type { DivanixConnection } from '../connection/divanix-connection';
+import type { LaunchParams } from '../launch-params';
+import type { SharedScreenService } from '../screens/screen-service';
+
+/**
+ * What all scripts of the page with a second-screen client share. The names are fixed: the other scripts may be of
+ * another build.
+ */
+export interface SharedState {
+  screenService_?: SharedScreenService;
+  initialized_?: boolean;
+  /** Other scripts wait here for the next change of the connection. */
+  deferredProxies_?: ((connection: DivanixConnection | null) => void)[];
+  channelParams_?: ChannelParams;
+  /** Of the current connection; empty without one. */
+  currentScreenId_?: string;
+  /** For the next connection. */
+  connectData_?: LaunchParams | null;
+  connection_?: DivanixConnection | null;
+}
+
+export const sharedState = /* @__PURE__ */ adoptPageGlobal<SharedState>('zv.qrx.remote', () => ({}));

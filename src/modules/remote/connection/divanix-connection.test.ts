@@ -1,0 +1,123 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { getRemoteSessionScreenId, getStoredValue } from '../../../base/storage/stored-values';
+import { FakeChannelServer } from '../channel/fake-channel-server';
+import { addDebugLogHandler, getDebugLogHandlers } from '../client/debug-log';
+import { PairingServerApi } from '../screens/pairing-server-api';
+import { RemoteScreen } from '../screens/remote-screen';
+import { ConnectReason, DivanixConnection, ProxyState } from './divanix-connection';
+
+const tv = JSON.stringify([{ id: 'tv', name: 'TV', type: 'DIVANIX_SCREEN' }]);
+let server: FakeChannelServer;
+let connection: DivanixConnection;
+let states: ProxyState[];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(Math, 'random').mockReturnValue(0);
+  sessionStorage.clear();
+  server = new FakeChannelServer();
+  const params = { device: 'REMOTE_CONTROL', id: 'me', name: 'Desktop', app: 'app', qrxVersion: 3 } as const;
+  connection = new DivanixConnection(new PairingServerApi(), new RemoteScreen({ id: '0123' }), { ...params });
+  states = [];
+  connection.subscribe('proxyStateChange', (state) => states.push(state));
+});
+
+afterEach(() => {
+  connection.dispose();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+function connect(): void {
+  connection.connect(ConnectReason.ChosenByUser);
+  server.open();
+  server.tell('divanixStatus', { devices: tv });
+  server.tell('nowPlaying', { videoId: 'v', currentIndex: '2', currentTime: '12.8', state: '1', duration: '60.5' });
+}
+
+test('follows the screen, and leaves its traces for the next page of the tab', () => {
+  connect();
+  vi.advanceTimersByTime(2500);
+  expect(states).toEqual([ProxyState.Connected]);
+  expect(connection.context.getCurrentTime()).toBe(14.5);
+  expect(connection.getPlayerContextData()).toMatchObject({ videoId: 'v', index: 2, playerState: 1, duration: 60.5 });
+  expect([getRemoteSessionScreenId(), getStoredValue('zv-remote-session-video-id')]).toEqual(['0123', 'v']);
+});
+
+test.each([
+  ['onStateChange', { state: 'abc', currentTime: 'x' }, { playerState: -1, playerTime: 0 }],
+  ['onStateChange', { state: '1', liveIngestionTime: '5' }, { liveIngestionTime: 5 }],
+  ['onAdStateChange', { adState: '2', currentTime: '3' }, { playerState: 1084, playerTime: 3 }],
+  ['onAdStateChange', { adState: '7' }, { playerState: 1085 }],
+  ['onVolumeChanged', { volume: '40', muted: 'true' }, { volume: 40, muted: true }],
+  ['onSubtitlesTrackChanged', { videoId: 'v', languageCode: 'de' }, { trackData: { languageCode: 'de' } }],
+  ['onSubtitlesTrackChanged', { videoId: 'other', languageCode: 'de' }, { trackData: null }],
+  ['onHasPreviousNextChanged', { hasPrevious: 'false', hasNext: 'true' }, { hasPrevious: false, hasNext: true }],
+  ['playlistModified', { video_id: 'w', listId: 'L' }, { videoId: 'w', listId: 'L', playerState: -1, duration: 0 }],
+])('%s %j', (action, params, expected) => {
+  connect();
+  server.tell(action, params as Record<string, string>);
+  expect(connection.getPlayerContextData()).toMatchObject(expected);
+});
+
+test('a refused video stays refused until another one comes', () => {
+  connect();
+  server.tell('onStateChange', { state: '-1000' });
+  server.tell('onStateChange', { state: '-1' });
+  server.tell('onAdStateChange', { adState: '1' });
+  expect(connection.getPlayerContextData().playerState).toBe(-1000);
+  server.tell('nowPlaying', { videoId: 'w', state: '-1' });
+  expect(connection.getPlayerContextData().playerState).toBe(-1);
+});
+
+test('a video chosen here counts at once; a screen that keeps to another is asked', () => {
+  connect();
+  connection.setPlayerContextData({ ...connection.getPlayerContextData(), videoId: 'mine' });
+  server.tell('nowPlaying', { videoId: 'v', state: '1' });
+  expect(connection.getPlayerContextData()).toMatchObject({ videoId: 'mine', playerState: -1 });
+  server.acknowledge();
+  vi.advanceTimersByTime(5001);
+  expect(connection.getPlayerContextData().videoId).toBe('v');
+  expect(FakeChannelServer.requests.some(({ body }) => body?.includes('getNowPlaying'))).toBe(true);
+});
+
+test('waits 20 seconds for the screen, and ends when it goes', () => {
+  connection.connect(ConnectReason.ChosenByUser);
+  server.open();
+  server.tell('divanixStatus', { devices: '[]' });
+  vi.advanceTimersByTime(19_999);
+  expect(connection.getProxyState()).toBe(ProxyState.Connecting);
+  server.tell('divanixStatus', { devices: tv });
+  vi.advanceTimersByTime(1);
+  expect(connection.getProxyState()).toBe(ProxyState.Connected);
+  server.tell('divanixScreenDisconnected');
+  expect([connection.getProxyState(), states.pop()]).toEqual([ProxyState.Gone, ProxyState.Gone]);
+  expect(getRemoteSessionScreenId()).toBeNull();
+});
+
+test('comes back after a cut, unless the screen is gone by then', () => {
+  connect();
+  server.backChannel.end(503);
+  expect([connection.getProxyState(), connection.getReconnectTimeout()]).toEqual([ProxyState.Reconnecting, 5000]);
+  connection.reconnect();
+  server.open();
+  server.tell('divanixStatus', { devices: tv });
+  expect(states).toEqual([ProxyState.Connected, ProxyState.Reconnecting, ProxyState.Connected]);
+  server.backChannel.end(503);
+  connection.reconnect();
+  server.open();
+  vi.advanceTimersByTime(15_000);
+  expect(states.pop()).toBe(ProxyState.Gone);
+});
+
+test('codes and keys of others stay out of the log', () => {
+  const lines: string[] = [];
+  addDebugLogHandler((line) => lines.push(line));
+  connect();
+  server.tell('requestAssistedSignIn', { authCode: 'SECRET1' });
+  server.tell('remoteConnected', { device: JSON.stringify({ name: 'Phone', localChannelEncryptionKey: 'SECRET"2' }) });
+  getDebugLogHandlers().length = 0;
+  expect(lines.join('')).toMatch(/requestAssistedSignIn(.|\n)*Phone/);
+  expect(lines.join('')).not.toContain('SECRET');
+});

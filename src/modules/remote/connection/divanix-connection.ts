@@ -1,0 +1,273 @@
+import { EventPublisher } from '../../../base/events/event-publisher';
+import { getRemoteSessionScreenId, setStoredValue } from '../../../base/storage/stored-values';
+import { OneShotTimer } from '../../../base/timing/timers';
+import { type ChannelMessage, type ChannelParams, DivanixChannel } from '../channel/divanix-channel';
+import { writeDebugLog } from '../client/debug-log';
+import { getStoredChannelSession, releaseSession, SESSION_VIDEO_ID, storeSession } from '../client/stored-session';
+import type { LaunchParams } from '../launch-params';
+import type { PairingServerApi } from '../screens/pairing-server-api';
+import type { RemoteScreen } from '../screens/remote-screen';
+import { REMOTE_CONTROL_TYPE } from './remote-device';
+import { RemotePlayerContext, type RemotePlayerContextData } from './remote-player-context';
+import { type ScreenEvents, type ScreenMessageHost, ScreenMessages } from './screen-messages';
+
+export enum ProxyState {
+  Connecting = 0,
+  Connected = 1,
+  Reconnecting = 2,
+  Gone = 3,
+}
+
+export enum ConnectReason {
+  Resumed = 0,
+  ChosenByUser = 1,
+}
+
+export enum DisconnectReason {
+  /** The viewer, or a screen that doesn't answer any more. */
+  Ended = 1,
+  PageUnload = 2,
+}
+
+export type ConnectionEvents = ScreenEvents & {
+  proxyStateChange: [state: ProxyState];
+  beforeDisconnect: [reason: DisconnectReason];
+  beforeDispose: [];
+};
+
+const log = (message: string) => writeDebugLog('conn', message);
+
+/**
+ * Connection to one screen through the pairing server: follows its player, and passes commands on. Scripts of other
+ * builds use it, too, so the names of its public methods are fixed.
+ */
+export class DivanixConnection extends EventPublisher<ConnectionEvents> implements ScreenMessageHost {
+  readonly context = new RemotePlayerContext();
+  private readonly messages = new ScreenMessages(this);
+  private readonly channel: DivanixChannel;
+  /** The channel broke and will be opened anew. */
+  private isReconnecting = false;
+  private isEnding = false;
+  /** Chosen here; the screen hasn't confirmed it yet. */
+  private pendingVideoId = '';
+
+  /** Runs until the first status that lists a screen. */
+  private readonly connectingTimer = this.makeTimer(() => this.giveUp('Connecting timeout'), 20_000);
+  private readonly waitingTimer = this.makeTimer(() => this.giveUp('Timing out waiting for a screen.'), 15_000);
+  private readonly nowPlayingTimer = this.makeTimer(() => this.send('getNowPlaying'), 20_000);
+  private readonly pendingVideoTimer = this.makeTimer(() => this.checkPendingVideo(), 5000);
+  private readonly idleTimer = this.makeTimer(() => this.disconnect(DisconnectReason.Ended), 86_400_000);
+
+  constructor(
+    api: PairingServerApi,
+    private readonly screen: RemoteScreen,
+    private readonly channelParams: ChannelParams,
+  ) {
+    super();
+    this.channel = new DivanixChannel(api.getUrl('/bc'), channelParams);
+    this.channel.setToken(screen.token);
+    this.channel.subscribe('handlerOpened', this.onOpened, this);
+    this.channel.subscribe('handlerClosed', this.onClosed, this);
+    this.channel.subscribe('handlerError', this.onError, this);
+    this.channel.subscribe('handlerMessage', this.onMessage, this);
+    this.subscribe('remoteQueueChange', this.storeVideoId, this);
+    const onUnload = () => this.disconnect(DisconnectReason.PageUnload);
+    window.addEventListener('beforeunload', onUnload);
+    this.addDisposeCallback(() => window.removeEventListener('beforeunload', onUnload));
+  }
+
+  private makeTimer(callback: () => void, delay: number): OneShotTimer {
+    return this.registerDisposable(new OneShotTimer(callback, delay));
+  }
+
+  /** With launch params the screen starts their video; without them it goes on as it is. */
+  connect(reason: ConnectReason, launchParams?: LaunchParams | null): void {
+    const session = getStoredChannelSession();
+    if (launchParams) {
+      const params = JSON.stringify(toPlaylistParams(launchParams));
+      this.adoptLaunchParams(launchParams);
+      log(`Connecting with setPlaylist and params: ${params}`);
+      this.channel.connect({ method: 'setPlaylist', params }, reason, session);
+    } else {
+      log('Connecting without params');
+      this.channel.connect(undefined, reason, session);
+    }
+    this.connectingTimer.start();
+  }
+
+  private adoptLaunchParams({ listId, videoId, index, currentTime }: LaunchParams): void {
+    if (listId) this.context.update({ listId });
+    this.context.setVideo(videoId, index || 0);
+    this.context.setPlayerTime(currentTime || 0);
+    this.messages.autoplayMode = 'UNSUPPORTED';
+  }
+
+  getProxyState(): ProxyState {
+    if (this.isEnding) return ProxyState.Gone;
+    if (this.channel.reconnectTimer.isActive()) return ProxyState.Reconnecting;
+    const isConnected = this.channel.isOpen() && !this.connectingTimer.isActive();
+    return isConnected ? ProxyState.Connected : ProxyState.Connecting;
+  }
+
+  getPlayerContextData(): RemotePlayerContextData {
+    if (!this.pendingVideoId) return this.context.serialize();
+    const context = this.context.clone();
+    context.setVideo(this.pendingVideoId, context.values.index);
+    return context.serialize();
+  }
+
+  /** Takes over what a command will bring about, before the screen confirms it. */
+  setPlayerContextData(data: RemotePlayerContextData): void {
+    const before = this.context.clone();
+    if (data.videoId && data.videoId !== before.values.videoId) {
+      this.pendingVideoId = data.videoId;
+      this.pendingVideoTimer.start();
+    }
+    this.context.reset(data);
+    if (describeQueue(before) !== describeQueue(this.context)) this.publish('remoteQueueChange');
+    if (describePlayer(before) !== describePlayer(this.context)) this.publish('remotePlayerChange');
+  }
+
+  /** Another remote control of the same screen; empty when there is none. */
+  getOtherConnectedRemoteId(): string {
+    const isOther = (type: string, id: string) => type === REMOTE_CONTROL_TYPE && id !== this.channelParams.id;
+    return this.messages.devices.find(({ type, id }) => isOther(type, id))?.id ?? '';
+  }
+
+  /** Milliseconds until the next attempt; undefined unless one is due. */
+  getReconnectTimeout(): number | undefined {
+    const { reconnectTimer } = this.channel;
+    return reconnectTimer.isActive() ? reconnectTimer.getRemainingTime() : undefined;
+  }
+
+  getAutoplayMode(): string {
+    return this.messages.autoplayMode;
+  }
+
+  getAutoplayVideoId(): string {
+    return this.messages.autoplayVideoId;
+  }
+
+  /** Doesn't wait for the next attempt any longer. */
+  reconnect(): void {
+    this.channel.reconnectTimer.fireIfActive();
+  }
+
+  sendMessage(command: string, params?: Record<string, unknown>): void {
+    this.send(command, params);
+    this.idleTimer.start();
+  }
+
+  private send(command: string, params?: Record<string, unknown>): void {
+    log(`Sending: action=${command}${params ? `, params=${JSON.stringify(params)}` : ''}`);
+    this.channel.sendMessage(command, params);
+  }
+
+  disconnect(reason: DisconnectReason): void {
+    if (this.isEnding) return;
+    log(`Disconnecting with ${reason}`);
+    this.connectingTimer.stop();
+    this.publish('beforeDisconnect', reason);
+    if (reason === DisconnectReason.Ended) releaseSession();
+    this.channel.disconnect(reason);
+    this.dispose();
+  }
+
+  override dispose(): void {
+    if (this.isEnding) return;
+    this.isEnding = true;
+    this.publish('beforeDispose');
+    this.publish('proxyStateChange', ProxyState.Gone);
+    this.channel.dispose();
+    super.dispose();
+  }
+
+  handleScreenStatus(isPresent: boolean): void {
+    if (isPresent) {
+      this.connectingTimer.stop();
+      this.waitingTimer.stop();
+      if (!this.channel.isOpen()) return;
+      this.publish('proxyStateChange', ProxyState.Connected);
+      this.send('getSubtitlesTrack');
+    } else if (!this.connectingTimer.isActive()) {
+      // Until then the screen may still join.
+      this.disconnect(DisconnectReason.Ended);
+    }
+  }
+
+  /** A screen that plays is asked now and then, in case a report got lost. */
+  handlePlaybackReport(isPlaying: boolean): void {
+    if (isPlaying) this.nowPlayingTimer.start();
+    else this.nowPlayingTimer.stop();
+  }
+
+  private onOpened(): void {
+    log('Channel opened');
+    if (this.isReconnecting) {
+      this.isReconnecting = false;
+      this.waitingTimer.start();
+    }
+    storeSession(this.channel.getSession(), this.screen.id);
+  }
+
+  private onClosed(): void {
+    log('Channel closed');
+    releaseSession(!this.connectingTimer.isActive());
+    this.dispose();
+  }
+
+  private onError(code: number): void {
+    releaseSession();
+    const timeout = this.getReconnectTimeout();
+    if (timeout === undefined) {
+      log(`Channel error: ${code} without reconnection`);
+      this.dispose();
+      return;
+    }
+    this.isReconnecting = true;
+    log(`Channel error: ${code} with reconnection in ${timeout} ms`);
+    this.publish('proxyStateChange', ProxyState.Reconnecting);
+  }
+
+  private onMessage(message: ChannelMessage): void {
+    this.messages.handle(message);
+  }
+
+  private storeVideoId(): void {
+    if (getRemoteSessionScreenId()) setStoredValue(SESSION_VIDEO_ID, this.context.values.videoId);
+  }
+
+  private checkPendingVideo(): void {
+    const videoId = this.pendingVideoId;
+    this.pendingVideoId = '';
+    if (videoId && videoId !== this.context.values.videoId) this.send('getNowPlaying');
+  }
+
+  private giveUp(reason: string): void {
+    log(reason);
+    this.disconnect(DisconnectReason.Ended);
+  }
+}
+
+const describeQueue = ({ values }: RemotePlayerContext) =>
+  JSON.stringify([values.listId, values.videoId, values.index]);
+
+const describePlayer = (context: RemotePlayerContext) => {
+  const { playerState, volume, muted, trackData } = context.values;
+  return JSON.stringify([playerState, volume, muted, context.getCurrentTime(), trackData]);
+};
+
+/** The first seconds of a video aren't worth a seek. */
+const MIN_START_TIME = 5;
+
+function toPlaylistParams({ videoId, currentTime, index, ...others }: LaunchParams): Record<string, unknown> {
+  return {
+    videoId,
+    currentTime: currentTime === undefined || currentTime > MIN_START_TIME ? currentTime : 0,
+    playerParams: others.playerParams || undefined,
+    locationInfo: others.locationInfo || undefined,
+    clickTrackingParams: others.clickTrackingParams || undefined,
+    listId: others.listId || undefined,
+    currentIndex: index,
+  };
+}

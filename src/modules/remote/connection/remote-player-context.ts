@@ -1,0 +1,170 @@
+/** What the screen's player does, as it reports it. */
+export enum RemotePlayerState {
+  /** The screen can't play this video. */
+  Refused = -1000,
+  Unstarted = -1,
+  Ended = 0,
+  Playing = 1,
+  Paused = 2,
+  Buffering = 3,
+  AdPlaying = 1081,
+  AdEnded = 1083,
+  AdPaused = 1084,
+  AdOther = 1085,
+}
+
+/** A caption track as the screen names it, with whatever else it sends. */
+export interface RemoteTrackData {
+  trackName?: string;
+  languageCode?: string;
+  sourceLanguageCode?: string;
+  languageName?: string;
+  format?: string;
+  kind?: string;
+  [key: string]: unknown;
+}
+
+/** The form in which a context travels between the scripts of a page. */
+export interface RemotePlayerContextData {
+  /** Place of the video in the screen's list. */
+  index?: number;
+  listId: string;
+  videoId: string;
+  playerState: number;
+  /** 0 to 100; -1 until the screen has told it. */
+  volume: number;
+  muted: boolean;
+  audioTrackId: string | null;
+  trackData: RemoteTrackData | null;
+  hasPrevious: boolean;
+  hasNext: boolean;
+  /** Seconds, at the moment `playerTimeAt` (milliseconds since 1970). */
+  playerTime: number;
+  playerTimeAt: number;
+  /** Of a live stream, in seconds. */
+  seekableStart: number;
+  seekableEnd: number;
+  duration: number;
+  loadedTime: number;
+  liveIngestionTime?: number;
+}
+
+const makePlaybackFields = () => ({
+  audioTrackId: null,
+  trackData: null,
+  playerState: RemotePlayerState.Unstarted,
+  hasPrevious: false,
+  hasNext: false,
+  playerTime: 0,
+  playerTimeAt: Date.now(),
+  seekableStart: 0,
+  seekableEnd: 0,
+  duration: 0,
+  loadedTime: 0,
+  liveIngestionTime: undefined,
+});
+
+const makeContextData = (): RemotePlayerContextData => ({
+  index: -1,
+  listId: '',
+  videoId: '',
+  volume: -1,
+  muted: false,
+  ...makePlaybackFields(),
+});
+
+/** This side's picture of the screen's player. */
+export class RemotePlayerContext {
+  private data = makeContextData();
+
+  constructor(data?: Partial<RemotePlayerContextData>) {
+    this.reset(data);
+  }
+
+  reset(data?: Partial<RemotePlayerContextData>): void {
+    this.data = makeContextData();
+    if (data) this.update(data);
+  }
+
+  /** Everything as it was last told. */
+  get values(): Readonly<RemotePlayerContextData> {
+    return this.data;
+  }
+
+  update(changes: Partial<RemotePlayerContextData>): void {
+    Object.assign(this.data, changes);
+  }
+
+  /** What belongs to one playback. The volume stays. */
+  clearPlayback(): void {
+    this.update(makePlaybackFields());
+  }
+
+  setPlayerTime(seconds: number): void {
+    this.update({ playerTime: seconds, playerTimeAt: Date.now() });
+  }
+
+  setVideo(videoId: string, index?: number): void {
+    if (videoId !== this.data.videoId) this.clearPlayback();
+    this.update({ videoId, index });
+  }
+
+  isPlaying(): boolean {
+    return this.data.playerState === RemotePlayerState.Playing;
+  }
+
+  isAdPlaying(): boolean {
+    return this.data.playerState === RemotePlayerState.AdPlaying;
+  }
+
+  isLive(): boolean {
+    return this.data.liveIngestionTime !== undefined;
+  }
+
+  getCurrentTime(): number {
+    const { playerState, playerTime } = this.data;
+    if (playerState === RemotePlayerState.Refused) return 0;
+    return this.isPlaying() || this.isAdPlaying() ? playerTime + this.secondsSinceReport() : playerTime;
+  }
+
+  getDuration(): number {
+    return this.data.duration + this.getLiveProgress();
+  }
+
+  getSeekableStart(): number {
+    const { seekableStart } = this.data;
+    return seekableStart > 0 ? seekableStart + this.getElapsed() : seekableStart;
+  }
+
+  getSeekableEnd(): number {
+    return this.data.seekableEnd + this.getLiveProgress();
+  }
+
+  /** Undefined unless the video is live. */
+  getLiveIngestionTime(): number | undefined {
+    const { liveIngestionTime } = this.data;
+    return liveIngestionTime === undefined ? undefined : liveIngestionTime + this.getElapsed();
+  }
+
+  /** Seconds played since the last report. */
+  getElapsed(): number {
+    return this.isPlaying() ? this.secondsSinceReport() : 0;
+  }
+
+  serialize(): RemotePlayerContextData {
+    const { trackData } = this.data;
+    return { ...this.data, trackData: trackData && { ...trackData } };
+  }
+
+  clone(): RemotePlayerContext {
+    return new RemotePlayerContext(this.serialize());
+  }
+
+  private secondsSinceReport(): number {
+    return (Date.now() - this.data.playerTimeAt) / 1000;
+  }
+
+  private getLiveProgress(): number {
+    return this.isLive() ? this.getElapsed() : 0;
+  }
+}

@@ -1,0 +1,184 @@
+import type { ChannelMessage, MessageParams } from '../channel/divanix-channel';
+import { writeDebugLog } from '../client/debug-log';
+import { RemoteDevice, SCREEN_TYPE } from './remote-device';
+import { type RemotePlayerContext, RemotePlayerState } from './remote-player-context';
+
+/** What changes on the other side, with what is told of it. */
+export type ScreenEvents = {
+  /** Another video or list. */
+  remoteQueueChange: [];
+  /** Another state, time, volume or track. */
+  remotePlayerChange: [];
+  previousNextChange: [];
+  autoplayDismissed: [];
+  autoplayUpNext: [videoId: string | undefined];
+  autoplayModeChange: [mode: string];
+  /** The next video starts by itself after the countdown. */
+  nowAutoplaying: [timeout: number];
+  assistedSignInRequested: [authCode: string];
+};
+
+/** Whom the messages concern. */
+export interface ScreenMessageHost {
+  readonly context: RemotePlayerContext;
+  publish<T extends keyof ScreenEvents>(event: T, ...args: ScreenEvents[T]): void;
+  handleScreenStatus(isPresent: boolean): void;
+  handlePlaybackReport(isPlaying: boolean): void;
+}
+
+const toInteger = (text: unknown) => Number.parseInt(String(text), 10);
+const toReal = (text: unknown) => Number.parseFloat(String(text));
+
+const adStates: Record<string, RemotePlayerState> = {
+  0: RemotePlayerState.AdEnded,
+  1: RemotePlayerState.AdPlaying,
+  2: RemotePlayerState.AdPaused,
+};
+
+/** Reads what the screen tells, and keeps who is joined to it and what follows there. */
+export class ScreenMessages {
+  /** Everything that is joined to the screen's session. */
+  devices: RemoteDevice[] = [];
+  autoplayMode = 'UNSUPPORTED';
+  autoplayVideoId = '';
+
+  private readonly handlers = new Map<string, (params: MessageParams) => void>([
+    ['divanixStatus', ({ devices }) => this.setDevices(JSON.parse(devices).map(toDevice))],
+    ['divanixScreenDisconnected', () => this.setDevices(this.devices.filter(({ type }) => type !== SCREEN_TYPE))],
+    ['remoteConnected', ({ device }) => this.addDevice(toDevice(JSON.parse(device)))],
+    ['remoteDisconnected', ({ device }) => this.removeDevice(toDevice(JSON.parse(device)))],
+    ['gracefulDisconnect', () => {}],
+    ['playlistModified', (params) => this.updateQueue(params)],
+    ['nowPlaying', (params) => this.startVideo(params)],
+    ['onStateChange', (params) => this.updateState(params)],
+    ['onAdStateChange', (params) => this.updateAdState(params)],
+    ['onVolumeChanged', (params) => this.updateVolume(params)],
+    ['onSubtitlesTrackChanged', (params) => this.updateCaptions(params)],
+    ['onHasPreviousNextChanged', (params) => this.updateNeighbours(params)],
+    ['nowAutoplaying', (params) => this.startCountdown(params)],
+    ['autoplayDismissed', () => this.host.publish('autoplayDismissed')],
+    ['autoplayUpNext', (params) => this.announceNext(params)],
+    ['onAutoplayModeChanged', (params) => this.updateAutoplayMode(params)],
+    ['requestAssistedSignIn', ({ authCode }) => this.host.publish('assistedSignInRequested', authCode)],
+  ]);
+
+  constructor(private readonly host: ScreenMessageHost) {}
+
+  /** Throws when the message is broken. */
+  handle({ action, params }: ChannelMessage): void {
+    const text = Object.keys(params).length ? `, params=${describeParams(params)}` : ' {}';
+    writeDebugLog('conn', `Received: action=${action}${text}`);
+    const handler = this.handlers.get(action);
+    if (handler) handler(params);
+    else writeDebugLog('conn', `Unrecognized action: ${action}`);
+  }
+
+  private setDevices(devices: RemoteDevice[]): void {
+    this.devices = devices;
+    this.host.handleScreenStatus(devices.some(({ type }) => type === SCREEN_TYPE));
+  }
+
+  private addDevice(device: RemoteDevice): void {
+    if (!this.devices.some(({ id }) => id === device.id)) this.devices.push(device);
+  }
+
+  private removeDevice(device: RemoteDevice): void {
+    this.devices = this.devices.filter(({ id }) => id !== device.id);
+  }
+
+  private startVideo(params: MessageParams): void {
+    this.updateQueue(params);
+    this.updateState(params);
+    this.host.publish('autoplayDismissed');
+  }
+
+  private updateQueue(params: MessageParams): void {
+    const { context } = this.host;
+    const index = toInteger(params.currentIndex);
+    if (params.listId) context.update({ listId: params.listId });
+    context.setVideo(params.videoId || params.video_id || '', Number.isNaN(index) ? undefined : index);
+    this.host.publish('remoteQueueChange');
+  }
+
+  private updateState(params: MessageParams): void {
+    const { context } = this.host;
+    const liveIngestionTime = toReal(params.liveIngestionTime);
+    context.setPlayerTime(toInteger(params.currentTime || params.current_time) || 0);
+    context.update({
+      playerState: this.readState(params.state),
+      loadedTime: toReal(params.loadedTime) || 0,
+      duration: toReal(params.duration) || 0,
+      liveIngestionTime: Number.isNaN(liveIngestionTime) ? undefined : liveIngestionTime,
+      seekableStart: toReal(params.seekableStartTime) || 0,
+      seekableEnd: toReal(params.seekableEndTime) || 0,
+    });
+    this.host.handlePlaybackReport(context.isPlaying());
+    this.host.publish('remotePlayerChange');
+  }
+
+  /** After a refusal the screen reports that nothing has started, which is no news. */
+  private readState(text: string): number {
+    const state = toInteger(text);
+    const isUnstarted = Number.isNaN(state) || state === RemotePlayerState.Unstarted;
+    if (!isUnstarted) return state;
+    return this.isRefused() ? RemotePlayerState.Refused : RemotePlayerState.Unstarted;
+  }
+
+  private isRefused(): boolean {
+    return this.host.context.values.playerState === RemotePlayerState.Refused;
+  }
+
+  private updateAdState({ adState, currentTime }: MessageParams): void {
+    if (this.isRefused()) return;
+    const { context } = this.host;
+    context.setPlayerTime(toInteger(currentTime) || 0);
+    context.update({ playerState: adStates[toInteger(adState)] ?? RemotePlayerState.AdOther });
+    this.host.publish('remotePlayerChange');
+  }
+
+  private updateVolume({ volume, muted }: MessageParams): void {
+    this.host.context.update({ volume: toInteger(volume), muted: muted === 'true' });
+    this.host.publish('remotePlayerChange');
+  }
+
+  private updateCaptions({ videoId, ...trackData }: MessageParams): void {
+    const { context } = this.host;
+    if (videoId !== context.values.videoId) return;
+    context.update({ trackData: Object.keys(trackData).length ? trackData : null });
+    this.host.publish('remotePlayerChange');
+  }
+
+  private updateNeighbours({ hasPrevious, hasNext }: MessageParams): void {
+    this.host.context.update({ hasPrevious: hasPrevious === 'true', hasNext: hasNext === 'true' });
+    this.host.publish('previousNextChange');
+  }
+
+  private startCountdown({ videoId, timeout }: MessageParams): void {
+    this.autoplayVideoId = videoId || '';
+    this.host.publish('nowAutoplaying', toInteger(timeout));
+  }
+
+  private announceNext({ videoId }: MessageParams): void {
+    this.autoplayVideoId = videoId || '';
+    this.host.publish('autoplayUpNext', videoId || undefined);
+  }
+
+  private updateAutoplayMode({ autoplayMode }: MessageParams): void {
+    this.autoplayMode = autoplayMode;
+    this.host.publish('autoplayModeChange', autoplayMode);
+    if (autoplayMode === 'DISABLED') this.host.publish('autoplayDismissed');
+  }
+}
+
+const toDevice = (record: ConstructorParameters<typeof RemoteDevice>[0]) => new RemoteDevice(record);
+
+const secretFields = ['localChannelEncryptionKey', 'authCode'];
+
+/** For the log, which others can read: without codes and keys, also those in the texts of devices. */
+function describeParams(params: unknown): string {
+  return JSON.stringify(params, (key, value) => {
+    if (secretFields.includes(key)) return undefined;
+    const mayHoldSecret = typeof value === 'string' && secretFields.some((field) => value.includes(field));
+    return mayHoldSecret ? describeParams(JSON.parse(value)) : value;
+  });
+}

@@ -1,0 +1,34 @@
+import { EventPublisher } from '../../../base/events/event-publisher';
+import { writeDebugLog } from '../client/debug-log';
+import type { RemoteScreen } from './remote-screen';
+
+export type ScreenEvents = {
+  screenChange: [];
+  onlineScreenChange: [];
+};
+
+/** Base of whatever knows screens. */
+export class ScreenList extends EventPublisher<ScreenEvents> {
+  protected screens: RemoteScreen[] = [];
+
+  constructor(private readonly logChannel: string) {
+    super();
+  }
+
+  getScreens(): RemoteScreen[] {
+    return this.screens;
+  }
+
+  contains(screen: RemoteScreen | null | undefined): boolean {
+    return !!screen && this.screens.some(({ id }) => id === screen.id);
+  }
+
+  /** `key`: the screen's id or that of its receiver. */
+  get(key: string): RemoteScreen | undefined {
+    return this.screens.find((screen) => screen.matches(key));
+  }
+
+  protected info(text: string): void {
+    writeDebugLog(this.logChannel, text);
+  }
+}
