@@ -1,5 +1,5 @@
 import { Disposable } from '../base/events/disposable';
-import { AnimationFrameTimer } from '../base/timing/timers';
+import { AnimationFrameTimer } from '../base/timing/animation-frame-timer';
 import { BezierCurve } from './easing';
 
 /** Moves a value from one number to another with a soft start and end, and tells it in every frame. */

@@ -1,5 +1,5 @@
 import { Disposable } from '../base/events/disposable';
-import { AnimationFrameTimer } from '../base/timing/timers';
+import { AnimationFrameTimer } from '../base/timing/animation-frame-timer';
 import { generateElementId, type UiChild, type UiTemplate } from './ui-component';
 
 const XLINK_NAMESPACE = 'http://www.w3.org/1999/xlink';

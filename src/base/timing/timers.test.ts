@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { AnimationFrameTimer, Debouncer, OneShotTimer, Throttle } from './timers';
+import { AnimationFrameTimer } from './animation-frame-timer';
+import { Debouncer, Throttle } from './call-limits';
+import { OneShotTimer } from './timers';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

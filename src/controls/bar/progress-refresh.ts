@@ -1,5 +1,6 @@
 import { Disposable } from '../../base/events/disposable';
-import { AnimationFrameTimer, Throttle } from '../../base/timing/timers';
+import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
+import { Throttle } from '../../base/timing/call-limits';
 import { getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { getDevicePixelRatio } from '../../videodata/config-tests';

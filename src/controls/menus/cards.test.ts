@@ -102,7 +102,7 @@ test('teaser and button open the drawer, which no teaser covers', () => {
   tease();
   vi.advanceTimersByTime(0);
   cards.isOpen = true;
-  application.events.raiseInternalEvent('cardstatechange');
+  application.raise('cardstatechange');
   expect(isTeasing()).toBe(false);
 });
 

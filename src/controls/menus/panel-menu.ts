@@ -1,6 +1,7 @@
 import { addElementClass, removeElementClass } from '../../base/dom/element-classes';
 import { getEventKeyCode, isEventDefaultPrevented } from '../../base/dom/normalized-event';
-import { AnimationFrameTimer, OneShotTimer } from '../../base/timing/timers';
+import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
+import { OneShotTimer } from '../../base/timing/timers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { Size } from '../../player/video/player-context';
 import { KeyCode } from '../keyboard/key-codes';

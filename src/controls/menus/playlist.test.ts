@@ -84,14 +84,14 @@ test('the button tells the place, and leaves for an ad; a list that goes takes t
   expect([button.element.textContent, button.element.title]).toEqual(['3/200', 'Playlist: Clocks']);
   menu.showAnchored(null);
   application.playlists.playlist!.setPlaylistIndex(7);
-  application.events.raiseInternalEvent('videodatachange');
+  application.raise('videodatachange');
   expect([button.element.textContent, getSubtitle()!.slice(-5)]).toEqual(['8/200', '8/200']);
 
   const presenting = vi.spyOn(application.players, 'computePresentingPlayerType').mockReturnValue(PlayerTypes.Ad);
-  application.events.raiseInternalEvent('presentingplayerstatechange');
+  application.raise('presentingplayerstatechange');
   expect(button.visible).toBe(false);
   presenting.mockRestore();
-  application.events.raiseInternalEvent('presentingplayerstatechange');
+  application.raise('presentingplayerstatechange');
   expect(button.visible).toBe(true);
   openPlaylist();
   expect([button.visible, menu.isPopupShown()]).toEqual([false, false]);

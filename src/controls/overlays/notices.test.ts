@@ -62,7 +62,7 @@ test('the intro can be skipped when it begins and whenever the controls are call
   const ranges = mainPlayer.cueRanges.getCueRanges().map(({ start, end }) => [start, end]);
   expect([ranges, button.isPopupShown()]).toEqual([[[5000, 65_000]], false]);
 
-  application.events.raiseInternalEvent('crn_intro');
+  application.raise('crn_intro');
   expect(button.isPopupShown()).toBe(true);
   vi.advanceTimersByTime(5000);
   expect(button.isPopupShown()).toBe(false);

@@ -1,4 +1,5 @@
-import { AnimationFrameTimer, OneShotTimer } from '../../base/timing/timers';
+import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
+import { OneShotTimer } from '../../base/timing/timers';
 import { UiElement } from '../../ui/ui-component';
 
 /** The noise is drawn larger than it is, so that there is some to spare for shifting it. */

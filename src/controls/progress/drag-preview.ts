@@ -1,4 +1,4 @@
-import { Throttle } from '../../base/timing/timers';
+import { Throttle } from '../../base/timing/call-limits';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
 import { FadeAnimation } from '../../ui/fade-animation';
 import type { UiTemplate } from '../../ui/ui-component';

@@ -1,5 +1,5 @@
 import { Disposable } from '../../base/events/disposable';
-import { AnimationFrameTimer } from '../../base/timing/timers';
+import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
 import type { SeekRange } from '../../base/values/seek-range';
 import type { ProgressBarGeometry } from './progress-bar-geometry';
 

@@ -1,5 +1,6 @@
 import type { AudioTrack, CaptionTrack } from '../../media/language-tracks';
 import type { PlayerModuleApi } from '../../player/api/module-api';
+import type { PlayerEvent, PlayerEventMap } from '../../player/app/player-event-map';
 import { PlayerTypes } from '../../player/app/player-numbers';
 import { captionsOnByPolicy, forcesCaptions, writeModuleData } from '../../player/modules/captions-policy';
 import { getMediaElement, getPlayerConfig } from '../../player/modules/player-facade';
@@ -296,7 +297,7 @@ export class CaptionsModule extends PlayerModule {
     this.api.application.events.raiseInternalEvent('captionssettingschanged');
   }
 
-  private raise(event: string, ...args: unknown[]): void {
+  private raise<E extends PlayerEvent>(event: E, ...args: PlayerEventMap[E]): void {
     this.api.application.events.raiseApiEvent(event, ...args);
   }
 

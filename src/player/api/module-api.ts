@@ -1,6 +1,7 @@
 import type { TopicCallback } from '../../base/events/pub-sub';
 import type { Playlist } from '../../videodata/playlist';
 import type { VideoData } from '../../videodata/video-data';
+import type { PlayerEvent, PlayerEventMap } from '../app/player-event-map';
 import { PlayerTypes } from '../app/player-numbers';
 import type { PlayerType } from '../video/player-context';
 import { PlayerApi } from './player-api';
@@ -31,13 +32,11 @@ export class PlayerModuleApi extends PlayerApi {
     return this.application.widescreen;
   }
 
-  // biome-ignore lint/suspicious/noExplicitAny: what an internal event carries depends on its name.
-  override addEventListener(event: string, listener: TopicCallback<any[]>): void {
+  override addEventListener<E extends PlayerEvent>(event: E, listener: TopicCallback<PlayerEventMap[E]>): void {
     this.application.events.internalChannel.subscribe(event, listener);
   }
 
-  // biome-ignore lint/suspicious/noExplicitAny: what an internal event carries depends on its name.
-  override removeEventListener(event: string, listener: TopicCallback<any[]>): void {
+  override removeEventListener<E extends PlayerEvent>(event: E, listener: TopicCallback<PlayerEventMap[E]>): void {
     this.application.events.internalChannel.unsubscribe(event, listener);
   }
 

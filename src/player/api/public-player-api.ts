@@ -3,6 +3,7 @@ import { logGenericEvent } from '../../base/logging/event-log';
 import { getPageGlobal, pageWindow } from '../../base/page/page-globals';
 import { trustedOriginPattern } from '../../base/page/service-settings';
 import type { ApplicationContext } from '../app/application-context';
+import type { PlayerEvent, PlayerEventMap } from '../app/player-event-map';
 import type { PlayerType } from '../video/player-context';
 import { externalNames, internalNames } from './api-method-names';
 import { PublicApiMethods } from './public-api-methods';
@@ -117,11 +118,11 @@ export class PublicPlayerApi extends PublicApiMethods {
     return subscriber;
   }
 
-  raiseApiEvent(name: string, ...args: unknown[]): void {
+  raiseApiEvent<E extends PlayerEvent>(name: E, ...args: PlayerEventMap[E]): void {
     this.application.events.raiseApiEvent(name, ...args);
   }
 
-  raiseInternalEvent(name: string, ...args: unknown[]): void {
+  raiseInternalEvent<E extends PlayerEvent>(name: E, ...args: PlayerEventMap[E]): void {
     this.application.events.raiseInternalEvent(name, ...args);
   }
 

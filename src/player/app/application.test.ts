@@ -6,6 +6,7 @@ import { forgetModule, PlayerModule, registerModule } from '../modules/player-mo
 import { PlayerState } from '../state/player-state';
 import type { Application } from './application';
 import { createApplication } from './create-application';
+import type { PlayerEvent } from './player-event-map';
 
 const errors: [unknown][] = [];
 
@@ -32,7 +33,7 @@ function create(container: string | HTMLElement = 'first', args: Record<string, 
   return createApplication(container, { args: { el: 'embedded', is_embed: '1', controls: '0', ...args } });
 }
 
-function recordEvents(application: Application, ...names: string[]): unknown[][] {
+function recordEvents(application: Application, ...names: PlayerEvent[]): unknown[][] {
   const events: unknown[][] = [];
   for (const name of names) {
     application.events.internalChannel.subscribe(name, (...args) => events.push([name, ...args]));

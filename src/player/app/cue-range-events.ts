@@ -6,11 +6,11 @@ import { PlayerTypes } from './player-numbers';
 const CHAPTER_MARKERS = 'appchaptermarker';
 
 /** Set-top clients draw the markers themselves, so that they hear of every change. */
-const apiEventNames: Readonly<Record<string, string>> = {
+const apiEventNames = {
   cuerangemarkersupdated: 'onCueRangeMarkersUpdated',
   cuerangesadded: 'onCueRangesAdded',
   cuerangesremoved: 'onCueRangesRemoved',
-};
+} as const;
 
 /** Nothing in it is guaranteed to be there. */
 interface ChapterMarker {
@@ -60,11 +60,11 @@ export class CueRangeEvents {
     if (!type || type === players.computePresentingPlayerType()) this.publishCueRangeEvent('cuerangesadded', ranges);
   }
 
-  publishCueRangeEvent(name: string, ranges: readonly CueRange[]): void {
+  publishCueRangeEvent(name: keyof typeof apiEventNames, ranges: readonly CueRange[]): void {
     const { config, events } = this.application;
     events.raiseInternalEvent(name, ranges);
     const drawsMarkers = config.isTvClient() || config.isLiveTvWebClient() || config.clientInfo.c === 'WEB_SEMBLA';
-    if (drawsMarkers && apiEventNames[name]) events.raiseApiEvent(apiEventNames[name], ranges);
+    if (drawsMarkers) events.raiseApiEvent(apiEventNames[name], ranges);
   }
 }
 

@@ -17,6 +17,7 @@ import { Fullscreen } from './fullscreen';
 import { MediaElementOwner } from './media-element-owner';
 import { PlaybackCommands } from './playback-commands';
 import { getPlaybackStatsArgs } from './playback-stats-args';
+import type { PlayerEvent, PlayerEventMap } from './player-event-map';
 import { PlayerEvents } from './player-events';
 import { PlayerReactions } from './player-reactions';
 import { PlayerRegistry } from './player-registry';
@@ -115,6 +116,11 @@ export class FakeApplication extends Disposable implements ApplicationContext {
 
   allowsSeeking(): boolean {
     return true;
+  }
+
+  /** An event with no more arguments than a test needs. */
+  raise(event: PlayerEvent, ...args: unknown[]): void {
+    this.events.internalChannel.publish(event, ...(args as PlayerEventMap[PlayerEvent]));
   }
 
   /** The arguments of each event of this name since the last call for it. */

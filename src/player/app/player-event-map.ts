@@ -58,6 +58,8 @@ type InternalEvents = {
   sizestylechange: [hasSizeButton: boolean, isWide: boolean];
   videodatachange: [reason: VideoDataChangeReason, videoData: VideoData, type?: PlayerType];
   videoplayerreset: [player: PlayerContext];
+  /** The viewer asks for what follows an announcement that plays before the video. */
+  zvoprerollinternstitialnext: [];
   videoready: [videoData: VideoData];
   /** The picture of a spherical or stereoscopic video is drawn in another way. */
   webglsettingschanged: [];
@@ -66,9 +68,17 @@ type InternalEvents = {
 /** Told to the host page, too. */
 type ApiEvents = {
   CONNECTION_ISSUE: [];
+  SHARE_CLICKED: [];
+  SIZE_CLICKED: [isWide: boolean];
   SUBSCRIBE: [...details: unknown[]];
   UNSUBSCRIBE: [...details: unknown[]];
   captionschanged: [track?: unknown];
+  WATCH_LATER_ERROR: [error: unknown];
+  WATCH_LATER_VIDEO_ADDED: [];
+  WATCH_LATER_VIDEO_REMOVED: [];
+  /** A card of the creator's end screen comes or goes. */
+  endscreenelementshown: [id: string];
+  endscreenelementhidden: [id: string];
   onAdAnnounce: [announced?: unknown];
   onAdStateChange: [state: number];
   onApiChange: [type?: PlayerType];
@@ -91,6 +101,7 @@ type ApiEvents = {
   onFullscreenToggled: [isFullscreen: boolean];
   onHideControls: [];
   onShowControls: [];
+  onKeyPress: [key: object];
   onLoadProgress: [fraction: number];
   onLoadedMetadata: [];
   onLogToGel: [entry: { payload_name: string; payload: Record<string, unknown> }];
@@ -117,3 +128,5 @@ type ApiEvents = {
 
 /** Every event of the player with its arguments. Who raises a new one adds it here. */
 export type PlayerEventMap = CueRangeEvents & InternalEvents & ApiEvents;
+
+export type PlayerEvent = keyof PlayerEventMap & string;

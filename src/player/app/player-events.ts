@@ -1,7 +1,7 @@
 import { Disposable } from '../../base/events/disposable';
 import { PubSub } from '../../base/events/pub-sub';
 import type { PlayerConfig } from '../../videodata/player-config';
-import type {} from './application-context';
+import type { PlayerEvent, PlayerEventMap } from './player-event-map';
 
 /** Internal events that a trusted page hears, too. */
 const SHARED_EVENTS: readonly string[] = ['videodatachange', 'audiotrackchanged', 'resize', 'cardstatechange'];
@@ -11,18 +11,18 @@ export class PlayerEvents extends Disposable {
   /** Host-facing API events ("on..." names). */
   readonly publicChannel = this.registerDisposable(new PubSub());
   /** Internal player events, heard by modules and the root view. */
-  readonly internalChannel = this.registerDisposable(new PubSub());
+  readonly internalChannel = this.registerDisposable(new PubSub<PlayerEventMap>());
 
   constructor(private readonly config: PlayerConfig) {
     super();
   }
 
-  raiseApiEvent(name: string, ...args: unknown[]): void {
+  raiseApiEvent<E extends PlayerEvent>(name: E, ...args: PlayerEventMap[E]): void {
     this.publicChannel.publish(name, ...args);
     this.internalChannel.publish(name, ...args);
   }
 
-  raiseInternalEvent(name: string, ...args: unknown[]): void {
+  raiseInternalEvent<E extends PlayerEvent>(name: E, ...args: PlayerEventMap[E]): void {
     if (this.config.isTrustedEmbedder && SHARED_EVENTS.includes(name)) this.publicChannel.publish(name, ...args);
     this.internalChannel.publish(name, ...args);
   }

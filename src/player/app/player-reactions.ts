@@ -5,6 +5,7 @@ import { type PlayerState, type PlayerStateChange, StateFlag } from '../state/pl
 import type { PlayerContext } from '../video/player-context';
 import type { ApplicationContext, PlayerEventHandlers } from './application-context';
 import { getPlaybackQuality } from './playback-quality';
+import type { PlayerEvent, PlayerEventMap } from './player-event-map';
 import { AppStates, PlayerTypes } from './player-numbers';
 
 /** Numbers under which hosts know the errors. */
@@ -71,16 +72,16 @@ export class PlayerReactions {
 
   constructor(private readonly application: ApplicationContext) {}
 
-  private publish(name: string, ...args: unknown[]): void {
+  private publish<E extends PlayerEvent>(name: E, ...args: PlayerEventMap[E]): void {
     this.application.events.raiseInternalEvent(name, ...args);
   }
 
-  private raise(name: string, ...args: unknown[]): void {
+  private raise<E extends PlayerEvent>(name: E, ...args: PlayerEventMap[E]): void {
     this.application.events.raiseApiEvent(name, ...args);
   }
 
-  private publishUnlessRemote(name: string, data: unknown): void {
-    if (this.application.players.computePresentingPlayerType() !== PlayerTypes.Remote) this.publish(name, data);
+  private publishUnlessRemote<E extends PlayerEvent>(name: E, ...args: PlayerEventMap[E]): void {
+    if (this.application.players.computePresentingPlayerType() !== PlayerTypes.Remote) this.publish(name, ...args);
   }
 
   private onPlaybackReady(player: PlayerContext): void {

@@ -44,7 +44,7 @@ export class PlayerRegistry {
         isWidescreen: () => application.widescreen,
       },
       getVisibilityNumber: () => application.getVisibilityState(),
-      raiseCueRangeEvent: (name, range) => application.events.raiseInternalEvent(name, range),
+      raiseCueRangeEvent: (name, range) => application.events.raiseInternalEvent(name as `crn_${string}`, range),
     };
     return new VideoPlayer(type, host);
   }

@@ -7,7 +7,8 @@ import { parseAspectRatio } from '../../videodata/argument-parsers';
 import type { PlayerLaunchConfig } from '../../videodata/launch-config';
 import type { VideoData } from '../../videodata/video-data';
 import type { ApplicationContext, Rect } from '../app/application-context';
-import type { PlayerContext, Size } from '../video/player-context';
+import type { PlayerEvent, PlayerEventMap } from '../app/player-event-map';
+import type { Size } from '../video/player-context';
 import { defaultMessages } from './messages';
 import { PlayerSize } from './player-size';
 import { VideoPlacement } from './video-placement';
@@ -138,10 +139,10 @@ export class PlayerRootElement extends UiElement {
 
   private watchPlayerEvents(): void {
     this.watch('initializingmode', () => this.placement.reset());
-    this.watch('videoplayerreset', (player?: PlayerContext) => {
+    this.watch('videoplayerreset', (player) => {
       if (player?.videoData) this.applyVideoDataToElement(player.videoData);
     });
-    this.watch('videodatachange', (_kind: string, videoData: VideoData) => this.applyVideoDataToElement(videoData));
+    this.watch('videodatachange', (_kind, videoData) => this.applyVideoDataToElement(videoData));
     this.watch('presentingplayerstatechange', () => {
       this.updateNativeControls();
       if (this.isVideoVisible() !== this.placement.videoShown) this.updatePlayerSize();
@@ -149,8 +150,7 @@ export class PlayerRootElement extends UiElement {
     this.watch('mutedautoplaychange', () => this.updateNativeControls());
   }
 
-  // biome-ignore lint/suspicious/noExplicitAny: what an internal event carries depends on its name.
-  private watch(event: string, callback: TopicCallback<any[]>): void {
+  private watch<E extends PlayerEvent>(event: E, callback: TopicCallback<PlayerEventMap[E]>): void {
     const { internalChannel } = this.application.events;
     const key = internalChannel.subscribe(event, callback);
     this.addDisposeCallback(() => internalChannel.unsubscribeByKey(key));

@@ -43,7 +43,7 @@ function create(flags = '', data: Partial<typeof channel> = {}): void {
 /** What comes with the next data, of this video or another one. */
 function load(data: Partial<typeof channel>): void {
   Object.assign(application.players.getVideoData(), data);
-  application.events.raiseInternalEvent('videodatachange', 'dataloaded');
+  application.raise('videodatachange', 'dataloaded');
 }
 
 const find = (name: string) => titleBar.element.querySelector<HTMLElement>(`.zvp-${name}`);
