@@ -34,7 +34,10 @@ function toRecord(values: Record<string, string | number | undefined>): string {
 
 /** What follows every sample. */
 export const videoSuggestions = suggestions
-  .map(({ views, ...video }, i) => toRecord({ id: toId(i), short_view_count_text: views, ...video }))
+  .map(({ views, ...video }, i) => {
+    const live_playback = video.length_seconds ? undefined : 1;
+    return toRecord({ id: toId(i), short_view_count_text: views, live_playback, ...video });
+  })
   .join(',');
 
 /** The player leaves lists out of its rows. */

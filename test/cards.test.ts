@@ -22,7 +22,9 @@ async function openPlayer(id: string, options: BrowserContextOptions = {}): Prom
   requested = [];
   page.on('request', (request) => requested.push(request.url()));
   await page.addInitScript(`addEventListener('loadstart', ({ target }) => {
-    target.requestVideoFrameCallback(() => { window.firstFrameTime = Date.now(); });
+    target.requestVideoFrameCallback((_now, { presentationTime }) => {
+      window.firstFrameTime = performance.timeOrigin + presentationTime;
+    });
   }, { capture: true, once: true })`);
   await page.goto(`${pages.service.origin}/embed/${id}?autoplay=1`);
 }

@@ -58,6 +58,14 @@ export const houseBrandStatsHost = host('video-stats.norbix.com');
 export const staticContentHost = host('static.zuvioimages.com');
 export const widgetApiPath = '/zvs/jsbin/www-widgetapi-zvf1/www-widgetapi.js';
 
+/** Scripts of the cast platform, for browsers that don't bring its sender library. */
+export const castStaticUrl = 'https://static.cast-platform.example';
+export const castSenderUrl = `${castStaticUrl}/sender/v1/cast_sender.js`;
+/** Browser extensions that carry the library, in the order in which they are tried. */
+export const castExtensionIds: readonly string[] = ['zuvio-cast-extension', 'zuvio-cast-extension-beta'];
+/** The service's own app, as the cast platform knows it. */
+export const castAppId = 'ZUVIOTV';
+
 /** Media servers live below this domain. */
 export const mediaDomain = domain('zuviovideo.com');
 /** Sends a request for a failed media server on to another one. */

@@ -13,6 +13,8 @@ interface BarHeight {
 const CONTROL_BAR: BarHeight = { usual: 50, big: 72 };
 const TOP_BAR: BarHeight = { usual: 48, big: 69 };
 const NEW_TOP_BAR: BarHeight = { usual: 42, big: 63 };
+/** With the channel's name below the title. Popups may cover that, the end screen shouldn't. */
+const TOP_BAR_WITH_CHANNEL: BarHeight = { usual: 66, big: 99 };
 /** Above the top bar of players in ad units stands something else. */
 const AD_UNIT_OFFSET = 20;
 
@@ -41,7 +43,8 @@ export class PopupPlacement {
 
   getVideoAreaRect(withoutBars: boolean): Rect {
     const { width, height } = this.playerSize;
-    const top = withoutBars && this.config.showInfo ? this.getTopBarHeight() : 0;
+    const { showInfo, useNewInfoBar } = this.config;
+    const top = withoutBars && showInfo ? this.getHeight(useNewInfoBar ? TOP_BAR_WITH_CHANNEL : TOP_BAR) : 0;
     const bottom = withoutBars && this.controlBar ? this.getHeight(CONTROL_BAR) : 0;
     return { left: 0, top, width, height: height - top - bottom };
   }

@@ -1,5 +1,6 @@
 import type { QueryValues } from '../../base/net/query-strings';
 import { openWindow } from '../../base/page/page-navigation';
+import { returnFocusToPlayer } from '../../controls/overlays/focus-return';
 import { PlayerElement } from '../../controls/player-element';
 import { CueRange } from '../../player/cues/cue-range';
 import { addPlayerCueRanges, removePlayerCueRanges } from '../../player/modules/player-facade';
@@ -104,6 +105,11 @@ export abstract class CustomAnnotation extends CustomOverlay {
     protected readonly annotation: Annotation,
   ) {
     super(context, { tag: 'div', classes: ['annotation', 'annotation-type-custom'] });
+    super.hide();
+  }
+
+  override hide(): void {
+    returnFocusToPlayer(this.api, this.element);
     super.hide();
   }
 

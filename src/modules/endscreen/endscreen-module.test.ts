@@ -2,6 +2,7 @@ import { afterEach, expect, test } from 'vitest';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
 import { AFTER_MEDIA_END, CueRange } from '../../player/cues/cue-range';
+import { PlayerState, StateFlag } from '../../player/state/player-state';
 import { VideoData } from '../../videodata/video-data';
 import { EndscreenModule } from './endscreen-module';
 
@@ -40,6 +41,16 @@ test.each<[what: string, args: Record<string, string>, videoArgs: Record<string,
   expect([module.loaded, module.willHandleVideoEnd()]).toEqual([isShown, isShown]);
   raise('crx_endscreen', 'load');
   expect(module.loaded).toBe(false);
+});
+
+test('a module that comes after the end shows its end screen at once', () => {
+  create({ autonav: '1' }, { rvs });
+  application.commands.storeAutonavState(2);
+  const { cueRanges, states } = application.players.mainPlayer;
+  states.setPlayerState(new PlayerState(StateFlag.Ended));
+  cueRanges.start();
+  module.awaitVideoEnd();
+  expect([module.loaded, module.isCountdownRunning()]).toEqual([true, true]);
 });
 
 test('the viewer’s choice of automatic playback decides about the countdown', () => {

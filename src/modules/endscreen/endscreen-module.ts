@@ -29,9 +29,8 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
   constructor(api: PlayerModuleApi) {
     super(api);
     getPlayerRootElement(api).insertIntoPlayerLayer(this.endscreen.element, LAYER);
-    this.addEndscreenCueRanges();
     const playerEvents = this.registerDisposable(new PlayerListeners(api));
-    playerEvents.listen('videodatachange', () => this.addEndscreenCueRanges());
+    playerEvents.listen('videodatachange', () => this.awaitVideoEnd());
     playerEvents.listen('crn_endscreen', (range) => this.onRangeEntered(range));
     playerEvents.listen('crx_endscreen', ({ id }) => {
       if (id === 'load' && this.loaded) this.unload();
@@ -43,7 +42,8 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
     return this.config.isProfilePage() ? new SubscribeCardEndscreen(this.api) : new BaseEndscreen(this.api);
   }
 
-  private addEndscreenCueRanges(): void {
+  /** The end may be here already: then the end screen shows at once, and asks the player about this module. */
+  awaitVideoEnd(): void {
     this.removeRanges();
     const preloadTime = ((this.api.getVideoData()?.lengthSeconds ?? 0) - PRELOAD_SECONDS) * 1000;
     this.ranges = [

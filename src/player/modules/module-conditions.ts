@@ -40,7 +40,10 @@ export const moduleRules: ModuleRules = {
       raiseApiChange();
     },
   },
-  endscreen: { isWanted: isEndscreenAutoplayEligible },
+  endscreen: {
+    isWanted: isEndscreenAutoplayEligible,
+    start: (module) => module.awaitVideoEnd(),
+  },
   webgl: {
     isWanted: isWebglWanted,
     start: (module) => module.load(),

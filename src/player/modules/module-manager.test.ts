@@ -16,6 +16,7 @@ class SampleModule extends PlayerModule {
   init = () => this.calls.push('init');
   create = () => this.calls.push('create');
   shouldLoadOnCreate = () => false;
+  awaitVideoEnd = () => this.calls.push('awaitVideoEnd');
   override load(): void {
     super.load();
     this.calls.push('load');
@@ -204,10 +205,10 @@ test('a new video ends the modules of the last one', () => {
   expect(webgl.calls).toEqual(['load', 'unload', 'load', 'unload']);
 });
 
-test('modules that can wait come with the first picture of a long video', () => {
+test('modules that can wait come with the first picture, of short videos, too', () => {
   register('endscreen', SampleModule);
   const { manager, application, openVideo, getHolds } = createManager({ fflags: 'web_player_defer_modules=true' });
-  openVideo({ autoplay: '1', length_seconds: '60' }, 'endscreen');
+  openVideo({ length_seconds: '8' }, 'endscreen');
   enterState(application, StateFlag.Playing | StateFlag.Buffering);
   expect([manager.slots.endscreen, getHolds()]).toEqual([null, []]);
   enterState(application, StateFlag.Playing);

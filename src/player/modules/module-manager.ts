@@ -23,9 +23,6 @@ import { ModuleScriptLoader } from './module-script-loader';
 import type { ModuleKey, ModuleSlots, PlayerModules, VisualizerModule } from './module-types';
 import { getModuleClass } from './player-module';
 
-/** Deferring modules doesn't pay for shorter videos. */
-const SHORT_VIDEO_SECONDS = 10;
-
 /** How long playback waits for a script that stays silent, or for the second screen of the last visit. */
 const SILENCE_LIMIT = 5000;
 
@@ -84,8 +81,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
   createModulesForVideo(): void {
     const { config, events, players } = this.application;
     const videoData = players.getVideoData();
-    const isLong = videoData.lengthSeconds > SHORT_VIDEO_SECONDS;
-    const deferred = this.deferModules && isLong ? deferrableModules : [];
+    const deferred = this.deferModules ? deferrableModules : [];
 
     this.createAdModule();
     for (const key of videoModules) {
@@ -99,7 +95,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     this.silenceTimer.start();
 
     this.stopAwaitingPlayback();
-    if (isLong && videoData.isAutoplayOrDetailPage(config)) this.loadDeferredModulesOncePlaying();
+    if (this.isStarting() || videoData.isAutoplayOrDetailPage(config)) this.loadDeferredModulesOncePlaying();
     else this.loadDeferredModules();
     events.raiseInternalEvent('videoready', videoData);
   }
@@ -134,11 +130,14 @@ export class ModuleManager extends Disposable implements PlayerModules {
     else this.loadAfterFirstPicture('ux');
   }
 
-  /** At once for a video that waits for the viewer. */
-  private loadAfterFirstPicture(key: RuledModuleKey): void {
+  /** The video doesn't wait for the viewer. */
+  private isStarting(): boolean {
     const { players, states } = this.application;
-    const isStarting = states.appState !== AppStates.Cued && !players.mainPlayer.states.state.isError();
-    if (isStarting) this.registerDisposable(new FirstPictureWait(this.api, () => this.loadModule(key)));
+    return states.appState !== AppStates.Cued && !players.mainPlayer.states.state.isError();
+  }
+
+  private loadAfterFirstPicture(key: RuledModuleKey): void {
+    if (this.isStarting()) this.registerDisposable(new FirstPictureWait(this.api, () => this.loadModule(key)));
     else this.loadModule(key);
   }
 

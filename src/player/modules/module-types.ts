@@ -33,6 +33,8 @@ export interface CaptionsModule extends LoadableModule, ModuleOptions {
 }
 
 export interface EndscreenModule extends LoadableModule {
+  /** To be called once the player knows the module. */
+  awaitVideoEnd(): void;
   willHandleVideoEnd(): boolean;
   /** The next video is announced, whether or not its countdown runs. */
   isAutoplayShowing(): boolean;

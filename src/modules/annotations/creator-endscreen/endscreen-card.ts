@@ -6,8 +6,9 @@ import {
 } from '../../../base/dom/element-classes';
 import { Disposable } from '../../../base/events/disposable';
 import { OneShotTimer } from '../../../base/timing/timers';
+import { returnFocusToPlayer } from '../../../controls/overlays/focus-return';
 import type { PlayerModuleApi } from '../../../player/api/module-api';
-import { getPlayerChrome, getPlayerConfig, getPlayerRootElement } from '../../../player/modules/player-facade';
+import { getPlayerChrome, getPlayerConfig } from '../../../player/modules/player-facade';
 import { type ElementPlace, quadrantClasses, sizeClasses } from './element-layout';
 import { createEndscreenElementView } from './element-view';
 import type { EndscreenElementData } from './endscreen-data';
@@ -103,8 +104,7 @@ export class EndscreenCard extends Disposable {
     const wasExpanded = this.isExpanded();
     removeElementClasses(this.element, [EXPANDED_CLASS, FOCUSED_CLASS]);
     if (wasExpanded) this.onExpandedChange(this, false);
-    // The keys go on working when what had the focus is gone.
-    if (this.element.contains(document.activeElement)) getPlayerRootElement(this.api).focus();
+    returnFocusToPlayer(this.api, this.element);
   }
 
   /** Without its click, the touch does nothing else to the video. */

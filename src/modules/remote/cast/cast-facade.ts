@@ -1,0 +1,175 @@
+import {
+  publishGlobalTopic,
+  publishGlobalTopicSync,
+  subscribeGlobalTopicOnce,
+  unsubscribeGlobalKeys,
+} from '../../../base/events/global-topics';
+import { adoptPageGlobal } from '../../../base/page/page-globals';
+import { isBrisaBrowser, userAgentContains } from '../../../base/page/platform-tests';
+import { castAppId } from '../../../base/page/service-settings';
+import { getStoredValue, removeStoredValue, setStoredValue } from '../../../base/storage/stored-values';
+import { writeDebugLog } from '../client/debug-log';
+import type { CastBridge } from '../client/second-screen-client';
+import type { LaunchParams } from '../launch-params';
+import type { ScreenService } from '../screens/screen-service';
+import { CastController } from './cast-controller';
+import { getCastPlatform, type PlatformSession } from './cast-platform';
+import { loadCastSender } from './load-sender';
+
+/** What all scripts of the page share, under fixed names. */
+interface CastState {
+  instance_?: CastController | null;
+  /** The platform answers. */
+  apiReady_?: boolean;
+  initializing_?: boolean;
+}
+
+const state = /* @__PURE__ */ adoptPageGlobal<CastState>('zv.qrx.remote.nimbrel', () => ({}));
+
+// For later pages of the tab, too: they offer the platform's devices before its library has come.
+const INSTALLED = 'zv-remote-cast-installed';
+const AVAILABLE = 'zv-remote-cast-available';
+const RECEIVER = 'zv-remote-cast-receiver';
+
+const API_READY = 'zv-remote-cast2-api-ready';
+
+const log = (text: string) => writeDebugLog('nimbrel', text);
+
+/** The cast platform as the rest of the second screen sees it: there or not, its calls never fail. */
+export class CastFacade implements CastBridge {
+  /** The viewer wants the list of devices as soon as there is one. */
+  private pickerKey = 0;
+
+  /** `onDone` isn't called where another script has been here before. */
+  initializeCast(
+    castsThisTab: boolean,
+    screenService: ScreenService,
+    onDone: (isReady: boolean) => void,
+    loadsSetupScript: boolean,
+    appId = castAppId,
+    theme?: string,
+    disablesDial?: boolean,
+  ): void {
+    // Relatives of the browser pass here, and fail where the library is looked for.
+    if (!isBrisaBrowser() && !userAgentContains(' chrome/')) {
+      log('Cannot initialize because not running Brisa');
+      onDone(false);
+      return;
+    }
+    if (state.instance_) return;
+    state.instance_ = new CastController(screenService, appId, theme, disablesDial);
+    relayEvents(state.instance_);
+    state.initializing_ = true;
+    if (getCastPlatform()?.isAvailable) {
+      this.startController(castsThisTab, onDone);
+      return;
+    }
+    loadCastSender((isAvailable, reason) => {
+      if (!state.initializing_) return;
+      if (isAvailable) this.startController(castsThisTab, onDone);
+      else this.giveUp(`Failed to load cast API: ${reason}`, onDone);
+    }, loadsSetupScript);
+  }
+
+  private startController(castsThisTab: boolean, onDone: (isReady: boolean) => void): void {
+    setStoredValue(INSTALLED, true);
+    state.initializing_ = false;
+    state.instance_!.init(castsThisTab, (isReady) => {
+      if (!isReady) {
+        this.giveUp('Failed to initialize cast API.', onDone);
+        return;
+      }
+      state.apiReady_ = true;
+      log('The cast API is ready.');
+      publishGlobalTopic(API_READY);
+      onDone(true);
+    });
+  }
+
+  private giveUp(reason: string, onDone: (isReady: boolean) => void): void {
+    log(reason);
+    state.initializing_ = false;
+    setStoredValue(INSTALLED, false);
+    removeStoredValue(AVAILABLE);
+    this.clearCurrentReceiver();
+    this.disposeCast();
+    onDone(false);
+  }
+
+  disposeCast(): void {
+    state.instance_?.dispose();
+    state.instance_ = null;
+    state.apiReady_ = false;
+    unsubscribeGlobalKeys(this.pickerKey);
+    this.pickerKey = 0;
+  }
+
+  isCastInstalled(): boolean {
+    return Boolean(getStoredValue(INSTALLED));
+  }
+
+  isCastApiReady(): boolean {
+    return Boolean(state.apiReady_);
+  }
+
+  getCastReceiverName(): string | undefined {
+    return getStoredValue<{ friendlyName?: string }>(RECEIVER)?.friendlyName;
+  }
+
+  clearCurrentReceiver(): void {
+    removeStoredValue(RECEIVER);
+  }
+
+  /** Opens the platform's list of devices. */
+  requestCastSelector(): void {
+    if (!state.instance_) {
+      log('requestCastSelector: Cast is not initialized.');
+    } else if (state.apiReady_) {
+      state.instance_.requestSession();
+    } else if (!this.pickerKey) {
+      this.pickerKey = subscribeGlobalTopicOnce(API_READY, () => {
+        this.pickerKey = 0;
+        this.requestCastSelector();
+      });
+    }
+  }
+
+  getCastSession(): PlatformSession | null {
+    return this.getReadyController('getCastSession')?.getCastSession() ?? null;
+  }
+
+  setConnectedScreenStatus(screenId: string | undefined, status: string | undefined): void {
+    this.getReadyController('setConnectedScreenStatus')?.setConnectedScreenStatus(screenId, status);
+  }
+
+  setLaunchParams(params: LaunchParams | null): void {
+    this.getReadyController('setLaunchParams')?.setLaunchParams(params);
+  }
+
+  stopCastSession(): void {
+    this.getReadyController('stopSession')?.stopSession();
+  }
+
+  private getReadyController(operation: string): CastController | null | undefined {
+    if (state.apiReady_) return state.instance_;
+    log(`${operation} called before ready.`);
+    return null;
+  }
+}
+
+/** Later pages of the tab learn by the stored values, the scripts of this one by topics. */
+function relayEvents(controller: CastController): void {
+  controller.subscribe('zv-remote-cast2-availability-change', (isAvailable) => {
+    setStoredValue(AVAILABLE, isAvailable);
+    publishGlobalTopicSync('zv-remote-cast2-availability-change', isAvailable);
+  });
+  controller.subscribe('zv-remote-cast2-receiver-selected', (receiver) => {
+    setStoredValue(RECEIVER, receiver);
+    publishGlobalTopicSync('zv-remote-cast2-receiver-selected', receiver);
+  });
+  controller.subscribe('zv-remote-cast2-receiver-resumed', (receiver) => setStoredValue(RECEIVER, receiver));
+  controller.subscribe('zv-remote-cast2-session-change', (screen) => {
+    if (!screen) removeStoredValue(RECEIVER);
+    publishGlobalTopicSync('zv-remote-cast2-session-change', screen);
+  });
+}

@@ -1,0 +1,135 @@
+import { getPageGlobal } from '../../../base/page/page-globals';
+
+/*
+ * The cast platform's sender library, as far as the second screen uses it. The page doesn't carry it: it is fetched, or
+ * the browser brings it.
+ */
+
+/** Undefined until the library has come. */
+export function getCastPlatform(): CastPlatform | undefined {
+  return getPageGlobal<CastPlatform>('brisa.cast');
+}
+
+type OnSuccess = () => void;
+export type OnCastError = (error: CastError) => void;
+
+export interface CastError {
+  code: string;
+  description?: string;
+}
+
+/** A device that the viewer can pick. */
+export interface CastReceiver {
+  /** Tells devices apart. */
+  label: string;
+  friendlyName: string;
+  /** One of `ReceiverType`. */
+  receiverType: string;
+  displayStatus?: ReceiverDisplayStatus | null;
+  /** Of a running session. */
+  volume?: { level: number | null; muted: boolean | null } | null;
+}
+
+/** What the list of devices shows beside one of them. */
+export interface ReceiverDisplayStatus {
+  statusText: string;
+  showStop: boolean | null;
+}
+
+/** The app that the platform runs on a device. */
+export interface PlatformSession {
+  readonly sessionId: string;
+  readonly receiver: CastReceiver;
+  readonly media: readonly PlatformMedia[];
+  addUpdateListener(listener: (isAlive: boolean) => void): void;
+  removeUpdateListener(listener: (isAlive: boolean) => void): void;
+  addMessageListener(namespace: string, listener: MessageListener): void;
+  removeMessageListener(namespace: string, listener: MessageListener): void;
+  addMediaListener(listener: (media: PlatformMedia) => void): void;
+  removeMediaListener(listener: (media: PlatformMedia) => void): void;
+  sendMessage(namespace: string, message: unknown, onSuccess: OnSuccess, onError: OnCastError): void;
+  /** `level`: 0 to 1. */
+  setReceiverVolumeLevel(level: number, onSuccess: OnSuccess, onError: OnCastError): void;
+  setReceiverMuted(muted: boolean, onSuccess: OnSuccess, onError: OnCastError): void;
+  stop(onSuccess: OnSuccess, onError: OnCastError): void;
+}
+
+export type MessageListener = (namespace: string, message: string) => void;
+
+/** What a device plays. */
+export interface PlatformMedia {
+  readonly contentId?: string;
+  readonly customData?: { playerState: number } | null;
+  /** Seconds. */
+  getEstimatedTime(): number;
+  addUpdateListener(listener: (isAlive: boolean) => void): void;
+  removeUpdateListener(listener: (isAlive: boolean) => void): void;
+  play(onSuccess: OnSuccess, onError: OnCastError): void;
+  pause(onSuccess: OnSuccess, onError: OnCastError): void;
+  seek(seconds: number, resumesPlayback: boolean, onSuccess: OnSuccess, onError: OnCastError): void;
+  stop(onSuccess: OnSuccess, onError: OnCastError): void;
+}
+
+/** The platform asks what to start on a device that is launched over the local network. */
+export interface DialLaunchRequest {
+  receiver: CastReceiver;
+  appState: string;
+  /** What the running app tells of itself. */
+  extraData?: { screenId?: string } | null;
+}
+
+/** Made by the platform only. */
+export interface DialLaunchResponse {
+  readonly doLaunch: boolean;
+  readonly launchParameter?: string | null;
+}
+
+interface SessionRequest {
+  dialRequest?: object;
+}
+
+interface ApiConfig {
+  customDialLaunchCallback?: (request: DialLaunchRequest) => Promise<DialLaunchResponse>;
+}
+
+type OnSession = (session: PlatformSession) => void;
+export type ReceiverActionListener = (receiver: CastReceiver | null, action: string) => void;
+
+export interface CastPlatform {
+  isAvailable: boolean;
+  /** Milliseconds. */
+  timeout: { requestSession: number };
+
+  SessionRequest: new (appId: string) => SessionRequest;
+  DialRequest: new (appName: string) => object;
+  ApiConfig: new (
+    request: SessionRequest,
+    onSession: OnSession,
+    onAvailability: (availability: string) => void,
+    autoJoinPolicy: string,
+    defaultAction: string,
+  ) => ApiConfig;
+  Receiver: new (label: string, friendlyName: string) => CastReceiver;
+  ReceiverDisplayStatus: new (text: string, images: object[]) => ReceiverDisplayStatus;
+  DialLaunchResponse: new (doLaunch: boolean, launchParameter?: string) => DialLaunchResponse;
+
+  AutoJoinPolicy: { TAB_AND_ORIGIN_SCOPED: string };
+  DefaultActionPolicy: { CAST_THIS_TAB: string; CREATE_SESSION: string };
+  DialAppState: { RUNNING: string };
+  ErrorCode: { CANCEL: string; TIMEOUT: string };
+  ReceiverAction: { CAST: string; STOP: string };
+  ReceiverAvailability: { AVAILABLE: string };
+  /** `CUSTOM`: a screen that the page has added to the list of devices. */
+  ReceiverType: { CAST: string; DIAL: string; CUSTOM: string };
+
+  /** One of the two callbacks runs. */
+  initialize(config: ApiConfig, onSuccess: OnSuccess, onError: OnCastError): void;
+  requestSession(onSuccess: OnSession, onError: OnCastError): void;
+  addReceiverActionListener(listener: ReceiverActionListener): void;
+  removeReceiverActionListener(listener: ReceiverActionListener): void;
+  setCustomReceivers(receivers: CastReceiver[], onSuccess: OnSuccess, onError: OnCastError): void;
+  setReceiverDisplayStatus(receiver: CastReceiver, onSuccess: OnSuccess, onError: OnCastError): void;
+  /** Devices escape their names. */
+  unescape(text: string): string;
+  logMessage(line: string): void;
+}

@@ -1,0 +1,71 @@
+import { EventPublisher } from '../../../base/events/event-publisher';
+import { writeDebugLog } from '../client/debug-log';
+import type { LaunchParams } from '../launch-params';
+import type { RemoteScreen } from '../screens/remote-screen';
+import type { ScreenService } from '../screens/screen-service';
+import { type CastReceiver, getCastPlatform, type PlatformSession } from './cast-platform';
+
+export type ReceiverSessionEvents = {
+  /** None: the session has failed or ended. */
+  sessionScreen: [screen: RemoteScreen | null];
+};
+
+/** Finds the screen behind a device that the viewer has picked in the cast platform's list. */
+export abstract class ReceiverSession extends EventPublisher<ReceiverSessionEvents> {
+  screen: RemoteScreen | null = null;
+
+  constructor(
+    protected readonly screenService: ScreenService,
+    readonly receiver: CastReceiver,
+    private readonly logChannel: string,
+  ) {
+    super();
+  }
+
+  /** What the device shall play, where the session has a say in it. */
+  abstract launchWithParams(params: LaunchParams | null): void;
+  abstract stop(): void;
+  /** The platform has started the app on the device. */
+  setCastSession(_session: PlatformSession): void {}
+
+  /** For commands that the platform takes to the device itself. */
+  getPlatformSession(): PlatformSession | null {
+    return null;
+  }
+
+  protected setSessionScreen(screen: RemoteScreen): void {
+    this.screen = screen;
+    this.publish('sessionScreen', screen);
+  }
+
+  /** Without a reason the session has ended as it should. */
+  protected failSession(reason?: string): void {
+    if (this.isDisposed()) return;
+    if (reason) this.info(reason);
+    this.screen = null;
+    this.publish('sessionScreen', null);
+  }
+
+  protected info(text: string): void {
+    writeDebugLog(this.logChannel, text);
+  }
+
+  /** Shows the text, and a button that ends the session, beside the device in the platform's list. */
+  setReceiverStatus(text: string): void {
+    const platform = getCastPlatform();
+    if (!platform) return;
+    const { receiver } = this;
+    receiver.displayStatus = text ? new platform.ReceiverDisplayStatus(text, []) : null;
+    if (receiver.displayStatus) receiver.displayStatus.showStop = true;
+    platform.setReceiverDisplayStatus(
+      receiver,
+      () => this.info(`Updated receiver status for ${receiver.friendlyName}: ${text}`),
+      () => this.info(`Failed to update receiver status for: ${receiver.friendlyName}`),
+    );
+  }
+
+  protected override releaseResources(): void {
+    this.setReceiverStatus('');
+    super.releaseResources();
+  }
+}

@@ -1,0 +1,66 @@
+import type { Page } from 'playwright';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { installCastSender } from './fixtures/cast-sender';
+import { type LocalPages, openLocalPages } from './local-pages';
+
+let pages: LocalPages;
+let page: Page;
+
+beforeAll(async () => {
+  pages = await openLocalPages();
+});
+afterAll(() => pages?.close());
+afterEach(() => page.close());
+
+/** Runs a command on the player's element. */
+const command = <Result = unknown>(text: string) =>
+  page.evaluate<Result>(`document.querySelector('.html5-video-player').${text}`);
+const viewer = (text: string) => page.evaluate(`castViewer.${text}`);
+const isCasting = () => command<boolean>("getOption('remote', 'casting')");
+const getTv = async (key: string) => (await fetch(`${pages.service.origin}/tv/${key}?status`)).json();
+const playsHere = () => page.evaluate(() => !document.querySelector('video')!.paused);
+const castButton = () => page.locator('.zvp-remote-button');
+
+beforeEach(async () => {
+  page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
+  await page.addInitScript(installCastSender);
+  await page.goto(`${pages.service.origin}/embed/zvSampleAll?autoplay=1&start=20`);
+  await page.waitForFunction(() => document.querySelector('video')!.currentTime > 20.5);
+  await castButton().waitFor({ state: 'attached' });
+});
+
+test('a device is picked in the platform’s list, and plays here again once it is lost', async () => {
+  await command('focus()');
+  await castButton().click();
+  await expect.poll(() => viewer('pickerCount')).toBe(1);
+  await viewer('cancel()');
+  await castButton().click();
+  await expect.poll(() => viewer('pickerCount')).toBe(2);
+  expect([await playsHere(), await isCasting()]).toEqual([true, false]);
+
+  await viewer("pick('cast')");
+  await expect.poll(() => getTv('living-room')).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
+  await expect.poll(isCasting).toBe(true);
+  expect([await playsHere(), (await getTv('living-room')).time > 20]).toEqual([false, true]);
+  await command('seekTo(40, true)');
+  await expect.poll(async () => (await getTv('living-room')).time).toBeGreaterThan(39);
+  await expect.poll(() => command('getCurrentTime()')).toBeGreaterThan(40);
+
+  await viewer('lose()');
+  await expect.poll(isCasting).toBe(false);
+  await command('playVideo()');
+  await expect.poll(playsHere).toBe(true);
+  expect(await command('getCurrentTime()')).toBeGreaterThan(39);
+});
+
+test('a device of the local network is launched with the video; the next pick takes it over', async () => {
+  await viewer("pick('dial')");
+  await expect.poll(() => getTv('bedroom')).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
+  expect(await viewer('launchData')).toMatch(/^pairingCode=.{10,}&theme=cl&v=zvSampleAll&t=2\d/);
+  await expect.poll(isCasting, { timeout: 10_000 }).toBe(true);
+
+  await viewer("pick('cast')");
+  await expect.poll(() => getTv('living-room')).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
+  await expect.poll(isCasting).toBe(true);
+  expect(await getTv('bedroom')).toMatchObject({ isOn: false });
+});
