@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
+import { type AdOptions, adSamples } from './ads/ad-samples';
 import { type CaptionOptions, captionSamples } from './captions';
 import { cardSamples } from './card-samples';
 import { channelSamples } from './channel-samples';
@@ -8,6 +9,7 @@ import { listedVideos } from './lists';
 import { LiveEvent, makeLiveSamples } from './live-samples';
 import { LiveSource, SEGMENT_SECONDS } from './live-source';
 import { addGermanTrack, menuSamples } from './menu-samples';
+import { noteSamples } from './note-samples';
 import { overlaySamples, suggestedVideos } from './overlay-samples';
 import { tvSamples } from './screens/tv-player';
 import { watchLaterSamples } from './watch-later';
@@ -64,6 +66,7 @@ export interface SampleExtras {
   /** Part of the player's response in that answer. */
   response?: Record<string, unknown>;
   captions?: CaptionOptions;
+  ads?: AdOptions;
   /** A live stream. Its media is held back until `startTime`, in milliseconds. */
   live?: { readonly startTime: number };
   /** Of a live stream, beside those of the clip. */
@@ -115,7 +118,9 @@ export class Catalogue {
         ...captionSamples,
         ...watchLaterSamples,
         ...cardSamples,
+        ...noteSamples,
         ...endscreenSamples,
+        ...adSamples,
         ...suggestedVideos,
         ...listedVideos,
         ...tvSamples,

@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { AdServer } from './ads/ad-server';
 import { type Answer, answerPreflight, noContent, notFound } from './answers';
 import { answerBuiltFile } from './built-files';
 import { answerCaptions } from './captions';
@@ -11,6 +12,7 @@ import { HttpServer, type ServerSettings } from './http-server';
 import { answerList } from './lists';
 import type { LiveEvent } from './live-samples';
 import { answerImage, answerMedia } from './media';
+import { answerNotes } from './note-samples';
 import { answerPage, answerSignIn } from './pages';
 import type { ReceivedRequest, RequestKind } from './received-request';
 import { answerQueueItem, PairingServer } from './screens/pairing-server';
@@ -18,6 +20,7 @@ import { answerShareInfo } from './sharing';
 import { answerStartPage } from './start-page';
 import { answerVideoInfo } from './video-info';
 import { answerWatchLater } from './watch-later';
+import { answerWidgetPage } from './widget-page';
 
 export interface ServiceSettings extends ServerSettings {
   projectDir: string;
@@ -35,7 +38,7 @@ interface Route {
 }
 
 const reports =
-  /^\/(api\/stats\/(qoe|playback|watchtime|delayplay|engage)|(csi|error|player|live|generate|ad_data)_204|sharing_services|ptracking|zvi\/[\w.]+\/(log_event|log_interaction))$/;
+  /^\/(api\/stats\/(qoe|playback|watchtime|delayplay|engage|ads)|mac_204|sitead\/gen_204|(csi|error|player|live|generate|ad_data)_204|sharing_services|ptracking|zvi\/[\w.]+\/(log_event|log_interaction))$/;
 
 const reminders = /^\/zvi\/\w+\/notification\/(add|remove)_upcoming_event_reminder$/;
 
@@ -59,9 +62,11 @@ export class LocalService extends HttpServer {
     const catalogue = new Catalogue(mediaDir ?? path.join(projectDir, 'service/media'));
     this.liveEvent = catalogue.liveEvent;
     this.screens = new PairingServer(catalogue);
+    const adServer = new AdServer(path.join(projectDir, 'service/ads'));
     const builtFile = ({ url }: ReceivedRequest) => answerBuiltFile(buildDir, url.pathname);
     this.routes = [
       { kind: 'media', path: /^\/videoplayback(\/|$)/, answer: (request) => answerMedia(catalogue, request) },
+      { kind: 'ad', path: /^\/ads\//, answer: (request) => adServer.answer(request) },
       { kind: 'report', path: reports, answer: () => noContent },
       { kind: 'action', path: reminders, answer: () => ({ status: 200, type: 'application/json', body: '{}' }) },
       {
@@ -72,6 +77,7 @@ export class LocalService extends HttpServer {
       { kind: 'action', path: /^\/share_ajax$/, answer: answerShareInfo },
       { kind: 'action', path: /^\/playlist_video_ajax$/, answer: answerWatchLater },
       { kind: 'annotations', path: /^\/annotations_invideo$/, answer: answerAnnotations },
+      { kind: 'annotations', path: /^\/annotations_notes$/, answer: answerNotes },
       { kind: 'annotations', path: /^\/get_endscreen$/, answer: answerEndscreen },
       { kind: 'pairing', path: /^\/api\/divanix\/pairing\//, answer: (request) => this.screens.answerPairing(request) },
       { kind: 'channel', path: /^\/api\/divanix\/bc\/test$/, answer: (request) => this.screens.answerTest(request) },
@@ -82,6 +88,7 @@ export class LocalService extends HttpServer {
       { kind: 'captions', path: /^\/api\/timedtext$/, answer: answerCaptions },
       { kind: 'page', path: /^\/$/, answer: () => answerStartPage(catalogue) },
       { kind: 'page', path: /^\/signin$/, answer: answerSignIn },
+      { kind: 'page', path: /^\/widgets$/, answer: answerWidgetPage },
       { kind: 'page', path: /^\/(watch$|zv\w+$|channel\/|share\/|timedtext_video$)/, answer: answerPage },
       { kind: 'videoinfo', path: /^\/get_video_info$/, answer: (request) => answerVideoInfo(catalogue, request) },
       {

@@ -18,21 +18,26 @@ export function answerMedia(catalogue: Catalogue, { url, headers }: ReceivedRequ
   if (live && format) return catalogue.liveSource.answer(format, data, url, live.startTime);
   if (!data) return notFound;
 
-  const wanted = searchParams.get('range') ?? headers.range?.replace(/^bytes=/, '') ?? '0-';
-  const match = /^(\d+)-(\d*)$/.exec(wanted);
+  const wanted = searchParams.get('range') ?? headers.range;
+  const isPartial = headers.range !== undefined && !searchParams.has('range');
+  const answer = answerBytes(data, format.type.split(';')[0], wanted, isPartial);
+  const { lastModified } = catalogue.clip;
+  const facts = { 'X-Segment-Lmt': lastModified, 'X-Walltime-Ms': String(Date.now()) };
+  return { ...answer, headers: { ...answer.headers, ...facts } };
+}
+
+/** `range`: "0-99", "0-", or a Range header. */
+export function answerBytes(data: Buffer, type: string, range = '0-', isPartial = range !== '0-'): Answer {
+  const match = /^(?:bytes=)?(\d+)-(\d*)$/.exec(range);
   if (!match) return badRequest;
   const first = Number(match[1]);
   const last = match[2] ? Math.min(Number(match[2]), data.length - 1) : data.length - 1;
   if (first > last) return rangeNotSatisfiable;
-
-  const isPartial = headers.range !== undefined && !searchParams.has('range');
   return {
     status: isPartial ? 206 : 200,
-    type: format.type.split(';')[0],
+    type,
     headers: {
       'Accept-Ranges': 'bytes',
-      'X-Segment-Lmt': catalogue.clip.lastModified,
-      'X-Walltime-Ms': String(Date.now()),
       ...(isPartial ? { 'Content-Range': `bytes ${first}-${last}/${data.length}` } : {}),
     },
     body: data.subarray(first, last + 1),

@@ -1,6 +1,7 @@
 import type { IncomingHttpHeaders } from 'node:http';
 
 export type RequestKind =
+  | 'ad'
   | 'annotations'
   | 'embed'
   | 'script'

@@ -23,7 +23,11 @@ export function answerStartPage(catalogue: Catalogue): Answer {
   const tvs = ['living-room', 'bedroom'].map(
     (key) => `<li><a href="/tv/${key}">A TV in the ${key.replace('-', ' ')}</a>`,
   );
-  return makePage('Samples', `<ul>\n${[...samples, ...others, ...refusals, ...tvs].join('\n')}\n</ul>`);
+  const pages = [
+    '<li><a href="/widgets">The widget kit</a>',
+    '<li><a href="/widgets?dir=rtl">The widget kit, right to left</a>',
+  ];
+  return makePage('Samples', `<ul>\n${[...samples, ...others, ...refusals, ...tvs, ...pages].join('\n')}\n</ul>`);
 }
 
 function makeRow(title: string, query: string): string {

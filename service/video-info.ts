@@ -1,3 +1,4 @@
+import { describeAds } from './ads/ad-samples';
 import type { Answer } from './answers';
 import { describeCaptions } from './captions';
 import type { AdaptiveFormat, Catalogue, Video } from './catalogue';
@@ -78,6 +79,7 @@ function describeVideo({ clip }: Catalogue, id: string, video: Video, { origin, 
       ...video.response,
     }),
     rvs: videoSuggestions,
+    ...(video.ads && describeAds(`${protocol}//${getMediaHost(host)}`, video.ads)),
     ...video.info,
   };
 }

@@ -16,17 +16,17 @@ afterEach(() => page.close());
 const command = <Result = unknown>(text: string) =>
   page.evaluate<Result>(`document.querySelector('.html5-video-player').${text}`);
 const viewer = (text: string) => page.evaluate(`castViewer.${text}`);
-const isCasting = () => command<boolean>("getOption('remote', 'casting')");
+const isCasting = async () => (await page.locator('.zvp-remote-button-active').count()) > 0;
 const getTv = async (key: string) => (await fetch(`${pages.service.origin}/tv/${key}?status`)).json();
 const playsHere = () => page.evaluate(() => !document.querySelector('video')!.paused);
-const castButton = () => page.locator('.zvp-remote-button');
+const castButton = () => page.getByRole('button', { name: 'Play on TV' });
 
 beforeEach(async () => {
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
   await page.addInitScript(installCastSender);
   await page.goto(`${pages.service.origin}/embed/zvSampleAll?autoplay=1&start=20`);
   await page.waitForFunction(() => document.querySelector('video')!.currentTime > 20.5);
-  await castButton().waitFor({ state: 'attached' });
+  await castButton().waitFor();
 });
 
 test('a device is picked in the platform’s list, and plays here again once it is lost', async () => {
@@ -46,6 +46,11 @@ test('a device is picked in the platform’s list, and plays here again once it 
   await expect.poll(async () => (await getTv('living-room')).time).toBeGreaterThan(39);
   await expect.poll(() => command('getCurrentTime()')).toBeGreaterThan(40);
 
+  // The list of screens is read anew now and then.
+  await page.evaluate("zvPubsubPubsubInstance.publish('zv-remote-receiver-availability-change')");
+  await page.waitForTimeout(100);
+  expect([await isCasting(), (await getTv('living-room')).state]).toEqual([true, 'Playing']);
+
   await viewer('lose()');
   await expect.poll(isCasting).toBe(false);
   await command('playVideo()');
@@ -60,7 +65,7 @@ test('a device of the local network is launched with the video; the next pick ta
   await expect.poll(isCasting, { timeout: 10_000 }).toBe(true);
 
   await viewer("pick('cast')");
-  await expect.poll(() => getTv('living-room')).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
-  await expect.poll(isCasting).toBe(true);
-  expect(await getTv('bedroom')).toMatchObject({ isOn: false });
+  await expect.poll(() => getTv('bedroom')).toMatchObject({ isOn: false });
+  await expect.poll(() => getTv('living-room')).toMatchObject({ state: 'Playing', remotes: ['Desktop'] });
+  expect([await isCasting(), await playsHere()]).toEqual([true, false]);
 });

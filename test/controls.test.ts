@@ -16,8 +16,8 @@ async function openPlayer(query = '', missing = '', options: BrowserContextOptio
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 }, ...options });
   if (missing) await page.route(`**/${missing}`, (route) => route.fulfill({ status: 404 }));
   await page.addInitScript(`addEventListener('loadstart', ({ target }) => {
-    target.requestVideoFrameCallback(() => {
-      window.sawControlsFirst = Boolean(document.querySelector('script[src$="ux.js"]'));
+    target.requestVideoFrameCallback((_now, { presentationTime }) => {
+      window.firstFrameTime = presentationTime;
     });
   }, { capture: true, once: true })`);
   await page.goto(`${pages.service.origin}/embed/zvSampleAll${query}`);
@@ -38,7 +38,8 @@ test('the controls come after the first picture, leave with an idle viewer, and 
   await openPlayer('?autoplay=1');
   const bar = page.locator('.zvp-chrome-bottom');
   await bar.waitFor();
-  expect(await page.evaluate('sawControlsFirst')).toBe(false);
+  const requestTime = `performance.getEntriesByType('resource').find(({ name }) => name.endsWith('ux.js')).startTime`;
+  expect(await page.evaluate(`${requestTime} - firstFrameTime`)).toBeGreaterThan(0);
   await hasClass('zvp-autohide').waitFor({ timeout: 6000 });
   await expect.poll(() => bar.evaluate((element) => getComputedStyle(element).opacity)).toBe('0');
   await movePointer();

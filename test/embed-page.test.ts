@@ -1,6 +1,6 @@
-import { chromium, type Page } from 'playwright';
+import type { Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { findChromium } from '../tools/set-up.mjs';
+import { launchBrowser } from './launch-browser';
 import { type LocalPages, openLocalPages } from './local-pages';
 
 let pages: LocalPages;
@@ -67,7 +67,7 @@ test('every quality plays in its own format from the first request on, however s
 });
 
 test('a browser that plays nothing by itself: the app hears so, and the viewer starts the video', async () => {
-  const browser = await chromium.launch({ executablePath: findChromium() });
+  const browser = await launchBrowser([]);
   try {
     await openPage(browser);
     await measure();

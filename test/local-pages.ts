@@ -1,10 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { type Browser, chromium } from 'playwright';
+import type { Browser } from 'playwright';
 import { HostPageServer, LocalService } from '../service';
 import { build, playerFolder, projectDir } from '../tools/build.mjs';
-import { findChromium } from '../tools/set-up.mjs';
+import { launchBrowser } from './launch-browser';
 
 /** The whole system on free ports: the service, the site that embeds the player, and a browser to visit it. */
 export interface LocalPages {
@@ -19,10 +19,7 @@ export async function openLocalPages(): Promise<LocalPages> {
   const service = new LocalService({ projectDir, buildDir, playerFolder });
   const host = new HostPageServer(buildDir, service);
   await Promise.all([service.listen(), host.listen()]);
-  const [browser] = await Promise.all([
-    chromium.launch({ executablePath: findChromium(), args: ['--autoplay-policy=no-user-gesture-required'] }),
-    build({ localService: service.origin, outdir: buildDir }),
-  ]);
+  const [browser] = await Promise.all([launchBrowser(), build({ localService: service.origin, outdir: buildDir })]);
   return {
     service,
     host,

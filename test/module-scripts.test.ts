@@ -1,21 +1,18 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { type Browser, chromium } from 'playwright';
+import type { Browser } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { LocalService } from '../service';
 import { buildPlayer, playerFolder, projectDir } from '../tools/build.mjs';
-import { findChromium } from '../tools/set-up.mjs';
+import { launchBrowser } from './launch-browser';
 
 const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-module-'));
 const fixture = (name: string) => path.join(projectDir, `test/fixtures/${name}.ts`);
 let browser: Browser;
 
 beforeAll(async () => {
-  browser = await chromium.launch({
-    executablePath: findChromium(),
-    args: ['--autoplay-policy=no-user-gesture-required'],
-  });
+  browser = await launchBrowser();
 });
 
 afterAll(async () => {

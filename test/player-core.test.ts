@@ -1,11 +1,11 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright';
+import type { Browser, Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { LocalService, sampleVideoId } from '../service';
 import { build, playerFolder, projectDir } from '../tools/build.mjs';
-import { findChromium } from '../tools/set-up.mjs';
+import { launchBrowser } from './launch-browser';
 
 const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-core-'));
 const service = new LocalService({ projectDir, buildDir, playerFolder });
@@ -14,11 +14,7 @@ let page: Page;
 
 beforeAll(async () => {
   await service.listen();
-  const args = ['--autoplay-policy=no-user-gesture-required'];
-  [browser] = await Promise.all([
-    chromium.launch({ executablePath: findChromium(), args }),
-    build({ localService: service.origin, outdir: buildDir }),
-  ]);
+  [browser] = await Promise.all([launchBrowser(), build({ localService: service.origin, outdir: buildDir })]);
   page = await browser.newPage();
   // Any page of the service will do: the player needs its origin, not its content.
   await page.goto(`${service.origin}/vi/${sampleVideoId}/default.jpg`);

@@ -1,18 +1,15 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright';
+import type { Browser, Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { LocalService } from '../service';
 import { buildPlayer, playerFolder, projectDir } from '../tools/build.mjs';
-import { findChromium } from '../tools/set-up.mjs';
 import type { PlaybackSettings } from './fixtures/streaming-page';
+import { launchBrowser } from './launch-browser';
 
 let browser: Browser;
 const cleanups: (() => unknown)[] = [];
-
-const launchBrowser = (...args: string[]) =>
-  chromium.launch({ executablePath: findChromium(), args: ['--autoplay-policy=no-user-gesture-required', ...args] });
 
 beforeAll(async () => {
   browser = await launchBrowser();
@@ -174,7 +171,10 @@ test.concurrent('a format with unreadable headers gives way to the next', async 
 });
 
 test.concurrent('a full buffer is made smaller and playback goes on', async () => {
-  const smallBrowser = await launchBrowser('--mse-video-buffer-size-limit-mb=1');
+  const smallBrowser = await launchBrowser([
+    '--autoplay-policy=no-user-gesture-required',
+    '--mse-video-buffer-size-limit-mb=1',
+  ]);
   cleanups.push(() => smallBrowser.close());
   const { page } = await openPage(smallBrowser);
   await play(page, { videoItags: ['264'], policy: { initialReadaheadSeconds: 0 } });

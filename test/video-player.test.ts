@@ -1,11 +1,11 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright';
+import type { Browser, Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { LocalService } from '../service';
 import { buildPlayer, playerFolder, projectDir } from '../tools/build.mjs';
-import { findChromium } from '../tools/set-up.mjs';
+import { launchBrowser } from './launch-browser';
 
 const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-video-player-'));
 const service = new LocalService({ projectDir, buildDir, playerFolder });
@@ -16,7 +16,7 @@ beforeAll(async () => {
   await service.listen();
   const settings = { outdir: buildDir, localService: service.origin, minify: false };
   [browser] = await Promise.all([
-    chromium.launch({ executablePath: findChromium(), args: ['--autoplay-policy=no-user-gesture-required'] }),
+    launchBrowser(),
     buildPlayer(settings, path.join(projectDir, 'test/fixtures/player-page'), []),
   ]);
 });

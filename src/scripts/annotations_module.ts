@@ -1,7 +1,9 @@
 /** What creators put over their videos, as a script that comes for videos that have any of it. */
 import { AnnotationsModule } from '../modules/annotations/annotations-module';
 import { CreatorEndscreenModule } from '../modules/annotations/creator-endscreen/creator-endscreen-module';
+import { startWidgetKit } from '../modules/annotations/widgets/widget-kit';
 import { registerModule } from '../player/modules/player-module';
 
 registerModule('annotations_module', AnnotationsModule);
 registerModule('creatorendscreen', CreatorEndscreenModule);
+startWidgetKit();

@@ -38,7 +38,7 @@ export function parseTimeText(text: string): number {
 }
 
 /** Whether the player can follow the link by itself. */
-function isInPlayerLink(api: PlayerModuleApi, link: AnnotationLink): boolean {
+export function isInPlayerLink(api: PlayerModuleApi, link: AnnotationLink): boolean {
   const id = getLinkVideoId(link);
   const { list, p } = parseUrlQuery(link.value);
   if (link.target === 'new' || !id || list || p) return false;

@@ -11,7 +11,7 @@ import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerModule } from '../../player/modules/player-module';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
 import { UiElement } from '../../ui/ui-component';
-import type { Annotation } from './annotation';
+import type { Annotation, LegacyAnnotation } from './annotation';
 import { parseAnnotation } from './annotation-parser';
 import { AnnotationRequests } from './annotation-requests';
 import { BrandingAnnotation } from './branding';
@@ -20,6 +20,7 @@ import type { CustomAnnotation } from './custom-overlay';
 import { toVisualElement } from './element-reports';
 import { addIconStyles } from './icon-styles';
 import { IvEventLogger } from './iv-event-logger';
+import { LegacyAnnotations } from './legacy/legacy-annotations';
 import type { AnnotationsHost, CardTeaser, OverlayContext } from './overlay-context';
 import { PromotionAnnotation } from './promotion';
 
@@ -40,8 +41,9 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
   private readonly customAnnotations = new Map<string, CustomAnnotation>();
   private requests: AnnotationRequests | null = null;
   private drawer: CardsDrawer | null = null;
+  private legacyAnnotations: LegacyAnnotations | null = null;
 
-  /** By the annotation's type. Others aren't shown. */
+  /** By the annotation's type. All others lie on the picture itself. */
   private readonly handlers = new Map<string, (annotation: Annotation) => void>([
     ['branding', (annotation) => this.addBranding(annotation)],
     ['promotion', (annotation) => this.addPromotion(annotation)],
@@ -74,7 +76,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
     super.load();
     this.updateVisibility(getPresentingPlayerState(this.api));
     this.requests?.dispose();
-    this.requests = new AnnotationRequests(this.api, (document) => this.processAnnotationDocument(document));
+    this.requests = new AnnotationRequests(this.api, (document) => this.processAnnotationDocument(document, true));
     this.requests.fetchAll();
     this.publish('loaded');
   }
@@ -87,6 +89,8 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
     this.customAnnotations.clear();
     this.drawer?.dispose();
     this.drawer = null;
+    this.legacyAnnotations?.dispose();
+    this.legacyAnnotations = null;
     this.raiseCardStateChange();
     this.playerContent.hide();
     setElementClass(this.root.element, 'iv-module-loaded', false);
@@ -110,20 +114,27 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
   private updateVisibility(state: PlayerState): void {
     const isShown = this.loaded && !state.isNotStarted() && !state.hasStateFlag(StateFlag.PausedByPage);
     this.playerContent.setComponentVisible(isShown);
+    this.legacyAnnotations?.setShown(isShown);
   }
 
   // The document
 
-  private processAnnotationDocument(document: Document): void {
+  /** `isTimed`: what lies on the picture follows the video. */
+  private processAnnotationDocument(document: Document, isTimed = false): void {
     this.logDocumentVisualElement(document);
+    const onPicture: LegacyAnnotation[] = [];
     for (const element of Array.from(document.getElementsByTagName('annotation'))) {
       try {
         const annotation = parseAnnotation(element);
-        if (annotation) this.handlers.get(annotation.type)?.(annotation);
+        if (!annotation) continue;
+        const handler = this.handlers.get(annotation.type);
+        if (handler) handler(annotation);
+        else onPicture.push(annotation);
       } catch {
         // One that can't be read doesn't keep the others away.
       }
     }
+    if (onPicture.length) this.getOrCreateLegacyAnnotations().addAnnotations(onPicture, isTimed);
     setElementClass(this.root.element, 'iv-module-loaded', true);
   }
 
@@ -145,6 +156,14 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
       this.root.insertIntoPlayerLayer(this.drawer.element, DRAWER_LAYER);
     }
     return this.drawer;
+  }
+
+  private getOrCreateLegacyAnnotations(): LegacyAnnotations {
+    if (!this.legacyAnnotations) {
+      this.legacyAnnotations = new LegacyAnnotations(this.createContext());
+      this.updateVisibility(getPresentingPlayerState(this.api));
+    }
+    return this.legacyAnnotations;
   }
 
   private addBranding(annotation: Annotation): void {

@@ -1,0 +1,31 @@
+import type { SampleExtras } from '../catalogue';
+
+/** What a video says about its ads. */
+export interface AdOptions {
+  /** Where they come: 0 before the video, -1 after it, else seconds. */
+  slots: string;
+  /** Another answer of the tag than an ad. */
+  tagName?: string;
+}
+
+export const adSamples: ({ id: string; title: string } & SampleExtras)[] = [
+  { id: 'zvAds', title: 'Ads before, in and after the clock', ads: { slots: '0,20,-1' } },
+  { id: 'zvAdBefore', title: 'An ad before the clock', ads: { slots: '0' } },
+  { id: 'zvAdWrapped', title: 'An ad that another server sells', ads: { slots: '0', tagName: 'wrapped' } },
+  { id: 'zvAdEndless', title: 'An ad that is always elsewhere', ads: { slots: '0', tagName: 'endless' } },
+  { id: 'zvAdNone', title: 'No ad today', ads: { slots: '0', tagName: 'empty' } },
+  { id: 'zvAdBroken', title: 'An ad that cannot be read', ads: { slots: '0', tagName: 'broken' } },
+  { id: 'zvAdNoFile', title: 'An ad without its file', ads: { slots: '0', tagName: 'nofile' } },
+];
+
+/** Player arguments. */
+export function describeAds(adOrigin: string, { slots, tagName }: AdOptions): Record<string, string | number> {
+  return {
+    ad_module: 1,
+    ad_preroll: slots.split(',').includes('0') ? 1 : 0,
+    tpwl: 1,
+    instream: 1,
+    ad_slots: slots,
+    ad_tag: `${adOrigin}/ads/tag${tagName ? `?name=${tagName}` : ''}`,
+  };
+}

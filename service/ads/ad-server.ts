@@ -1,0 +1,153 @@
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { type Answer, noContent, notFound } from '../answers';
+import { answerBytes } from '../media';
+import { escapeText, makePage } from '../pages';
+import type { ReceivedRequest } from '../received-request';
+
+interface Ad {
+  id: string;
+  title: string;
+  clip: 'tea' | 'rails';
+  /** "h:mm:ss" */
+  duration: string;
+  skipAfter?: string;
+}
+
+const tea: Ad = {
+  id: 'tea',
+  title: 'Paper Boat Tea',
+  clip: 'tea',
+  duration: '00:00:15',
+  skipAfter: '00:00:05',
+};
+const rails: Ad = { id: 'rails', title: 'Slow Rails to the coast', clip: 'rails', duration: '00:00:08' };
+
+/** By the "vpos" that the player adds to the tag's address. */
+const adsByPosition: Record<string, Ad> = {
+  preroll: tea,
+  midroll: rails,
+  postroll: { ...rails, id: 'rails-back', title: 'Slow Rails and back' },
+};
+
+const trackedEvents = [
+  'creativeView',
+  'start',
+  'firstQuartile',
+  'midpoint',
+  'thirdQuartile',
+  'complete',
+  'mute',
+  'unmute',
+  'pause',
+  'resume',
+  'fullscreen',
+  'exitFullscreen',
+  'close',
+];
+
+/** What the tag answers to "?name=...", beside an ad of its own. */
+const answersByName: Record<string, (url: URL) => string> = {
+  wrapped: (url) => makeWrapper(url, 'inner'),
+  endless: (url) => makeWrapper(url, 'endless'),
+  empty: () => makeVast(''),
+  broken: () => '<VAST version="3.0"><Ad id="broken"><InLine></Ad>',
+  nofile: (url) => makeVast(makeInlineAd({ ...findAd(url), clip: 'gone' as Ad['clip'] }, url.origin)),
+};
+
+/** The server of an advertiser: another host than the pages', with tags, clips, and an ear for what became of them. */
+export class AdServer {
+  private readonly clips = new Map<string, Buffer>();
+
+  constructor(private readonly dir: string) {}
+
+  answer({ url, headers }: ReceivedRequest): Answer {
+    const name = url.pathname.slice('/ads/'.length);
+    if (name === 'track') return noContent;
+    if (name === 'tag') return answerTag(url);
+    if (name === 'advertiser') return answerAdvertiser(url);
+    const clip = /^(tea|rails)\.mp4$/.test(name) && this.readClip(name);
+    return clip ? answerBytes(clip, 'video/mp4', headers.range) : notFound;
+  }
+
+  private readClip(name: string): Buffer {
+    const clip = this.clips.get(name) ?? readFileSync(path.join(this.dir, name));
+    this.clips.set(name, clip);
+    return clip;
+  }
+}
+
+function answerTag(url: URL): Answer {
+  const name = url.searchParams.get('name') ?? '';
+  const make = Object.hasOwn(answersByName, name) ? answersByName[name] : undefined;
+  const body = make ? make(url) : makeVast(makeInlineAd(findAd(url), url.origin));
+  return { status: 200, type: 'text/xml; charset=utf-8', body };
+}
+
+function findAd({ searchParams }: URL): Ad {
+  const position = searchParams.get('vpos') ?? '';
+  return Object.hasOwn(adsByPosition, position) ? adsByPosition[position] : tea;
+}
+
+function answerAdvertiser({ searchParams }: URL): Answer {
+  const ad = Object.values(adsByPosition).find(({ id }) => id === searchParams.get('ad'));
+  return ad ? makePage(ad.title, '<p>The page of an advertiser.</p>') : notFound;
+}
+
+function makeVast(ads: string): string {
+  return `<?xml version="1.0" encoding="UTF-8"?>\n<VAST version="3.0">${ads}</VAST>\n`;
+}
+
+function makeInlineAd({ id, title, clip, duration, skipAfter }: Ad, origin: string): string {
+  return `
+<Ad id="${id}"><InLine>
+  <AdSystem version="1.0">Local ads</AdSystem>
+  <AdTitle>${escapeText(title)}</AdTitle>
+  ${makePings(origin, id)}
+  <Creatives><Creative id="${id}-video" sequence="1">
+    <Linear${skipAfter ? ` skipoffset="${skipAfter}"` : ''}>
+      <Duration>${duration}</Duration>
+      ${makeTrackingEvents(origin, id, skipAfter ? ['skip'] : [])}
+      <VideoClicks>
+        <ClickThrough><![CDATA[${origin}/ads/advertiser?ad=${id}]]></ClickThrough>
+        <ClickTracking>${makeTrackingUrl(origin, id, 'click')}</ClickTracking>
+      </VideoClicks>
+      <MediaFiles>
+        <MediaFile id="1" delivery="progressive" type="video/mp4" width="640" height="360" bitrate="130">
+          <![CDATA[${origin}/ads/${clip}.mp4]]>
+        </MediaFile>
+      </MediaFiles>
+    </Linear>
+  </Creative></Creatives>
+</InLine></Ad>`;
+}
+
+/** Leads to another answer of the tag, and wants to hear of the ad, too. */
+function makeWrapper({ origin, searchParams }: URL, name: string): string {
+  const query = new URLSearchParams(searchParams);
+  query.set('name', name);
+  return makeVast(`
+<Ad id="wrapper"><Wrapper>
+  <AdSystem>Local wrappers</AdSystem>
+  <VASTAdTagURI><![CDATA[${origin}/ads/tag?${query}]]></VASTAdTagURI>
+  ${makePings(origin, 'wrapper')}
+  <Creatives><Creative><Linear>${makeTrackingEvents(origin, 'wrapper')}</Linear></Creative></Creatives>
+</Wrapper></Ad>`);
+}
+
+function makePings(origin: string, id: string): string {
+  return `<Error>${makeTrackingUrl(origin, id, 'error', '&code=[ERRORCODE]')}</Error>
+  <Impression id="1">${makeTrackingUrl(origin, id, 'impression')}</Impression>`;
+}
+
+/** An ad that counts its skips can be skipped. */
+function makeTrackingEvents(origin: string, id: string, more: string[] = []): string {
+  const events = [...trackedEvents, ...more].map(
+    (event) => `<Tracking event="${event}">${makeTrackingUrl(origin, id, event)}</Tracking>`,
+  );
+  return `<TrackingEvents>${events.join('')}</TrackingEvents>`;
+}
+
+function makeTrackingUrl(origin: string, id: string, event: string, more = ''): string {
+  return `<![CDATA[${origin}/ads/track?ad=${id}&event=${event}${more}]]>`;
+}

@@ -1,0 +1,52 @@
+/** Attributes of one element of the document. What is missing or can't be read takes the fallback. */
+export class AttributeValues {
+  /** Without an element, everything is missing. */
+  constructor(private readonly element: Element | undefined) {}
+
+  text(name: string): string {
+    return this.element?.getAttribute(name) ?? '';
+  }
+
+  /** The number that the text begins with: "12px" is 12. */
+  number(name: string, fallback = 0): number {
+    const number = Number.parseFloat(this.text(name));
+    return Number.isFinite(number) ? number : fallback;
+  }
+
+  numberBetween(name: string, min: number, max: number, fallback: number): number {
+    const number = this.number(name, fallback);
+    return number >= min && number <= max ? number : fallback;
+  }
+
+  clampedNumber(name: string, min: number, max: number, fallback: number): number {
+    return Math.min(Math.max(this.number(name, fallback), min), max);
+  }
+
+  boolean(name: string, fallback: boolean): boolean {
+    const text = this.text(name);
+    return text === 'true' || (text !== 'false' && fallback);
+  }
+
+  choice(name: string, choices: readonly string[], fallback = ''): string {
+    const text = this.text(name);
+    return choices.includes(text) ? text : fallback;
+  }
+
+  /** A decimal number, or a hexadecimal one after "0x". */
+  color(name: string, fallback: string): string {
+    const text = this.text(name);
+    const number = Number.parseInt(text, /^\s*0x/i.test(text) ? 16 : 10);
+    return number >= 0 && number <= 0xffffff ? `#${number.toString(16).padStart(6, '0')}` : fallback;
+  }
+
+  /** Seconds of "hours:minutes:seconds", whose first parts may be missing. Below 0 for "never". */
+  time(name: string): number {
+    const text = this.text(name);
+    if (text === 'never') return -1;
+    const parts = text.split(':').map((part) => Number.parseFloat(part) || 0);
+    if (parts.length > 3) return 0;
+    const isNegative = parts.filter((part) => part < 0).length % 2 > 0;
+    const seconds = parts.reduce((sum, part) => sum * 60 + Math.abs(part), 0);
+    return isNegative ? -seconds : seconds;
+  }
+}

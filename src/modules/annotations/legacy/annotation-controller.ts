@@ -1,0 +1,81 @@
+import { Disposable } from '../../../base/events/disposable';
+import { OneShotTimer } from '../../../base/timing/timers';
+import type { AnnotationTrigger, LegacyAnnotation } from '../annotation';
+import type { AnnotationBus } from './annotation-bus';
+import type { AnnotationView } from './annotation-view';
+import { TriggerEvaluator } from './trigger-evaluator';
+
+/** Of triggers that ask for a delay. */
+const TRIGGER_DELAY = 2000;
+
+export interface ControllerHost {
+  readonly bus: AnnotationBus;
+  /** Null for what is never seen. */
+  createAnnotationView(annotation: LegacyAnnotation): AnnotationView | null;
+  /** Hears also of annotations that were shown or hidden already. */
+  onShownOrHidden(controller: AnnotationController): void;
+}
+
+/** Shows and hides one annotation, at its time and when its triggers say so. */
+export class AnnotationController extends Disposable {
+  isVisible = false;
+  /** By the viewer. Its time in the video doesn't bring it back. */
+  closed = false;
+  private view: AnnotationView | null = null;
+  private isShowPending = false;
+  /** A later wish takes the place of one that still waits. */
+  private readonly pendingTimer = this.registerDisposable(
+    new OneShotTimer(() => (this.isShowPending ? this.showAnnotationNow() : this.hideAnnotationNow()), TRIGGER_DELAY),
+  );
+  private readonly evaluators: readonly TriggerEvaluator[];
+
+  constructor(
+    private readonly host: ControllerHost,
+    readonly annotation: LegacyAnnotation,
+  ) {
+    super();
+    this.evaluators = annotation.triggers.map((trigger) =>
+      this.registerDisposable(new TriggerEvaluator(host.bus, trigger, (changed) => this.onAnnotationTrigger(changed))),
+    );
+  }
+
+  private onAnnotationTrigger(trigger: AnnotationTrigger): void {
+    if (this.evaluators.some(({ value }) => value)) this.scheduleAnnotationShow(trigger.showDelay);
+    else this.scheduleAnnotationHide(trigger.hideDelay);
+  }
+
+  scheduleAnnotationShow(isDelayed = false): void {
+    this.schedule(true, isDelayed);
+  }
+
+  scheduleAnnotationHide(isDelayed = false): void {
+    this.schedule(false, isDelayed);
+  }
+
+  private schedule(isShown: boolean, isDelayed: boolean): void {
+    this.isShowPending = isShown;
+    if (isDelayed) this.pendingTimer.start();
+    else this.pendingTimer.fireTimerNow();
+  }
+
+  private showAnnotationNow(): void {
+    this.isVisible = true;
+    // Many annotations of a document are never seen.
+    if (!this.view) {
+      this.view = this.host.createAnnotationView(this.annotation);
+      if (this.view) this.registerDisposable(this.view);
+    }
+    this.view?.show();
+    this.host.onShownOrHidden(this);
+  }
+
+  private hideAnnotationNow(): void {
+    this.isVisible = false;
+    this.view?.hide();
+    this.host.onShownOrHidden(this);
+  }
+
+  layoutAnnotationView(): void {
+    if (this.isVisible) this.view?.layoutAnnotationView();
+  }
+}

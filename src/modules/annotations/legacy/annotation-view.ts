@@ -1,0 +1,256 @@
+import { setElementClass } from '../../../base/dom/element-classes';
+import { resolveUrl } from '../../../base/net/safe-urls';
+import { splitUrl } from '../../../base/net/url-parts';
+import type { PlayerModuleApi } from '../../../player/api/module-api';
+import type { Rect } from '../../../player/app/application-context';
+import { getPlayerContentBounds, getPlayerRootElement } from '../../../player/modules/player-facade';
+import type { Size } from '../../../player/video/player-context';
+import { getLocalizedMessage } from '../../../player/view/messages';
+import { UiElement } from '../../../ui/ui-component';
+import {
+  type AnnotationRegion,
+  firstRegion,
+  getOpenUrlLink,
+  hasClickAction,
+  type LegacyAnnotation,
+  showLinkIcon,
+} from '../annotation';
+import { makeTextElement } from '../outside-text';
+import type { AnnotationBus } from './annotation-bus';
+import { passToAnnotationBelow } from './pass-through';
+import { placeRegion, REFERENCE, type RegionFrame, xScaleFactor, yScaleFactor } from './region-placement';
+import { createShape } from './shapes';
+import { ViewHover } from './view-hover';
+import { makeCloseButton, makeLinkIcon } from './view-icons';
+import { fitText, type IconPlaces, isSameRect, placeIconsBesideBars, placeIconsInBox } from './view-layout';
+
+export interface ViewContext {
+  readonly api: PlayerModuleApi;
+  readonly bus: AnnotationBus;
+  /** Lies exactly over the picture. */
+  readonly layer: Element;
+  /** Where the picture is in the player. */
+  readonly video: Rect;
+  readonly playerSize: Size;
+  findAnnotation(id: string): LegacyAnnotation | undefined;
+}
+
+/** The text of one annotation over the picture, with its shape behind it and its icons under the pointer. */
+export class AnnotationView extends UiElement {
+  private readonly shape = createShape(this.annotation);
+  private readonly text: HTMLElement | null;
+  private readonly linkIcon: UiElement | null;
+  private readonly closeButton: UiElement | null;
+  private readonly hover = this.registerDisposable(new ViewHover(getPlayerRootElement(this.context.api), this));
+  /** For which place text and shape were laid out last. */
+  private drawnFor = '';
+
+  constructor(
+    private readonly context: ViewContext,
+    private readonly annotation: LegacyAnnotation,
+    private readonly region: AnnotationRegion,
+  ) {
+    super({ tag: 'div', classes: ['annotation', `annotation-type-${annotation.type}`] });
+    const { element, shape } = this;
+    const isClickable = hasClickAction(annotation);
+    setElementClass(element, 'annotation-no-mouse', annotation.style === 'highlightText');
+    setElementClass(element, 'annotation-clickable', isClickable);
+    setElementClass(element, 'annotation-label', annotation.style === 'label');
+    element.setAttribute('data-annotation_id', annotation.id);
+    this.text = annotation.text ? this.addText(annotation.text) : null;
+    this.linkIcon = isClickable && showLinkIcon(annotation) ? this.addIcon(makeLinkIcon()) : null;
+    if (this.linkIcon) element.title = getLinkTitle(annotation);
+    this.closeButton = this.addCloseTarget();
+    this.listenToPointer();
+    for (const part of [shape?.element, element]) {
+      if (!part) continue;
+      part.style.zIndex = String(region.d);
+      context.layer.appendChild(part);
+    }
+    if (shape) this.registerDisposable(shape);
+    super.hide();
+    shape?.hide();
+  }
+
+  private addText(text: string): HTMLElement {
+    const { appearance, style } = this.annotation;
+    const { element } = makeTextElement('div', 'inner-text', text);
+    if (style === 'label') {
+      setElementClass(element, 'label-text', true);
+      element.style.backgroundColor = appearance.bgColor;
+    }
+    const isTitle = style === 'title' || style === 'highlightText';
+    element.style.color = style === 'highlightText' ? appearance.highlightFontColor : appearance.fgColor;
+    element.style.textAlign = appearance.textAlign || (isTitle ? 'center' : 'left');
+    element.style.fontWeight = appearance.fontWeight;
+    return this.element.appendChild(element);
+  }
+
+  private addIcon(icon: UiElement): UiElement {
+    icon.hide();
+    icon.attachTo(this.element);
+    return this.registerDisposable(icon);
+  }
+
+  /** A button, or the whole box when the annotation is there to be closed. */
+  private addCloseTarget(): UiElement | null {
+    const { actions, closeable } = this.annotation;
+    if (!closeable) return null;
+    const closesByClick = actions.some(({ type }) => type === 'close');
+    const button = closesByClick ? null : this.addIcon(makeCloseButton(getLocalizedMessage('ZVP_CLOSE')));
+    (button ?? this).listen('click', (event: Event) => {
+      event.stopPropagation();
+      this.context.bus.publish('annotationClose', this.annotation);
+    });
+    return button;
+  }
+
+  // The pointer
+
+  private listenToPointer(): void {
+    // Earlier than the mouse events of a tap: icons that come with those would cost iPhones the click.
+    this.listen('touchstart', () => this.hover.onViewHoverIn());
+    this.listen('mouseover', (event: MouseEvent) => {
+      if (this.isWithin(event)) return;
+      this.hover.onViewHoverIn();
+      this.passOn(event);
+    });
+    this.listen('mouseout', (event: MouseEvent) => {
+      if (this.isWithin(event)) return;
+      this.hover.onMouseOut(event);
+      this.passOn(event);
+    });
+    this.listen('click', (event: MouseEvent) => {
+      this.passOn(event);
+      this.context.bus.publish('annotationClick', this.annotation);
+    });
+  }
+
+  /** From one part of the box to another. */
+  private isWithin({ relatedTarget }: MouseEvent): boolean {
+    return relatedTarget instanceof Node && this.element.contains(relatedTarget);
+  }
+
+  private passOn(event: MouseEvent): void {
+    if (!this.isInteractive()) passToAnnotationBelow(this.element, event);
+  }
+
+  private isInteractive(): boolean {
+    const { actions, closeable } = this.annotation;
+    return closeable || actions.some(({ trigger }) => trigger === 'click' || trigger === 'rollOut');
+  }
+
+  onHoverChange(isHovered: boolean): void {
+    setElementClass(this.element, 'annotation-hovered', isHovered);
+    if (this.shape) {
+      this.shape.hovered = isHovered;
+      this.shape.draw(this.getAnnotationFrame());
+    }
+    this.context.bus.publish(isHovered ? 'annotationMouseOver' : 'annotationMouseOut', this.annotation);
+  }
+
+  setIconsShown(shown: boolean): void {
+    this.linkIcon?.setComponentVisible(shown);
+    this.closeButton?.setComponentVisible(shown);
+  }
+
+  // Layout
+
+  override show(): void {
+    super.show();
+    this.shape?.show();
+    this.layoutAnnotationView();
+  }
+
+  override hide(): void {
+    super.hide();
+    this.shape?.hide();
+    this.hover.reset();
+  }
+
+  private getAnnotationFrame(): RegionFrame {
+    const { annotation, context } = this;
+    const { left, top, width, height } = context.video;
+    const { spaceRelative = '' } = annotation.segment ?? {};
+    const anchor = spaceRelative ? context.findAnnotation(spaceRelative) : null;
+    return {
+      rect: annotation.isPlayerRelative
+        ? { left: -left, top: -top, ...context.playerSize }
+        : { left: 0, top: 0, width, height },
+      anchor: anchor ? firstRegion(anchor) : null,
+    };
+  }
+
+  /** To be called once the layer has its size. */
+  layoutAnnotationView(): void {
+    const frame = this.getAnnotationFrame();
+    const { video } = this.context;
+    const box = placeRegion(this.region, frame);
+    const strip = this.placeIcons(box, frame.rect, video);
+    this.hover.setPlace(moveRect(box, video), strip && moveRect(moveRect(strip, box), video));
+    // The controls come and go more often than the picture changes its size.
+    const place = JSON.stringify([frame, video]);
+    if (place === this.drawnFor) return;
+    this.drawnFor = place;
+    setRect(this.element, box);
+    this.layoutText(frame.rect, video);
+    this.shape?.draw(frame);
+  }
+
+  /** Answers the strip in which the icons stand beside the bars, if they do. */
+  private placeIcons(box: Rect, frame: Rect, video: Rect): Rect | null {
+    const { annotation, closeButton, element, linkIcon, region } = this;
+    if (!linkIcon && !closeButton) return null;
+    const bounds = getPlayerContentBounds(this.context.api);
+    const free = { ...bounds, left: bounds.left - video.left, top: bounds.top - video.top };
+    const icons = { hasLink: Boolean(linkIcon), hasClose: Boolean(closeButton) };
+    const isOutline = annotation.type === 'highlight' || annotation.style === 'label';
+    const places: IconPlaces =
+      (isSameRect(bounds, video) ? null : placeIconsBesideBars(box, free, icons)) ??
+      placeIconsInBox(box, frame, isOutline, xScaleFactor(video, region) / yScaleFactor(video, region));
+    setElementClass(element, 'annotation-extend-up', places.side === 'up');
+    setElementClass(element, 'annotation-extend-down', places.side === 'down');
+    if (linkIcon) setRect(linkIcon.element, places.link);
+    if (closeButton) setRect(closeButton.element, places.close);
+    return places.strip;
+  }
+
+  private layoutText(frame: Rect, video: Rect): void {
+    const { annotation, element, region, text } = this;
+    if (!text) return;
+    const unitX = (REFERENCE.width * xScaleFactor(video, region)) / 100;
+    const unitY = (REFERENCE.height * yScaleFactor(video, region)) / 100;
+    const usual = annotation.style === 'speech' ? 1.6 : 0.8;
+    const { top, right, bottom, left } = annotation.appearance.padding ?? {
+      top: usual,
+      right: usual,
+      bottom: usual,
+      left: usual,
+    };
+    const roomForIcon = this.linkIcon ? (1.5 * frame.height) / 100 : 0;
+    const padding = [top * unitY, right * unitX + roomForIcon, bottom * unitY, left * unitX]
+      .map((side) => `${Math.max(side, annotation.appearance.borderWidth)}px`)
+      .join(' ');
+    element.style.padding = padding;
+    if (annotation.style === 'label') text.style.padding = padding;
+    fitText(text, annotation.appearance.textSize * unitY);
+  }
+}
+
+function getLinkTitle(annotation: LegacyAnnotation): string {
+  const link = getOpenUrlLink(annotation);
+  if (!link) return '';
+  const { host, path } = splitUrl(resolveUrl(link.value));
+  return `${host}${path}`;
+}
+
+function setRect({ style }: HTMLElement, { left, top, width, height }: Rect): void {
+  style.left = `${left}px`;
+  style.top = `${top}px`;
+  style.width = `${width}px`;
+  style.height = `${height}px`;
+}
+
+function moveRect(rect: Rect, { left, top }: Rect): Rect {
+  return { ...rect, left: rect.left + left, top: rect.top + top };
+}

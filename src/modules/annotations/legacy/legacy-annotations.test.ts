@@ -1,0 +1,115 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PlayerModuleApi } from '../../../player/api/module-api';
+import { FakeApplication } from '../../../player/app/fake-application';
+import { VideoData } from '../../../videodata/video-data';
+import { parseAnnotation } from '../annotation-parser';
+import { IvEventLogger } from '../iv-event-logger';
+import { LegacyAnnotations } from './legacy-annotations';
+
+let application: FakeApplication;
+let annotations: LegacyAnnotations;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  application = new FakeApplication();
+  const { rootView } = application;
+  rootView.insertIntoPlayerLayer = (element) => void rootView.element.appendChild(element);
+  const api = new PlayerModuleApi(application);
+  annotations = new LegacyAnnotations({
+    api,
+    host: { raiseCardStateChange: vi.fn(), raiseTeaserEvent: vi.fn() },
+    logger: new IvEventLogger(api),
+    videoData: new VideoData(),
+    playerType: 1,
+  });
+});
+
+afterEach(() => {
+  annotations.dispose();
+  application.dispose();
+  vi.useRealTimers();
+});
+
+const parse = (id: string, content = '', times: readonly string[] = [], attributes = 'type="text" style="popup"') => {
+  const regions = times.map((t) => `<rectRegion w="10" h="10" t="${t}"/>`).join('');
+  const markup = `<annotation id="${id}" ${attributes}><segment><movingRegion>${regions}</movingRegion></segment>${content}</annotation>`;
+  return parseAnnotation(new DOMParser().parseFromString(markup, 'text/xml').documentElement)!;
+};
+
+const getRanges = () =>
+  application.players.mainPlayer.cueRanges.getCueRanges().map(({ id, start, end }) => [id, start, end]);
+
+const getShownIds = () =>
+  [...application.rootView.element.querySelectorAll<HTMLElement>('.annotation')]
+    .filter(({ style }) => style.display !== 'none')
+    .map((element) => element.dataset.annotation_id);
+
+test('the first and last region span its time', () => {
+  const spans = { a: ['5', '7', '10'], b: ['0', '3'], c: ['0', '0'], d: ['10', 'never'], e: ['4'] };
+  const added = Object.entries(spans).map(([id, times]) => parse(id, '', times));
+  annotations.addAnnotations([...added, parse('unstyled', '', ['5', '10'], 'type="text"')], true);
+  expect(getRanges()).toEqual([
+    ['b', 1, 3001],
+    ['a', 5000, 10000],
+  ]);
+  annotations.dispose();
+  expect(getRanges()).toEqual([]);
+});
+
+const onRollOver = (id: string, attributes = '') =>
+  `<trigger ${attributes}><condition state="rollOver" ref="${id}"/></trigger>`;
+
+test('each trigger has conditions and delays of its own', () => {
+  const source = { a: parse('a', '', ['1']), b: parse('b', '', ['1']) };
+  const shown = parse('shown', onRollOver('a', 'show_delay="true"') + onRollOver('b'), ['1']);
+  annotations.addAnnotations([source.a, source.b, shown], false);
+  const { bus } = annotations;
+  bus.publish('annotationMouseOver', source.a);
+  vi.advanceTimersByTime(1999);
+  expect(getShownIds()).toEqual([]);
+  vi.advanceTimersByTime(1);
+  expect(getShownIds()).toEqual(['shown']);
+  bus.publish('annotationMouseOver', source.b);
+  bus.publish('annotationMouseOut', source.a);
+  expect(getShownIds()).toEqual(['shown']);
+  bus.publish('annotationMouseOut', source.b);
+  expect(getShownIds()).toEqual([]);
+  bus.publish('annotationMouseOver', source.a);
+  bus.publish('annotationMouseOut', source.a);
+  vi.advanceTimersByTime(3000);
+  expect(getShownIds()).toEqual([]);
+});
+
+test('an annotation takes the place of an earlier one with its id', () => {
+  const whenControlsShow = '<trigger><condition state="playerControlShow"/></trigger>';
+  const showControls = () => application.events.raiseApiEvent('onShowControls');
+  annotations.addAnnotations([parse('a', whenControlsShow, ['1'])], false);
+  showControls();
+  expect(getShownIds()).toEqual(['a']);
+  annotations.addAnnotations([parse('a', whenControlsShow, ['1'])], false);
+  expect(getShownIds()).toEqual([]);
+  showControls();
+  expect(getShownIds()).toEqual(['a']);
+});
+
+test('an idle annotation leaves clicks to the one that it covers, once each', () => {
+  const { element } = application.rootView;
+  element.style.cssText = 'position: fixed; top: 0; left: 0; pointer-events: auto';
+  document.body.appendChild(element);
+  const whenControlsShow = '<trigger><condition state="playerControlShow"/></trigger>';
+  const cover = parse(
+    'cover',
+    `<TEXT>Idle</TEXT>${whenControlsShow}`,
+    ['1'],
+    'type="text" style="popup" closeable="false"',
+  );
+  annotations.addAnnotations([parse('covered', whenControlsShow, ['1']), cover], false);
+  application.events.raiseApiEvent('onShowControls');
+  for (const note of element.querySelectorAll<HTMLElement>('.annotation')) note.style.position = 'absolute';
+  const clicked: string[] = [];
+  annotations.bus.subscribe('annotationClick', ({ id }) => clicked.push(id));
+  const click = { bubbles: true, clientX: 5, clientY: 5 };
+  element.querySelector('.inner-text')!.dispatchEvent(new MouseEvent('click', click));
+  expect(clicked).toEqual(['covered', 'cover']);
+  element.remove();
+});

@@ -1,0 +1,166 @@
+import { Disposable } from '../../../base/events/disposable';
+import { EventPublisher } from '../../../base/events/event-publisher';
+import { CueRange } from '../../../player/cues/cue-range';
+import { addPlayerCueRanges, getPlayerRootElement, removePlayerCueRanges } from '../../../player/modules/player-facade';
+import { PlayerListeners } from '../../../player/modules/player-listeners';
+import { UiElement } from '../../../ui/ui-component';
+import { firstRegion, getOpenUrlLink, getRegions, type LegacyAnnotation } from '../annotation';
+import { isInPlayerLink, openAnnotationLink } from '../annotation-links';
+import type { OverlayContext } from '../overlay-context';
+import type { AnnotationTopics } from './annotation-bus';
+import { AnnotationController, type ControllerHost } from './annotation-controller';
+import { AnnotationView, type ViewContext } from './annotation-view';
+import { getConditionTopic } from './trigger-evaluator';
+
+const LAYER = 4;
+const CUE_NAMESPACE = 'annotations_module';
+const MARKER = 'marker';
+
+/** The notes, bubbles, highlights and markers of one video: who is shown when, and what follows from a click. */
+export class LegacyAnnotations extends Disposable implements ControllerHost, ViewContext {
+  readonly api = this.context.api;
+  readonly bus = this.registerDisposable(new EventPublisher<AnnotationTopics>());
+  private readonly root = getPlayerRootElement(this.api);
+  private readonly controllers = new Map<string, AnnotationController>();
+  private readonly cueRanges: CueRange[] = [];
+  private readonly picture = this.registerDisposable(
+    new UiElement({ tag: 'div', classes: ['zvp-iv-video-content', 'video-legacy-annotations'] }),
+  );
+  readonly layer = this.picture.element;
+  video = this.root.computeVideoContentRect();
+  playerSize = this.root.computePlayerSize();
+
+  constructor(private readonly context: OverlayContext) {
+    super();
+    const playerEvents = this.registerDisposable(new PlayerListeners(this.api));
+    for (const event of ['resize', 'onVideoAreaChange'] as const) playerEvents.listen(event, () => this.updateLayout());
+    playerEvents.listen('onShowControls', () => this.publishTriggerCondition('playerControlShow', true));
+    playerEvents.listen('onHideControls', () => this.publishTriggerCondition('playerControlShow', false));
+    const { bus } = this;
+    bus.subscribe('annotationMouseOver', ({ id }) => this.publishTriggerCondition('rollOver', true, id));
+    bus.subscribe('annotationMouseOut', ({ id }) => this.publishTriggerCondition('rollOver', false, id));
+    bus.subscribe('annotationClick', (annotation) => this.onAnnotationClick(annotation));
+    bus.subscribe('annotationClose', (annotation) => this.onAnnotationClose(annotation));
+    this.root.insertIntoPlayerLayer(this.layer, LAYER);
+    this.updateLayout();
+  }
+
+  /** Hidden views keep their layout, so that texts can be fitted meanwhile. */
+  setShown(shown: boolean): void {
+    this.layer.style.visibility = shown ? '' : 'hidden';
+  }
+
+  /** Measured once for all views. */
+  private updateLayout(): void {
+    this.video = this.root.computeVideoContentRect();
+    this.playerSize = this.root.computePlayerSize();
+    const { left, top, width, height } = this.video;
+    const { style } = this.layer;
+    style.left = `${left}px`;
+    style.top = `${top}px`;
+    style.width = `${width}px`;
+    style.height = `${height}px`;
+    for (const controller of this.controllers.values()) controller.layoutAnnotationView();
+  }
+
+  // The document
+
+  /** `isTimed`: they follow the video. Those of an editing page wait for their triggers. */
+  addAnnotations(annotations: readonly LegacyAnnotation[], isTimed: boolean): void {
+    const added = new Map<string, LegacyAnnotation>();
+    for (const annotation of annotations.filter(canBeShown)) {
+      const { id } = annotation;
+      this.controllers.get(id)?.dispose();
+      this.controllers.set(id, new AnnotationController(this, annotation));
+      added.set(id, annotation);
+    }
+    if (!isTimed) return;
+    const ranges = [...added.values()].map((annotation) => this.createCueRange(annotation)).filter((range) => !!range);
+    this.cueRanges.push(...ranges);
+    addPlayerCueRanges(this.api, ranges, this.context.playerType);
+  }
+
+  createAnnotationView(annotation: LegacyAnnotation): AnnotationView | null {
+    const region = firstRegion(annotation);
+    return region && annotation.type !== MARKER ? new AnnotationView(this, annotation, region) : null;
+  }
+
+  findAnnotation(id: string): LegacyAnnotation | undefined {
+    return this.controllers.get(id)?.annotation;
+  }
+
+  // Time
+
+  /** From the first of its regions to the last. Null without a span of time. */
+  private createCueRange(annotation: LegacyAnnotation): CueRange | null {
+    const times = getRegions(annotation).map(({ t }) => t * 1000);
+    const [start, end] = [times[0], times[times.length - 1]];
+    if (times.length < 2 || (start <= 0 && end <= 0) || end < start) return null;
+    const { id, text, type } = annotation;
+    const marker = type === MARKER && { style: 'zvp-chapter-marker', tooltip: text, visible: true };
+    // Players enter a range at the very start before the viewer sees anything.
+    const shift = start === 0 ? 1 : 0;
+    const range = new CueRange(start + shift, end + shift, { id, namespace: CUE_NAMESPACE, ...marker });
+    range.subscribe('onEnter', () => this.onAnnotationCueEnter(id));
+    range.subscribe('onExit', () => this.controllers.get(id)?.scheduleAnnotationHide());
+    return range;
+  }
+
+  private onAnnotationCueEnter(id: string): void {
+    const controller = this.controllers.get(id);
+    if (!controller || controller.closed) return;
+    controller.scheduleAnnotationShow();
+    this.context.logger.logAnnotationShown(controller.annotation.logData);
+  }
+
+  // What follows
+
+  private publishTriggerCondition(state: string, holds: boolean, id?: string): void {
+    this.bus.publish(getConditionTopic(state, id), holds);
+  }
+
+  onShownOrHidden({ annotation, isVisible }: AnnotationController): void {
+    this.publishTriggerCondition('shown', isVisible, annotation.id);
+    this.runAnnotationActions(annotation, isVisible ? 'shown' : 'hidden');
+  }
+
+  private runAnnotationActions(annotation: LegacyAnnotation, trigger: string): void {
+    for (const { type, trigger: expected, link } of annotation.actions) {
+      if (type === 'openUrl' && expected === trigger && link) openAnnotationLink(this.api, annotation, link);
+    }
+  }
+
+  private onAnnotationClick(annotation: LegacyAnnotation): void {
+    const link = getOpenUrlLink(annotation);
+    if (!link) return;
+    const { logger } = this.context;
+    const act = () => this.runAnnotationActions(annotation, 'click');
+    // A new window opens only during the click. The page itself goes once the reports are out.
+    const staysOnPage = link.target === 'new' || isInPlayerLink(this.api, link);
+    if (staysOnPage) act();
+    logger.logAnnotationClicked(annotation.logData, staysOnPage ? undefined : act);
+  }
+
+  private onAnnotationClose(annotation: LegacyAnnotation): void {
+    const controller = this.controllers.get(annotation.id);
+    if (!controller) return;
+    controller.closed = true;
+    controller.scheduleAnnotationHide();
+    this.context.logger.logAnnotationClosed(annotation.logData);
+    this.runAnnotationActions(annotation, 'close');
+    this.publishTriggerCondition('closed', true, annotation.id);
+  }
+
+  protected override releaseResources(): void {
+    removePlayerCueRanges(this.api, this.cueRanges, this.context.playerType);
+    for (const range of this.cueRanges) range.dispose();
+    for (const controller of this.controllers.values()) controller.dispose();
+    this.controllers.clear();
+    super.releaseResources();
+  }
+}
+
+/** Texts need a style that says what they look like. */
+function canBeShown({ style, type }: LegacyAnnotation): boolean {
+  return type !== 'text' || Boolean(style);
+}

@@ -1,0 +1,92 @@
+import type { Size } from '../../../player/video/player-context';
+import { UiComponent, type UiTemplate } from '../../../ui/ui-component';
+import type { AppearanceGradient } from '../annotation';
+import { buildEffectsFilter, SHADOW_REACH } from './effects-filter';
+
+export interface Stroke {
+  readonly color: string;
+  /** 0 for none. */
+  readonly width: number;
+}
+
+export interface Fill {
+  readonly color: string;
+  readonly opacity: number;
+}
+
+let definitionCount = 0;
+
+/** Ids count for the whole page. */
+const makeDefinitionId = () => `_svgdef_${definitionCount++}`;
+
+/** The drawing of one shape, whose gradient and effects stay the same however often it is drawn. */
+export class SvgCanvas extends UiComponent {
+  private readonly gradientId: string;
+
+  constructor(
+    private readonly gradient: AppearanceGradient | null,
+    effects: readonly string[],
+  ) {
+    const gradientId = makeDefinitionId();
+    const filterId = makeDefinitionId();
+    const filter = buildEffectsFilter(filterId, effects);
+    super({
+      tag: 'svg',
+      attributes: { width: '{{width}}', height: '{{height}}' },
+      children: [
+        { tag: 'defs', children: [gradient && describeGradient(gradientId, gradient), filter] },
+        {
+          tag: 'g',
+          attributes: { filter: filter && `url(#${filterId})` },
+          children: [
+            {
+              tag: 'path',
+              attributes: {
+                d: '{{path}}',
+                stroke: '{{stroke}}',
+                'stroke-opacity': 1,
+                'stroke-width': '{{strokeWidth}}',
+                fill: '{{fill}}',
+                'fill-opacity': '{{fillOpacity}}',
+              },
+            },
+          ],
+        },
+      ],
+    });
+    this.gradientId = gradientId;
+  }
+
+  /** A gradient takes the place of the fill. */
+  drawPath(size: Size, path: string, stroke: Stroke, fill: Fill): void {
+    const { width, height } = size;
+    const { x1 = 0, y1 = 0, x2 = 0, y2 = 0 } = this.gradient ?? {};
+    this.update({
+      width,
+      height,
+      filterWidth: width + 2 * SHADOW_REACH,
+      filterHeight: height + 2 * SHADOW_REACH,
+      path,
+      stroke: stroke.width ? stroke.color : 'none',
+      strokeWidth: stroke.width,
+      fill: this.gradient ? `url(#${this.gradientId})` : fill.color,
+      fillOpacity: this.gradient ? null : fill.opacity,
+      x1: (x1 * width) / 100,
+      y1: (y1 * height) / 100,
+      x2: (x2 * width) / 100,
+      y2: (y2 * height) / 100,
+    });
+  }
+}
+
+function describeGradient(id: string, { color1, color2, opacity1, opacity2 }: AppearanceGradient): UiTemplate {
+  const describeStop = (offset: string, color: string, opacity: number) => ({
+    tag: 'stop',
+    attributes: { offset, style: `stop-color:${color};stop-opacity:${opacity}` },
+  });
+  return {
+    tag: 'linearGradient',
+    attributes: { id, gradientUnits: 'userSpaceOnUse', x1: '{{x1}}', y1: '{{y1}}', x2: '{{x2}}', y2: '{{y2}}' },
+    children: [describeStop('0%', color1, opacity1), describeStop('100%', color2, opacity2)],
+  };
+}

@@ -1,0 +1,109 @@
+import { DomListenerGroup, type DomListenerRecord } from '../../../base/dom/dom-listener-group';
+import { Disposable } from '../../../base/events/disposable';
+import { Throttle } from '../../../base/timing/call-limits';
+import { OneShotTimer } from '../../../base/timing/timers';
+import type { Rect } from '../../../player/app/application-context';
+import type { PlayerRootElement } from '../../../player/view/root-element';
+
+/** Who moves from a box to its icons beside the bars needs a moment. */
+const ICON_MS = 500;
+const CHECK_INTERVAL = 100;
+
+export interface HoverTarget {
+  onHoverChange(isHovered: boolean): void;
+  setIconsShown(shown: boolean): void;
+}
+
+/** Knows whether the pointer is over an annotation, even where bars or other annotations cover it. */
+export class ViewHover extends Disposable {
+  private isHovered = false;
+  /** In the player. */
+  private box: Rect | null = null;
+  /** Where the icons are that bars would cover. */
+  private strip: Rect | null = null;
+  private readonly listeners = this.registerDisposable(new DomListenerGroup(this));
+  private moveRecord: DomListenerRecord | null = null;
+  private leaveRecord: DomListenerRecord | null = null;
+  private readonly iconTimer = this.registerDisposable(
+    new OneShotTimer(() => this.target.setIconsShown(false), ICON_MS),
+  );
+  private readonly throttle = this.registerDisposable(
+    new Throttle((event: MouseEvent) => this.checkViewHover(event), CHECK_INTERVAL),
+  );
+
+  constructor(
+    private readonly root: PlayerRootElement,
+    private readonly target: HoverTarget,
+  ) {
+    super();
+  }
+
+  setPlace(box: Rect, strip: Rect | null): void {
+    this.box = box;
+    this.strip = strip;
+    if (strip) this.watchPointer();
+    else if (!this.isHovered) this.stopWatching();
+  }
+
+  onViewHoverIn(): void {
+    if (this.isHovered) return;
+    this.isHovered = true;
+    this.iconTimer.stop();
+    this.target.setIconsShown(true);
+    this.leaveRecord = this.listeners.listen(this.root, 'mouseleave', this.onViewHoverOut);
+    this.target.onHoverChange(true);
+  }
+
+  /** The browser says that the pointer has left. It may only be over something in front. */
+  onMouseOut(event: MouseEvent): void {
+    if (this.isPointInside(event)) this.watchPointer();
+    else this.onViewHoverOut();
+  }
+
+  private onViewHoverOut(): void {
+    if (!this.isHovered) return;
+    this.isHovered = false;
+    if (this.leaveRecord) this.listeners.unlisten(this.leaveRecord);
+    if (this.strip) {
+      this.iconTimer.start();
+    } else {
+      this.stopWatching();
+      this.target.setIconsShown(false);
+    }
+    this.target.onHoverChange(false);
+  }
+
+  /** The annotation is hidden. */
+  reset(): void {
+    this.strip = null;
+    this.stopWatching();
+    this.iconTimer.fireTimerIfPending();
+    this.onViewHoverOut();
+  }
+
+  private watchPointer(): void {
+    this.moveRecord ??= this.listeners.listen(this.root, 'mousemove', (event) => this.throttle.fire(event));
+  }
+
+  private stopWatching(): void {
+    this.throttle.stop();
+    if (this.moveRecord) this.listeners.unlisten(this.moveRecord);
+    this.moveRecord = null;
+  }
+
+  private checkViewHover(event: MouseEvent): void {
+    if (this.isPointInside(event)) this.onViewHoverIn();
+    else this.onViewHoverOut();
+  }
+
+  private isPointInside({ clientX, clientY }: MouseEvent): boolean {
+    const player = this.root.element.getBoundingClientRect();
+    const areIconsShown = this.isHovered || this.iconTimer.isActive();
+    return [this.box, areIconsShown ? this.strip : null].some((area) => {
+      if (!area) return false;
+      const x = clientX - player.left - area.left;
+      const y = clientY - player.top - area.top;
+      return x >= 0 && x < area.width && y >= 0 && y < area.height;
+    });
+  }
+}

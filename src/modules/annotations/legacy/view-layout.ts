@@ -1,0 +1,111 @@
+import type { Rect } from '../../../player/app/application-context';
+
+/** Icons keep this distance from the bars. */
+const BAR_MARGIN = 20;
+const CLOSE_SIZE = 16;
+/** How far a close button sticks out of its box. */
+const CLOSE_OFFSET = 9;
+const CLOSE_INSET = 27;
+/** A box no larger than this has the button on its corner. */
+const SMALL_BOX = 45;
+const LINK_STRIP = 23;
+const CLOSE_STRIP = 18;
+
+export interface IconPlaces {
+  readonly link: Rect;
+  readonly close: Rect;
+  /** Bars cover the box, so that its icons stand in a strip that reaches out of it. Relative to the box. */
+  readonly strip: Rect | null;
+  readonly side: 'up' | 'down' | '';
+}
+
+interface Icons {
+  readonly hasLink: boolean;
+  readonly hasClose: boolean;
+}
+
+export function isSameRect(a: Rect, b: Rect): boolean {
+  return a.left === b.left && a.top === b.top && a.width === b.width && a.height === b.height;
+}
+
+/** Where the icons stand when bars cover the whole box. `free`: the room between the bars. Null when they don't. */
+export function placeIconsBesideBars(box: Rect, free: Rect, { hasLink, hasClose }: Icons): IconPlaces | null {
+  const top = free.top + BAR_MARGIN;
+  const above = top - (box.top + box.height);
+  const below = box.top - (top + free.height - 2 * BAR_MARGIN);
+  if (above <= 0 && below <= 0) return null;
+  const side = below > 0 ? 'up' : 'down';
+  if (!hasLink) {
+    const strip = computeIconStrip(CLOSE_STRIP, box, above, below);
+    return { link: strip, close: strip, strip, side };
+  }
+  const strip = computeIconStrip(LINK_STRIP, box, above, below);
+  const missing = 2 * LINK_STRIP - strip.width;
+  if (hasClose && missing > 0) {
+    if (box.left + strip.left - missing > free.left) strip.left -= missing;
+    strip.width += missing;
+  }
+  const close = {
+    left: strip.left + strip.width - 2 * LINK_STRIP,
+    top: side === 'up' ? strip.top : strip.top + strip.height - LINK_STRIP,
+    width: LINK_STRIP,
+    height: LINK_STRIP,
+  };
+  return { link: strip, close, strip, side };
+}
+
+/** Relative to the box. It reaches to where no bar is, so that the pointer finds its way there. */
+export function computeIconStrip(height: number, box: Rect, above: number, below: number) {
+  const reach = height + Math.max(above - BAR_MARGIN, below - BAR_MARGIN, 0);
+  return { left: 0, top: below > 0 ? -reach : box.height, width: Math.max(box.width, height), height: reach };
+}
+
+/** `frame`: where the box may be. `isOutline`: nothing but an outline stands around the link icon. */
+export function placeIconsInBox(box: Rect, frame: Rect, isOutline: boolean, scaleRatio: number): IconPlaces {
+  const unit = frame.height / 100;
+  const size = scaleRatio * unit * 4.2;
+  const inset = isOutline ? 1.5 * unit : 3 * unit;
+  const linkTop = isOutline ? box.height - size - inset : (box.height - size) / 2;
+  return {
+    link: { left: box.width - size - inset, top: linkTop, width: size, height: size },
+    close: { ...placeCloseButton(box, frame), width: CLOSE_SIZE, height: CLOSE_SIZE },
+    strip: null,
+    side: '',
+  };
+}
+
+/** On the corner at the top right, or on the nearest place where it stays in the frame. */
+function placeCloseButton(box: Rect, frame: Rect): { left: number; top: number } {
+  const hasRoomRight = frame.left + frame.width - (box.left + box.width) >= CLOSE_OFFSET;
+  const hasRoomAbove = box.top - frame.top >= CLOSE_OFFSET;
+  const right = box.width - CLOSE_OFFSET;
+  const bottom = box.height - CLOSE_OFFSET;
+  const insideLeft = box.width > SMALL_BOX ? box.width - CLOSE_INSET : -CLOSE_OFFSET;
+  const insideTop = box.height > SMALL_BOX ? CLOSE_OFFSET : bottom;
+  if (hasRoomRight) return { left: right, top: hasRoomAbove ? -CLOSE_OFFSET : insideTop };
+  if (hasRoomAbove) return { left: insideLeft, top: -CLOSE_OFFSET };
+  const isWide = box.width / frame.width > box.height / frame.height;
+  return isWide ? { left: insideLeft, top: bottom } : { left: -CLOSE_OFFSET, top: insideTop };
+}
+
+const MIN_FONT_SIZE = 5;
+
+/** The largest size, near enough, at which the text fits its element. Halves its steps. */
+export function fitText(element: HTMLElement, size: number): void {
+  const fits = (tried: number) => {
+    element.style.fontSize = `${tried}px`;
+    return element.scrollHeight <= element.clientHeight && element.scrollWidth <= element.clientWidth;
+  };
+  if (fits(size)) return;
+  let best = MIN_FONT_SIZE;
+  let tried = size;
+  for (let step = Math.floor(size / 2); step > 0; step = Math.floor(step / 2)) {
+    if (fits(tried)) {
+      best = tried;
+      tried = Math.min(tried + step, size);
+    } else {
+      tried = Math.max(tried - step, best);
+    }
+  }
+  if (!fits(tried)) fits(best);
+}

@@ -1,0 +1,71 @@
+import { supportsPassiveListeners } from '../../../base/dom/listener-options';
+import { DomEvent, getEventTarget } from '../../../base/dom/normalized-event';
+import { wrapWithErrorLogging } from '../../../base/logging/error-log';
+import { findAtOrAbove, isInside } from './element-functions';
+
+/** Gets the element that carries the class, and the event's type: "mouseenter" for the "mouseover" that brought it. */
+export type WidgetHandler = (element: HTMLElement, type: string, event: DomEvent) => void;
+
+const CAPTURED = ['blur', 'change', 'focus'];
+const BUBBLING = ['click', 'mouseover', 'mouseout', 'mousedown', 'keydown', 'keyup', 'keypress', 'cut', 'paste'];
+const TOUCH = ['touchstart', 'touchend', 'touchcancel'];
+
+/** Browsers send enter and leave to each element by itself, where a listener on the document can't hear them. */
+const EMULATED: Partial<Record<string, string>> = { mouseover: 'mouseenter', mouseout: 'mouseleave' };
+
+/** How far above the target a class still counts, for the events that come with every move of the pointer. */
+const EMULATED_LEVELS = 9;
+const MOVE_LEVELS = 3;
+
+/** Who listens to an event type, by class name. */
+const listeners = new Map<string, Map<string, WidgetHandler[]>>();
+
+export function addWidgetHandler(type: string, className: string, handler: WidgetHandler): void {
+  const classes = listeners.get(type) ?? new Map<string, WidgetHandler[]>();
+  listeners.set(type, classes.set(className, [...(classes.get(className) ?? []), handler]));
+}
+
+export function removeWidgetHandler(type: string, className: string, handler: WidgetHandler): void {
+  const classes = listeners.get(type);
+  const others = classes?.get(className)?.filter((other) => other !== handler) ?? [];
+  if (others.length) classes?.set(className, others);
+  else classes?.delete(className);
+  if (!classes?.size) listeners.delete(type);
+}
+
+/**
+ * From now on the document's events reach the behaviours. Open menus and cards listen to the document as well, and rely
+ * on coming after this.
+ */
+export function startWidgetEvents(): void {
+  const listener = wrapWithErrorLogging(dispatch);
+  for (const type of CAPTURED) document.addEventListener(type, listener, true);
+  for (const type of BUBBLING) document.addEventListener(type, listener);
+  if (!('ontouchstart' in document)) return;
+  for (const type of TOUCH) {
+    document.addEventListener(type, listener, supportsPassiveListeners() ? { passive: true } : false);
+  }
+}
+
+function dispatch(native: Event): void {
+  const { type } = native;
+  const emulatedType = EMULATED[type];
+  const emulated = emulatedType && listeners.get(emulatedType);
+  const own = listeners.get(type);
+  if (!emulated && !own) return;
+  const target = getEventTarget(native);
+  if (target === document.documentElement) return;
+
+  let event: DomEvent | undefined;
+  const publish = (classes: Map<string, WidgetHandler[]>, publishedType: string, levels?: number) => {
+    for (const className of [...classes.keys()]) {
+      const element = findAtOrAbove(target, className, levels);
+      if (!element) continue;
+      event ??= new DomEvent(native);
+      if (publishedType === emulatedType && isInside(event.relatedTarget, element)) continue;
+      for (const handler of classes.get(className) ?? []) handler(element, publishedType, event);
+    }
+  };
+  if (emulated) publish(emulated, emulatedType, EMULATED_LEVELS);
+  if (own) publish(own, type, emulatedType ? MOVE_LEVELS : undefined);
+}

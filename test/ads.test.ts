@@ -1,0 +1,153 @@
+import type { Page, Route } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type LocalPages, openLocalPages } from './local-pages';
+
+let pages: LocalPages;
+
+beforeAll(async () => {
+  pages = await openLocalPages();
+});
+afterAll(() => pages?.close());
+
+const ENDED = 0;
+const PLAYING = 1;
+const PAUSED = 2;
+const BUFFERING = 3;
+
+type HostEvent = [name: string, data: unknown, seconds: number];
+
+/** Keeps what the page's host hears, each with the time that the media element shows. */
+const keepEvents = `
+  window.heard = [];
+  const timer = setInterval(() => {
+    const player = document.querySelector('.html5-video-player');
+    if (!player?.getPlayerState) return;
+    clearInterval(timer);
+    for (const name of ['onStateChange', 'onAdStart', 'onAdEnd']) {
+      player.addEventListener(name, (data) => heard.push([name, data, document.querySelector('video')?.currentTime]));
+    }
+  }, 1);`;
+
+async function openPlayer(videoId: string, prepare?: (page: Page) => Promise<unknown>): Promise<Page> {
+  const page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
+  await prepare?.(page);
+  await page.addInitScript(keepEvents);
+  pages.service.requests.length = 0;
+  await page.goto(`${pages.service.origin}/embed/${videoId}?autoplay=1`, { waitUntil: 'commit' });
+  return page;
+}
+
+const command = (page: Page, text: string) => page.evaluate(`document.querySelector('.html5-video-player').${text}`);
+const getHeard = (page: Page) => page.evaluate<HostEvent[]>('heard');
+const waitForAds = (page: Page, event: string, count = 1) =>
+  page.waitForFunction(`window.heard?.filter(([name]) => name === '${event}').length === ${count}`);
+const waitForVideo = (page: Page) =>
+  page.waitForFunction(`!document.querySelector('.ad-showing') && document.querySelector('video')?.currentTime > 0
+    && document.querySelector('.html5-video-player').getPlayerState() === 1`);
+
+/** What became of the ads, as their server heard it. */
+const getTracked = (ad: string) =>
+  pages.service
+    .getRequests('ad')
+    .filter(({ url }) => url.pathname === '/ads/track' && url.searchParams.get('ad') === ad)
+    .map(({ url }) => url.searchParams.get('event'));
+
+/** Watches the ad in little time. */
+async function watchAd(page: Page, count: number): Promise<void> {
+  await waitForAds(page, 'onAdStart', count);
+  await page.evaluate(`document.querySelector('video').playbackRate = 6`);
+  await waitForAds(page, 'onAdEnd', count);
+}
+
+test('ads play before, in and after a video, which goes on where it stopped', async () => {
+  const page = await openPlayer('zvAds');
+  await watchAd(page, 1);
+  await waitForVideo(page);
+  await command(page, 'seekTo(19, true)');
+  await watchAd(page, 2);
+  await waitForVideo(page);
+  await command(page, 'seekTo(59, true)');
+  await watchAd(page, 3);
+  await page.waitForFunction(`heard[heard.length - 1][0] === 'onStateChange'`);
+
+  const heard = (await getHeard(page)).filter(([, data]) => data !== BUFFERING);
+  const steps = heard.map(([name, data]) => (name === 'onStateChange' ? data : name));
+  const ad = ['onAdStart', 'onAdEnd'];
+  expect(steps.filter((step, i) => step !== steps[i - 1])).toEqual([
+    ...ad,
+    PLAYING,
+    PAUSED,
+    ...ad,
+    PLAYING,
+    ...ad,
+    ENDED,
+  ]);
+  const pausedAt = heard[steps.indexOf(PAUSED)][2];
+  const resumedAt = heard[steps.indexOf(PLAYING, steps.indexOf(PAUSED))][2];
+  expect(Math.abs(resumedAt - pausedAt)).toBeLessThan(0.1);
+
+  const watched = ['impression', 'start', 'firstQuartile', 'midpoint', 'thirdQuartile', 'complete'];
+  for (const ad of ['tea', 'rails', 'rails-back']) {
+    expect(getTracked(ad).filter((event) => event !== 'creativeView')).toEqual(watched);
+  }
+  await page.locator('.videowall-endscreen').waitFor();
+  await page.close();
+});
+
+test('the viewer pauses, mutes, follows and skips an ad, and leaves one for another video', async () => {
+  const page = await openPlayer('zvAdBefore');
+  await waitForAds(page, 'onAdStart');
+  await command(page, 'pauseVideo()');
+  await command(page, 'playVideo()');
+  await command(page, 'mute()');
+  const link = page.getByRole('button', { name: 'Visit Advertiser' });
+  const [advertiser] = await Promise.all([page.waitForEvent('popup'), link.click()]);
+  await advertiser.waitForURL('**/ads/advertiser?ad=tea');
+  expect(await advertiser.evaluate('opener')).toBeNull();
+  await advertiser.close();
+  expect(await page.evaluate(`document.querySelector('video').paused`)).toBe(true);
+  await command(page, 'playVideo()');
+  await page.getByRole('button', { name: 'Skip Ad' }).click();
+  await waitForVideo(page);
+  const events = ['impression', 'creativeView', 'start', 'pause', 'resume', 'mute', 'click', 'firstQuartile', 'skip'];
+  expect(getTracked('tea').sort()).toEqual(events.sort());
+
+  await command(page, `loadVideoById('zvAds')`);
+  await waitForAds(page, 'onAdStart', 2);
+  await command(page, `loadVideoById('zvSampleVp9')`);
+  await waitForAds(page, 'onAdEnd', 2);
+  await waitForVideo(page);
+  expect(await page.locator('.videoAdUi').count()).toBe(0);
+  await page.close();
+});
+
+const staySilent = () => {};
+const answer = (body: string) => (route: Route) => route.fulfill({ body });
+
+test('whatever fails, the video starts by itself, and without ads nothing is asked for', async () => {
+  const failures: [videoId: string, address: string, handler: (route: Route) => void][] = [
+    ['zvAdBefore', '**/ad.js', (route) => route.abort()],
+    ['zvAdBefore', '**/ad.js', staySilent],
+    ['zvAdBefore', '**/ad.js', answer('throw 1')],
+    ['zvAdBefore', '**/ads/tag?*', (route) => route.abort()],
+    ['zvAdBefore', '**/ads/tag?*', staySilent],
+    ['zvAdBefore', '**/tea.mp4', staySilent],
+    ['zvAdBefore', '**/tea.mp4', answer('nonsense')],
+    ...['zvAdNone', 'zvAdBroken', 'zvAdEndless', 'zvAdNoFile'].map((id): [string, string, () => void] => [
+      id,
+      'about:blank',
+      staySilent,
+    ]),
+  ];
+  await Promise.all(
+    failures.map(async ([videoId, address, handler]) => {
+      const page = await openPlayer(videoId, (opened) => opened.route(address, handler));
+      await waitForVideo(page);
+      await page.close();
+    }),
+  );
+  const page = await openPlayer('zvSampleAll');
+  await waitForVideo(page);
+  expect(pages.service.requests.filter(({ url }) => /\/ads\/|\/ad\.(js|css)/.test(url.pathname))).toEqual([]);
+  await page.close();
+});
