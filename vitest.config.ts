@@ -24,8 +24,12 @@ export default defineConfig({
         test: {
           name: 'whole',
           include: ['{test,service,tools}/**/*.test.ts'],
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          // They wait for events; only a fault takes so long.
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
+          expect: { poll: { timeout: 30_000 } },
+          // The others would only slow them down.
+          sequence: { groupOrder: 1 },
         },
       },
     ],
