@@ -73,7 +73,7 @@ export class LoaderPump {
 
   private hasLostManifest(): boolean {
     const { manifest } = this.loader;
-    if (!manifest.isManifestRefreshDue() || manifest.loadState !== ManifestLoadState.Failed) return false;
+    if (!manifest.isLive || manifest.loadState !== ManifestLoadState.Failed) return false;
     const details = { rc: String(manifest.responseStatus) };
     this.loader.raiseLoaderError(true, 'manifest.net.retryexhausted', details);
     return true;

@@ -13,7 +13,7 @@ const FORMAT_TRIES = 3;
 /** After this time a format that was given up is tried again. */
 const FORMAT_REST_MS = 15_000;
 /** How long playback stands still for media that may yet come, and for media that is refused. */
-const PATIENCE_MS = 40_000;
+const PATIENCE_MS = 30_000;
 const REFUSAL_PATIENCE_MS = 8000;
 
 /**

@@ -45,12 +45,14 @@ export class RequestSizer {
     const { requestPaddingSeconds, requestSizingMultiplier, clampWithPadding, minRequestSecondsAtLowest } = this.policy;
     const predictedRate = this.bandwidthEstimator.getPredictedByteRate();
     const horizon = horizonSeconds / this.playbackRate;
-    const shortestRequest =
-      this.bandwidthEstimator.getDelayEstimate() + this.bandwidthEstimator.policy.minStallBytes / predictedRate;
+    const delay = this.bandwidthEstimator.getDelayEstimate();
+    const shortestRequest = delay + this.bandwidthEstimator.policy.minStallBytes / predictedRate;
     const transferSeconds = Math.max(0.9 * (horizon - requestPaddingSeconds), shortestRequest);
 
     const fittingSeconds = (transferSeconds * predictedRate * requestSizingMultiplier) / (byteRate + otherByteRate);
-    let seconds = Math.min(fittingSeconds, clampWithPadding ? horizon - requestPaddingSeconds : horizon);
+    const longestRequest = clampWithPadding ? horizon - requestPaddingSeconds : horizon;
+    // Sound and picture take turns: less than is played in both their waits would never fill the buffer.
+    let seconds = Math.min(fittingSeconds, Math.max(longestRequest, 3 * delay));
     if (atLowest) seconds = Math.max(seconds, minRequestSecondsAtLowest);
     return this.clampRequestBytes(seconds, byteRate);
   }

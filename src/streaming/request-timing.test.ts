@@ -50,12 +50,12 @@ describe('RequestTiming', () => {
     expect([estimator.totalSeconds, estimator.totalBytes]).toEqual([expect.closeTo(1.1), 100_000]);
   });
 
-  test('a request that came at once is sampled as a whole', () => {
+  test('the wait for an answer that comes at once is a delay, but no transfer', () => {
     const timing = makeTiming();
     timing.onTimingDone(START + 500, 100_000, 0);
     expect(samples).toEqual([
       ['addDelaySample', 0.5],
-      ['addTransferSample', 0.5, 100_000],
+      ['addTransferSample', 0, 100_000],
       ['addStallSample', 100_000, 0],
     ]);
   });

@@ -208,7 +208,11 @@ export class RequestTiming {
     if (!this.pastFirstBytes) return;
     const { maxWholeRequestSeconds } = this.bandwidthEstimator.policy;
     const isShortEnough = !maxWholeRequestSeconds || seconds <= maxWholeRequestSeconds;
-    if (isShortEnough && !this.intervalSampled) this.bandwidthEstimator.addTransferSample(seconds, this.bytesLoaded);
+    if (isShortEnough && !this.intervalSampled) {
+      // The wait for an ordinary answer is its delay. Counted here as well, it would keep requests too small for it.
+      const delay = this.getTimingMode() === TimingMode.Ordinary ? (this.firstBytesTime - this.startTime) / 1000 : 0;
+      this.bandwidthEstimator.addTransferSample(seconds - delay, this.bytesLoaded);
+    }
     this.bandwidthEstimator.addStallSample(this.bytesLoaded, this.stallSeconds);
   }
 

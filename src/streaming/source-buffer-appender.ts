@@ -7,11 +7,11 @@ import { setChunkStartTime } from '../media/segments/chunk-timing';
 import { type FragmentInfo, FragmentType } from '../media/segments/fragment-info';
 import { MediaChunk } from '../media/segments/media-chunk';
 import { BufferFeature, type MediaSourceBuffer } from '../media/source-buffers';
-import { formatTimeRanges } from '../media/time-ranges';
+import { formatTimeRanges, getRangeEndAt } from '../media/time-ranges';
 import { readUntrusted } from '../media/untrusted-data';
 import { EbmlReader, WebmId } from '../media/webm/ebml-reader';
 import { FramePackingSeiFilter } from './frame-packing-filter';
-import type { LoaderContext } from './loader-context';
+import { FRAME_STEP, type LoaderContext } from './loader-context';
 import type { RequestScheduler } from './request-scheduler';
 import type { StreamTrack } from './stream-track';
 
@@ -40,6 +40,8 @@ const ERROR_CODES: Readonly<Partial<Record<AppendOutcome, string>>> = {
 
 /** What a full buffer leaves of the limits. */
 const QUOTA_SHRINK_FACTOR = 0.8;
+/** What browsers may have decoded already of the picture to come. */
+const DECODED_AHEAD_SECONDS = 2;
 /** Played media that stays when a full buffer makes room. */
 const KEPT_BEHIND_SECONDS = 5;
 
@@ -52,6 +54,8 @@ interface AppendSpan {
 /** Feeds queued media to the source buffers. */
 export class SourceBufferAppender {
   private readonly framePackingFilter: FramePackingSeiFilter | null;
+  /** Where the picture ended that is being played and replaced; NaN while none is. */
+  private replacedPictureEnd = Number.NaN;
 
   constructor(
     private readonly loader: LoaderContext,
@@ -66,6 +70,7 @@ export class SourceBufferAppender {
    */
   appendFromTrack(track: StreamTrack, buffer: MediaSourceBuffer, timeLimit = Number.NaN): boolean {
     if (buffer.isUpdating()) return true;
+    if (track === this.loader.videoTrack) this.restartReplacedPicture(buffer);
     if (!track.processor.output.length) return false;
     this.closeGap(track, buffer);
     this.skipRedundantInit(track, buffer);
@@ -102,10 +107,30 @@ export class SourceBufferAppender {
   private closeGap(track: StreamTrack, buffer: MediaSourceBuffer): void {
     const { lastAppended, processor } = track;
     if (!lastAppended || lastAppended.endsSegment) return;
-    if (lastAppended.isContiguousFragment(processor.output[0].info)) return;
+    const { info } = processor.output[0];
+    if (lastAppended.isContiguousFragment(info)) return;
+    const { currentTime, seeking, videoTrack } = this.loader;
+    const isPlayed = ({ startTime, duration }: FragmentInfo) =>
+      startTime < currentTime + DECODED_AHEAD_SECONDS && currentTime < startTime + duration;
+    if (track === videoTrack && !seeking && isPlayed(lastAppended) && isPlayed(info)) {
+      this.replacedPictureEnd = getRangeEndAt(buffer.getBuffered(), currentTime) || currentTime;
+    }
     track.lastAppended = null;
     if (this.loader.mediaSource?.isMediaSourceOpen()) buffer.abort();
     buffer.setLastInitSegment(null);
+  }
+
+  /**
+   * A segment that is being played was begun in another format. Browsers show the old frames to their end and then none
+   * before the next segment, while the sound goes on, unless they seek into the new ones.
+   */
+  private restartReplacedPicture(buffer: MediaSourceBuffer): void {
+    const { loader } = this;
+    const isNewPictureThere =
+      getRangeEndAt(buffer.getBuffered(), loader.currentTime) > this.replacedPictureEnd + FRAME_STEP;
+    if (!isNewPictureThere && !loader.seeking) return;
+    this.replacedPictureEnd = Number.NaN;
+    if (!loader.seeking) loader.publish('seekelementrequired');
   }
 
   /** Hides the init segment that a live segment repeats. */

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { FormatSet } from '../media/format-set';
-import { StreamManifest } from '../media/manifest/stream-manifest';
+import { ManifestLoadState, StreamManifest } from '../media/manifest/stream-manifest';
 import { AudioInfo, MediaFormat, VideoInfo } from '../media/media-format';
 import { createQualityConstraint, unconstrainedQualityConstraint } from '../media/quality-constraint';
 import { SegmentBaseRepresentation } from '../media/representations/single-file';
@@ -69,6 +69,14 @@ test('a host that refuses for good ends playback with an error, and soon', () =>
   ]);
   expect(errors.filter(([, fatal]) => fatal)).toHaveLength(1);
   expect(loader.isDisposed()).toBe(true);
+});
+
+test('a live manifest that is lost ends playback, even right after it was asked for', () => {
+  const { loader, manifest, errors } = makeLoader();
+  loader.initialize(0, unconstrainedQualityConstraint);
+  Object.assign(manifest, { isLive: true, loadState: ManifestLoadState.Failed, fetchTime: Date.now() });
+  loader.pumpLoader();
+  expect(errors).toEqual([['manifest.net.retryexhausted', true]]);
 });
 
 test.each([0, 30])('disposed at %i s, it leaves the headers to the next loader', async (startSeconds) => {

@@ -17,6 +17,12 @@ export function sendPing(url: string, onDone?: PingCallback, inFrame = false, he
   else sendImagePing(url, onDone);
 }
 
+/** What is sent offline is lost: runs the action at once, or when the browser is back. */
+export function whenOnline(action: () => void): void {
+  if (navigator.onLine === false) window.addEventListener('online', action, { once: true });
+  else action();
+}
+
 export function sendPings(urls: readonly (string | undefined)[]): void {
   for (const url of urls) if (url) sendPing(url);
 }

@@ -54,6 +54,9 @@ export const defaultStatsHost = host('stats.zuvio.com');
 /** Receives the statistics of players inside the parent company's own products. */
 export const houseBrandStatsHost = host('video-stats.norbix.com');
 
+/** Counts what happens to ads on the way to their first picture. */
+export const adNetworkHost = host('ads.norbix.com');
+
 /** The scripting interface for host pages, as its loader fetches it. */
 export const staticContentHost = host('static.zuvioimages.com');
 export const widgetApiPath = '/zvs/jsbin/www-widgetapi-zvf1/www-widgetapi.js';
@@ -171,6 +174,9 @@ export const viewabilityVendorPattern = startsWith(
   ),
   webAddress(['ads.norbix.com'], '/sitead/viewability\\b'),
 );
+
+/** Files of ads that are videos of the service themselves. */
+export const adMediaPattern = startsWith(webAddress(['syndication.norbix.com', 'ad-media.norbixcontent.com'], '/'));
 
 export const brandSurveyPattern = startsWith(
   webAddress(['www.norbix.com', 'www.zuvio.com'], '/sitead/(sul|xsul|psul|slav)\\b'),

@@ -206,8 +206,9 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     const now = Date.now();
     this.failingSince ||= this.fetchTime;
     const mayWait = now - this.failingSince < PATIENCE || this.getPlaybackTime() < this.getEndTime() - END_MARGIN;
-    // Only a reload brings another address in place of one that has expired.
-    if (mayWait && this.responseStatus !== 403) this.loadState = ManifestLoadState.Loaded;
+    // Only a reload brings another address in place of one that has expired, which a second refusal tells.
+    const isExpired = this.responseStatus === 403 && this.failingSince !== this.fetchTime;
+    if (mayWait && !isExpired) this.loadState = ManifestLoadState.Loaded;
     const pause = this.fetchTime + Math.min(this.minimumUpdatePeriodMs, MAX_RETRY_DELAY) - now;
     this.startRefreshTimer(Math.max(pause, MIN_RETRY_DELAY));
   }

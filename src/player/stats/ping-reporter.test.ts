@@ -60,6 +60,19 @@ describe('watch-time pings', () => {
     for (const name of ['rate', 'vis', 'conn', 'cc', 'mos']) expect(pings[0]).not.toHaveProperty(name);
   });
 
+  test('wait, like the quality report, for the browser to be online', () => {
+    const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+    start();
+    reporter.qoe.startReport();
+    play();
+    playback.pass(21);
+    expect(playback.sent).toEqual([]);
+    onLine.mockReturnValue(true);
+    window.dispatchEvent(new Event('online'));
+    const count = (name: string) => playback.sent.filter(({ path }) => path === `/api/stats/${name}`).length;
+    expect(['playback', 'qoe', 'watchtime'].map(count)).toEqual([1, 1, 2]);
+  });
+
   test('rest while the playback is paused', () => {
     start();
     play();

@@ -1,5 +1,5 @@
 import { getMsSinceLastActivity } from '../../base/dom/user-activity';
-import { type PingCallback, sendPing } from '../../base/net/pings';
+import { type PingCallback, sendPing, whenOnline } from '../../base/net/pings';
 import { addUrlParams } from '../../base/net/query-strings';
 import { isPageHttps } from '../../base/net/request-headers';
 import { type RequestOptions, sendAjaxRequest } from '../../base/net/requests';
@@ -87,8 +87,10 @@ export function sendPreparedPing(
 }
 
 function sendRequest(url: string, options: RequestOptions | null, onDone?: PingCallback): void {
-  if (options) sendAjaxRequest(url, options);
-  else sendPing(url, onDone);
+  whenOnline(() => {
+    if (options) sendAjaxRequest(url, options);
+    else sendPing(url, onDone);
+  });
 }
 
 /** Answers a parameter's value; an absent or empty one is left out. */

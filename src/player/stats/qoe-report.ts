@@ -1,6 +1,6 @@
 import { Disposable } from '../../base/events/disposable';
 import { logWarning } from '../../base/logging/error-log';
-import { sendBeaconPing } from '../../base/net/pings';
+import { sendBeaconPing, whenOnline } from '../../base/net/pings';
 import { addUrlParams } from '../../base/net/query-strings';
 import { sendAjaxRequest } from '../../base/net/requests';
 import { clearGuardedTimeout, OneShotTimer, setGuardedInterval, type TimerHandle } from '../../base/timing/timers';
@@ -290,12 +290,12 @@ export class QoeStatsReporter extends Disposable {
     const { query, body } = this.entries.format();
     const headers = getIdentityHeaders(videoData, config);
     if (!headers) {
-      sendBeaconPing(url + query, undefined, body);
+      whenOnline(() => sendBeaconPing(url + query, undefined, body));
       return;
     }
     // The anti-forgery token belongs to the page's own forms.
     const options = { method: 'POST', headers, postBody: body, withCredentials: true, skipXsrf: true };
-    sendAjaxRequest(url + query, options);
+    whenOnline(() => sendAjaxRequest(url + query, options));
   }
 
   protected override releaseResources(): void {
