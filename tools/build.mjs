@@ -9,7 +9,7 @@ const srcDir = path.join(projectDir, 'src');
 
 /** Scripts that stand alone in their page. The player core is `base`; the module scripts extend it. */
 const pageScripts = ['player_api', 'www-widgetapi', 'www-embed-player', 'test'];
-const moduleScripts = ['ux', 'captions', 'annotations_module', 'endscreen', 'remote'];
+const moduleScripts = ['ux', 'captions', 'annotations_module', 'endscreen', 'remote', 'ad'];
 
 /** Page global through which the core hands its files to the module scripts. */
 const sharedFiles = 'zv.player.sharedFiles_';
@@ -33,9 +33,12 @@ export async function build({ outdir = path.join(projectDir, 'build'), localServ
   const playerDir = path.join(outdir, playerFolder);
   await mkdir(playerDir, { recursive: true });
   await Promise.all([
-    esbuild.build({ ...baseOptions(settings), entryPoints: existingScripts(pageScripts), outdir }),
-    copyHostPage(outdir, localService),
-    buildStyleSheet(playerDir, minify),
+    esbuild
+      .build({ ...baseOptions(settings), entryPoints: existingScripts(pageScripts), outdir })
+      .then(() => writeHostPage(outdir, localService)),
+    buildStyleSheets(playerDir, minify),
+    // The script of a page that only the local service has.
+    localService && esbuild.build({ ...baseOptions(settings), entryPoints: ['service/widget-script.ts'], outdir }),
     ...existingScripts(['base']).map((core) =>
       buildPlayer({ ...settings, outdir: playerDir }, core, existingScripts(moduleScripts)),
     ),
@@ -147,9 +150,22 @@ function coreWithSharedFiles(core, shared) {
   ].join('\n');
 }
 
-/** All style sheets below src/, in the order of their paths, become the one that the player loads. */
-async function buildStyleSheet(/** @type {string} */ outdir, /** @type {boolean} */ minify) {
+/** The style sheets below src/ become the one that the player loads; those of the ads come with their script. */
+async function buildStyleSheets(/** @type {string} */ outdir, /** @type {boolean} */ minify) {
   const sheets = readdirSync(srcDir, { recursive: true, encoding: 'utf8' }).filter((file) => file.endsWith('.css'));
+  const isForAds = (/** @type {string} */ sheet) => sheet.startsWith(`ads${path.sep}`);
+  await Promise.all([
+    buildStyleSheet(
+      sheets.filter((sheet) => !isForAds(sheet)),
+      path.join(outdir, 'base.css'),
+      minify,
+    ),
+    buildStyleSheet(sheets.filter(isForAds), path.join(outdir, 'ad.css'), minify),
+  ]);
+}
+
+/** In the order of their paths. @param {string[]} sheets @param {string} outfile @param {boolean} minify */
+async function buildStyleSheet(sheets, outfile, minify) {
   await esbuild.build({
     absWorkingDir: projectDir,
     bundle: true,
@@ -161,7 +177,7 @@ async function buildStyleSheet(/** @type {string} */ outdir, /** @type {boolean}
       resolveDir: srcDir,
       loader: 'css',
     },
-    outfile: path.join(outdir, 'base.css'),
+    outfile,
     target: ['chrome64', 'safari11.1'],
     loader: { '.svg': 'dataurl', '.png': 'dataurl' },
     minify,
@@ -170,10 +186,17 @@ async function buildStyleSheet(/** @type {string} */ outdir, /** @type {boolean}
   });
 }
 
-/** The page's head asks for scripts of the service. @param {string} outdir @param {string} [localService] */
-async function copyHostPage(outdir, localService) {
-  const page = await readFile(path.join(srcDir, 'scripts/test.html'), 'utf8');
-  await writeFile(path.join(outdir, 'test.html'), localService ? page.replace(/https:\/\/[^/]+/g, localService) : page);
+/**
+ * The page's head asks for scripts of the service. Its own script stands in it: what comes at all comes whole.
+ * @param {string} outdir @param {string} [localService]
+ */
+async function writeHostPage(outdir, localService) {
+  const [page, script] = await Promise.all(
+    [path.join(srcDir, 'scripts/test.html'), path.join(outdir, 'test.js')].map((file) => readFile(file, 'utf8')),
+  );
+  const linked = localService ? page.replace(/https:\/\/[^/]+/g, localService) : page;
+  const inline = linked.replace('<script src="test.js">', () => `<script>${script}`);
+  await writeFile(path.join(outdir, 'test.html'), inline);
 }
 
 /** The local service is written in TypeScript, which Node can't run by itself. @param {string} outdir */

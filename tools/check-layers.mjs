@@ -13,16 +13,26 @@ const layers = {
   player: ['base', 'ui', 'media', 'streaming', 'videodata'],
   controls: ['base', 'ui', 'media', 'streaming', 'videodata', 'player'],
   modules: ['base', 'ui', 'media', 'streaming', 'videodata', 'player', 'controls'],
-  ads: ['base', 'ui', 'media', 'streaming', 'videodata', 'player', 'controls'],
   embed: ['base', 'videodata'],
+  ads: ['base'],
 };
+
+/** The toolkit knows nothing of the player. Each row imports from those before it. */
+const toolkitRows = [['core'], ['tracking'], ['model', 'parsing'], ['display', 'ui'], ['requests'], ['managers']];
+const toolkit = ['base', 'ui', 'ads'];
+for (const row of toolkitRows) {
+  const folders = row.map((name) => `ads/toolkit/${name}`);
+  for (const folder of folders) layers[folder] = [...toolkit, ...folders];
+  toolkit.push(...folders);
+}
+layers['ads/module'] = [...layers.modules, ...toolkit];
 
 const srcDir = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../src');
 const runtimeImport = /^(?:import|export) (?!type )(?:[^'";]* from )?'(\.[^']+)'/gm;
 
 const files = readdirSync(srcDir, { recursive: true, encoding: 'utf8' }).filter((file) => file.endsWith('.ts'));
 const faults = files.flatMap((file) => {
-  const layer = file.split(path.sep)[0];
+  const layer = findLayer(file);
   // The entry files in scripts/ wire everything together.
   const allowed = layer === 'scripts' ? Object.keys(layers) : (layers[layer] ?? []);
   return listImportedFolders(file)
@@ -35,7 +45,12 @@ process.exitCode = faults.length > 0 ? 1 : 0;
 /** @param {string} file */
 function listImportedFolders(file) {
   const text = readFileSync(path.join(srcDir, file), 'utf8');
-  return [...text.matchAll(runtimeImport)].map(
-    ([, target]) => path.join(path.dirname(file), target).split(path.sep)[0],
-  );
+  return [...text.matchAll(runtimeImport)].map(([, target]) => findLayer(path.join(path.dirname(file), target)));
+}
+
+/** The innermost folder that has a rule. @param {string} file */
+function findLayer(file) {
+  let folder = path.dirname(file);
+  while (!layers[folder] && folder.includes('/')) folder = path.dirname(folder);
+  return folder;
 }

@@ -68,6 +68,8 @@ export class FakeApplication extends Disposable implements ApplicationContext {
   readonly slots: Partial<ModuleSlots> = {};
   readonly modules = {
     slots: this.slots,
+    pendingTicks: new Map(),
+    pendingInfos: new Map(),
     createModulesForVideo: vi.fn(),
     createAdModuleIfWanted() {},
     getVisualizerModule: () => null,

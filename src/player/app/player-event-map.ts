@@ -28,6 +28,8 @@ type InternalEvents = {
   cardstatechange: [state: 0 | 1];
   cardsteasershow: [teaser: { teaserText: string; durationMs: number }];
   cardsteaserhide: [];
+  /** The bars and their menus are there. */
+  controlsready: [];
   captionssettingschanged: [settings?: unknown];
   cuerangemarkersupdated: [ranges: readonly CueRange[]];
   cuerangesadded: [ranges: readonly CueRange[]];
@@ -80,6 +82,10 @@ type ApiEvents = {
   endscreenelementshown: [id: string];
   endscreenelementhidden: [id: string];
   onAdAnnounce: [announced?: unknown];
+  onAdComplete: [];
+  onAdEnd: [];
+  onAdSkip: [];
+  onAdStart: [];
   onAdStateChange: [state: number];
   onApiChange: [type?: PlayerType];
   onAutonavCoundownStarted: [durationMs: number];

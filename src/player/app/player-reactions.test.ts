@@ -1,9 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { setPageGlobal } from '../../base/page/page-globals';
 import { VideoData } from '../../videodata/video-data';
+import { AFTER_MEDIA_END, CueRange } from '../cues/cue-range';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { FakeApplication } from './fake-application';
-import { AppStates } from './player-numbers';
+import { AppStates, PlayerTypes } from './player-numbers';
 
 let application: FakeApplication;
 
@@ -34,6 +35,27 @@ test.for([
   expect(application.takeRaised('onError')).toEqual([[number]]);
   expect(application.takeRaised('onDetailedError')).toMatchObject([[{ errorCode: code }]]);
   expect(application.takeRaised('onReloadRequired')).toHaveLength(days > 7 ? 1 : 0);
+});
+
+test('after the ads at its end the host hears that the video has ended, and the list moves on', async () => {
+  const { events, players, playlists } = start({ is_embed: '1', el: 'embedded' });
+  playlists.replacePlaylist({ list: 'PLx', video: [{ video_id: 'a' }, { video_id: 'b' }], fetch: 0 });
+  // As an ad break does whose range lies behind the end.
+  const { cueRanges } = players.mainPlayer;
+  const range = new CueRange(AFTER_MEDIA_END, AFTER_MEDIA_END, { namespace: 'ad' });
+  cueRanges.start();
+  cueRanges.addCueRanges([range]);
+  events.internalChannel.subscribe('crn_ad', () => players.setPresentingPlayer(PlayerTypes.Ad));
+  events.internalChannel.subscribe('presentingplayerstatechange', ({ state }) =>
+    application.states.reportPlayerState(state),
+  );
+  setState(StateFlag.Ended | StateFlag.Playing);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect([players.getMainVideoData().videoId, application.takeRaised('onStateChange')]).toEqual(['a', []]);
+
+  players.stopPresentingPlayer(PlayerTypes.Ad);
+  expect(application.takeRaised('onStateChange')).toEqual([[0]]);
+  await expect.poll(() => players.getMainVideoData().videoId).toBe('b');
 });
 
 test('at the live head a buffering player falls back to normal speed', () => {

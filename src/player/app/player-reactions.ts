@@ -1,4 +1,5 @@
 import { hasTimingTick, recordCsiTick, setCsiInfo } from '../../base/logging/latency-timing';
+import { setGuardedTimeout } from '../../base/timing/timers';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerErrorInfo } from '../state/playback-error';
 import { type PlayerState, type PlayerStateChange, StateFlag } from '../state/player-state';
@@ -135,8 +136,18 @@ export class PlayerReactions {
     );
   }
 
+  /** What follows the video's end waited for the ads at its end. */
+  onReturnFromAd(): void {
+    // Whoever ends the ad still has things to do.
+    setGuardedTimeout(() => {
+      const { mainPlayer } = this.application.players;
+      if (!mainPlayer.isDisposed() && mainPlayer.states.state.hasStateFlag(StateFlag.Ended)) this.onVideoEnd();
+    }, 0);
+  }
+
   private onVideoEnd(): void {
     const { config, players, playlists } = this.application;
+    if (players.presentingPlayer?.playerType === PlayerTypes.Ad) return;
     const movesOn = config.isEmbeddedPage() || playlists.isFullscreenApart();
     if (playlists.playlist && movesOn && playlists.hasNextVideo()) {
       playlists.playNextVideo(false, config.experiments.isEnabled('html5_player_autonav_logging'));

@@ -127,12 +127,15 @@ export class PlayerRegistry {
       const change = new PlayerStateChange(state, previousState);
       application.events.raiseInternalEvent('presentingplayerstatechange', change);
     }
+    // An ad in between may have kept the host from hearing it.
+    if (previous?.playerType === PlayerTypes.Ad) application.states.reportPlayerState(state);
     if (player.loading.capabilitiesKnown) this.announceVideoData(player, 'dataloaded');
     if (player.quality.shown.get()?.video) {
       application.events.raiseApiEvent('onPlaybackQualityChange', getPlaybackQuality(player));
     }
     application.cueEvents.publishCueRangeEvent('cuerangesadded', player.cueRanges.getCueRanges());
     if (player.states.state.isEffectivelyPlaying()) player.playback.playVideo();
+    if (previous?.playerType === PlayerTypes.Ad) application.reactions.onReturnFromAd();
   }
 
   private announceVideoData(player: VideoPlayer, kind: 'newdata' | 'dataloaded'): void {

@@ -48,7 +48,8 @@ export class CueRange extends Disposable {
   readonly priority: number;
   /** An inactive range is neither entered nor left. */
   active = true;
-  readonly visible: boolean;
+  /** May change while the range is in a player: an ad that can't come promises nothing. */
+  visible: boolean;
   readonly style: string;
   readonly namespace: string;
   /** "#rrggbb" or empty. */

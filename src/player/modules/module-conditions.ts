@@ -115,7 +115,12 @@ export const videoModules: readonly RuledModuleKey[] = [
 ];
 
 /** Those that show nothing at the start of a video, and so can wait for its first picture. */
-export const deferrableModules: readonly RuledModuleKey[] = ['endscreen', 'annotations_module', 'creatorendscreen'];
+export const deferrableModules: readonly RuledModuleKey[] = [
+  'endscreen',
+  'annotations_module',
+  'creatorendscreen',
+  'remote',
+];
 
 function hasCaptions({ timedTextUrl, captionTracks, isLivePlayback, manifest }: VideoData): boolean {
   if (timedTextUrl || captionTracks.length) return true;

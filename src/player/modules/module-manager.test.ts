@@ -8,7 +8,7 @@ import { AppStates } from '../app/player-numbers';
 import { PlayerState, PlayerStateChange, StateFlag } from '../state/player-state';
 import { ModuleManager } from './module-manager';
 import type { ModuleKey } from './module-types';
-import { forgetModule, PlayerModule, registerModule } from './player-module';
+import { forgetModule, getModuleClass, PlayerModule, registerModule } from './player-module';
 
 /** Does whatever any module is asked at its start, and writes it down. */
 class SampleModule extends PlayerModule {
@@ -55,7 +55,9 @@ beforeEach(() => {
 
 afterEach(() => {
   for (const application of applications.splice(0)) application.dispose();
-  for (const key of ['ux', 'captions', 'webgl', 'remote', 'vesko', 'zvo', 'endscreen'] as const) forgetModule(key);
+  for (const key of ['ux', 'captions', 'webgl', 'remote', 'vesko', 'zvo', 'endscreen', 'ad'] as const) {
+    forgetModule(key);
+  }
   setPageGlobal('zv.logging.errors.log', undefined);
   vi.restoreAllMocks();
   vi.useRealTimers();
@@ -115,12 +117,31 @@ test('playback waits only shortly for a second screen or a script that does not 
   register('remote', LastingModule);
   const { manager, openVideo, getHolds } = createManager({ el: 'embedded', rel: '0' }, scriptThat(''));
   for (let video = 0; video < 2; video++) {
-    openVideo({ vesko_module: '1' }, 'remote', 'vesko');
-    expect(getHolds()).toEqual(['remote', 'vesko']);
+    openVideo({ vesko_module: '1', ad_module: '1' }, 'remote', 'vesko', 'ad');
+    expect(getHolds()).toEqual(['remote', 'vesko', 'ad']);
     vi.advanceTimersByTime(10_000);
     expect(getHolds()).toEqual([]);
   }
   expect((manager.slots.remote as unknown as SampleModule).calls).toEqual(['create']);
+});
+
+test('the ads come with their script for the video that asks for them, which may be a later one', async () => {
+  const baseUrl = scriptThat('bringAds()');
+  setPageGlobal('bringAds', () => register('ad', LastingModule));
+  const { manager, application, openVideo, getHolds } = createManager({}, baseUrl);
+  const { loading } = application.players.mainPlayer;
+  const getScripts = () => Array.from(document.scripts).filter(({ src }) => src === `${baseUrl}ad.js`);
+  openVideo({}, 'ad');
+  expect([getHolds(), getScripts().length]).toEqual([[], 0]);
+
+  openVideo({ ad_module: '1' }, 'ad');
+  application.players.mainPlayer.videoData = new VideoData({ ad_module: '1' });
+  await expect.poll(() => getModuleClass('ad')).toBeDefined();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(manager.slots.ad).toBeNull();
+  loading.capabilitiesKnown = true;
+  openVideo({ ad_module: '1' }, 'ad');
+  expect((manager.slots.ad as unknown as SampleModule).calls).toEqual(['create']);
 });
 
 test('controls that were ready before the data hold nothing up', () => {

@@ -6,7 +6,7 @@ import type { VideoData } from '../../videodata/video-data';
 import type { PlayerModuleApi } from '../api/module-api';
 import type { ApplicationContext } from '../app/application-context';
 import { AppStates } from '../app/player-numbers';
-import type { PlayerStateChange } from '../state/player-state';
+import { type PlayerStateChange, StateFlag } from '../state/player-state';
 import { captionsOnByPolicy, forcesCaptions } from './captions-policy';
 import { FallbackControls } from './fallback-controls';
 import { FirstPictureWait } from './first-picture';
@@ -81,11 +81,14 @@ export class ModuleManager extends Disposable implements PlayerModules {
   createModulesForVideo(): void {
     const { config, events, players } = this.application;
     const videoData = players.getVideoData();
-    const deferred = this.deferModules ? deferrableModules : [];
+    // The screen of the last page may still play: the video waits until that is known.
+    const awaitsScreen = videoData.requiredModules.includes('remote');
+    const isDeferred = (key: RuledModuleKey) =>
+      this.deferModules && deferrableModules.includes(key) && !(awaitsScreen && key === 'remote');
 
     this.createAdModule();
     for (const key of videoModules) {
-      if (deferred.includes(key)) this.releaseHold(key);
+      if (isDeferred(key)) this.releaseHold(key);
       else if (key === 'captions' && !this.startsWithCaptions()) this.loadAfterFirstPicture(key);
       else this.loadModule(key);
     }
@@ -95,7 +98,10 @@ export class ModuleManager extends Disposable implements PlayerModules {
     this.silenceTimer.start();
 
     this.stopAwaitingPlayback();
-    if (this.isStarting() || videoData.isAutoplayOrDetailPage(config)) this.loadDeferredModulesOncePlaying();
+    // After the ads at its end a video doesn't start again, but its end screen is due.
+    const hasEnded = players.presentingPlayer?.states.state.hasStateFlag(StateFlag.Ended);
+    const starts = this.isStarting() || videoData.isAutoplayOrDetailPage(config);
+    if (starts && !hasEnded) this.loadDeferredModulesOncePlaying();
     else this.loadDeferredModules();
     events.raiseInternalEvent('videoready', videoData);
   }
@@ -205,9 +211,14 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   private createAdModule(): void {
     if (this.slots.ad) return;
-    const adModuleClass = getModuleClass('ad');
-    if (!adModuleClass || !this.application.players.getMainVideoData().adModule) {
+    const { mainPlayer } = this.application.players;
+    if (!mainPlayer.videoData.adModule) {
       this.releaseHold('ad');
+      return;
+    }
+    const adModuleClass = getModuleClass('ad');
+    if (!adModuleClass) {
+      this.scripts.loadModuleScript('ad', (isRegistered) => this.onAdScriptSettled(isRegistered));
       return;
     }
     try {
@@ -218,9 +229,20 @@ export class ModuleManager extends Disposable implements PlayerModules {
     }
   }
 
+  /** Another video may be loading by now: it asks for itself. */
+  private onAdScriptSettled(isRegistered: boolean): void {
+    if (!isRegistered) this.onModuleMissing('ad');
+    else if (this.application.players.mainPlayer.loading.capabilitiesKnown) this.createAdModule();
+  }
+
   createAdModuleIfWanted(videoData: VideoData): void {
     const { ad } = this.slots;
-    if (ad && !ad.created && videoData.adModule) ad.create();
+    if (!ad || ad.created || !videoData.adModule) return;
+    try {
+      ad.create();
+    } catch (error) {
+      this.onModuleError('ad', error);
+    }
   }
 
   destroyAdModule(): void {
@@ -258,12 +280,14 @@ export class ModuleManager extends Disposable implements PlayerModules {
   }
 
   private releaseHold(key: ModuleKey): void {
-    this.application.players.getPlayerByType()?.loading.releasePlaybackHold(key);
+    const { players } = this.application;
+    const player = key === 'ad' ? players.mainPlayer : players.presentingPlayer;
+    player?.loading.releasePlaybackHold(key);
   }
 
   /** A module that is there releases its hold itself; only the one for a second screen never tells that it is gone. */
   private releaseSilentHolds(): void {
-    for (const key of ['ux', ...videoModules] as const) {
+    for (const key of ['ux', 'ad', ...videoModules] as const) {
       if (!this.slots[key] || key === 'remote') this.releaseHold(key);
     }
     if (!this.slots.ux?.layout) this.fallbackControls?.showBrowserControls();

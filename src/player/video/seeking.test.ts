@@ -127,6 +127,13 @@ test.each([
   expect(player.states.state.flags).toBe(flags);
 });
 
+test('a playback that loses its element goes on from the very same time', () => {
+  const { player, page } = startPlaying();
+  page.set({ currentTime: 2.48 });
+  player.detachMediaElement();
+  expect([player.seeking.getCurrentTime(), player.videoData.startSeconds]).toEqual([2.48, 2.48]);
+});
+
 test('under the newer seeking the timeline leads', () => {
   const { player, page } = startPlaying('html5_new_seeking=true');
   player.seeking.seekTo(30);

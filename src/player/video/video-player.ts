@@ -228,8 +228,16 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
       this.states.setPlayerState(state.addStateFlags(StateFlag.Suspended));
     }
     this.elementListeners.removeAllDomListeners();
+    this.rememberPosition(element);
     element.stopAndUnload();
     this.mediaElement = null;
+  }
+
+  /** To the frame, and within the first seconds, too: an ad gives the element back. */
+  private rememberPosition(element: MediaElement): void {
+    const { elementEvents, seeking, videoData } = this;
+    if (seeking.timeline || !elementEvents.timeSeen || !element.getReadyState()) return;
+    videoData.startSeconds = videoData.lastMediaTime = seeking.getCurrentTime();
   }
 
   getVideoElement(): HTMLVideoElement | null {

@@ -1,0 +1,120 @@
+import type { PlayerArgs } from '../../videodata/argument-parsers';
+import type { PlayerConfig } from '../../videodata/player-config';
+import { parseBooleanFlag } from '../boolean-flags';
+import { hasVideoAdUi } from './video-ads-container';
+
+const NO_CAP = -1;
+
+/** What the arguments of one video say about its ads. */
+export class AdConfig {
+  /** The service's page for phones. */
+  readonly isTorvik = this.args.is_html5_mobile_device
+    ? this.readFlag('is_html5_mobile_device')
+    : this.config.playerStyle === 'torvik';
+  /** The service's page for TVs. */
+  readonly isLorvan = this.config.isTvClient();
+  /** Such a page has no room beside or above the video. */
+  readonly noOverlays = this.isTorvik || this.isLorvan;
+  readonly isHouseBrandPlayer = this.config.isHouseBrandPlayer;
+  readonly useVideoAdUi = hasVideoAdUi(this.config);
+
+  readonly isLiveStream = String(this.args.livestream) === '1';
+  readonly instream = this.readFlag('instream');
+  /** Ads that can be skipped. */
+  readonly paxon = this.readFlag('paxon');
+  readonly tapwell = this.readFlag('tpwl');
+  readonly rondel = Number.parseInt(String(this.args.tpas_ad_type_id), 10) === 1;
+  readonly forcedAd = this.readFlag('forced_ad');
+  readonly sffb = this.readFlag('sffb');
+  readonly pla = Boolean(this.args.pla);
+  readonly zelt = this.readFlag('zelt') && !this.noOverlays;
+  readonly invideo = this.readFlag('invideo') && !this.noOverlays;
+  readonly mpu = this.readFlag('mpu') && !this.noOverlays;
+  private readonly morv = this.readFlag('morv');
+  readonly zeltSkippableInstream = this.morv && this.paxon;
+  readonly zeltStandardInstream = this.morv && this.instream && !this.readFlag('no_zelt_instream');
+  readonly zeltCompanion = this.zelt || (this.morv && this.sffb);
+
+  /** Seconds at which breaks come, separated by commas: 0 before the video, -1 after it. */
+  readonly adSlots = this.readText('ad_slots');
+  readonly adTag = this.readText('ad_tag');
+  readonly adTest = Boolean(this.args.adtest);
+  readonly forceAdType = this.readText('force_ad_type');
+  readonly excludedAds = this.readText('excluded_ads');
+  readonly adDevice = Number.parseInt(String(this.args.ad_device), 10) || undefined;
+  readonly shortform = this.readFlag('shortform');
+  readonly tagForChildDirected = this.readFlag('tag_for_child_directed');
+  readonly showContentThumbnail =
+    typeof this.args.show_content_thumbnail === 'boolean' ? this.args.show_content_thumbnail : true;
+  /** Seconds that must lie between two breaks within or after the video; without a cap not above 0. */
+  readonly midrollFreqCap = this.readFrequencyCap();
+  /** The answer to the first request, where the service has asked already. */
+  private prefetchedResponse = this.readText('server_prefetched_vast');
+
+  constructor(
+    private readonly config: PlayerConfig,
+    private readonly args: PlayerArgs,
+  ) {}
+
+  private readFlag(name: string): boolean {
+    return parseBooleanFlag(this.args[name]);
+  }
+
+  private readText(name: string): string | undefined {
+    const value = this.args[name];
+    return value ? String(value) : undefined;
+  }
+
+  private readFrequencyCap(): number {
+    const isServersTask = this.config.experiments.isEnabled('disable_client_side_midroll_freq_capping');
+    if (isServersTask && !this.noOverlays) return NO_CAP;
+    const seconds = Number.parseInt(String(this.args.midroll_freqcap), 10);
+    return Number.isNaN(seconds) ? NO_CAP : seconds;
+  }
+
+  /** It serves one request. */
+  takePrefetchedResponse(): string | undefined {
+    const response = this.prefetchedResponse;
+    this.prefetchedResponse = undefined;
+    return response;
+  }
+
+  /** Codes of ad system, kind and variant, as the service's reports name them. */
+  buildAllowedAdFormats(): string {
+    const formats: [code: string, isAllowed: boolean][] = [
+      ['4_2', this.rondel && this.instream],
+      ['1_2', this.tapwell && this.instream],
+      ['1_2_1', this.tapwell && this.paxon],
+      ['1_1', this.tapwell && this.invideo],
+      ['1_3', this.tapwell && this.mpu],
+      ['2_2_1', this.zeltSkippableInstream],
+      ['2_2', this.zeltStandardInstream],
+      ['2_1', this.zelt],
+      ['2_3', this.zeltCompanion],
+      ['14_14', this.pla],
+    ];
+    return formats
+      .filter(([, isAllowed]) => isAllowed)
+      .map(([code]) => code)
+      .join();
+  }
+
+  /** The answer to the option "addata". */
+  describe(): Record<string, unknown> {
+    return {
+      adTag: this.adTag,
+      adTest: this.adTest,
+      forceAdType: this.forceAdType,
+      isZeltSkippableInstreamEnabled: this.zeltSkippableInstream,
+      isZeltStandardInstreamEnabled: this.zeltStandardInstream,
+      isTorvik: this.isTorvik,
+      isTapwellEnabled: this.tapwell,
+      isForcedAd: this.forcedAd,
+      isRondelEnabled: this.rondel,
+      isHouseBrandPlayer: this.isHouseBrandPlayer,
+      isLorvan: this.isLorvan,
+      isShortform: this.shortform,
+      tagForChildDirected: this.tagForChildDirected,
+    };
+  }
+}

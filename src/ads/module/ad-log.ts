@@ -1,0 +1,180 @@
+import { getMsSinceLastActivity } from '../../base/dom/user-activity';
+import { sendPing } from '../../base/net/pings';
+import { addUrlParams } from '../../base/net/query-strings';
+import { isSecureUrl } from '../../base/page/service-settings';
+import { PlayerTypes } from '../../player/app/player-numbers';
+import { AdBreakKind } from '../ad-break-position';
+import type { AdModule } from './ad-module';
+
+/** What happens to ads. */
+export const AdLogEvent = {
+  NoAd: 2,
+  /** An overlay, a companion or a shelf was shown. */
+  Shown: 3,
+  Started: 4,
+  Completed: 5,
+  Error: 7,
+  Requested: 9,
+  ManagerLoaded: 12,
+  Skipped: 14,
+  Clicked: 15,
+  /** Left after it had started. */
+  Abandoned: 19,
+  EngagedView: 777,
+} as const;
+
+/** Values of the field "ad_error". */
+export const AdLogError = {
+  Aborted: 13,
+  PlayerTooSmall: 14,
+  /** The toolkit or the ad itself failed. */
+  Failed: 32,
+} as const;
+
+export type AdLogFields = Record<string, unknown>;
+
+const ErrorPing = 5;
+const ImpressionPing = 2;
+
+/** Numbers under which the service knows the events. All others aren't told. */
+const eventPings: Readonly<Record<number, number>> = {
+  2: 1,
+  3: ImpressionPing,
+  4: ImpressionPing,
+  5: 3,
+  6: 4,
+  7: ErrorPing,
+  14: 7,
+  15: 6,
+  19: 10,
+  100: 6,
+  777: 8,
+};
+
+const errorPings: Readonly<Record<number, number>> = {
+  54: 1,
+  12: 2,
+  13: 3,
+  53: 3,
+  14: 4,
+  15: 5,
+  22: 7,
+  52: 7,
+  61: 7,
+  30: 8,
+  32: 9,
+  33: 9,
+  51: 10,
+  55: 10,
+  60: 10,
+  90: 10,
+  56: 11,
+  57: 12,
+  58: 13,
+};
+
+const MAX_MESSAGE_LENGTH = 50;
+
+const silentErrors = [21, 30, 54];
+/** The toolkit's error for an answer without an ad. */
+const NO_VALID_ADS = 1009;
+
+/** How the fields of a record travel. Others stay here. */
+const pingFields: Record<string, (value: unknown, fields: AdLogFields) => AdLogFields> = {
+  trsp: (value) => ({ slot_pos: value }),
+  break_type: (value, { sst }) => {
+    const hasOffset = value === AdBreakKind.Midroll || value === AdBreakKind.Independent;
+    return { ...(hasOffset && { m_pos: sst }), break_type: value };
+  },
+  ad_len: (value) => ({ ad_len: Math.round(1000 * Number(value)) }),
+  ad_error: (value) => ({ error_code: errorPings[Number(value)] ?? 0 }),
+  error_code: (value) => ({ vak_error: value, error_msg: value }),
+  error_message: (value) => ({ error_msg: value }),
+  ad_event: (value) => ({ event: eventPings[Number(value)] }),
+  ck_xy: (value) => {
+    const [x, y, ...others] = String(value).split('x');
+    return y === undefined || others.length ? {} : { i_x: x, i_y: y };
+  },
+};
+for (const name of ['format', 'ad_id', 'ad_v', 'ad_cpn', 'ad_mt', 'aqi', 'ad_sys']) {
+  pingFields[name] = (value) => ({ [name]: value });
+}
+
+/** Tells the service what becomes of the ads of one video. */
+export class AdEventLogger {
+  readonly allowedFormats = this.module.adConfig.buildAllowedAdFormats();
+  /** Of the last ad that was shown. */
+  lastAdType: unknown;
+
+  constructor(private readonly module: AdModule) {}
+
+  logAdEvent(code: number, fields: AdLogFields = {}): void {
+    const record: AdLogFields = { ...fields, ad_event: code };
+    if (code === AdLogEvent.Shown || code === AdLogEvent.Started) this.lastAdType = record.at;
+    if (!eventPings[code] || isSilentError(record)) return;
+    // An overlay that was put off from the start belongs there.
+    if (record.at === '2_1' && record.sst === 10) record.break_type = AdBreakKind.Preroll;
+    this.send({ ...describeRecord(record), ...this.describeContext(record) });
+  }
+
+  logAdError(error: number, fields: AdLogFields = {}): void {
+    this.logAdEvent(AdLogEvent.Error, { ...fields, ad_error: error });
+  }
+
+  private describeContext({ ad_event, at }: AdLogFields): AdLogFields {
+    const { application, api, contentVideoData } = this.module;
+    const { clientPlaybackNonce, videoId, isLivePlayback, eventId, adSafetyReason } = contentVideoData;
+    const { width, height } = this.module.getPlayerBounds();
+    const element = application.players.getPlayerByType(PlayerTypes.Ad)?.getVideoElement();
+    const isImpression = eventPings[Number(ad_event)] === ImpressionPing;
+    return {
+      cpn: clientPlaybackNonce,
+      content_v: videoId,
+      live: isLivePlayback ? '1' : undefined,
+      mt: this.getMediaTime(String(at)),
+      ei: eventId,
+      lact: getMsSinceLastActivity(),
+      vol: Math.round(api.getVolume()),
+      vis: api.getVisibilityState(),
+      p_w: width,
+      p_h: height,
+      rt: Date.now(),
+      ...(element?.isConnected && { pv_h: element.offsetHeight, pv_w: element.offsetWidth }),
+      ...(isImpression && adSafetyReason && { asr: adSafetyReason }),
+    };
+  }
+
+  /** Milliseconds: where the break lies, or how far another ad has come. */
+  private getMediaTime(adType: string): number {
+    const { application, scheduler } = this.module;
+    if (/^\d+_2/.test(adType)) return 1000 * (scheduler?.currentBreak?.position.getAdBreakOffset() ?? 0);
+    return Math.round(1000 * application.players.getCurrentTime(PlayerTypes.Ad));
+  }
+
+  private send(params: AdLogFields): void {
+    const { adConfig, application, contentVideoData } = this.module;
+    const fixed = { device: adConfig.adDevice, ns: 1, sdkv: 'h.3.0', ver: '2.0' };
+    const url = addUrlParams(`${application.config.baseZvUrl}api/stats/ads`, { ...fixed, ...params });
+    const token = contentVideoData.oauthToken || application.config.oauthToken;
+    const headers = token && isSecureUrl(url) ? { Authorization: `Bearer ${token}` } : undefined;
+    sendPing(url, undefined, false, headers);
+  }
+}
+
+function isSilentError({ ad_event, ad_error, error_code, ad_id }: AdLogFields): boolean {
+  if (ad_event !== AdLogEvent.Error) return false;
+  const isNobodysFault = ad_error === AdLogError.Failed && (error_code === NO_VALID_ADS || !ad_id);
+  return silentErrors.includes(Number(ad_error)) || isNobodysFault;
+}
+
+function describeRecord(record: AdLogFields): AdLogFields {
+  const params: AdLogFields = {};
+  for (const name of Object.keys(record)) Object.assign(params, pingFields[name]?.(record[name], record));
+  return params;
+}
+
+/** The toolkit's errors have numbers, others only words. */
+export function describeAdError(error: unknown): AdLogFields {
+  const { code, message } = (error ?? {}) as { code?: number; message?: string };
+  return code ? { error_code: code } : { error_message: String(message).slice(0, MAX_MESSAGE_LENGTH) };
+}

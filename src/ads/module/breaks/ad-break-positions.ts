@@ -1,0 +1,22 @@
+import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';
+
+/** "0,30,-1": before the video, at 30 seconds, after it. Without slots there is one break, before the video. */
+export function getAdBreakPositions(adSlots = '0'): AdBreakPosition[] {
+  // What is no number stands for the start. Two breaks can't share a place.
+  const offsets = new Set(adSlots.split(',').map((slot) => Math.max(Number(slot) || 0, -1)));
+  return [...offsets].map(createPosition).sort(compareAdBreakPositions);
+}
+
+function createPosition(offset: number): AdBreakPosition {
+  if (offset > 0) return new AdBreakPosition(AdBreakKind.Midroll, offset);
+  return new AdBreakPosition(offset < 0 ? AdBreakKind.Postroll : AdBreakKind.Preroll);
+}
+
+/** In the order in which playback comes to them. */
+export function compareAdBreakPositions(a: AdBreakPosition, b: AdBreakPosition): number {
+  return getSortOffset(a) - getSortOffset(b) || a.kind - b.kind;
+}
+
+function getSortOffset({ kind, offset = 0 }: AdBreakPosition): number {
+  return kind === AdBreakKind.Postroll ? Number.MAX_VALUE : offset;
+}

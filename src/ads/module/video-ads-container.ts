@@ -1,0 +1,44 @@
+import { getMessage } from '../../base/page/message-table';
+import { isHandheldIos } from '../../base/page/platform-tests';
+import { UiElement } from '../../ui/ui-component';
+import type { PlayerConfig } from '../../videodata/player-config';
+
+/** Where the toolkit draws the ads: above the picture, below the controls. */
+export class VideoAdsContainer extends UiElement {
+  readonly adContainer = this.namedElements['ad-container'];
+  private clickTrackingElement: HTMLElement | undefined;
+
+  constructor(config: PlayerConfig) {
+    super({
+      tag: 'div',
+      class: 'video-ads',
+      children: [hasVideoAdUi(config) ? null : statusBar(), { tag: 'div', class: 'ad-container' }],
+    });
+    const playsInPage = !(isHandheldIos() && config.isFullscreenOnlyDevice());
+    if (!config.allowsMultipleMediaElements && playsInPage) {
+      this.adContainer.classList.add('ad-container-single-media-element-annotations');
+    }
+  }
+
+  /** Takes the clicks where the ads have no UI of their own. */
+  getClickTrackingElement(): HTMLElement {
+    if (!this.clickTrackingElement) {
+      this.clickTrackingElement = document.createElement('div');
+      this.clickTrackingElement.className = 'video-click-tracking ad-video';
+      this.adContainer.appendChild(this.clickTrackingElement);
+    }
+    return this.clickTrackingElement;
+  }
+}
+
+/** The ads draw their own UI over the ad; elsewhere a label must do. */
+export function hasVideoAdUi(config: PlayerConfig): boolean {
+  const isAllowed = config.experiments.isEnabled('mweb_enable_video_ad_ui_on_fullscreen_only_devices');
+  return !config.isTvClient() && (!config.isFullscreenOnlyDevice() || isAllowed);
+}
+
+const statusBar = () => ({
+  tag: 'div',
+  class: 'video-ad-status-bar',
+  children: [{ tag: 'div', class: 'video-ad-label', text: getMessage('ZVP_ADVERTISEMENT') }],
+});

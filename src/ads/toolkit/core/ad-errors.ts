@@ -1,0 +1,70 @@
+import { Event } from '../../../base/events/event-dispatcher';
+
+/** The texts name their arguments by number. */
+type AdErrorTemplate = readonly [code: number, message: string];
+
+/** Codes below 1000 are those of VAST, which ad servers understand. */
+export const adErrors = {
+  malformedVast: [100, 'VAST response was malformed and could not be parsed.'],
+  unknownNode: [101, 'Unknown node in <{0}>: {1}'],
+  duplicateNode: [101, 'Duplicate node in <{0}>: {1}'],
+  invalidVersion: [102, 'Invalid VAST version'],
+  noAssets: [200, 'No assets were found in the VAST ad response.'],
+  unexpectedLinearity: [201, 'Video player received an ad with unexpected or incompatible linearity'],
+  durationMismatch: [202, 'VAST media file duration differs from the VAST response duration by {0} seconds.'],
+  wrappersForbidden: [300, 'No additional VAST wrappers allowed.'],
+  requestTimeout: [301, 'Ad request reached a timeout.'],
+  requestNetwork: [301, 'Ad request could not be completed due to a network error.'],
+  tooManyWrappers: [302, 'The maximum number of VAST wrappers ({0}) has been reached.'],
+  emptyWrapper: [303, 'No Ads VAST response after one or more Wrappers'],
+  videoPlay: [400, 'There was an error playing the video ad. {0}'],
+  videoPlayTimeout: [402, 'There was an error playing the video ad. {0}'],
+  noPlayableMediaFile: [403, 'None of the media files of the ad can be played.'],
+  unsupportedAdType: [1005, 'The provided ad type: {0} is not supported.'],
+  requestFailed: [1005, 'There was a problem requesting ads from the server.'],
+  emptyVast: [1009, 'The VAST response document is empty.'],
+  noValidAds: [1009, 'The response does not contain any valid ads.'],
+  notUnderstood: [1010, 'The ad response was not understood and cannot be parsed.'],
+  networkError: [1012, 'Unable to request ads from server due to network error.'],
+  invalidAdTag: [1013, 'Ad tag URI {0} is invalid. It must be properly encoded before being passed.'],
+} as const satisfies Record<string, AdErrorTemplate>;
+
+/** An ad can't be had ("adLoadError") or can't be shown ("adPlayError"). */
+export class AdError extends Error {
+  constructor(
+    readonly type: 'adLoadError' | 'adPlayError',
+    readonly code: number,
+    message: string,
+    readonly innerError?: unknown,
+  ) {
+    super(message);
+  }
+
+  override toString(): string {
+    const cause = this.innerError ? ` Caused by: ${this.innerError}` : '';
+    return `AdError ${this.code}: ${this.message}${cause}`;
+  }
+}
+
+export const createAdLoadError = createErrorFactory('adLoadError');
+export const createAdPlayError = createErrorFactory('adPlayError');
+
+/** An error that already is one of the ads' stays what it is. */
+/* @__NO_SIDE_EFFECTS__ */
+function createErrorFactory(type: AdError['type']) {
+  return ([code, template]: AdErrorTemplate, innerError?: unknown, ...args: unknown[]): AdError => {
+    if (innerError instanceof AdError) return innerError;
+    const message = template.replace(/\{(\d)\}/g, (place, index) => (index in args ? String(args[index]) : place));
+    return new AdError(type, code, message, innerError);
+  };
+}
+
+export class AdErrorEvent extends Event {
+  constructor(
+    readonly error: AdError,
+    /** What came with the request that has failed. */
+    readonly userRequestContext?: unknown,
+  ) {
+    super('adError');
+  }
+}

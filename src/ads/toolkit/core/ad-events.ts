@@ -1,0 +1,23 @@
+/** What an ad's servers may want to hear of, as VAST names it in lower case. */
+export const trackedEventNames: readonly string[] = [
+  'abandon',
+  'click',
+  'complete',
+  'creativeview',
+  'engagedview',
+  'exitfullscreen',
+  'firstquartile',
+  'fullscreen',
+  'instreamadcomplete',
+  'midpoint',
+  'mute',
+  'pause',
+  'progress',
+  'resume',
+  'show_ad',
+  'skip',
+  'skipshown',
+  'start',
+  'thirdquartile',
+  'unmute',
+];

@@ -1,0 +1,177 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { AdsRenderingSettings } from '../core/settings';
+import { AdDisplayContainer } from '../display/ad-display-container';
+import { parseVastAds } from '../parsing/vast-parser';
+import { createAdsManager } from './create-ads-manager';
+import type { VideoAdsManager } from './video-ads-manager';
+
+/** Stands for the player: plays what it is given when the test says so. */
+class FakePlayer {
+  readonly cued: Record<string, unknown>[] = [];
+  private readonly listeners = new Map<string, (event: { data: unknown }) => void>();
+  private time = 0;
+  muted = false;
+
+  readonly api = {
+    addEventListener: (name: string, listener: (event: { data: unknown }) => void) =>
+      this.listeners.set(name, listener),
+    removeEventListener: (name: string) => this.listeners.delete(name),
+    cueVideoByPlayerVars: (vars: Record<string, unknown>, type: number) => this.cued.push({ ...vars, type }),
+    playVideo: vi.fn(),
+    pauseVideo: vi.fn(),
+    canPlayType: (type: string) => type === 'video/mp4',
+    getCurrentTime: () => this.time,
+    getDuration: () => 20,
+    getPlayerSize: () => ({ width: 640, height: 360 }),
+    getVideoData: () => ({ cpn: 'CPN' }),
+    getVolume: () => 100,
+    isMuted: () => this.muted,
+  };
+
+  tell(name: string, data?: unknown): void {
+    this.listeners.get(name)?.({ data });
+  }
+
+  reach(state: number, time = this.time): void {
+    this.time = time;
+    this.tell('onAdStateChange', state);
+  }
+
+  /** Long enough for the ad's clock to tick. */
+  playTo(time: number): void {
+    this.time = time;
+    vi.advanceTimersByTime(100);
+  }
+}
+
+const AD_EVENTS = 'creativeView start firstQuartile midpoint thirdQuartile complete mute unmute pause resume skip';
+
+const makeAd = (name: string, { type = 'video/mp4', skipOffset = '' } = {}) => `
+  <Ad id="${name}"><InLine>
+    <AdSystem>Test</AdSystem><AdTitle>${name}</AdTitle>
+    <Error>http://ads.test/${name}/error?code=[ERRORCODE]</Error>
+    <Impression>http://ads.test/${name}/impression</Impression>
+    <Creatives><Creative><Linear ${skipOffset && `skipoffset="${skipOffset}"`}>
+      <Duration>00:00:20</Duration>
+      <TrackingEvents>
+        ${AD_EVENTS.split(' ').map((event) => `<Tracking event="${event}">http://ads.test/${name}/${event}</Tracking>`)}
+        <Tracking event="progress" offset="00:00:02">http://ads.test/${name}/progress2</Tracking>
+        <Tracking event="progress" offset="95%">http://ads.test/${name}/progress95</Tracking>
+      </TrackingEvents>
+      <VideoClicks>
+        <ClickThrough>http://advertiser.test/</ClickThrough>
+        <ClickTracking>http://ads.test/${name}/click</ClickTracking>
+      </VideoClicks>
+      <MediaFiles>
+        <MediaFile delivery="progressive" type="${type}" width="640" height="360">http://ads.test/a b.mp4</MediaFile>
+      </MediaFiles>
+    </Linear></Creative></Creatives>
+  </InLine></Ad>`;
+
+let player: FakePlayer;
+let container: HTMLElement;
+let pings: string[];
+let events: string[];
+let manager: VideoAdsManager;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  player = new FakePlayer();
+  container = document.body.appendChild(document.createElement('div'));
+  pings = [];
+  events = [];
+  vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation((url) => {
+    pings.push(url.replace('http://ads.test/', ''));
+  });
+  vi.spyOn(window, 'open').mockReturnValue(null);
+});
+
+afterEach(() => {
+  manager.destroy();
+  container.remove();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+function startAds(...ads: string[]): void {
+  const document = new DOMParser().parseFromString(`<VAST version="3.0">${ads.join('')}</VAST>`, 'text/xml');
+  const parsed = parseVastAds(document);
+  for (const ad of parsed) ad.setSelectedCreative(ad.getLinearCreative());
+  manager = createAdsManager(parsed);
+  manager.configure(new AdDisplayContainer(container, null, player.api, () => 'details'), new AdsRenderingSettings());
+  for (const type of ['start', 'pause', 'resume', 'click', 'skip', 'complete', 'adError']) {
+    manager.listen(type, () => events.push(type));
+  }
+  manager.start();
+  vi.advanceTimersByTime(1);
+}
+
+const clickOn = (name: string) => container.querySelector<HTMLElement>(`.${name}`)!.click();
+
+test('an ad that plays through tells its server each step once, in order', () => {
+  startAds(makeAd('a'), makeAd('b'));
+  // As the player's own listeners do
+  manager.listen('complete', () => manager.destroy());
+  expect(player.cued).toMatchObject([
+    { type: 2, ad_id: 'a', url_encoded_third_party_media: 'url=http%3A%2F%2Fads.test%2Fa%20b.mp4&type=video%2Fmp4' },
+  ]);
+  player.tell('onVolumeChange');
+  player.reach(3);
+  expect(pings).toEqual([]);
+
+  player.reach(1);
+  player.playTo(2.5);
+  player.muted = true;
+  player.tell('onVolumeChange');
+  player.reach(2);
+  player.reach(1);
+  for (const time of [6, 11, 16]) player.playTo(time);
+  player.reach(0, 20);
+  const steps = 'impression creativeView start progress2 mute pause resume firstQuartile midpoint thirdQuartile';
+  expect(pings).toEqual([...steps.split(' '), 'progress95', 'complete'].map((step) => `a/${step}`));
+  expect(events).toEqual(['start', 'pause', 'resume', 'complete']);
+  expect(container.childElementCount).toBe(0);
+  manager.abandon();
+  expect(pings).toHaveLength(12);
+  expect(player.cued.pop()).toEqual({ type: 2 });
+});
+
+test('an ad that fails leaves its place to the next one; the last failure is told', () => {
+  startAds(makeAd('type', { type: 'video/strange' }), makeAd('early'), makeAd('slow'), makeAd('late'));
+  vi.advanceTimersByTime(1);
+  player.reach(-1);
+  player.reach(0);
+  vi.advanceTimersByTime(1);
+  vi.advanceTimersByTime(10_000);
+  vi.advanceTimersByTime(1);
+  player.reach(1);
+  // What breaks in the middle shows an error before it ends.
+  player.reach(-1, 5);
+  player.reach(0);
+  expect(player.cued.flatMap(({ ad_id }) => ad_id ?? [])).toEqual(['early', 'slow', 'late']);
+  expect(pings.filter((url) => /error|complete/.test(url))).toEqual([
+    'type/error?code=403',
+    'early/error?code=400',
+    'slow/error?code=402',
+    'late/error?code=400',
+  ]);
+  expect(events).toEqual(['start', 'adError']);
+});
+
+test('the viewer visits the advertiser, comes back and skips the ad', () => {
+  startAds(makeAd('a', { skipOffset: '00:00:05' }));
+  player.reach(1);
+  player.playTo(1.2);
+  expect(container.textContent).toContain('Ad · 0:19');
+  expect(container.textContent).toContain('You can skip to video in 4');
+  clickOn('videoAdUiVisitAdvertiserLink');
+  expect(window.open).toHaveBeenCalledExactlyOnceWith('http://advertiser.test/', '_blank', 'noopener');
+
+  player.playTo(5.1);
+  expect(container.querySelector('.videoAdUiSkipShown')).not.toBeNull();
+  clickOn('videoAdUiSkipButton');
+  player.reach(0);
+  expect(events).toEqual(['start', 'click', 'skip']);
+  expect(pings.slice(3)).toEqual(['a/click', 'a/firstQuartile', 'a/progress2', 'a/skip']);
+  expect(window.open).toHaveBeenCalledOnce();
+});

@@ -1,0 +1,95 @@
+import type { AdError } from '../core/ad-errors';
+import { getSdkVersionText } from '../core/settings';
+import type { AdVideoPlayer } from '../display/ad-video-player';
+import type { MacroValues } from '../tracking/tracking-urls';
+import { getVideoIdFromAdUrl } from './ad-urls';
+import type { VastAd } from './vast-ad';
+
+/** What the player tells only to the ad's own servers. */
+const requestMacros = ['CONTENT_V', 'CPN', 'DISALLOW', 'EID', 'LACT', 'VIS'];
+
+/** VAST's number for whatever has none of its own. */
+const UNDEFINED_ERROR = 900;
+/** Errors after which nothing of the ad is left to show. */
+const blockingErrors = [202, 1009];
+
+/** For the addresses of an ad's events. */
+export function buildTrackingMacros(ad: VastAd, player: AdVideoPlayer): MacroValues {
+  return {
+    ...buildCommonMacros(ad, player),
+    AD_LEN: live(() => toMs(ad.getDuration())),
+    VOL: live(() => (player.isMuted() ? 0 : Math.round(100 * player.getVolume()))),
+    AD_CPN: live(() => player.getAdCpn() ?? ''),
+    AD_MT: live(() => toMs(player.getCurrentTime())),
+    MT: live(() => toMs(player.getCurrentTime(1))),
+    P_W: live(() => player.getSize().width),
+    P_H: live(() => player.getSize().height),
+    RWT: [...ad.getChain().map(({ requestTime }) => requestTime), ad.createdAt],
+    VIEWABILITY: 'na',
+    // What measurement companies fill with reports of their own
+    MOAT_INIT: '',
+    MOAT_VIEWABILITY: '',
+    IAS_VIEWABILITY: '',
+    DV_VIEWABILITY: '',
+    NORBIX_VIEWABILITY: '',
+  };
+}
+
+/** For the addresses that want to hear of errors. Most happen before anything plays. */
+export function buildErrorMacros({ code, message }: AdError, ad: VastAd, player?: AdVideoPlayer): MacroValues {
+  return {
+    ...buildCommonMacros(ad, player),
+    ERRORCODE: code < 1000 ? code : UNDEFINED_ERROR,
+    ERROR_MSG: message,
+    VAK_ERROR: code,
+    INTERNAL_ID: 0,
+    BLOCKING_ERROR: Number(blockingErrors.includes(code)),
+    ZV_ERROR_CODE: 3,
+  };
+}
+
+function buildCommonMacros(ad: VastAd, player: AdVideoPlayer | undefined): Record<string, unknown> {
+  const [namespace, type = 0, subtype = 0] = ad.getAdFormat().split('_');
+  const delay = ad.adsRequest?.videoStartDelay ?? 0;
+  return {
+    CACHEBUSTING: live(() => String(Math.random()).slice(2, 10).padEnd(8, '0')),
+    TIMESTAMP: live(() => new Date().toISOString()),
+    WT: live(Date.now),
+    ASSETURI: live(() => player?.getVideoUrl() ?? ''),
+    SDKV: getSdkVersionText(),
+    EL: 'adunit',
+    CONN: 0,
+    VED: '',
+    ...pickRequestMacros(ad),
+    AD_ID: ad.getAdIdChain(),
+    AD_SYS: ad.getAdSystemList(),
+    AD_V: live(() => getVideoIdFromAdUrl(player?.getVideoUrl() ?? '') ?? 0),
+    FORMAT_NAMESPACE: namespace,
+    FORMAT_TYPE: type,
+    FORMAT_SUBTYPE: subtype,
+    FINAL: 1,
+    BREAK_TYPE: ad.getBreakType(),
+    SLOT_POS: Math.max(ad.sequence - 1, 0),
+    MIDROLL_POS: delay > 0 ? Math.round(delay / 1000) : 0,
+  };
+}
+
+function pickRequestMacros({ adsRequest }: VastAd): Record<string, unknown> {
+  const values = adsRequest?.macroValues ?? {};
+  const picked: Record<string, unknown> = {};
+  for (const name of requestMacros) {
+    const value = values[name];
+    picked[name] = typeof value === 'function' ? live(() => value()) : value;
+  }
+  return picked;
+}
+
+/** A value that is worked out anew for each address. */
+function live(getValue: () => unknown): { toString(): string } {
+  return { toString: () => String(getValue()) };
+}
+
+/** -1 stays -1: not known. */
+function toMs(seconds: number): number {
+  return seconds < 0 ? -1 : Math.round(1000 * seconds);
+}

@@ -1,0 +1,36 @@
+import { getNodeText } from '../../../base/dom/xml-documents';
+import type { TimeOffset } from '../model/time-offset';
+
+export const readText = (element: Element): string => getNodeText(element) ?? '';
+
+/** NaN for what is no number, and for an empty text. */
+export function parseNumberText(text: string | null | undefined): number {
+  return text?.trim() ? Number(text) : Number.NaN;
+}
+
+export function parseBooleanText(text: string | null, defaultValue: boolean): boolean {
+  if (/^(true|1)$/i.test(text ?? '')) return true;
+  return /^(false|0)$/i.test(text ?? '') ? false : defaultValue;
+}
+
+/** Seconds of "hh:mm:ss" with fractions, -1 for any other text. */
+export function parseClockTime(text: string): number {
+  const parts = text.split(':').map((part) => Number(part) || 0);
+  return parts.length === 3 ? parts[0] * 3600 + parts[1] * 60 + parts[2] : -1;
+}
+
+/** "00:00:05" or "25%". */
+export function parseTimeOffset(text: string | null): TimeOffset | undefined {
+  const percentage = /^(.+?)%/.exec(text ?? '');
+  const value = percentage ? parseNumberText(percentage[1]) : parseClockTime(text ?? '');
+  return value >= 0 ? { value, isPercent: percentage !== null } : undefined;
+}
+
+/** Whoever writes addresses into an ad by hand leaves some out. */
+export function isParseableUrl(text: string): boolean {
+  try {
+    return text !== '' && Boolean(new URL(text, location.href));
+  } catch {
+    return false;
+  }
+}
