@@ -38,6 +38,7 @@ export class UxModule extends PlayerModule {
   private createLayout(): void {
     this.layout = new DesktopChrome(this);
     getModuleManager(this.api).removeFallbackControls();
+    this.api.application.events.raiseInternalEvent('controlsready');
     this.checkIconMode();
   }
 

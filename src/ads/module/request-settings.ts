@@ -45,7 +45,7 @@ export function buildAdsRenderingSettings({ adConfig, application, contentVideoD
   settings.contentId = videoId;
   settings.useVideoAdUi = adConfig.useVideoAdUi;
   settings.showContentThumbnail = adConfig.showContentThumbnail && !adConfig.isTorvik;
-  settings.suppressClickThrough = adConfig.isTorvik;
+  settings.showVisitAdvertiser = adConfig.isTorvik;
   const trackingParams: Record<string, unknown> = {};
   for (const name of trackedArguments) if (playerArgs[name]) trackingParams[name] = playerArgs[name];
   settings.extraTrackingParams = trackingParams;

@@ -146,8 +146,10 @@ export class PlayerReactions {
   }
 
   private onVideoEnd(): void {
-    const { config, players, playlists } = this.application;
+    const { config, players, playlists, states } = this.application;
     if (players.presentingPlayer?.playerType === PlayerTypes.Ad) return;
+    // A second screen goes on by itself.
+    if (states.isRemotePlaybackLoaded()) return;
     const movesOn = config.isEmbeddedPage() || playlists.isFullscreenApart();
     if (playlists.playlist && movesOn && playlists.hasNextVideo()) {
       playlists.playNextVideo(false, config.experiments.isEnabled('html5_player_autonav_logging'));

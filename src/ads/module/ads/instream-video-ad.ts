@@ -1,7 +1,13 @@
 import { DomListenerGroup } from '../../../base/dom/dom-listener-group';
 import { addElementClasses } from '../../../base/dom/element-classes';
 import { ListenerGroup } from '../../../base/events/event-dispatcher';
-import { recordCsiTick, setCsiInfo, startCsiAction, tickVideoToAd } from '../../../base/logging/latency-timing';
+import {
+  hasTimingTick,
+  recordCsiTick,
+  setCsiInfo,
+  startCsiAction,
+  tickVideoToAd,
+} from '../../../base/logging/latency-timing';
 import { getMessage } from '../../../base/page/message-table';
 import { OneShotTimer } from '../../../base/timing/timers';
 import { PlayerTypes } from '../../../player/app/player-numbers';
@@ -17,6 +23,7 @@ import { AdType, PlayerAd } from './player-ad';
 /** Milliseconds for which an ad may wait for its media in all. */
 const BUFFER_LIMIT = 15_000;
 const AD_TO_VIDEO = 'ad_to_video';
+const VIDEO_TO_AD = 'video_to_ad';
 
 /** An ad that plays in place of the video. The toolkit's manager plays it; this tells the player how that goes. */
 export class InstreamVideoAd extends PlayerAd {
@@ -44,8 +51,7 @@ export class InstreamVideoAd extends PlayerAd {
     skip: () => this.finish(AdLogEvent.Skipped, 'onAdSkip'),
     click: () => this.onClick(),
     engagedview: () => this.log(AdLogEvent.EngagedView),
-    skippableStateChanged: () => this.announce('ADS_INSTREAM_SKIPPABLE'),
-    MUTE_AD: () => this.abort(),
+    skippableStateChanged: () => this.onSkippable(),
     adError: ({ error }) => this.fail(error),
   };
 
@@ -92,8 +98,19 @@ export class InstreamVideoAd extends PlayerAd {
     this.started = true;
     this.log(AdLogEvent.Started);
     this.module.setAdStarted(true);
+    if (hasTimingTick('_start', VIDEO_TO_AD)) {
+      this.describeLatency(VIDEO_TO_AD);
+      setCsiInfo('cpn', this.module.contentVideoData.clientPlaybackNonce, VIDEO_TO_AD);
+    }
     tickVideoToAd('apbs');
     this.announce('ADS_INSTREAM_FIRST_PLAY');
+  }
+
+  /** Whoever can skip needs no limit. */
+  private onSkippable(): void {
+    const { experiments } = this.module.application.config;
+    if (experiments.isEnabled('html5_ad_no_buffer_abort_after_skippable')) this.bufferTimeout.dispose();
+    this.announce('ADS_INSTREAM_SKIPPABLE');
   }
 
   /** Screen readers say what the page has a text for. */
@@ -163,11 +180,16 @@ export class InstreamVideoAd extends PlayerAd {
 
   /** From here the way back to the video is measured. */
   private recordEnd(): void {
-    const { clientPlaybackNonce, videoId } = this.adPlayer.videoData;
     startCsiAction(AD_TO_VIDEO, ['pbresume']);
-    setCsiInfo('ad_cpn', clientPlaybackNonce, AD_TO_VIDEO);
-    if (videoId) setCsiInfo('ad_docid', videoId, AD_TO_VIDEO);
+    this.describeLatency(AD_TO_VIDEO);
     recordCsiTick('adc', undefined, AD_TO_VIDEO);
+  }
+
+  private describeLatency(action: string): void {
+    const { clientPlaybackNonce, videoId } = this.adPlayer.videoData;
+    setCsiInfo('zv_abt', this.adsManager.getCurrentAd().getBreakType(), action);
+    setCsiInfo('ad_cpn', clientPlaybackNonce, action);
+    if (videoId) setCsiInfo('ad_docid', videoId, action);
   }
 
   // Reports

@@ -1,4 +1,5 @@
 import { Disposable } from '../../../base/events/disposable';
+import { startCsiAction } from '../../../base/logging/latency-timing';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../../../base/timing/timers';
 import { PlayerTypes } from '../../../player/app/player-numbers';
 import { AFTER_MEDIA_END, CueRange, MEDIA_END } from '../../../player/cues/cue-range';
@@ -109,6 +110,7 @@ export class AdBreakScheduler extends Disposable {
     if (!adBreak || this.currentBreak || this.freqCap.isCapped(adBreak)) return;
     this.currentBreak = adBreak;
     adBreak.subscribe('adBreakComplete', () => this.onAdBreakComplete(adBreak));
+    if (!adBreak.isPreroll()) startCsiAction('video_to_ad', ['apbs']);
     this.module.interruptContent();
     adBreak.show();
   }

@@ -1,8 +1,10 @@
 import { Disposable } from '../../../base/events/disposable';
 import { ListenerGroup } from '../../../base/events/event-dispatcher';
 import { tickVideoToAd } from '../../../base/logging/latency-timing';
+import { servicePattern } from '../../../base/page/service-settings';
 import type { AdErrorEvent } from '../../toolkit/core/ad-errors';
 import type { VideoAdsManager } from '../../toolkit/managers/video-ads-manager';
+import type { VastAd } from '../../toolkit/model/vast-ad';
 import type { AdsManagerLoadedEvent } from '../../toolkit/requests/ads-loader';
 import { AdLogError, AdLogEvent, type AdLogFields, describeAdError } from '../ad-log';
 import type { AdModule } from '../ad-module';
@@ -84,15 +86,22 @@ export abstract class AdLoader extends Disposable {
   /** Only ads that play in place of the video are shown so far. */
   private onAdLoaded(adsManager: VideoAdsManager): void {
     this.managerEvents.removeAll();
-    const isLinear = adsManager.getCurrentAd().isLinear();
+    const ad = adsManager.getCurrentAd();
+    const isLinear = ad.isLinear();
     const fields = { ...this.getLogFields(), ad_man: isLinear ? 'instream' : 'overlay' };
     this.module.logger.logAdEvent(AdLogEvent.ManagerLoaded, fields);
-    if (isLinear) {
+    if (isLinear && this.isAllowed(ad)) {
       this.adBreak.setAdBreakAd(new InstreamVideoAd(this.module, this.adSystem, adsManager));
     } else {
       adsManager.destroy();
       this.adBreak.loadAdBreak();
     }
+  }
+
+  /** Nothing leads from a zenicast to other sites. */
+  private isAllowed(ad: VastAd): boolean {
+    const url = ad.getClickThroughUrl();
+    return !this.module.contentVideoData.zenicastModule || !url || servicePattern.test(url);
   }
 
   private attempt(step: () => void): void {

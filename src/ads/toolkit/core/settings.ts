@@ -26,8 +26,8 @@ export class AdsRenderingSettings {
   showContentThumbnail = true;
   /** Arguments that the player of the ad gets as well. */
   extraTrackingParams: Readonly<Record<string, unknown>> = {};
-  /** A click on the ad doesn't open the advertiser's page. */
-  suppressClickThrough = false;
+  /** The link to the advertiser has few words: phones have little room. */
+  showVisitAdvertiser = false;
 }
 
 /** The player's experiment flags. */

@@ -7,6 +7,7 @@ import {
   type TimerHandle,
 } from '../../../base/timing/timers';
 import { type AdError, adErrors, createAdPlayError } from '../core/ad-errors';
+import { getAdsSdkFlags } from '../core/settings';
 import { getVideoIdFromAdUrl } from '../model/ad-urls';
 import type { MediaFile } from '../model/creatives';
 import type { AdPlaybackOptions, AdVideoPlayer, AdVideoPlayerEvent } from './ad-video-player';
@@ -68,6 +69,11 @@ export class ChromelessAdPlayer extends EventDispatcher implements AdVideoPlayer
   private readonly playerListeners: Readonly<Record<string, PlayerListener>> = {
     onAdStateChange: ({ data }) => this.onStateChange(data),
     onVolumeChange: () => this.raise('volumeChange'),
+    // The browser lets nothing play by itself: the ad waits for the viewer, not for its file.
+    onDompaused: () => {
+      clearGuardedTimeout(this.loadTimer);
+      if (getAdsSdkFlags().isEnabled('abort_ad_on_browser_autoplay_blocked')) this.fail('dom.paused');
+    },
     onFullscreenChange: ({ data }: { data: { fullscreen: boolean } }) =>
       this.raise(data.fullscreen ? 'beginFullscreen' : 'endFullscreen'),
   };
@@ -214,8 +220,8 @@ export class ChromelessAdPlayer extends EventDispatcher implements AdVideoPlayer
     this.raise('mediaLoadTimeout');
   }
 
-  private fail(): void {
-    this.error = createAdPlayError(adErrors.videoPlay, undefined, this.getErrorDetails() || 'na');
+  private fail(cause = this.getErrorDetails() || 'na'): void {
+    this.error = createAdPlayError(adErrors.videoPlay, undefined, cause);
     this.raise('error');
   }
 

@@ -1,5 +1,5 @@
 import { imageHost, serviceProtocol } from '../../../base/page/service-settings';
-import type { AdsRenderingSettings } from '../core/settings';
+import { type AdsRenderingSettings, getAdsSdkFlags } from '../core/settings';
 import type { AdPlaybackOptions } from '../display/ad-video-player';
 import type { VastAd } from '../model/vast-ad';
 import type { AdUiConfig } from '../ui/video-ad-ui';
@@ -8,10 +8,24 @@ import type { AdUiConfig } from '../ui/video-ad-ui';
 const BUMPER_DURATION = 7;
 const POSTROLL = 3;
 
+/** Of the numbers that are switched on, the last one counts. */
+const timeoutFlags: readonly (readonly [isUsed: string, milliseconds: string])[] = [
+  ['use_variable_load_timeout', 'variable_load_timeout_ms'],
+  ['use_variable_load_timeout_ads_backend', 'variable_load_timeout_ms_ads_backend'],
+];
+
+function getLoadTimeout({ loadTimeout }: AdsRenderingSettings): number {
+  const flags = getAdsSdkFlags();
+  return timeoutFlags.reduce(
+    (timeout, [isUsed, milliseconds]) => (flags.isEnabled(isUsed) && flags.getNumber(milliseconds)) || timeout,
+    loadTimeout,
+  );
+}
+
 /** What the player tells of the ad in its requests and statistics. */
 export function buildAdPlaybackOptions(ad: VastAd, settings: AdsRenderingSettings): AdPlaybackOptions {
   return {
-    timeout: settings.loadTimeout,
+    timeout: getLoadTimeout(settings),
     playerVars: {
       autoplay: '1',
       ad_id: ad.getAdIdChain().join(),
@@ -27,7 +41,8 @@ export function buildAdPlaybackOptions(ad: VastAd, settings: AdsRenderingSetting
   };
 }
 
-export function buildAdUiConfig(ad: VastAd, { contentId, showContentThumbnail }: AdsRenderingSettings): AdUiConfig {
+export function buildAdUiConfig(ad: VastAd, settings: AdsRenderingSettings): AdUiConfig {
+  const { contentId, showContentThumbnail, showVisitAdvertiser } = settings;
   const isPostroll = ad.getBreakType() === POSTROLL;
   const hasThumbnail = showContentThumbnail && contentId && !isPostroll;
   const duration = ad.getDuration();
@@ -36,6 +51,7 @@ export function buildAdUiConfig(ad: VastAd, { contentId, showContentThumbnail }:
     getSkipOffset: ad.isSkippable() && !isBumper ? (length) => ad.getSkipOffsetSeconds(length) : undefined,
     hasClickThrough: Boolean(ad.getClickThroughUrl()),
     isPostroll,
+    isLinkShort: showVisitAdvertiser,
     contentThumbnailUrl: hasThumbnail ? `${serviceProtocol}://${imageHost}/vi/${contentId}/mqdefault.jpg` : undefined,
   };
 }

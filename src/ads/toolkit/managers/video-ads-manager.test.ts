@@ -44,7 +44,8 @@ class FakePlayer {
   }
 }
 
-const AD_EVENTS = 'creativeView start firstQuartile midpoint thirdQuartile complete mute unmute pause resume skip';
+const AD_EVENTS =
+  'creativeView start firstQuartile midpoint thirdQuartile complete mute unmute pause resume skip instreamAdComplete';
 
 const makeAd = (name: string, { type = 'video/mp4', skipOffset = '' } = {}) => `
   <Ad id="${name}"><InLine>
@@ -128,11 +129,13 @@ test('an ad that plays through tells its server each step once, in order', () =>
   for (const time of [6, 11, 16]) player.playTo(time);
   player.reach(0, 20);
   const steps = 'impression creativeView start progress2 mute pause resume firstQuartile midpoint thirdQuartile';
-  expect(pings).toEqual([...steps.split(' '), 'progress95', 'complete'].map((step) => `a/${step}`));
+  expect(pings).toEqual(
+    [...steps.split(' '), 'progress95', 'complete', 'instreamAdComplete'].map((step) => `a/${step}`),
+  );
   expect(events).toEqual(['start', 'pause', 'resume', 'complete']);
   expect(container.childElementCount).toBe(0);
   manager.abandon();
-  expect(pings).toHaveLength(12);
+  expect(pings).toHaveLength(13);
   expect(player.cued.pop()).toEqual({ type: 2 });
 });
 
@@ -156,6 +159,15 @@ test('an ad that fails leaves its place to the next one; the last failure is tol
     'late/error?code=400',
   ]);
   expect(events).toEqual(['start', 'adError']);
+});
+
+test('an ad that the browser keeps from starting waits for the viewer', () => {
+  startAds(makeAd('a'));
+  player.tell('onDompaused');
+  vi.advanceTimersByTime(60_000);
+  expect(events).toEqual([]);
+  player.reach(1);
+  expect(events).toEqual(['start']);
 });
 
 test('the viewer visits the advertiser, comes back and skips the ad', () => {

@@ -93,6 +93,7 @@ export class VideoAdsManager extends EventDispatcher {
     adEvents.listen(player, 'timeUpdate', this.onAdTimeUpdate);
 
     player.load(file.url, file.mimeType, buildAdPlaybackOptions(ad, settings));
+    tracker.trackAdEvent('show_ad');
     player.play();
   }
 
@@ -153,6 +154,8 @@ export class VideoAdsManager extends EventDispatcher {
   }
 
   private end(type: string): void {
+    // Listeners may dispose everything: the ad's servers hear of the end before them.
+    if (type === 'complete') this.tracker?.trackAdEvent('instreamadcomplete');
     this.dispatchEvent(type);
     this.destroy();
   }

@@ -41,7 +41,7 @@ test('a video with everything that hangs on it', () => {
 
 test.for<[body: string, message: string, version?: string]>([
   ['<Ad/>', 'Invalid VAST version', '5.0'],
-  ['', 'The VAST response document is empty.'],
+  ['<Error>http://ads.example/none</Error>', 'The VAST response document is empty.'],
   ['<Ad/>', 'VAST response was malformed and could not be parsed.'],
   ['<Ad><InLine/></Ad>', 'VAST response was malformed and could not be parsed.'],
   [withLinear('<Other/>'), 'Unknown node in <Linear>: Other'],

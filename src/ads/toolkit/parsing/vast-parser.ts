@@ -20,9 +20,10 @@ export function parseVastAds(document: XMLDocument): VastAd[] {
   const root = document.documentElement;
   const version = Number.parseInt(root.getAttribute('version') ?? '', 10) || 0;
   if (version < 1 || version > NEWEST_VERSION) throw createAdLoadError(adErrors.invalidVersion);
+  // Servers without an ad may leave only an address for errors.
+  if (!root.querySelector(':scope > Ad')) throw createAdLoadError(adErrors.emptyVast);
   const ads: VastAd[] = [];
   readChildren(root, ads, { Ad: (element) => ads.push(parseAd(element, version)) }, refuseElement);
-  if (ads.length === 0) throw createAdLoadError(adErrors.emptyVast);
   const adSystems = root.querySelectorAll(':scope > Ad:first-child > :last-child > AdSystem');
   if (adSystems.length !== 1) throw createAdLoadError(adErrors.malformedVast);
   return ads;

@@ -20,13 +20,30 @@ export function sendTrackingPings(
   macros: MacroValues = {},
   viewability?: ViewabilityReport,
 ): void {
-  for (const url of urls) sendTrackingPing(addViewability(fillUrlMacros(url, macros), viewability));
+  for (const url of urls) sendTrackingPing(addPageSignals(addViewability(fillUrlMacros(url, macros), viewability)));
 }
 
 /** Only addresses with a label want the report. */
 function addViewability(url: string, report: ViewabilityReport | undefined): string {
   if (!report || !/[?&]label=/.test(url)) return url;
   return addUrlParams(url, { acvw: report.viewability ?? 'na' }).replace(/%2C/g, ',');
+}
+
+const SIGNALS = 'URL_SIGNALS';
+/** What every server takes. */
+const MAX_URL_LENGTH = 2048;
+type SignalsWindow = Window & { Norb_Adlume_Tavrel_getUrlSignalsArray?: () => readonly string[] };
+
+/** The ad network's script on the page knows more of it, in texts of several lengths: the first that fits is sent. */
+function addPageSignals(url: string): string {
+  if (!url.includes(`[${SIGNALS}]`)) return url;
+  try {
+    const signals = (window as SignalsWindow).Norb_Adlume_Tavrel_getUrlSignalsArray?.() ?? [];
+    const filled = signals.map((signal) => fillUrlMacros(url, { [SIGNALS]: signal }));
+    return filled.find(({ length }) => length < MAX_URL_LENGTH) ?? url;
+  } catch {
+    return url;
+  }
 }
 
 /** The browser may drop an image that nobody holds before it has loaded. */

@@ -7,6 +7,8 @@ export interface AdUiConfig {
   readonly getSkipOffset?: (duration: number) => number;
   /** The ad leads to its advertiser. */
   readonly hasClickThrough: boolean;
+  /** There is room for few words. */
+  readonly isLinkShort: boolean;
   /** No video follows. */
   readonly isPostroll: boolean;
   /** A picture of the video that follows. */
@@ -28,7 +30,7 @@ export class VideoAdUi extends PublishingUiElement<{ click: []; skip: []; skipsh
           class: 'videoAdUiBottomBar',
           children: [
             { tag: 'div', class: 'videoAdUiAttribution', text: '{{attribution}}' },
-            config.hasClickThrough ? visitAdvertiserLink() : null,
+            config.hasClickThrough ? visitAdvertiserLink(config.isLinkShort) : null,
           ],
         },
       ],
@@ -53,11 +55,15 @@ export class VideoAdUi extends PublishingUiElement<{ click: []; skip: []; skipsh
   }
 }
 
-const visitAdvertiserLink = () => ({
+const visitAdvertiserLink = (isShort: boolean) => ({
   tag: 'button',
   class: 'videoAdUiVisitAdvertiserLink',
   children: [
-    { tag: 'span', class: 'videoAdUiVisitAdvertiserLinkText', text: translateMessage("Visit Advertiser's Site") },
+    {
+      tag: 'span',
+      class: 'videoAdUiVisitAdvertiserLinkText',
+      text: translateMessage(isShort ? 'Visit Advertiser' : "Visit Advertiser's Site"),
+    },
     {
       tag: 'svg',
       class: 'videoAdUiVisitAdvertiserIcon',

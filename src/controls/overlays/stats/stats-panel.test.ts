@@ -9,6 +9,8 @@ let panel: StatsPanel;
 beforeEach(() => {
   vi.useFakeTimers();
   application = new FakeApplication();
+  // Other tests may be storing theirs in this very moment.
+  application.volume.setVolumeState({ volume: 100, muted: false });
   panel = new StatsPanel(application);
 });
 afterEach(() => {

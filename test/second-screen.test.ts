@@ -1,0 +1,92 @@
+import type { FrameLocator, Page } from 'playwright';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type LocalPages, openLocalPages } from './local-pages';
+
+let pages: LocalPages;
+let page: Page;
+let frame: FrameLocator;
+
+beforeAll(async () => {
+  pages = await openLocalPages();
+});
+afterAll(() => pages?.close());
+afterEach(() => page.close());
+
+const getTv = async (key = 'living-room') => (await fetch(`${pages.service.origin}/tv/${key}?status`)).json();
+const pressOnTv = (form: string, key = 'living-room') =>
+  fetch(`${pages.service.origin}/tv/${key}`, { method: 'POST', body: new URLSearchParams(form) });
+/** What the embedding page is told. */
+const getState = () => page.evaluate<number>('player.getPlayerState()');
+const getTime = () => page.evaluate<number>('player.getCurrentTime()');
+const getOverlay = () =>
+  frame
+    .locator('.zvp-remote:not([aria-hidden])')
+    .innerText({ timeout: 500 })
+    .catch(() => '');
+const playsHere = () => frame.locator('video').evaluate((video: HTMLVideoElement) => !video.paused);
+
+async function playOn(name: string): Promise<void> {
+  // The bars come with a moving pointer.
+  await page.mouse.move(200, 100);
+  await page.mouse.move(300, 100);
+  await frame.getByTitle('Settings').click();
+  await frame.getByRole('menuitem', { name: 'Play on' }).click();
+  await frame.getByRole('menuitemradio', { name }).click();
+}
+
+beforeEach(async () => {
+  await Promise.all(['living-room', 'bedroom'].map((key) => pressOnTv('power=on', key)));
+  page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
+  page.setDefaultTimeout(10_000);
+  for (const key of ['living-room', 'bedroom']) await page.goto(`${pages.service.origin}/tv/${key}`);
+  await page.goto(`${pages.host.origin}/test?VIDEOID=zvSampleAll`);
+  frame = page.frameLocator('#player');
+  await expect.poll(getTime).toBeGreaterThan(6);
+});
+
+test('a TV goes on with the video, is controlled from both ends, and hands it back', async () => {
+  const { name } = pages.service.screens.getTv('living-room')!;
+  await playOn(name);
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
+  await expect.poll(getOverlay).toBe(`Playing on ${name}`);
+  expect([(await getTv()).time > 6, await playsHere(), await getState()]).toEqual([true, false, 1]);
+
+  await page.evaluate('player.pauseVideo()');
+  await expect.poll(getTv).toMatchObject({ state: 'Paused' });
+  expect(await getState()).toBe(2);
+  await pressOnTv('command=play');
+  await expect.poll(getState).toBe(1);
+  await pressOnTv('command=seekTo&newTime=30');
+  await expect.poll(getTime).toBeGreaterThan(30);
+  await page.evaluate('player.setVolume(35)');
+  await expect.poll(getTv).toMatchObject({ volume: 35 });
+
+  await playOn('This computer');
+  await expect.poll(getTv).toMatchObject({ remotes: [] });
+  await expect.poll(getOverlay).toBe('');
+  await page.evaluate('player.playVideo()');
+  await expect.poll(playsHere).toBe(true);
+  expect(await getTime()).toBeGreaterThan(30);
+});
+
+test('a reload finds the TV again; a TV that is switched off leaves the video here', async () => {
+  await playOn(pages.service.screens.getTv('bedroom')!.name);
+  await expect.poll(() => getTv('bedroom')).toMatchObject({ state: 'Playing' });
+  await playOn(pages.service.screens.getTv('living-room')!.name);
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
+  await expect.poll(() => getTv('bedroom')).toMatchObject({ remotes: [] });
+  await pressOnTv('command=seekTo&newTime=30');
+  await expect.poll(getTime).toBeGreaterThan(30);
+
+  await page.reload();
+  await expect.poll(getOverlay, { timeout: 10_000 }).toContain('Playing on');
+  await expect.poll(getTime).toBeGreaterThan(30);
+  expect([(await getTv()).time > 30, await playsHere(), await getState()]).toEqual([true, false, 1]);
+
+  await pressOnTv('power=off');
+  await expect.poll(getOverlay).toBe('');
+  expect(await getState()).not.toBe(1);
+  await page.evaluate('player.playVideo()');
+  await expect.poll(playsHere).toBe(true);
+  expect(await getTime()).toBeGreaterThan(30);
+});
