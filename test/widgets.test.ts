@@ -137,7 +137,7 @@ test('all subscribe buttons of a channel change together', async () => {
   await page.close();
 });
 
-test('the annotations script brings the subscribe button and the dialog', async () => {
+test('the annotations script brings the subscribe button, the dialog, and what the page registers', async () => {
   const context = await pages.browser.newContext();
   await context.route('**/widget-script.js', (route) => route.abort());
   const page = await context.newPage();
@@ -151,7 +151,14 @@ test('the annotations script brings the subscribe button and the dialog', async 
   `);
   await page.locator('.zv-uix-subscription-button').first().click();
   expect(await page.evaluate('asked')).toMatchObject(['UClocal', null, undefined, undefined, null]);
+  const menu = page.locator('#language .zv-uix-button-menu, body > .zv-uix-button-menu').first();
+  await page.click('#language');
+  expect(await menu.isVisible()).toBe(false);
+  await page.evaluate('zv.uix.ButtonWidget.getInstance().register()');
+  await page.click('#language');
+  expect(await menu.isVisible()).toBe(true);
   await page.evaluate('dialog.show()');
+  expect(await menu.isVisible()).toBe(false);
   await page.keyboard.press('Escape');
   await expect.poll(() => page.locator('.zv-dialog:visible').count()).toBe(0);
   await context.close();

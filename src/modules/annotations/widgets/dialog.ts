@@ -28,7 +28,6 @@ const ESCAPE = 27;
 export class Dialog {
   private foreground: HTMLElement | null;
   private focusTrap: HTMLElement | null;
-  private backgroundElement: HTMLElement | null = null;
   private dialogEvents: PubSub | null = new PubSub();
   private readonly setupKeys: string[];
   private shownKeys: string[] = [];
@@ -149,7 +148,6 @@ export class Dialog {
     }
     background.style.height = `${(document.scrollingElement ?? document.documentElement).scrollHeight}px`;
     showElements(background);
-    this.backgroundElement = background;
   }
 
   /** Frames of the dialog load now; those of the page would lie over it. */
@@ -167,7 +165,8 @@ export class Dialog {
   }
 
   private restorePage(): void {
-    hideElements(this.backgroundElement);
+    // Another dialog, which has closed before this one, may have shown it.
+    hideElements(BACKGROUND_ID);
     if (!this.keepBodyClass) document.body.classList.remove('zv-dialog-active');
     document.body.classList.remove('hide-players');
     for (const name of ['preserve-players', 'iframe-hid']) {

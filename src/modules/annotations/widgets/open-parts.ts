@@ -3,10 +3,7 @@ import { findAtOrAbove } from './element-functions';
 export const MENU_CLASS = 'zv-uix-menu';
 export const MENU_CONTENT_CLASS = 'zv-uix-menu-content';
 
-/**
- * What is open in the page. The behaviours write it, so that others needn't know them: a script that has no use for
- * cards and menus doesn't carry them.
- */
+/** What is open in the page. The behaviours write it, so that they needn't know each other. */
 export const openParts = {
   /** The open menu that lies in no other one, and its content, which may have moved to the end of the page. */
   rootMenu: null as HTMLElement | null,
