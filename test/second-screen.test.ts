@@ -20,7 +20,7 @@ const getState = () => page.evaluate<number>('player.getPlayerState()');
 const getTime = () => page.evaluate<number>('player.getCurrentTime()');
 const getOverlay = () =>
   frame
-    .locator('.zvp-remote:not([aria-hidden])')
+    .locator('.zvp-remote:visible')
     .innerText({ timeout: 500 })
     .catch(() => '');
 const playsHere = () => frame.locator('video').evaluate((video: HTMLVideoElement) => !video.paused);
@@ -60,6 +60,12 @@ test('a TV goes on with the video, is controlled from both ends, and hands it ba
   await expect.poll(getTime).toBeGreaterThan(30);
   await page.evaluate('player.setVolume(35)');
   await expect.poll(getTv).toMatchObject({ volume: 35 });
+  const captions = frame.locator('.zvp-subtitles-button');
+  await page.mouse.move(200, 100);
+  await captions.click();
+  await expect.poll(getTv).toMatchObject({ captions: expect.stringMatching(/./) });
+  await pressOnTv('command=setSubtitlesTrack&videoId=zvSampleAll');
+  await expect.poll(() => captions.getAttribute('aria-pressed')).toBe('false');
 
   await playOn('This computer');
   await expect.poll(getTv).toMatchObject({ remotes: [] });
@@ -81,12 +87,18 @@ test('a reload finds the TV again; a TV that is switched off leaves the video he
   await page.reload();
   await expect.poll(getOverlay, { timeout: 10_000 }).toContain('Playing on');
   await expect.poll(getTime).toBeGreaterThan(30);
-  expect([(await getTv()).time > 30, await playsHere(), await getState()]).toEqual([true, false, 1]);
+  await expect.poll(getState).toBe(1);
+  expect([(await getTv()).time > 30, await playsHere()]).toEqual([true, false]);
+
+  await page.evaluate("player.loadVideoById('zvTwoTracks', 40)");
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvTwoTracks' });
+  await expect.poll(getState).toBe(1);
+  expect((await getTv()).time).toBeGreaterThan(39);
 
   await pressOnTv('power=off');
   await expect.poll(getOverlay).toBe('');
   expect(await getState()).not.toBe(1);
   await page.evaluate('player.playVideo()');
   await expect.poll(playsHere).toBe(true);
-  expect(await getTime()).toBeGreaterThan(30);
+  await expect.poll(getTime).toBeGreaterThan(40);
 });

@@ -1,3 +1,8 @@
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { PlayerTypes } from '../../player/app/player-numbers';
+import { getVideoIdFromArgs } from '../../videodata/argument-parsers';
+import type { LocationInfo as DeviceLocation } from '../../videodata/video-record-types';
+
 /** What a screen that was just chosen shall play. */
 export interface LaunchParams {
   videoIds: string[];
@@ -13,3 +18,27 @@ export interface LaunchParams {
 }
 
 export type LocationInfo = { locationOverrideToken: string } | { latitudeE7: number; longitudeE7: number };
+
+/** The page's video and list, from where the viewer is. */
+export function makeLaunchParams(api: PlayerModuleApi, currentTime: number): LaunchParams {
+  const videoData = api.getVideoData(PlayerTypes.Main);
+  const playlist = api.getPlaylist();
+  const videoId = videoData?.videoId ?? '';
+  const listedIds = playlist?.items.map((item) => (item && getVideoIdFromArgs(item)) ?? '').filter(Boolean);
+  return {
+    videoIds: listedIds?.length ? listedIds : [videoId],
+    listId: api.getPlaylistId() || undefined,
+    videoId,
+    playerParams: videoData?.playerParams || undefined,
+    clickTrackingParams: videoData?.clickTrackingParams || undefined,
+    index: Math.max(playlist?.index ?? 0, 0),
+    currentTime: currentTime || undefined,
+    locationInfo: readLocation(videoData?.nubrelLocationInfo),
+  };
+}
+
+function readLocation(location: DeviceLocation | null | undefined): LocationInfo | undefined {
+  const { locationOverrideToken, latitudeE7, longitudeE7 } = location ?? {};
+  if (locationOverrideToken) return { locationOverrideToken };
+  return latitudeE7 === undefined || longitudeE7 === undefined ? undefined : { latitudeE7, longitudeE7 };
+}

@@ -1,0 +1,82 @@
+import { Disposable } from '../../base/events/disposable';
+import { Debouncer } from '../../base/timing/call-limits';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { PlayerTypes } from '../../player/app/player-numbers';
+import { PlayerListeners } from '../../player/modules/player-listeners';
+import type { RemoteTrackData } from './connection/remote-player-context';
+import type { CaptionChoice, RemotePlayerProxy } from './connection/remote-player-proxy';
+
+const comparedFields = ['trackName', 'languageCode', 'languageName', 'format', 'kind'] as const;
+
+const isEmpty = (record: unknown) => !record || Object.keys(record).length === 0;
+
+/** Keeps the captions of the screen and those of the player's menu the same, from whichever end they are chosen. */
+export class RemoteCaptions extends Disposable {
+  /** What both ends agreed on last; undefined before that. */
+  private trackData: RemoteTrackData | null | undefined;
+  /** The player's list of tracks is on its way, and what the screen shows waits for it. */
+  private isLoading = false;
+  private readonly changes = this.registerDisposable(
+    new Debouncer((track: CaptionChoice | null) => this.sendTrack(track), 0),
+  );
+
+  constructor(
+    private readonly api: PlayerModuleApi,
+    private readonly proxy: RemotePlayerProxy,
+    private readonly isMainVideoRemote: () => boolean,
+  ) {
+    super();
+    const playerEvents = this.registerDisposable(new PlayerListeners(api));
+    playerEvents.listen('captionschanged', (track) => this.changes.fire(isEmpty(track) ? null : track!));
+    playerEvents.listen('captionssettingschanged', () => this.sendShownTrack());
+    playerEvents.listen('onCaptionsTrackListChanged', () => this.onTrackList());
+    this.sendShownTrack();
+  }
+
+  private getShownTrack(): CaptionChoice | null {
+    const track = this.api.getOption('captions', 'track');
+    return isEmpty(track) ? null : (track as CaptionChoice);
+  }
+
+  /** With the look that the viewer has chosen. */
+  private sendShownTrack(): void {
+    const track = this.getShownTrack();
+    if (track) this.sendTrack(track);
+  }
+
+  private sendTrack(track: CaptionChoice | null): void {
+    if (this.isLoading || !this.isMainVideoRemote()) return;
+    const style = this.api.getSubtitlesUserSettings();
+    this.proxy.setSubtitlesTrack(this.api.getVideoData(PlayerTypes.Main)?.videoId ?? '', track && { style, ...track });
+    this.trackData = track && this.proxy.getContext().values.trackData;
+  }
+
+  /** What the screen shows now. */
+  follow(trackData: RemoteTrackData | null): void {
+    if (this.trackData !== undefined && isSameTrack(trackData, this.trackData)) return;
+    this.trackData = trackData;
+    this.applyTrack(trackData);
+  }
+
+  private applyTrack(trackData: RemoteTrackData | null): void {
+    const { api } = this;
+    if (!trackData) {
+      // Switching off what is off would count as the viewer's choice.
+      if (this.getShownTrack()) api.setOption('captions', 'track', {});
+      return;
+    }
+    const tracks = api.getOption('captions', 'tracklist', { includeAsr: true });
+    this.isLoading = isEmpty(tracks);
+    if (this.isLoading) api.loadModule('captions');
+    else api.setOption('captions', 'track', { ...trackData, name: trackData.trackName });
+  }
+
+  private onTrackList(): void {
+    if (this.isLoading && this.trackData) this.applyTrack(this.trackData);
+    this.isLoading = false;
+  }
+}
+
+function isSameTrack(a: RemoteTrackData | null, b: RemoteTrackData | null): boolean {
+  return a && b ? comparedFields.every((field) => (a[field] ?? '') === (b[field] ?? '')) : a === b;
+}

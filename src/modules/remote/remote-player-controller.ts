@@ -1,0 +1,275 @@
+import { Disposable } from '../../base/events/disposable';
+import { sendAjaxRequest } from '../../base/net/requests';
+import { translateMessage } from '../../base/page/message-table';
+import { Throttle } from '../../base/timing/call-limits';
+import { OneShotTimer } from '../../base/timing/timers';
+import type { AudioTrack } from '../../media/language-tracks';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { AppStates, PlayerTypes } from '../../player/app/player-numbers';
+import { endPlayerPlayback } from '../../player/modules/player-facade';
+import { PlayerListeners } from '../../player/modules/player-listeners';
+import { PlayerState, PlayerStateChange, StateFlag } from '../../player/state/player-state';
+import { VideoData } from '../../videodata/video-data';
+import { ProxyState } from './connection/divanix-connection';
+import { type RemotePlayerContext, RemotePlayerState } from './connection/remote-player-context';
+import type { RemotePlayerProxy } from './connection/remote-player-proxy';
+import { makeLaunchParams } from './launch-params';
+import { RemoteCaptions } from './remote-captions';
+
+/** What the player shows of the screen. The module keeps it, because the player asks there. */
+export interface RemotePresentation {
+  presentingState: PlayerState;
+  currentTime: number;
+}
+
+const PROGRESS_MS = 500;
+const SEEK_MS = 1000;
+/** For so long after a change here the screen's reports of its volume are older than that change. */
+const VOLUME_MS = 1000;
+
+/** The screen's other states leave the player's as it is. */
+const presentedFlags: ReadonlyMap<number, number> = /* @__PURE__ */ new Map([
+  [RemotePlayerState.Unstarted, StateFlag.Unstarted],
+  [RemotePlayerState.Ended, StateFlag.Ended],
+  [RemotePlayerState.Playing, StateFlag.Playing],
+  [RemotePlayerState.Paused, StateFlag.Paused],
+  [RemotePlayerState.Buffering, StateFlag.Playing | StateFlag.Buffering],
+  [RemotePlayerState.AdPlaying, StateFlag.Playing],
+  [RemotePlayerState.AdEnded, StateFlag.Ended],
+  [RemotePlayerState.AdPaused, StateFlag.Paused],
+  [RemotePlayerState.AdOther, StateFlag.Playing | StateFlag.Buffering],
+]);
+
+interface QueueItem {
+  videoId: string;
+  title: string;
+  author: string;
+  url: string;
+}
+
+/** While a screen plays: shows its playback as the player's own, and passes the viewer's commands on. */
+export class RemotePlayerController extends Disposable {
+  /** What the screen plays next. */
+  suggestion: VideoData | null = null;
+  /** Seconds at which the screen left the page's video. */
+  stoppedAt: number | null = null;
+  private suggestionRequest: XMLHttpRequest | undefined;
+
+  private readonly refusedState = new PlayerState(StateFlag.Error, {
+    errorCode: 'qrx.remoteerror',
+    message: translateMessage('This video is not available for remote playback.'),
+    subreason: '',
+  });
+  private readonly progressTimer = this.registerDisposable(new OneShotTimer(this.followProgress, PROGRESS_MS, this));
+  private readonly volumeTimer = this.registerDisposable(new OneShotTimer(this.followVolume, VOLUME_MS, this));
+  private readonly seeks = this.registerDisposable(new Throttle(this.seek, SEEK_MS, this));
+  private readonly captions: RemoteCaptions;
+
+  constructor(
+    private readonly presentation: RemotePresentation,
+    private readonly api: PlayerModuleApi,
+    private readonly proxy: RemotePlayerProxy,
+  ) {
+    super();
+    this.captions = this.registerDisposable(new RemoteCaptions(api, proxy, () => this.isRemotePlayingMainVideo()));
+    this.listenToPlayer();
+    this.listenToScreen();
+    this.followPlayer();
+  }
+
+  private listenToPlayer(): void {
+    const playerEvents = this.registerDisposable(new PlayerListeners(this.api));
+    playerEvents.listen('videoplayerreset', () => this.followQueue());
+    // The page has loaded another video to play at once.
+    playerEvents.listen('appstatechange', (state) => {
+      if (state === AppStates.Started) this.dispatchControlCommand('control_play');
+    });
+    playerEvents.listen('qrxautoplaycancel', () => this.proxy.dismissAutoplay());
+    playerEvents.listen('onVolumeChange', ({ volume, muted }) => this.sendVolume(Math.round(volume), muted));
+  }
+
+  private listenToScreen(): void {
+    const { proxy } = this;
+    const { events } = this.api.application;
+    const keys = [
+      proxy.subscribe('proxyStateChange', (_previous, state) => this.onProxyState(state)),
+      proxy.subscribe('remotePlayerChange', () => this.followPlayer()),
+      proxy.subscribe('remoteQueueChange', () => this.followQueue()),
+      proxy.subscribe('autoplayUpNext', (videoId) => this.fetchSuggestion(videoId)),
+      proxy.subscribe('previousNextChange', () => events.raiseInternalEvent('qrxpreviousnextchange')),
+      proxy.subscribe('nowAutoplaying', (countdown) => {
+        if (!Number.isNaN(countdown)) events.raiseInternalEvent('qrxnowautoplaying', countdown);
+      }),
+      proxy.subscribe('autoplayDismissed', () => events.raiseInternalEvent('qrxautoplaycanceled')),
+    ];
+    this.addDisposeCallback(() => {
+      for (const key of keys) proxy.unsubscribeByKey(key);
+    });
+  }
+
+  private getMainVideo(): VideoData | null {
+    return this.api.getVideoData(PlayerTypes.Main);
+  }
+
+  private isRemotePlayingMainVideo(): boolean {
+    return this.proxy.getContext().values.videoId === this.getMainVideo()?.videoId;
+  }
+
+  // From the player to the screen
+
+  /** What comes while the connection is being mended is dropped: later it would come as a surprise. */
+  dispatchControlCommand(command: string, ...args: unknown[]): void {
+    if (this.proxy.state === ProxyState.Reconnecting) return;
+    if (this.isRemotePlayingMainVideo()) this.controlMainVideo(command, args);
+    else if (command === 'control_seek') this.sendVideoToReceiver(args[0] as number);
+    else if (/^control_(toggle_play_pause|play|pause)$/.test(command)) this.sendVideoToReceiver(this.getStartTime());
+  }
+
+  private controlMainVideo(command: string, args: unknown[]): void {
+    const { proxy } = this;
+    const context = proxy.getContext();
+    if (command === 'control_play' || (command === 'control_toggle_play_pause' && !context.isPlaying())) {
+      proxy.play();
+    } else if (command === 'control_pause' || command === 'control_toggle_play_pause') {
+      proxy.pause();
+    } else if (command === 'control_seek') {
+      if (!context.isAdPlaying()) this.seeks.fire(args[0] as number, Boolean(args[1]));
+    } else if (command === 'control_set_audio_track') {
+      proxy.setAudioTrack(context.values.videoId, args[0] as AudioTrack);
+    }
+  }
+
+  /** A drag moves nothing on the screen before its end. */
+  private seek(time: number, allowSeekAhead: boolean): void {
+    if (this.proxy.getContext().values.playerState === RemotePlayerState.Unstarted) this.sendVideoToReceiver(time);
+    else if (allowSeekAhead) this.proxy.seekTo(time);
+  }
+
+  private getStartTime(): number {
+    return this.api.getCurrentTime() || this.getMainVideo()?.startSeconds || 0;
+  }
+
+  private sendVideoToReceiver(time: number): void {
+    const { proxy } = this;
+    const { videoId, index, listId, currentTime, ...others } = makeLaunchParams(this.api, time);
+    const context = proxy.getContext();
+    context.setVideo(videoId, index);
+    if (time) context.setPlayerTime(time);
+    proxy.send('setPlaylist', {
+      videoId,
+      currentIndex: index,
+      ...(currentTime && { currentTime }),
+      ...(listId && { listId }),
+      ...(others.playerParams && { playerParams: others.playerParams }),
+      ...(others.clickTrackingParams && { clickTrackingParams: others.clickTrackingParams }),
+      ...(others.locationInfo && { locationInfo: JSON.stringify(others.locationInfo) }),
+    });
+    // Of a list the screen tells itself where it is.
+    if (!listId) proxy.setContext(context);
+    this.present(new PlayerState(StateFlag.Buffering));
+  }
+
+  private sendVolume(volume: number, muted: boolean): void {
+    const { values } = this.proxy.getContext();
+    if (!this.isRemotePlayingMainVideo() || (volume === values.volume && muted === values.muted)) return;
+    this.volumeTimer.start();
+    this.proxy.setVolume(volume, muted);
+  }
+
+  // From the screen to the player
+
+  private onProxyState(state: ProxyState): void {
+    if (state === ProxyState.Reconnecting) this.progressTimer.stop();
+    else if (state === ProxyState.Connected) this.followPlayer();
+  }
+
+  private followQueue(): void {
+    if (!this.isRemotePlayingMainVideo()) this.resetPresentation();
+  }
+
+  private followPlayer(): void {
+    if (!this.isRemotePlayingMainVideo()) {
+      this.resetPresentation();
+      return;
+    }
+    const context = this.proxy.getContext();
+    this.progressTimer.stop();
+    this.followState(context);
+    this.captions.follow(context.values.trackData);
+    if (!this.volumeTimer.isActive()) this.followVolume();
+  }
+
+  private followState(context: RemotePlayerContext): void {
+    const { playerState } = context.values;
+    const flags = presentedFlags.get(playerState);
+    if (playerState === RemotePlayerState.Refused) this.present(this.refusedState);
+    else if (flags) this.present(new PlayerState(flags));
+
+    if (context.isPlaying() || context.isAdPlaying()) {
+      this.followProgress();
+    } else if (flags === StateFlag.Ended) {
+      this.seeks.stop();
+      this.syncProgress(this.getMainVideo()?.lengthSeconds ?? 0);
+    } else if (playerState === RemotePlayerState.Paused || playerState === RemotePlayerState.Buffering) {
+      this.syncProgress(context.getCurrentTime());
+    }
+  }
+
+  /** Between the screen's reports the time goes on by itself. */
+  private followProgress(): void {
+    this.syncProgress(this.proxy.getContext().getCurrentTime());
+    this.progressTimer.start();
+  }
+
+  private syncProgress(time: number): void {
+    const { events } = this.api.application;
+    this.presentation.currentTime = time;
+    events.raiseInternalEvent('progresssync');
+    events.raiseApiEvent('onVideoProgress', time);
+  }
+
+  private resetPresentation(): void {
+    this.progressTimer.stop();
+    this.stoppedAt = this.presentation.currentTime || this.stoppedAt;
+    this.syncProgress(0);
+    this.present(new PlayerState());
+  }
+
+  private present(state: PlayerState): void {
+    const { api, presentation } = this;
+    const change = new PlayerStateChange(state, presentation.presentingState);
+    if (state.isSameState(change.previous)) return;
+    const endChange = change.getStateFlagChange(StateFlag.Ended);
+    if (endChange) endPlayerPlayback(api, endChange > 0);
+    presentation.presentingState = state;
+    api.application.events.raiseInternalEvent('presentingplayerstatechange', change);
+  }
+
+  private followVolume(): void {
+    const { volume, muted } = this.proxy.getContext().values;
+    const { state } = this.api.application.volume;
+    if (volume === -1 || !this.isRemotePlayingMainVideo()) return;
+    if (volume !== Math.round(state.volume) || muted !== state.muted) {
+      this.api.application.volume.setVolumeState({ volume, muted });
+    }
+  }
+
+  private fetchSuggestion(videoId: string | undefined): void {
+    this.suggestionRequest?.abort();
+    if (!videoId) return;
+    this.suggestionRequest = sendAjaxRequest('/watch_queue_ajax', {
+      queryParams: { action_get_watch_queue_item: 1, video_id: videoId },
+      onSuccess: (_request, item: QueueItem) => {
+        if (this.isDisposed()) return;
+        const { title, author, url } = item;
+        this.suggestion = new VideoData({ videoId: item.videoId, title, author, murlmq_webp: url });
+        this.api.application.events.raiseInternalEvent('qrxautoplayupnext', this.suggestion);
+      },
+    });
+  }
+
+  protected override releaseResources(): void {
+    super.releaseResources();
+    this.suggestionRequest?.abort();
+  }
+}

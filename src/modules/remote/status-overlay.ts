@@ -1,0 +1,58 @@
+import { translateMessage } from '../../base/page/message-table';
+import { PlayerElement } from '../../controls/player-element';
+import type { PlayerModuleApi } from '../../player/api/module-api';
+import { PlayerTypes } from '../../player/app/player-numbers';
+import { getPresentingPlayerState } from '../../player/modules/player-facade';
+import { type PlayerState, StateFlag } from '../../player/state/player-state';
+import { substitutePlaceholders } from '../../player/view/messages';
+import { FadeAnimation } from '../../ui/fade-animation';
+import { makeCastOnIcon } from '../../ui/icons';
+import type { Receiver } from './client/second-screen-client';
+
+const FADE_MS = 250;
+
+/** Says over the still picture on which screen the video runs. */
+export class RemoteStatusOverlay extends PlayerElement {
+  private readonly fade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
+
+  constructor(api: PlayerModuleApi) {
+    super(api, {
+      tag: 'div',
+      class: 'zvp-remote',
+      children: [
+        {
+          tag: 'div',
+          class: 'zvp-remote-display-status',
+          children: [
+            { tag: 'div', class: 'zvp-remote-display-status-icon', children: [makeCastOnIcon()] },
+            {
+              tag: 'div',
+              class: 'zvp-remote-display-status-text',
+              attributes: { dir: 'auto' },
+              text: '{{statustext}}',
+            },
+          ],
+        },
+      ],
+    });
+    this.playerEvents.listen('presentingplayerstatechange', ({ state }) => this.followState(state));
+    this.followState(getPresentingPlayerState(api));
+  }
+
+  private followState(state: PlayerState): void {
+    const { api, fade } = this;
+    if (api.getPresentingPlayerType() !== PlayerTypes.Remote) {
+      fade.hide();
+      return;
+    }
+    const { name } = api.getOption('remote', 'currentReceiver') as Receiver;
+    this.updateValue('statustext', substitutePlaceholders(chooseText(state), { RECEIVER_NAME: name }));
+    fade.show();
+  }
+}
+
+function chooseText(state: PlayerState): string {
+  if (state.isError()) return translateMessage('Error on $RECEIVER_NAME');
+  if (state.isPlaying() || state.hasStateFlag(StateFlag.Paused)) return translateMessage('Playing on $RECEIVER_NAME');
+  return translateMessage('Connected to $RECEIVER_NAME');
+}
