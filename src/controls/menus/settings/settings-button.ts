@@ -30,6 +30,8 @@ export class SettingsButton extends ControlButton {
         'aria-haspopup': 'true',
         'aria-owns': settingsMenu.element.id,
         title: getLocalizedMessage('ZVP_SETTINGS'),
+        // The badge's letters would take the title's place as its name.
+        'aria-label': getLocalizedMessage('ZVP_SETTINGS'),
       },
       children: [makeSettingsIcon()],
     });
