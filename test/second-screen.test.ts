@@ -102,3 +102,30 @@ test('a reload finds the TV again; a TV that is switched off leaves the video he
   await expect.poll(playsHere).toBe(true);
   await expect.poll(getTime).toBeGreaterThan(40);
 });
+
+test('what the page loads, stops or lists happens on the TV, and a refused video can be watched here', async () => {
+  const list = "{ list: 'PLlocalSamples', listType: 'playlist' }";
+  const { name } = pages.service.screens.getTv('living-room')!;
+  await playOn(name);
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
+  await page.evaluate("player.loadVideoById('zvSuggests', 20)");
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSuggests' });
+  await expect.poll(getTime).toBeGreaterThan(20);
+  await page.evaluate('player.stopVideo()');
+  await expect.poll(getTv).toMatchObject({ videoId: '' });
+  expect(await getState()).toBe(5);
+
+  await page.evaluate(`player.loadPlaylist(${list})`);
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvMore00001' });
+  await expect.poll(getState).toBe(1);
+  await page.evaluate('player.nextVideo()');
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvMore00002' });
+  await expect.poll(() => page.evaluate('player.getPlaylistIndex()')).toBe(1);
+  await expect.poll(getState).toBe(1);
+
+  await page.evaluate("player.loadVideoById('zvNotOnTv')");
+  await frame.getByText('This video is not available for remote playback.').waitFor();
+  await playOn('This computer');
+  await page.evaluate('player.playVideo()');
+  await expect.poll(playsHere).toBe(true);
+});

@@ -150,7 +150,7 @@ export class DesktopChrome implements ControlsHost {
     this.autohide.setActivityFlag(Activity.NotPlaying, !isPlaying && !this.offlineSlate.isOfflineSlateShown());
     this.autohide.setActivityFlag(Activity.SecondScreen, isRemote);
     this.clicks.followState(state.isNotStarted());
-    this.classes.showState(state);
+    this.classes.showState(state, isRemote);
     this.showError(state);
     this.updateBars();
     this.updateInfoBar();

@@ -1,4 +1,5 @@
 import type { PlayerModuleApi } from '../../player/api/module-api';
+import { PlayerTypes } from '../../player/app/player-numbers';
 import {
   areCardsAvailable,
   cancelAutoplay,
@@ -22,13 +23,13 @@ export function isPlaceOfBarsTaken(api: PlayerModuleApi): boolean {
     Boolean(getModuleManager(api).slots.vesko?.isShowing?.()) ||
     api.isMutedByMutedAutoplay() ||
     (experiments.isEnabled('player_minimized_controls_killswitch') && api.application.visibility.minimizedView) ||
-    isErrorAlone(api)
+    (getPresentingPlayerState(api).isError() && !needsBarsOnError(api))
   );
 }
 
-/** There is nothing to control, unless the list goes on or the viewer wants to leave fullscreen. */
-function isErrorAlone(api: PlayerModuleApi): boolean {
-  return getPresentingPlayerState(api).isError() && !api.isFullscreen() && !isPlaylistPlayback(api);
+/** After an error the list may go on, or the viewer wants to leave fullscreen or the second screen. */
+export function needsBarsOnError(api: PlayerModuleApi): boolean {
+  return api.isFullscreen() || isPlaylistPlayback(api) || api.getPresentingPlayerType() === PlayerTypes.Remote;
 }
 
 /** Answers whether there was anything to close. */

@@ -38,12 +38,12 @@ export class RootClasses extends Disposable {
     setElementClass(this.root, name, present);
   }
 
-  showState(state: PlayerState): void {
+  showState(state: PlayerState, isRemote: boolean): void {
     const isEnded = state.hasStateFlag(StateFlag.Ended);
     const isNotStarted = state.isNotStarted();
     const usesBrowserControls = this.controlsMode === '3';
     const isHidden = usesBrowserControls ? !isEnded : this.controlsMode !== '1';
-    this.setClass('zvp-hide-controls', isHidden || isNotStarted);
+    this.setClass('zvp-hide-controls', isHidden || (isNotStarted && !isRemote));
     this.setClass('zvp-native-controls', usesBrowserControls && !isNotStarted && !isEnded);
 
     const classes = listStateClasses(state);

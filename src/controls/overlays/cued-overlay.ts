@@ -95,7 +95,7 @@ export class CuedThumbnailOverlay extends PlayerElement {
     const isEnded = state.hasStateFlag(StateFlag.Ended);
     if (isEnded && this.config.isProfilePage() && isVideoEndHandledByModule(this.api)) return true;
     const isRemote = this.api.getPresentingPlayerType() === PlayerTypes.Remote;
-    return isRemote && (state.isPlaying() || state.hasStateFlag(StateFlag.Paused));
+    return isRemote && !isEnded;
   }
 
   private isWanted(state: PlayerState): boolean {

@@ -1,18 +1,14 @@
 import { DomListenerGroup } from '../../base/dom/dom-listener-group';
 import { setElementClass } from '../../base/dom/element-classes';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import {
-  getPlayerConfig,
-  getPlayerRootElement,
-  isPlaylistPlayback,
-  toggleFullscreen,
-} from '../../player/modules/player-facade';
+import { getPlayerConfig, getPlayerRootElement, toggleFullscreen } from '../../player/modules/player-facade';
 import type { PlayerErrorInfo } from '../../player/state/playback-error';
 import type { Size } from '../../player/video/player-context';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { makeErrorIcon, makeSmallLogoIcon } from '../../ui/icons';
 import type { UiTemplate } from '../../ui/ui-component';
 import type { PlayerConfig } from '../../videodata/player-config';
+import { needsBarsOnError } from '../frame/modules-in-front';
 import { handleVideoLinkClick } from '../link-clicks';
 import { PlayerElement } from '../player-element';
 import { buildLinkedText, describeError } from './error-texts';
@@ -72,8 +68,7 @@ export class ErrorScreen extends PlayerElement {
 
   private layoutErrorScreen(size: Size): void {
     const { api, element } = this;
-    // There the bars stay: a list goes on, and fullscreen can be left.
-    setElementClass(element, 'zvp-controls-on-error', isPlaylistPlayback(api) || api.isFullscreen());
+    setElementClass(element, 'zvp-controls-on-error', needsBarsOnError(api));
     if (!this.related) return;
     const textHeight = this.namedElements['zvp-error-content'].offsetHeight;
     const { paddingTop, paddingBottom } = getComputedStyle(element);

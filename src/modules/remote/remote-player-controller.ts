@@ -9,6 +9,7 @@ import { AppStates, PlayerTypes } from '../../player/app/player-numbers';
 import { endPlayerPlayback } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerState, PlayerStateChange, StateFlag } from '../../player/state/player-state';
+import { getVideoIdFromArgs } from '../../videodata/argument-parsers';
 import { VideoData } from '../../videodata/video-data';
 import { ProxyState } from './connection/divanix-connection';
 import { type RemotePlayerContext, RemotePlayerState } from './connection/remote-player-context';
@@ -94,7 +95,10 @@ export class RemotePlayerController extends Disposable {
     const keys = [
       proxy.subscribe('proxyStateChange', (_previous, state) => this.onProxyState(state)),
       proxy.subscribe('remotePlayerChange', () => this.followPlayer()),
-      proxy.subscribe('remoteQueueChange', () => this.followQueue()),
+      proxy.subscribe('remoteQueueChange', () => {
+        this.followQueue();
+        this.followList();
+      }),
       proxy.subscribe('autoplayUpNext', (videoId) => this.fetchSuggestion(videoId)),
       proxy.subscribe('previousNextChange', () => events.raiseInternalEvent('qrxpreviousnextchange')),
       proxy.subscribe('nowAutoplaying', (countdown) => {
@@ -122,7 +126,7 @@ export class RemotePlayerController extends Disposable {
     if (this.proxy.state === ProxyState.Reconnecting) return;
     if (this.isRemotePlayingMainVideo()) this.controlMainVideo(command, args);
     else if (command === 'control_seek') this.sendVideoToReceiver(args[0] as number);
-    else if (/^control_(toggle_play_pause|play|pause)$/.test(command)) this.sendVideoToReceiver(this.getStartTime());
+    else if (/^control_(toggle_play_pause|play)$/.test(command)) this.sendVideoToReceiver(this.getStartTime());
   }
 
   private controlMainVideo(command: string, args: unknown[]): void {
@@ -132,6 +136,8 @@ export class RemotePlayerController extends Disposable {
       proxy.play();
     } else if (command === 'control_pause' || command === 'control_toggle_play_pause') {
       proxy.pause();
+    } else if (command === 'control_stop') {
+      proxy.stop();
     } else if (command === 'control_seek') {
       if (!context.isAdPlaying()) this.seeks.fire(args[0] as number, Boolean(args[1]));
     } else if (command === 'control_set_audio_track') {
@@ -185,6 +191,19 @@ export class RemotePlayerController extends Disposable {
 
   private followQueue(): void {
     if (!this.isRemotePlayingMainVideo()) this.resetPresentation();
+  }
+
+  /** The screen moves through the page's list: the player here shows the same video. */
+  private followList(): void {
+    const { api } = this;
+    const { index = -1, listId, videoId } = this.proxy.getContext().values;
+    const playlist = api.getPlaylist();
+    const item = playlist?.items[index];
+    if (!playlist || !item || this.isRemotePlayingMainVideo()) return;
+    if (listId !== api.getPlaylistId() || getVideoIdFromArgs(item) !== videoId) return;
+    playlist.setPlaylistIndex(index);
+    const videoData = playlist.getVideoDataAt();
+    if (videoData) api.application.loading.cueVideoData(videoData, PlayerTypes.Main);
   }
 
   private followPlayer(): void {

@@ -107,12 +107,13 @@ export class PublicApiMethods extends Disposable {
   }
 
   stopVideo(): void {
-    const { config, events, fullscreen, loading, rootView } = this.application;
+    const { config, events, fullscreen, loading, modules, rootView } = this.application;
     if (config.isOnServiceSite) {
       const keepsFullscreen = config.experiments.isEnabled('player_external_control_on_classic_desktop');
       if (fullscreen.isFullscreen() && !keepsFullscreen) exitFullscreen(rootView.element);
       events.raiseInternalEvent('pageTransition');
     }
+    modules.slots.remote?.sendControlCommand('control_stop');
     loading.stopPlayback();
   }
 
