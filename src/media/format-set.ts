@@ -5,6 +5,8 @@ import type { MediaFormat } from './media-format';
 export class FormatSet {
   /** One per audio format that names its track. */
   readonly audioTracks: AudioTrack[] = [];
+  /** Takes the place of formats that turned out to be unavailable. */
+  isLastResort = false;
 
   /** `fallback` holds formats to go on with when the chosen ones turn out to be unavailable. */
   constructor(
@@ -12,6 +14,7 @@ export class FormatSet {
     readonly audioInfos: MediaFormat[] = [],
     readonly fallback: FormatSet | null = null,
   ) {
+    if (fallback) fallback.isLastResort = true;
     const ids = new Set<string>();
     for (const { id, languageInfo } of audioInfos) {
       if (!languageInfo || ids.has(id)) continue;

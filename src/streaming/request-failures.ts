@@ -15,6 +15,15 @@ const FORMAT_REST_MS = 15_000;
 /** How long playback stands still for media that may yet come, and for media that is refused. */
 const PATIENCE_MS = 30_000;
 const REFUSAL_PATIENCE_MS = 8000;
+/** Media that has failed for so long ends the playback as soon as it stands still: the app hears of it within a minute. */
+const LONGEST_OUTAGE_MS = 40_000;
+
+interface Outage {
+  /** When requests began to fail, in milliseconds. */
+  since: number;
+  /** When nothing was left to play; NaN while something is. */
+  emptySince: number;
+}
 
 /**
  * What the loader does about requests that fail. While the buffer lasts, the same format is asked for again, with growing
@@ -28,8 +37,8 @@ export class RequestFailures {
   private culprit: Representation | null = null;
   /** Failures after which a format is given up. */
   private formatTries = FORMAT_TRIES;
-  /** When requests began to fail with nothing left to play, in milliseconds. */
-  private readonly emptySince = new Map<StreamTrack, number>();
+  /** Of tracks whose latest request has failed. */
+  private readonly outages = new Map<StreamTrack, Outage>();
 
   constructor(
     private readonly loader: LoaderContext,
@@ -47,7 +56,7 @@ export class RequestFailures {
 
   onSuccess(request: SegmentRequest, track: StreamTrack): void {
     const { loader } = this;
-    this.emptySince.delete(track);
+    this.outages.delete(track);
     if (track === loader.videoTrack) this.judgeFormats(getRepresentation(request.info.fragments[0]));
     // A retry that is still unanswered was sent while nothing got through.
     const [waiting] = loader.getOtherTrack(track).requests;
@@ -128,17 +137,25 @@ export class RequestFailures {
 
   /** Waiting for a network that is known to be down doesn't count. */
   private isPatienceOver(request: SegmentRequest, track: StreamTrack, secondsLeft: number): boolean {
-    const { emptySince } = this;
+    if (navigator.onLine === false) {
+      this.outages.delete(track);
+      return false;
+    }
     const now = Date.now();
-    if (secondsLeft > EMPTY_BUFFER_SECONDS || navigator.onLine === false) emptySince.delete(track);
-    else if (!emptySince.has(track)) emptySince.set(track, now);
+    const outage = this.outages.get(track) ?? { since: now, emptySince: Number.NaN };
+    this.outages.set(track, outage);
+    if (secondsLeft > EMPTY_BUFFER_SECONDS) outage.emptySince = Number.NaN;
+    else if (Number.isNaN(outage.emptySince)) outage.emptySince = now;
     const patience = this.isRefused(request) ? REFUSAL_PATIENCE_MS : PATIENCE_MS;
-    return now - (emptySince.get(track) ?? now) > patience;
+    const isStandingStill = now >= outage.emptySince;
+    return isStandingStill && (now - outage.emptySince > patience || now - outage.since > LONGEST_OUTAGE_MS);
   }
 
-  /** A busy server's refusal passes, unless it means formats that others can stand in for. */
+  /** A busy server's refusal passes, unless others can stand in for these formats, or these did so in vain. */
   private isRefused({ errorCode, responseStatus }: SegmentRequest): boolean {
-    return errorCode === 'net.badstatus' && (responseStatus < 500 || !!this.loader.formatSet.fallback);
+    const { firstVideoAppendTime, formatSet } = this.loader;
+    const isReplaceable = !!formatSet.fallback || (formatSet.isLastResort && !firstVideoAppendTime);
+    return errorCode === 'net.badstatus' && (responseStatus < 500 || isReplaceable);
   }
 
   /** Playback waits for the rest of a segment in a format that was given up meanwhile. */
