@@ -6,10 +6,10 @@ import type { VideoData } from '../../videodata/video-data';
 import type { PlayerModuleApi } from '../api/module-api';
 import type { ApplicationContext } from '../app/application-context';
 import { AppStates } from '../app/player-numbers';
-import { type PlayerStateChange, StateFlag } from '../state/player-state';
+import { StateFlag } from '../state/player-state';
 import { captionsOnByPolicy, forcesCaptions } from './captions-policy';
 import { FallbackControls } from './fallback-controls';
-import { FirstPictureWait } from './first-picture';
+import { FirstPictureWait, PICTURE_PATIENCE } from './first-picture';
 import {
   deferrableModules,
   isVisualizerEligible,
@@ -62,8 +62,8 @@ export class ModuleManager extends Disposable implements PlayerModules {
   private fallbackControls: FallbackControls | undefined;
   /** The next video asks for them again. */
   private areControlsMissing = false;
-  /** Subscription that waits for the first picture; 0 when none does. */
-  private playingKey = 0;
+  /** For the modules that come after the picture. */
+  private pictureWait: FirstPictureWait | undefined;
 
   /** `api` follows the presenting player and goes to every module but the ad module, which gets `mainApi`. */
   constructor(
@@ -97,30 +97,16 @@ export class ModuleManager extends Disposable implements PlayerModules {
     else if (this.slots.ux) this.releaseHold('ux');
     this.silenceTimer.start();
 
-    this.stopAwaitingPlayback();
+    this.pictureWait?.dispose();
     // After the ads at its end a video doesn't start again, but its end screen is due.
     const hasEnded = players.presentingPlayer?.states.state.hasStateFlag(StateFlag.Ended);
     const starts = this.isStarting() || videoData.isAutoplayOrDetailPage(config);
-    if (starts && !hasEnded) this.loadDeferredModulesOncePlaying();
-    else this.loadDeferredModules();
+    if (starts && !hasEnded) {
+      this.pictureWait = this.registerDisposable(new FirstPictureWait(this.api, () => this.loadDeferredModules()));
+    } else {
+      this.loadDeferredModules();
+    }
     events.raiseInternalEvent('videoready', videoData);
-  }
-
-  private loadDeferredModulesOncePlaying(): void {
-    if (!this.deferModules) return;
-    this.playingKey = this.application.events.internalChannel.subscribe(
-      'presentingplayerstatechange',
-      ({ state }: PlayerStateChange) => {
-        if (!state.isPlaying() || state.isBuffering()) return;
-        this.stopAwaitingPlayback();
-        this.loadDeferredModules();
-      },
-    );
-  }
-
-  private stopAwaitingPlayback(): void {
-    this.application.events.internalChannel.unsubscribeByKey(this.playingKey);
-    this.playingKey = 0;
   }
 
   loadDeferredModules(): void {
@@ -143,8 +129,9 @@ export class ModuleManager extends Disposable implements PlayerModules {
   }
 
   private loadAfterFirstPicture(key: RuledModuleKey): void {
-    if (this.isStarting()) this.registerDisposable(new FirstPictureWait(this.api, () => this.loadModule(key)));
-    else this.loadModule(key);
+    if (this.isStarting()) {
+      this.registerDisposable(new FirstPictureWait(this.api, () => this.loadModule(key), PICTURE_PATIENCE));
+    } else this.loadModule(key);
   }
 
   private startsWithCaptions(): boolean {
@@ -303,7 +290,6 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   protected override releaseResources(): void {
     super.releaseResources();
-    this.stopAwaitingPlayback();
     this.unloadModules(true);
   }
 }
