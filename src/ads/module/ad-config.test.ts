@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { PlayerConfig } from '../../videodata/player-config';
 import { AdConfig } from './ad-config';
-import { getAdBreakPositions } from './breaks/ad-break-positions';
+import { getAdBreakPositions } from './breaks/ad-slots';
 
 const read = (args: Record<string, unknown>, playerArgs: Record<string, unknown> = {}) =>
   new AdConfig(new PlayerConfig(playerArgs), args);

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setMessages } from '../../base/page/message-table';
+import type { ProgressState } from '../../player/api/progress-state';
 import { FakeApplication } from '../../player/app/fake-application';
 import { PlayerState, StateFlag } from '../../player/state/player-state';
 import { defaultMessages } from '../../player/view/messages';
@@ -18,7 +19,7 @@ beforeEach(() => {
   application = new FakeApplication();
   host = makeFakeHost(application);
   Object.assign(host, { tooltip: new Tooltip(host) });
-  vi.spyOn(host.api, 'getProgressState').mockImplementation(() => ({ ...progress }));
+  vi.spyOn(host.api, 'getProgressState').mockImplementation(() => ({ ...progress }) as ProgressState);
   vi.spyOn(host.api, 'seekTo').mockImplementation(() => {});
   vi.spyOn(host.api, 'playVideo').mockImplementation(() => {});
   display = new TimeDisplay(host);

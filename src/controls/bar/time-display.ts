@@ -5,7 +5,6 @@ import { StateFlag } from '../../player/state/player-state';
 import { ControlButton } from '../buttons/control-button';
 import type { ControlsHost } from '../controls-host';
 import { PlayerElement } from '../player-element';
-import { getProgressState } from '../progress/progress-state';
 
 const MINIMUM_WIDTH = 350;
 /** In a narrower player the times make room for the volume slider. */
@@ -56,7 +55,7 @@ export class TimeDisplay extends PlayerElement {
     this.setComponentVisible(isShown);
     setElementClass(this.element, 'zvp-time-display-allow-autohide', isShown && playerWidth < WIDTH_BESIDE_SLIDER);
     if (!isShown) return;
-    const { current, duration, isPeggedToLive } = getProgressState(api);
+    const { current, duration, isPeggedToLive } = api.getProgressState();
     if (this.isLive) this.liveBadge.showPosition(isPeggedToLive);
     else this.showTimes(formatTime(current), formatTime(duration));
   }

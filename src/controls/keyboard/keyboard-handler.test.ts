@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ProgressState } from '../../player/api/progress-state';
 import { FakeApplication } from '../../player/app/fake-application';
 import type { CaptionsModule } from '../../player/modules/module-types';
 import { PlayerState, StateFlag } from '../../player/state/player-state';
@@ -16,7 +17,7 @@ function createPlayer(args = {}) {
   application = new FakeApplication(args);
   host = makeFakeHost(application);
   vi.spyOn(host.api, 'isSeekAllowed').mockReturnValue(true);
-  vi.spyOn(host.api, 'getProgressState').mockReturnValue({ seekableStart: 100, seekableEnd: 300 });
+  vi.spyOn(host.api, 'getProgressState').mockReturnValue({ seekableStart: 100, seekableEnd: 300 } as ProgressState);
   for (const name of ['seekBy', 'seekTo', 'setVolume', 'playVideo', 'nextVideo'] as const) {
     vi.spyOn(host.api, name).mockImplementation(() => {});
   }

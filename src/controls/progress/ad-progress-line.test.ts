@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { PlayerModuleApi } from '../../player/api/module-api';
+import type { ProgressState } from '../../player/api/progress-state';
 import { FakeApplication } from '../../player/app/fake-application';
 import { PlayerTypes } from '../../player/app/player-numbers';
 import { PlayerState, PlayerStateChange } from '../../player/state/player-state';
@@ -12,7 +13,7 @@ test('the line shows how much of an ad is over, and only then', () => {
   const { style } = line.namedElements['zvp-ad-persistent-progress-bar'];
   const present = (type: number, progress: object) => {
     vi.spyOn(api, 'getPresentingPlayerType').mockReturnValue(type);
-    vi.spyOn(api, 'getProgressState').mockReturnValue({ ...progress });
+    vi.spyOn(api, 'getProgressState').mockReturnValue({ ...progress } as ProgressState);
     const state = new PlayerState();
     application.events.raiseInternalEvent('presentingplayerstatechange', new PlayerStateChange(state, state));
     application.events.raiseInternalEvent('progresssync');

@@ -3,7 +3,6 @@ import type { PlayerModuleApi } from '../../player/api/module-api';
 import { PlayerTypes } from '../../player/app/player-numbers';
 import { getPlayerConfig } from '../../player/modules/player-facade';
 import { PlayerElement } from '../player-element';
-import { getProgressState } from './progress-state';
 
 const BAR = 'zvp-ad-persistent-progress-bar';
 
@@ -25,7 +24,7 @@ export class PersistentAdProgressBar extends PlayerElement {
   }
 
   private draw(): void {
-    const { seekableStart, seekableEnd, current } = getProgressState(this.api, PlayerTypes.Ad);
+    const { seekableStart, seekableEnd, current } = this.api.getProgressState(PlayerTypes.Ad);
     const fraction = new SeekRange(seekableStart, seekableEnd).getFractionInRange(current, 0);
     this.namedElements[BAR].style.transform = `scaleX(${fraction})`;
   }

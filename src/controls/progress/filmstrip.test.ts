@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ProgressState } from '../../player/api/progress-state';
 import { FakeApplication } from '../../player/app/fake-application';
 import { PlayerState, PlayerStateChange, StateFlag } from '../../player/state/player-state';
 import { Storyboard } from '../../videodata/storyboard';
@@ -20,7 +21,7 @@ beforeEach(() => {
   Object.assign(host, { tooltip: { setTooltipsAllowed } });
   storyboard = new Storyboard('data:,$L-$M|160#90#100#5#5#1000#M#', 100);
   vi.spyOn(application.players.getVideoData(), 'getStoryboard').mockReturnValue(storyboard);
-  vi.spyOn(host.api, 'getProgressState').mockImplementation(() => ({ ...progress }));
+  vi.spyOn(host.api, 'getProgressState').mockImplementation(() => ({ ...progress }) as ProgressState);
   vi.spyOn(host.api, 'getCurrentTime').mockImplementation(() => progress.current);
   filmstrip = new StoryboardFilmstrip(host);
   framePreview = new StoryboardFramePreview(host);

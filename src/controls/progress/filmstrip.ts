@@ -3,7 +3,6 @@ import { SeekRange } from '../../base/values/seek-range';
 import type { Storyboard } from '../../videodata/storyboard';
 import type { ControlsHost } from '../controls-host';
 import { DragPreview } from './drag-preview';
-import { getProgressState } from './progress-state';
 import { placeStoryboardFrame } from './storyboard-frame';
 
 const LENS_SIDE = 141;
@@ -54,7 +53,7 @@ export class StoryboardFilmstrip extends DragPreview {
   }
 
   protected drawCurrent(storyboard: Storyboard): void {
-    const { current, seekableStart, seekableEnd } = getProgressState(this.api);
+    const { current, seekableStart, seekableEnd } = this.api.getProgressState();
     const frame = storyboard.levels[storyboard.getStoryboardLevelForWidth(this.lensSide)].getFrameIndexForTime(current);
     if (frame >= 0 && frame !== this.lensFrame) {
       this.lensFrame = frame;

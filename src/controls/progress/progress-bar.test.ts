@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setMessages } from '../../base/page/message-table';
+import type { ProgressState } from '../../player/api/progress-state';
 import { FakeApplication } from '../../player/app/fake-application';
 import { CueRange } from '../../player/cues/cue-range';
 import { PlayerState, StateFlag } from '../../player/state/player-state';
@@ -23,7 +24,7 @@ beforeEach(() => {
   const tooltip = { attachTooltip: () => () => {}, showSeekTooltip, hideSeekTooltip: vi.fn() };
   Object.assign(host, { tooltip });
   vi.spyOn(host.api, 'isSeekAllowed').mockReturnValue(true);
-  vi.spyOn(host.api, 'getProgressState').mockImplementation(() => ({ ...progress }));
+  vi.spyOn(host.api, 'getProgressState').mockImplementation(() => ({ ...progress }) as ProgressState);
   vi.spyOn(host.api, 'getCurrentTime').mockImplementation(() => progress.current);
   for (const name of ['seekBy', 'seekTo', 'playVideo', 'pauseVideo'] as const) {
     vi.spyOn(host.api, name).mockImplementation(() => {});

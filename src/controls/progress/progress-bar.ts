@@ -13,7 +13,6 @@ import { ClipRange, makeClipHandles } from './clip-range';
 import { Markers } from './markers';
 import { drawMinuteTicks, removeTicks } from './minute-ticks';
 import { ProgressBarGeometry } from './progress-bar-geometry';
-import { getProgressState } from './progress-state';
 import { PullZoom, type ZoomableBar } from './pull-zoom';
 import { SeekGestures } from './seek-gestures';
 
@@ -176,7 +175,7 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
 
   private updateFromProgressState(): void {
     if (!this.width) return;
-    const { current, loaded, seekableStart, seekableEnd } = getProgressState(this.host.api);
+    const { current, loaded, seekableStart, seekableEnd } = this.host.api.getProgressState();
     const hasNewRange = seekableStart !== this.range.start || seekableEnd !== this.range.end;
     if (hasNewRange) this.range = new SeekRange(seekableStart, seekableEnd);
     this.playedFraction = this.range.getFractionInRange(current, 0);

@@ -2,6 +2,7 @@ import { publishGlobalTopicSync, subscribeGlobalTopic, unsubscribeGlobalKeys } f
 import { getStoredValue } from '../../base/storage/stored-values';
 import { makeClientNonce } from '../../base/values/nonces';
 import type { PlayerModuleApi } from '../../player/api/module-api';
+import type { ProgressState } from '../../player/api/progress-state';
 import { AppStates, PlayerTypes } from '../../player/app/player-numbers';
 import type { RemoteModule as RemoteModuleSlot } from '../../player/modules/module-types';
 import {
@@ -266,7 +267,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     return this.currentTime;
   }
 
-  getProgressState(): Record<string, unknown> {
+  getProgressState(): ProgressState {
     const { api, currentTime, mainVideo, proxy } = this;
     const context = proxy?.getContext();
     const seekableEnd = context?.getSeekableEnd() ?? 0;

@@ -13,7 +13,7 @@ import type { VideoPlayer } from '../video/video-player';
 import { fullApiNames } from './api-method-names';
 import { chooseQualityRange, getChosenQuality, getHighestAllowedQuality } from './chosen-quality';
 import { findOptionModule, listModuleOptions, listOptionModules } from './player-api-options';
-import { describeProgress } from './progress-state';
+import { describeProgress, type ProgressState } from './progress-state';
 import { PublicPlayerApi } from './public-player-api';
 import { describeVideoInFull } from './video-summary';
 
@@ -119,7 +119,7 @@ export class PlayerApi extends PublicPlayerApi {
   }
 
   /** What a progress bar shows. */
-  getProgressState(type?: PlayerType): Record<string, unknown> {
+  getProgressState(type?: PlayerType): ProgressState {
     const { remote } = this.application.modules.slots;
     if (this.isOnSecondScreen() && remote) return remote.getProgressState();
     const times = { current: this.getCurrentTime(type), duration: this.getDuration(type) };

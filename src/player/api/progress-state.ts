@@ -3,8 +3,26 @@ import { StateFlag } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
 
-/** Everything that a progress bar shows beside the position and the length. */
-export function describeProgress(application: ApplicationContext, type?: PlayerType): Record<string, unknown> {
+/** What a progress bar shows, in seconds. */
+export interface ProgressState {
+  allowSeeking: boolean;
+  clipEnd: number;
+  clipStart: number;
+  current: number;
+  displayedStart: number;
+  duration: number;
+  ingestionTime: number | undefined;
+  isPeggedToLive: boolean;
+  /** End of the media that is loaded around the position. */
+  loaded: number;
+  seekableEnd: number;
+  seekableStart: number;
+}
+
+export function describeProgress(
+  application: ApplicationContext,
+  type?: PlayerType,
+): Omit<ProgressState, 'current' | 'duration'> {
   const { players } = application;
   const { clipEnd, clipStart } = players.getVideoData();
   const player = players.getPlayerByType(type) ?? players.mainPlayer;

@@ -2,6 +2,7 @@ import type { DisposableLike } from '../../base/events/disposable';
 import type { PopupPanel } from '../../controls/menus/popup-panel';
 import type { MenuItem } from '../../ui/menu-item';
 import type { VideoData } from '../../videodata/video-data';
+import type { ProgressState } from '../api/progress-state';
 import type { PlayerState } from '../state/player-state';
 import type { PendingTimings } from '../stats/latency-timer';
 
@@ -55,7 +56,7 @@ export interface RemoteModule extends LoadableModule, Pick<ModuleOptions, 'apply
   readonly presentingState: PlayerState;
   create(): void;
   getCurrentTime(): number;
-  getProgressState(): Record<string, unknown>;
+  getProgressState(): ProgressState;
   sendControlCommand(name: string, ...args: unknown[]): void;
   /** Opens or closes the receiver's own statistics. */
   sendStatsDebugCommand(): void;

@@ -7,7 +7,7 @@ import { addPlayerCueRanges, removePlayerCueRanges } from '../../../player/modul
 import type { AdModule } from '../ad-module';
 import { getAdLoaderSpecs } from '../loaders/ad-loader-specs';
 import { AdBreak } from './ad-break';
-import { getAdBreakPositions } from './ad-break-positions';
+import { getAdBreakPositions } from './ad-slots';
 import { MidrollFreqCapTracker } from './midroll-frequency-cap';
 
 const AD_RANGE_PRIORITY = 2;
