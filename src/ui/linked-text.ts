@@ -4,7 +4,6 @@ import type { UiTemplate } from './ui-component';
 const LINKED_TEXT = /^([\s\S]*?)\$BEGIN_LINK([\s\S]*?)\$END_LINK([\s\S]*)$/;
 
 export interface LinkOptions {
-  class?: string;
   /** Opens the link beside the page. */
   newWindow?: boolean;
 }
@@ -15,10 +14,9 @@ export function splitLinkedText(message: string): { before: string; linkText: st
   return { before, linkText, after };
 }
 
-export function makeLinkTemplate(text: string, url: string, { newWindow, ...options }: LinkOptions = {}): UiTemplate {
+export function makeLinkTemplate(text: string, url: string, { newWindow }: LinkOptions = {}): UiTemplate {
   return {
     tag: 'a',
-    class: options.class,
     attributes: { href: sanitizeUrl(url), ...(newWindow && { target: '_blank', rel: 'noopener' }) },
     text,
   };

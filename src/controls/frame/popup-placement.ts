@@ -1,3 +1,4 @@
+import { clamp } from '../../base/values/geometry';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { Rect } from '../../player/app/application-context';
 import { getPlayerConfig } from '../../player/modules/player-facade';
@@ -82,11 +83,6 @@ export class PopupPlacement {
     const root = this.api.getRootNode().getBoundingClientRect();
     return { left: left - root.left, top: top - root.top, width, height };
   }
-}
-
-/** What is too wide begins at the minimum. */
-function clamp(value: number, minimum: number, maximum: number): number {
-  return Math.max(minimum, Math.min(value, maximum));
 }
 
 function place({ style }: HTMLElement, left: number, top: number): void {

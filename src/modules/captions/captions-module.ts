@@ -33,7 +33,9 @@ export class CaptionsModule extends PlayerModule {
   private readonly mode = this.chooseMode();
   private readonly nativeTracks = this.mode === 'drawn' ? null : this.createNativeTracks();
   private readonly settings = new DisplaySettings();
-  private readonly renderer = this.registerDisposable(new CaptionRenderer(this.api, this.settings, this.isInStream));
+  private readonly renderer = this.registerDisposable(
+    new CaptionRenderer(this.api, this.settings, this.dropsEndedCues()),
+  );
   readonly ownTexts = this.registerDisposable(new SampleAndHint(this.api, this.renderer));
 
   private audioTrack = this.getCurrentAudioTrack();
@@ -49,6 +51,11 @@ export class CaptionsModule extends PlayerModule {
   private usesInStreamCaptions(): boolean {
     const { isLivePlayback, manifest } = this.videoData;
     return !!manifest && (isLivePlayback || (this.config.isLiveTvClient() && !!manifest.streams[RAW_STREAM]));
+  }
+
+  /** Hours of a live stream would pile up. */
+  private dropsEndedCues(): boolean {
+    return this.isInStream && !this.config.experiments.isEnabled('disable_remove_displayed_close_caption_cue');
   }
 
   private chooseMode(): CaptionMode {

@@ -1,5 +1,6 @@
 import { getFullscreenElement } from '../../base/page/fullscreen-interface';
 import { isBrisaBrowser, userAgentContains } from '../../base/page/platform-tests';
+import { isSameRect } from '../../base/values/geometry';
 import { FullscreenMode } from '../state/player-visibility';
 import type { Size } from '../video/player-context';
 import type { ApplicationContext, Rect } from './application-context';
@@ -144,8 +145,4 @@ function isFloatingWindow(): boolean {
 
 function isSameSize(a: Size, b: Size): boolean {
   return a.width === b.width && a.height === b.height;
-}
-
-function isSameRect(a: Rect, b: Rect): boolean {
-  return isSameSize(a, b) && a.left === b.left && a.top === b.top;
 }

@@ -7,6 +7,7 @@ import {
   isSafari,
   isWindowsPhone,
 } from '../../base/page/platform-tests';
+import { isSameRect } from '../../base/values/geometry';
 import type { VideoData } from '../../videodata/video-data';
 import type { ApplicationContext, Rect } from '../app/application-context';
 import { StateFlag } from '../state/player-state';
@@ -152,8 +153,4 @@ function growOverGap(rect: Rect, gap: number): void {
 
 function centre(outer: Size, { width, height }: Size): Rect {
   return { left: (outer.width - width) / 2, top: (outer.height - height) / 2, width, height };
-}
-
-function isSameRect(a: Rect, b: Rect): boolean {
-  return a.left === b.left && a.top === b.top && a.width === b.width && a.height === b.height;
 }

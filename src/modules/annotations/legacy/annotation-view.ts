@@ -1,6 +1,7 @@
 import { setElementClass } from '../../../base/dom/element-classes';
 import { resolveUrl } from '../../../base/net/safe-urls';
 import { splitUrl } from '../../../base/net/url-parts';
+import { isSameRect } from '../../../base/values/geometry';
 import type { PlayerModuleApi } from '../../../player/api/module-api';
 import type { Rect } from '../../../player/app/application-context';
 import { getPlayerContentBounds, getPlayerRootElement } from '../../../player/modules/player-facade';
@@ -22,7 +23,7 @@ import { placeRegion, REFERENCE, type RegionFrame, xScaleFactor, yScaleFactor } 
 import { createShape } from './shapes';
 import { ViewHover } from './view-hover';
 import { makeCloseButton, makeLinkIcon } from './view-icons';
-import { fitText, type IconPlaces, isSameRect, placeIconsBesideBars, placeIconsInBox } from './view-layout';
+import { fitText, type IconPlaces, placeIconsBesideBars, placeIconsInBox } from './view-layout';
 
 export interface ViewContext {
   readonly api: PlayerModuleApi;

@@ -24,10 +24,6 @@ interface Icons {
   readonly hasClose: boolean;
 }
 
-export function isSameRect(a: Rect, b: Rect): boolean {
-  return a.left === b.left && a.top === b.top && a.width === b.width && a.height === b.height;
-}
-
 /** Where the icons stand when bars cover the whole box. `free`: the room between the bars. Null when they don't. */
 export function placeIconsBesideBars(box: Rect, free: Rect, { hasLink, hasClose }: Icons): IconPlaces | null {
   const top = free.top + BAR_MARGIN;

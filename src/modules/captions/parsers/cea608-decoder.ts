@@ -184,6 +184,7 @@ class Cea608Field {
 
 function runCode(channel: Cea608Channel, group: number, code: number): void {
   const { current } = channel;
+  if (code < 0x20) return;
   if (group === 1) {
     // Changes of colour and style take a place on the screen.
     if (code < 0x30) channel.write(' ');

@@ -93,6 +93,7 @@ test.each<[string, Part[], string[]]>([
   ['a change of colour takes a place', ['AB', 0x1122, 'CD'], ['AB CD']],
   ['a command sent twice counts once', ['ABC', BS, BS, 'D', 0], ['ABD']],
   ['a command sent again counts again', ['ABCD', BS, BS, BS, BS, 'E'], ['ABE']],
+  ['commands that nobody knows', ['AB', 0x1101, 0x1201, 0x1510], ['AB']],
   ['erasing the rest of a row', ['ABCD', ROW_15, 'X', DER], ['X']],
   ['the last column is written over', [ROW_15_INDENT_28, TO2, 'ABC', TO2, 'D'], ['AD']],
   ['a damaged character', ['AB', [0x41, 0xc2]], ['AB■B']],

@@ -1,4 +1,5 @@
 import { addElementClass, removeElementClass, setElementClass } from '../../../base/dom/element-classes';
+import { clamp } from '../../../base/values/geometry';
 import type { Size } from '../../../player/video/player-context';
 import { DragTracker } from '../../../ui/drag-tracker';
 import { UiElement } from '../../../ui/ui-component';
@@ -213,10 +214,6 @@ const getColumn = ({ anchorPoint = 0 }: CaptionWindowParams) => anchorPoint % 3;
 const getRow = ({ anchorPoint = 0 }: CaptionWindowParams) => Math.floor(anchorPoint / 3);
 
 const toPixels = (length: number) => (length ? `${length}px` : '');
-
-function clamp(value: number, minimum: number, maximum: number): number {
-  return Math.max(minimum, Math.min(value, maximum));
-}
 
 /**
  * Where along one side of the player an anchor stands, in percent: so that the box fits in. `anchor`: 0, 0.5 or 1 for
