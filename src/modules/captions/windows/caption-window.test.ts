@@ -140,6 +140,15 @@ test('words that are painted on have their places from the start', () => {
   expect(findText(window, 'one')).toBe(firstNode);
 });
 
+test('lines that follow one another in a window take no place before or after their time', () => {
+  const lines = [0, 1, 2].map((i) => new CaptionTextCue(1000 * i, 1000, 5, 'w', `line ${i}`));
+  const window = open({}, PaintOnCaptionWindow, lines);
+  for (const current of lines) {
+    window.layout([current]);
+    expect(getLines(window)).toEqual([current.text]);
+  }
+});
+
 test('a new line pushes the oldest one out', () => {
   vi.useFakeTimers();
   const lines = ['one', 'two', 'three'].map((text) => line(text));

@@ -9,8 +9,10 @@ export class PaintOnCaptionWindow extends CaptionWindow {
     this.removeHiddenText();
     super.updateText(segments);
     this.removeHiddenText = this.text.markEnd();
-    for (const segment of this.cue.segments.slice(segments.length)) {
-      this.text.appendSegment(segment, { ...segment.penStyle, invisible: true });
+    const last = segments[segments.length - 1];
+    for (const segment of this.cue.segments.slice(this.cue.segments.indexOf(last) + 1)) {
+      // Later lines of the same window need no place yet.
+      if (segment.start < last.end) this.text.appendSegment(segment, { ...segment.penStyle, invisible: true });
     }
   }
 }
