@@ -21,10 +21,8 @@ async function openPlayer(id: string, options: BrowserContextOptions = {}): Prom
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 }, ...options });
   requested = [];
   page.on('request', (request) => requested.push(request.url()));
-  await page.addInitScript(`addEventListener('loadstart', ({ target }) => {
-    target.requestVideoFrameCallback((_now, { presentationTime }) => {
-      window.firstFrameTime = performance.timeOrigin + presentationTime;
-    });
+  await page.addInitScript(`addEventListener('loadeddata', () => {
+    window.firstFrameTime = performance.timeOrigin + performance.now();
   }, { capture: true, once: true })`);
   await page.goto(`${pages.service.origin}/embed/${id}?autoplay=1`);
 }

@@ -15,10 +15,8 @@ afterEach(() => page.close());
 async function openPlayer(query = '', missing = '', options: BrowserContextOptions = {}): Promise<void> {
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 }, ...options });
   if (missing) await page.route(`**/${missing}`, (route) => route.fulfill({ status: 404 }));
-  await page.addInitScript(`addEventListener('loadstart', ({ target }) => {
-    target.requestVideoFrameCallback((_now, { presentationTime }) => {
-      window.firstFrameTime = presentationTime;
-    });
+  await page.addInitScript(`addEventListener('loadeddata', () => {
+    window.firstFrameTime = performance.now();
   }, { capture: true, once: true })`);
   await page.goto(`${pages.service.origin}/embed/zvSampleAll${query}`);
   await page.locator('video').waitFor({ state: 'attached' });
@@ -39,7 +37,8 @@ test('the controls come after the first picture, leave with an idle viewer, and 
   const bar = page.locator('.zvp-chrome-bottom');
   await bar.waitFor();
   const requestTime = `performance.getEntriesByType('resource').find(({ name }) => name.endsWith('ux.js')).startTime`;
-  expect(await page.evaluate(`${requestTime} - firstFrameTime`)).toBeGreaterThan(0);
+  // A picture that takes longer than half a second isn't waited for.
+  expect(await page.evaluate(`${requestTime} - Math.min(window.firstFrameTime ?? 500, 500)`)).toBeGreaterThan(0);
   await hasClass('zvp-autohide').waitFor({ timeout: 6000 });
   await expect.poll(() => bar.evaluate((element) => getComputedStyle(element).opacity)).toBe('0');
   await movePointer();

@@ -50,6 +50,7 @@ test('notes come and go in time, a closed one stays away, and links act once', a
   const opened: string[] = [];
   page.context().on('page', (popup) => opened.push(popup.url()));
   await note('popup').tap();
+  await expect.poll(() => opened.length).toBe(1);
   await expect.poll(isPaused).toBe(true);
   await page.waitForTimeout(300);
   expect(opened).toHaveLength(1);

@@ -86,3 +86,10 @@ test('a click moves on, unless it opens the link beside the page', () => {
   expect(host.api.nextVideo).toHaveBeenCalledTimes(1);
   expect(host.api.pauseVideo).toHaveBeenCalledTimes(1);
 });
+
+test('the queue of a second screen gives the buttons their names, too', () => {
+  Object.assign(application.modules.slots, { remote: { hasNext: () => true, hasPrevious: () => true } });
+  application.events.raiseInternalEvent('qrxpreviousnextchange');
+  expect([next.visible, previous.visible]).toEqual([true, true]);
+  expect([next.element.title, previous.element.title]).toEqual(['Next', 'Previous']);
+});

@@ -137,8 +137,7 @@ export class NextPreviousButton extends ControlButton {
       const url = video.videoId && config.getVideoUrl(video.videoId, playlist?.getPlaylistId());
       return { ...this.describe(video), title, url };
     }
-    if (!isNext || !isAutonavAllowed(api)) return {};
-    const suggestion = api.getVideoData(PlayerTypes.Main)?.suggestions?.[0];
+    const suggestion = isNext && isAutonavAllowed(api) && api.getVideoData(PlayerTypes.Main)?.suggestions?.[0];
     if (!suggestion) return { title };
     const target = createPlaylistOrVideoData(suggestion);
     return { ...this.describe(target), title, url: target.getWatchUrl(config) };

@@ -73,3 +73,24 @@ test('whoever isn’t signed in does that first; the page that comes after it se
   makeButton({ is_embed: '1' });
   expect([getActions(), getWatchLaterPending()]).toEqual([['add'], null]);
 });
+
+test.each([
+  { wanted: 'video', title: 'Added as Ann' },
+  { wanted: 'another', title: 'Watch later as Ann' },
+])('after the sign-in the answer for "$wanted" ends the wait', ({ wanted, title }) => {
+  storeWatchLaterPending({ videoId: wanted });
+  makeButton({ is_embed: '1', authuser: '0', user_display_name: 'Ann' });
+  const isWaiting = () => button.element.querySelector('.zvp-spinner-container') !== null;
+  expect(isWaiting()).toBe(true);
+  FakeRequest.sent[0].answer(200, '{}');
+  expect([isWaiting(), button.element.title]).toEqual([false, title]);
+});
+
+test('an answer that comes late says nothing about the next video', () => {
+  makeButton({ authuser: '0', user_display_name: 'Ann' });
+  button.element.click();
+  application.players.getVideoData().videoId = 'next';
+  application.events.raiseInternalEvent('videoplayerreset', application.players.mainPlayer);
+  FakeRequest.sent[0].answer(200, '{}');
+  expect(button.element.title).toBe('Watch later as Ann');
+});

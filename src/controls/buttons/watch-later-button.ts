@@ -34,6 +34,8 @@ export class WatchLaterButton extends LoggedButton {
   private state: State | null = null;
   /** The video is on the list. */
   private isAdded = false;
+  /** While a request is under way. Its answer no longer counts once another video is shown. */
+  private pendingVideoId: string | null = null;
   private readonly config = getPlayerConfig(this.api);
 
   constructor(
@@ -68,6 +70,7 @@ export class WatchLaterButton extends LoggedButton {
 
   private startAnew(): void {
     this.isAdded = false;
+    this.pendingVideoId = null;
     this.showState('ready');
   }
 
@@ -102,14 +105,18 @@ export class WatchLaterButton extends LoggedButton {
   }
 
   private sendRequest(videoId: string): void {
-    if (this.state === 'pending') return;
+    if (this.pendingVideoId !== null) return;
+    this.pendingVideoId = videoId;
     this.showState('pending');
     const adds = !this.isAdded;
+    // After the sign-in a playlist begins anew, perhaps with another video than the viewer chose.
+    const isShown = this.api.getVideoData()?.videoId === videoId;
     const { baseZvUrl, authUser, pageId } = this.config;
     const action = adds ? 'add_to_watch_later_list' : 'delete_from_watch_later_list';
     const finish = (error: string) => {
-      // The answer may come when another video is shown.
-      if (!this.isDisposed() && this.api.getVideoData()?.videoId === videoId) this.finishRequest(adds, error);
+      if (this.isDisposed() || this.pendingVideoId !== videoId) return;
+      this.pendingVideoId = null;
+      this.finishRequest(adds, isShown, error);
     };
     sendAjaxRequest(`${baseZvUrl || '/'}playlist_video_ajax?action_${action}=1`, {
       method: 'POST',
@@ -122,16 +129,16 @@ export class WatchLaterButton extends LoggedButton {
     });
   }
 
-  private finishRequest(adds: boolean, error: string): void {
+  private finishRequest(adds: boolean, isShown: boolean, error: string): void {
     const { api, config } = this;
     if (error) {
       this.showState('failed', error);
       if (config.isTrustedEmbedder) api.raiseApiEvent('WATCH_LATER_ERROR', error);
       return;
     }
-    this.isAdded = adds;
-    this.showState(adds ? 'added' : 'ready');
-    if (adds && config.isMobile) this.host.tooltip.showTooltipStatus(this.element);
+    this.isAdded = adds && isShown;
+    this.showState(this.isAdded ? 'added' : 'ready');
+    if (this.isAdded && config.isMobile) this.host.tooltip.showTooltipStatus(this.element);
     if (config.isTrustedEmbedder) api.raiseApiEvent(adds ? 'WATCH_LATER_VIDEO_ADDED' : 'WATCH_LATER_VIDEO_REMOVED');
   }
 

@@ -96,6 +96,8 @@ export class SharePanel extends PopupMenu {
       FADE_MS,
     );
     this.listenOn(this.closeButton, 'click', this.close);
+    // The link has none: it is focused at once, and its tooltip would cover the services.
+    this.addDisposeCallback(host.tooltip.attachTooltip(this.closeButton));
     this.listenOn(this.includePlaylistCheckbox, 'click', this.refreshSharePanel);
     this.listen('click', this.onPanelClick);
     this.playerEvents.listen('videoplayerreset', () => this.hide());

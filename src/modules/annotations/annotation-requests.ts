@@ -104,6 +104,6 @@ export function sendPollVote(videoData: VideoData, pollId: string, position: num
   if (!url) return;
   sendPostRequest(url, {
     queryParams: { action_poll_vote: '1' },
-    formParams: { poll_id: pollId, index: String(position), session_token: token },
+    formParams: { poll_id: pollId, index: String(position), session_token: token || undefined },
   });
 }

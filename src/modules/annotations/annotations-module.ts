@@ -85,6 +85,13 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
     this.logger.logAnnotationsUnload();
     this.requests?.dispose();
     this.requests = null;
+    this.removeAnnotations();
+    this.playerContent.hide();
+    super.unload();
+    this.publish('unloaded');
+  }
+
+  private removeAnnotations(): void {
     for (const annotation of this.customAnnotations.values()) annotation.dispose();
     this.customAnnotations.clear();
     this.drawer?.dispose();
@@ -92,10 +99,13 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
     this.legacyAnnotations?.dispose();
     this.legacyAnnotations = null;
     this.raiseCardStateChange();
-    this.playerContent.hide();
     setElementClass(this.root.element, 'iv-module-loaded', false);
-    super.unload();
-    this.publish('unloaded');
+  }
+
+  /** Pages for creators bring annotations to a module that was never loaded, too. */
+  protected override releaseResources(): void {
+    this.removeAnnotations();
+    super.releaseResources();
   }
 
   private onVastInfoCardAdded(videoId: string): void {

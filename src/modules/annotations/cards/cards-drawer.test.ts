@@ -63,6 +63,15 @@ test.each([
   expect([drawer.isAvailable(), drawer.isOpen]).toEqual([hasRoom, hasRoom]);
 });
 
+test('a drawer whose time has come already opens with the cards that follow its settings', async () => {
+  const { cueRanges, seeking } = application.players.mainPlayer;
+  vi.spyOn(seeking, 'getCurrentTime').mockReturnValue(2);
+  cueRanges.start();
+  drawer.applyDrawerSettings({ ...makeCard('drawer', {}), data: { autoOpenMs: 1000 } });
+  drawer.addCard(makeCard('a', { start_ms: 30_000 }));
+  await expect.poll(() => drawer.isOpen).toBe(true);
+});
+
 test('a vote is counted, moved and taken back', () => {
   const choices = [1, 2, 0].map((count) => ({ desc: 'x', count }));
   const poll = new PollCard('poll', { choices, old_vote: null }, '');

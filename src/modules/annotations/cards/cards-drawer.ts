@@ -1,4 +1,4 @@
-import { setElementClass } from '../../../base/dom/element-classes';
+import { hasElementClass, setElementClass } from '../../../base/dom/element-classes';
 import { subscribeGlobalTopic, unsubscribeGlobalKeys } from '../../../base/events/global-topics';
 import type { VisualElement } from '../../../base/logging/visual-elements';
 import { translateMessage } from '../../../base/page/message-table';
@@ -10,7 +10,7 @@ import type { Size } from '../../../player/video/player-context';
 import { getLocalizedMessage } from '../../../player/view/messages';
 import { FadeAnimation } from '../../../ui/fade-animation';
 import type { UiElement } from '../../../ui/ui-component';
-import { type Annotation, toNumber, toText } from '../annotation';
+import { type Annotation, type AnnotationData, toNumber, toText } from '../annotation';
 import { CustomOverlay } from '../custom-overlay';
 import { reportClicked, reportShown, toVisualElement } from '../element-reports';
 import { IvEvent } from '../iv-event-logger';
@@ -58,7 +58,6 @@ export class CardsDrawer extends CustomOverlay {
   private currentEntry: DrawerEntry | null = null;
   private playerSize = this.api.getPlayerSize();
   private reopensInRange = false;
-  private areControlsHidden = false;
   private readonly focusTimer = this.registerDisposable(new OneShotTimer(() => this.closeButton.focus(), FADE_MS));
   private readonly returnTimer = this.registerDisposable(
     new OneShotTimer(() => this.getCardsButton()?.focus(), FADE_MS),
@@ -95,14 +94,7 @@ export class CardsDrawer extends CustomOverlay {
       ],
     });
     this.listenOn(this.closeButton, 'click', this.onCloseClick);
-    const { playerEvents } = this;
-    playerEvents.listen('appresize', (size) => this.onResize(size));
-    playerEvents.listen('onHideControls', () => {
-      this.areControlsHidden = true;
-    });
-    playerEvents.listen('onShowControls', () => {
-      this.areControlsHidden = false;
-    });
+    this.playerEvents.listen('appresize', (size) => this.onResize(size));
     const keys = [
       subscribeGlobalTopic('iv-teaser-shown', this.onTeaserShown, this),
       subscribeGlobalTopic('iv-teaser-clicked', this.onTeaserClicked, this),
@@ -206,10 +198,8 @@ export class CardsDrawer extends CustomOverlay {
   // Settings
 
   applyDrawerSettings({ data }: Annotation): void {
-    const openTime = toNumber(data.autoOpenMs);
-    const closeTime = toNumber(data.autoCloseMs);
-    if (openTime) this.addOverlayCueRange(openTime, AFTER_MEDIA_END, '', () => this.openDrawer(OPENED_BY_ITSELF));
-    if (closeTime) this.addOverlayCueRange(closeTime, AFTER_MEDIA_END, '', () => this.closeDrawer());
+    // The time may have come already, while the cards are still to follow in the same document.
+    this.registerDisposable(new OneShotTimer(() => this.followSettings(data))).start();
     const header = toText(data.headerText);
     this.updateValue('header', header);
     if (header) this.setButtonTitle(header);
@@ -219,6 +209,13 @@ export class CardsDrawer extends CustomOverlay {
       closeButton: toVisualElement(data.closeTrackingParams),
       icon: toVisualElement(data.iconTrackingParams),
     };
+  }
+
+  private followSettings({ autoOpenMs, autoCloseMs }: AnnotationData): void {
+    const openTime = toNumber(autoOpenMs);
+    const closeTime = toNumber(autoCloseMs);
+    if (openTime) this.addOverlayCueRange(openTime, AFTER_MEDIA_END, '', () => this.openDrawer(OPENED_BY_ITSELF));
+    if (closeTime) this.addOverlayCueRange(closeTime, AFTER_MEDIA_END, '', () => this.closeDrawer());
   }
 
   // Open and closed
@@ -293,7 +290,8 @@ export class CardsDrawer extends CustomOverlay {
       this.context.host.raiseTeaserEvent({ teaserText, durationMs });
     }
     if (this.cooldownTimer.isActive()) return;
-    if (!this.isOpen || (this.areControlsHidden && !this.scrolling.isViewerScrolling())) {
+    const areControlsHidden = hasElementClass(this.api.getRootNode(), 'zvp-autohide');
+    if (!this.isOpen || (areControlsHidden && !this.scrolling.isViewerScrolling())) {
       this.scrolling.scrollToCard(entry.view.element);
     }
     this.cooldownTimer.start(TEASER_FADE_MS + durationMs);

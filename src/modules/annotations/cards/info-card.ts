@@ -25,7 +25,7 @@ export class InfoCard {
   /** 0: no teaser. */
   readonly teaserDurationMs = toNumber(this.data.teaser_duration_ms);
 
-  readonly action = this.makeAction(this.data.url, this.data.target ?? 'new', this.data.pause_on_navigation);
+  readonly action = this.makeAction(this.data.url, this.data.target || 'new', this.data.pause_on_navigation);
   /** For viewers who must sign in before they can use the card. */
   readonly signInAction = this.makeAction(this.data.signin_url, 'current');
 

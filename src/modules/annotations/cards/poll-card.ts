@@ -58,7 +58,7 @@ export class PollElement extends UiElement {
     this.updatePollDisplay();
     sendPollVote(context.videoData, card.id, position, card.voteToken);
     const { logData, trackingUrls, engageType } = card.action;
-    context.logger.logAnnotationClicked(logData, undefined, { 'link-id': position }, trackingUrls, engageType);
+    context.logger.logAnnotationClicked(logData, undefined, { 'link-id': String(position) }, trackingUrls, engageType);
     reportClicked(card.visualElements.card);
   }
 

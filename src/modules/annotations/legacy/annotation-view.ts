@@ -99,6 +99,7 @@ export class AnnotationView extends UiElement {
     if (!closeable) return null;
     const closesByClick = actions.some(({ type }) => type === 'close');
     const button = closesByClick ? null : this.addIcon(makeCloseButton(getLocalizedMessage('ZVP_CLOSE')));
+    button?.element.setAttribute('data-annotation_id', this.annotation.id);
     (button ?? this).listen('click', (event: Event) => {
       event.stopPropagation();
       this.context.bus.publish('annotationClose', this.annotation);

@@ -101,7 +101,7 @@ export class PopupShape extends AnnotationShape {
     const stroke = this.getStroke();
     const inset = stroke.width ? stroke.width / 2 + 1 : 0;
     const path = makeRoundedRectPath({ ...box, left: 0, top: 0 }, this.appearance.cornerRadius, inset);
-    this.canvas.drawPath(this.placeCanvas(box), path, stroke, this.appearanceFill());
+    this.canvas.drawPath(this.placeCanvas(box), path, stroke, this.appearanceFill(), box);
   }
 }
 

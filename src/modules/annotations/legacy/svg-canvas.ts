@@ -57,8 +57,8 @@ export class SvgCanvas extends UiComponent {
     this.gradientId = gradientId;
   }
 
-  /** A gradient takes the place of the fill. */
-  drawPath(size: Size, path: string, stroke: Stroke, fill: Fill): void {
+  /** A gradient takes the place of the fill, and spans `filled`. */
+  drawPath(size: Size, path: string, stroke: Stroke, fill: Fill, filled = size): void {
     const { width, height } = size;
     const { x1 = 0, y1 = 0, x2 = 0, y2 = 0 } = this.gradient ?? {};
     this.update({
@@ -71,10 +71,10 @@ export class SvgCanvas extends UiComponent {
       strokeWidth: stroke.width,
       fill: this.gradient ? `url(#${this.gradientId})` : fill.color,
       fillOpacity: this.gradient ? null : fill.opacity,
-      x1: (x1 * width) / 100,
-      y1: (y1 * height) / 100,
-      x2: (x2 * width) / 100,
-      y2: (y2 * height) / 100,
+      x1: (x1 * filled.width) / 100,
+      y1: (y1 * filled.height) / 100,
+      x2: (x2 * filled.width) / 100,
+      y2: (y2 * filled.height) / 100,
     });
   }
 }
