@@ -18,7 +18,14 @@ const layers = {
 };
 
 /** The toolkit knows nothing of the player. Each row imports from those before it. */
-const toolkitRows = [['core'], ['tracking'], ['model', 'parsing'], ['display', 'ui'], ['requests'], ['managers']];
+const toolkitRows = [
+  ['core'],
+  ['tracking'],
+  ['model', 'creatives', 'parsing'],
+  ['display', 'ui'],
+  ['requests'],
+  ['managers'],
+];
 const toolkit = ['base', 'ui', 'ads'];
 for (const row of toolkitRows) {
   const folders = row.map((name) => `ads/toolkit/${name}`);

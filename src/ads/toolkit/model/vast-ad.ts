@@ -1,9 +1,12 @@
 import { getFlagIgnoreCase } from '../../boolean-flags';
 import { getAdsSdkFlags } from '../core/settings';
+import type { AdCard } from './ad-cards';
 import { type AdSystemGroup, isAdSystemIn, normalizeAdSystem, UNKNOWN_AD_SYSTEM } from './ad-systems';
 import type { AdsRequest } from './ads-request';
+import type { CompanionEntry } from './companion-entry';
 import { type Creative, LinearCreative } from './creatives';
 import { getOffsetSeconds, type TimeOffset } from './time-offset';
+import type { VastExtensions } from './vast-extensions';
 
 const DEFAULT_SKIP_OFFSET: TimeOffset = { value: 5, isPercent: false };
 
@@ -28,6 +31,10 @@ export class VastAd {
   readonly errorUrls: string[] = [];
   readonly impressionUrls: string[] = [];
   readonly creatives: Creative[] = [];
+  readonly extensions: Partial<VastExtensions> = {};
+  /** In the groups in which they came. */
+  companionGroups: CompanionEntry[][] = [];
+  companionEntries: CompanionEntry[] = [];
 
   // Of a wrapper
   vastAdTagUri = '';
@@ -38,6 +45,9 @@ export class VastAd {
   wrapperParent: VastAd | undefined;
   adsRequest: AdsRequest | undefined;
   selectedCreative: LinearCreative | undefined;
+  adCards: readonly AdCard[] = [];
+  endcapCards: readonly AdCard[] = [];
+  endcapCompanion: CompanionEntry | undefined;
   /** When it was asked for, in ms. */
   requestTime = 0;
   readonly createdAt = Date.now();

@@ -1,0 +1,28 @@
+import type { AdsRequest } from './ads-request';
+
+/** One of the sources from which a break gets its ads. */
+export interface AdBreakSource {
+  readonly request: AdsRequest;
+  /** A short clip that announces the ads. */
+  readonly isBumper: boolean;
+  /** A bumper that plays even without ads. */
+  readonly showBumper: boolean;
+  readonly breakType?: number;
+  readonly frequencyCapExempt?: boolean;
+}
+
+/** Break times before and after the video. */
+export const PREROLL_OFFSET = 0;
+export const POSTROLL_OFFSET = -1;
+
+/** When a video's ad breaks are, in seconds, and where their ads come from. */
+export class CuePointSchedule {
+  /** In the order in which the times were first named. */
+  readonly breaks = new Map<number, AdBreakSource[]>();
+
+  /** Without sources the break exists all the same. */
+  addAdsAtTimeOffset(sources: readonly AdBreakSource[], offset: number): void {
+    if (Number.isNaN(offset)) throw new Error('Incorrect time offset.');
+    this.breaks.set(offset, [...(this.breaks.get(offset) ?? []), ...sources]);
+  }
+}

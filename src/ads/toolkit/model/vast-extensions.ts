@@ -1,0 +1,115 @@
+import type { AdCardSet } from './ad-cards';
+import type { TimeOffset } from './time-offset';
+import { TrackingEvents } from './tracking-events';
+
+/** What an ad server tells beyond the standard. Every kind may bring addresses to call. */
+export class VastExtension {
+  constructor(
+    readonly trackingEvents = new TrackingEvents(),
+    /** Events whose addresses must not learn of the page. */
+    readonly checkedEventIds: readonly (string | null)[] = [],
+  ) {}
+}
+
+/** Whether and when the ad can be skipped, whatever its video says. */
+export interface SkippabilityExtension extends VastExtension {
+  readonly kind: 'skippable' | 'nonskippable';
+  readonly offset?: TimeOffset;
+}
+
+export interface SkippableAdTypeExtension extends VastExtension {
+  /** "Pravelin" or "Generic". */
+  readonly skippableAdType?: string;
+}
+
+export interface ContextualAdUiSettings {
+  attributionText?: string;
+  attributionUrl: string;
+  signals: number;
+  displaySeconds: number;
+  skipAfterSeconds: number;
+  thirdCount: number;
+  isAudioMutedOnStart: boolean;
+}
+
+export interface ContextualAdExtension extends VastExtension {
+  readonly attributionText?: string;
+  readonly attributionUrl?: string;
+  readonly conversionUrl?: string;
+  readonly visibleUrl?: string;
+  readonly uiSettings: ContextualAdUiSettings;
+  readonly showsAnnotations: boolean;
+  readonly isPharma: boolean;
+}
+
+export interface TextAdExtension extends VastExtension {
+  readonly line1: string;
+  readonly line2: string;
+  readonly line3: string;
+  readonly imageUrl: string;
+  readonly imageWidth: number;
+  readonly imageHeight: number;
+}
+
+/** `adCardSet`: not of an extension that only tracks. */
+export interface InfoCardsExtension extends VastExtension {
+  readonly xml: string;
+  readonly adCardSet?: AdCardSet;
+}
+
+/** The ad behind a wrapper, sent along with it. */
+export interface LocalRedirectExtension extends VastExtension {
+  readonly inlineAd?: XMLDocument | string;
+  readonly adTagUri: string;
+}
+
+export interface AdFormatExtension extends VastExtension {
+  readonly adSystem: string;
+  readonly adType: string;
+  readonly instreamType: string;
+}
+
+export interface MuteAdInfo extends VastExtension {
+  readonly goneText?: string;
+  readonly questionText?: string;
+  readonly undoText?: string;
+  readonly hoverText?: string;
+  readonly surveyOptions: readonly { label: string; url: string }[];
+}
+
+export interface WhyThisAdInfo extends VastExtension {
+  readonly menuText: string;
+  readonly gotItText: string;
+  readonly targetingReasonHeader: string;
+  readonly targetingReasons: readonly string[];
+  /** The text before the link, the link's and that behind it. */
+  readonly genericMessageParts?: readonly [left: string, hypertext: string, right: string];
+  readonly controlText?: string;
+  readonly learnMoreText?: string;
+}
+
+/** By the names under which an ad keeps them. */
+export interface VastExtensions {
+  programmatic: VastExtension & { readonly dealId: string };
+  geo: VastExtension;
+  /** `sequence`: the ad's place in its pod, -1 when missing. */
+  pod: VastExtension & { readonly sequence: number };
+  /** `fallbackIndex`: -1 when missing. */
+  waterfall: VastExtension & { readonly fallbackIndex: number };
+  brenta: SkippableAdTypeExtension;
+  ULMAR: SkippableAdTypeExtension;
+  Adlume: ContextualAdExtension;
+  TextAd: TextAdExtension;
+  TemplateAd: VastExtension;
+  InfoCards: InfoCardsExtension;
+  InfoCardsTracking: InfoCardsExtension;
+  LocalRedirect: LocalRedirectExtension;
+  viral: VastExtension & { readonly queryId?: string };
+  metrics: VastExtension & { readonly frontEndEventId?: string };
+  adquix: SkippabilityExtension;
+  why_this_ad: WhyThisAdInfo;
+  mute: MuteAdInfo;
+  survey: VastExtension;
+  AdFormat: AdFormatExtension;
+  generic: VastExtension;
+}
