@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { type AdOptions, adSamples } from './ads/ad-samples';
+import { identitySamples } from './ads/identity';
 import { type CaptionOptions, captionSamples } from './captions';
 import { cardSamples } from './card-samples';
 import { channelSamples } from './channel-samples';
@@ -61,6 +62,8 @@ export interface SampleExtras {
   playerArgs?: Record<string, string>;
   /** Experiments of that page, as "name=value&...". */
   flags?: string;
+  /** Experiments that the page itself knows. */
+  pageFlags?: Record<string, unknown>;
   /** Part of the answer about the video. */
   info?: Record<string, string | number>;
   /** Part of the player's response in that answer. */
@@ -121,6 +124,7 @@ export class Catalogue {
         ...noteSamples,
         ...endscreenSamples,
         ...adSamples,
+        ...identitySamples,
         ...suggestedVideos,
         ...listedVideos,
         ...tvSamples,

@@ -138,7 +138,7 @@ function describePage(
     EVENT_ID: eventId,
     VISITOR_DATA: 'localVisitorData',
     ROOT_VE_TYPE: 1,
-    EXPERIMENT_FLAGS: {},
+    EXPERIMENT_FLAGS: video?.pageFlags ?? {},
     COREWIRE_API_KEY: 'local-key',
     COREWIRE_API_VERSION: 'v1',
     COREWIRE_CONTEXT_CLIENT_NAME: 'WEB',

@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { AdServer } from './ads/ad-server';
+import { answerAdIdentity } from './ads/identity';
 import { type Answer, answerPreflight, noContent, notFound } from './answers';
 import { answerBuiltFile } from './built-files';
 import { answerCaptions } from './captions';
@@ -67,6 +68,7 @@ export class LocalService extends HttpServer {
     this.routes = [
       { kind: 'media', path: /^\/videoplayback(\/|$)/, answer: (request) => answerMedia(catalogue, request) },
       { kind: 'ad', path: /^\/ads\//, answer: (request) => adServer.answer(request) },
+      { kind: 'ad', path: /^\/(sitead\/id|adsid\/integrator\.js)$/, answer: answerAdIdentity },
       { kind: 'report', path: reports, answer: () => noContent },
       { kind: 'action', path: reminders, answer: () => ({ status: 200, type: 'application/json', body: '{}' }) },
       {

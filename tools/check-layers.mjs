@@ -15,6 +15,7 @@ const layers = {
   modules: ['base', 'ui', 'media', 'streaming', 'videodata', 'player', 'controls'],
   embed: ['base', 'videodata'],
   ads: ['base'],
+  'ads/library': ['base'],
 };
 
 /** The toolkit knows nothing of the player. Each row imports from those before it. */
@@ -26,13 +27,14 @@ const toolkitRows = [
   ['requests'],
   ['managers'],
 ];
-const toolkit = ['base', 'ui', 'ads'];
+const toolkit = ['base', 'ui', 'ads', 'ads/library'];
 for (const row of toolkitRows) {
   const folders = row.map((name) => `ads/toolkit/${name}`);
   for (const folder of folders) layers[folder] = [...toolkit, ...folders];
   toolkit.push(...folders);
 }
-layers['ads/module'] = [...layers.modules, ...toolkit];
+layers['ads/viewability'] = ['base', 'ads/library', 'ads/toolkit/core', 'ads/toolkit/tracking'];
+layers['ads/module'] = [...layers.modules, ...toolkit, 'ads/viewability'];
 
 const srcDir = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../src');
 const runtimeImport = /^(?:import|export) (?!type )(?:[^'";]* from )?'(\.[^']+)'/gm;

@@ -1,3 +1,4 @@
+import { sendAdDataPing } from '../base/ads/ad-data-ping';
 import type { DisposableLike } from '../base/events/disposable';
 import { getConfigValue, getConfigValueOrUndefined, getPlayerConfigValue } from '../base/page/config-registry';
 import { requestVideoInfoEarly } from '../videodata/early-video-info';
@@ -9,6 +10,8 @@ import { PostApiPort } from './post-api';
 import { PlayerApiBridge } from './post-api-bridge';
 import { attachTwoStageToken } from './two-stage-tokens';
 import { VisualElementHandlers } from './visual-element-handlers';
+
+const playingState = 1;
 
 /** The page in the player's frame: one player, and its connections to the outside. */
 export class EmbedPage {
@@ -27,6 +30,7 @@ export class EmbedPage {
     this.api = api;
     const logging = new VisualElementHandlers(api);
     this.connections = [...connectToParent(api), logging];
+    afterFirstPicture(api, sendAdDataPing);
   }
 
   unload(): void {
@@ -45,6 +49,16 @@ function completeArguments(args: PlayerLaunchConfig['args']): void {
   if (window.parent !== window && referrer && referrer !== location.href) args.loaderUrl = referrer;
   if (getConfigValueOrUndefined('LIGHTWEIGHT_AUTOPLAY')) args.autoplay = '1';
   if (args.autoplay) attachTwoStageToken(args);
+}
+
+/** For what must not delay it. */
+function afterFirstPicture(api: PlayerApi, callback: () => void): void {
+  const listener = (state: number) => {
+    if (state !== playingState) return;
+    api.removeEventListener('onStateChange', listener);
+    callback();
+  };
+  api.addEventListener('onStateChange', listener);
 }
 
 /** The page around the frame speaks one protocol or the other. */

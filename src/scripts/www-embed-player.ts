@@ -1,5 +1,6 @@
 /** The script of the page in the player's frame. It loads the player script and connects the player to the page around. */
 
+import { getWafrelId } from '../base/ads/advertising-ids';
 import { getMsSinceLastActivity, recordUserActivity, startActivityTracking } from '../base/dom/user-activity';
 import { wrapWithErrorLogging } from '../base/logging/error-log';
 import { reportClientError } from '../base/logging/error-reports';
@@ -31,6 +32,7 @@ const ownGlobals: Record<string, unknown> = {
 
 /** Another script of the page may have brought these. */
 const sharedGlobals: Record<string, unknown> = {
+  'zv.ads.wafrel.getId_': getWafrelId,
   'zv.player.exports.navigate': navigateTo,
   'zv.util.activity.init': startActivityTracking,
   'zv.util.activity.getTimeSinceActive': getMsSinceLastActivity,

@@ -33,7 +33,8 @@ export function sendBeaconPing(url: string, onDone?: PingCallback, body = ''): v
   else sendPing(url, onDone, false, undefined, body);
 }
 
-function sendBeacon(url: string, body: string): boolean {
+/** Answers whether the browser has taken it. */
+export function sendBeacon(url: string, body = ''): boolean {
   try {
     return Boolean(navigator.sendBeacon?.(url, body));
   } catch {
@@ -45,8 +46,9 @@ function sendBeacon(url: string, body: string): boolean {
 /** The browser may drop an image that nobody holds before it has loaded. */
 const pendingImages = /* @__PURE__ */ new Set<HTMLImageElement>();
 
-export function sendImagePing(url: string, onDone?: PingCallback): void {
+export function sendImagePing(url: string, onDone?: PingCallback, referrerPolicy = ''): void {
   const image = new Image();
+  if (referrerPolicy) image.referrerPolicy = referrerPolicy;
   pendingImages.add(image);
   image.onload = image.onerror = () => {
     if (pendingImages.delete(image)) onDone?.();
@@ -62,6 +64,7 @@ function sendFramePing(url: string): void {
   frame.onload = () => {
     const frameDocument = frame.contentDocument!;
     const image = frameDocument.createElement('img');
+    image.onload = image.onerror = () => frame.remove();
     image.src = url;
     frameDocument.body.appendChild(image);
   };

@@ -56,6 +56,26 @@ export const houseBrandStatsHost = host('video-stats.norbix.com');
 
 /** Counts what happens to ads on the way to their first picture. */
 export const adNetworkHost = host('ads.norbix.com');
+/** Its own script that watches ads, for pages whose ads aren't played by the player. */
+export const adClientTagUrl = `${serviceProtocol}://${adNetworkHost}/sitead/js/client_tag.js`;
+
+/** Tells of the service's videos and channels. The key says who asks. */
+export const dataApiHost = host('data.zuvio.com');
+export const dataApiKey = 'zuvio-data-api-key_for-ads_000000000000';
+/** Gathers how long the steps of the ads' code took, outside the player. */
+export const adTimingHost = host('timing.norbix.com');
+/** Has the script that reads the ads' errors out of the page. Without a host none is fetched. */
+export const adErrorScriptHost = '';
+
+/** Where the cookies of the ad service live, unless the page names the domain of a country. */
+export const adCookieDomain = '.norbix.com';
+/** Some countries have no ad service of their own. */
+export const adCookieDomainPattern = /^\.norbix\.(?!(.*\.)?(cn|com\.bi|do|sl|ba|by|ma|am)$)(com?\.)?[a-z]{2,3}$/;
+
+/** Hands out the tokens of one such domain. */
+export function getAdIdentityUrl(adDomain: string): string {
+  return `${serviceProtocol}://${host(`adservice${adDomain}`)}/adsid/integrator.js`;
+}
 
 /** The scripting interface for host pages, as its loader fetches it. */
 export const staticContentHost = host('static.zuvioimages.com');
@@ -107,6 +127,10 @@ export const missingQualityHelpUrl = pageUrl('support.norbix.com', '/zuvio/?p=mi
 export const videoFormatsHelpUrl = pageUrl('www.zuvio.com', '/html5');
 export const moviesPlaybackHelpUrl = pageUrl('support.norbix.com', '/movies/contact');
 export const moviesHelpUrl = pageUrl('support.norbix.com', '/movies/?p=browser_upgrade');
+/** Tells whose ads the ad network shows, and why. */
+export const adNetworkHelpUrl = pageUrl('support.norbix.com', '/ads/?p=about_ads');
+/** Where viewers choose what ads may go by. */
+export const adSettingsUrl = pageUrl('www.norbix.com', '/settings/ads');
 /** Document pages may switch the player's context menu off. */
 export const documentsPlayerStyle = 'norbix-docs';
 /** Images of the videos that stand in documents, and the one for a video without an image. */
@@ -117,14 +141,14 @@ export const stylesWithServiceLinks: readonly string[] = ['norbix-movies', 'norb
 
 /** Source of a pattern for web addresses on these hosts or anything below them, on any port. */
 /* @__NO_SIDE_EFFECTS__ */
-function webAddress(hosts: readonly string[], path = '(/|$)', scheme = 'https?://'): string {
+export function webAddress(hosts: readonly string[], path = '(/|$)', scheme = 'https?://'): string {
   const names = [...hosts, ...loopbackHosts].join('|').replace(/[.[\]]/g, '\\$&');
   return `${scheme}([\\w-]{1,63}\\.)*(${names})(:\\d+)?${path}`;
 }
 
 /** A pattern for texts that start with one of these sources. */
 /* @__NO_SIDE_EFFECTS__ */
-function startsWith(...sources: string[]): RegExp {
+export function startsWith(...sources: string[]): RegExp {
   return new RegExp(`^(${sources.join('|')})`);
 }
 

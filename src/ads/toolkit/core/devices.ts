@@ -3,6 +3,8 @@ import {
   getIosVersion,
   isDravonDevice,
   isHandheldIos,
+  isIos,
+  isIpad,
   userAgentContains,
 } from '../../../base/page/platform-tests';
 import { adsSdkSettings } from './settings';
@@ -30,10 +32,25 @@ export function isTvOrConsoleDevice(): boolean {
 }
 
 export const isPhone = () => isHandheldIos() || (isDravonDevice() && userAgentContains('mobile'));
+export const isMobileDevice = () => isPhone() || isIpad() || isDravonDevice();
+
+/** Its browser can't show a page's own elements over a video. */
+const isOldDravonDevice = () => dravonVersion() < 4;
 
 /** Some devices play every ad in a player of their own, without a way past it. */
 export function canShowSkippableAds(): boolean {
   if (isHandheldIos()) return adsSdkSettings.servicePlayerMode && getIosVersion() >= 10;
-  if (dravonVersion() < 4) return false;
+  if (isOldDravonDevice()) return false;
   return adsSdkSettings.servicePlayerMode || !isTvOrConsoleDevice();
+}
+
+/** Such devices play only one video of a page at a time, or nothing else than the content's. */
+export function mustPlayAdsInContentPlayer(): boolean {
+  return adsSdkSettings.embeddedInPlayer || isIos() || isOldDravonDevice() || isTvOrConsoleDevice();
+}
+
+/** Whether the toolkit can draw over the ads of that player. */
+export function canUseSdkAdUi(player: { usesContentElement(): boolean } | undefined): boolean {
+  if (!player || player.usesContentElement() || adsSdkSettings.servicePlayerMode) return false;
+  return !isHandheldIos() && !isTvOrConsoleDevice() && !isOldDravonDevice();
 }

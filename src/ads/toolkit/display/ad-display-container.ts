@@ -1,40 +1,101 @@
+import { adsSdkSettings } from '../core/settings';
+import { sendAdsSdkLogPing } from '../tracking/log-ping';
 import type { AdVideoPlayer } from './ad-video-player';
 import { type AdErrorDetails, ChromelessAdPlayer, type PlainPlayerApi } from './chromeless-ad-player';
+import type { StandaloneDisplay } from './standalone-display';
 
 /** What ads managers see of the place where ads show. */
 export interface DisplayContainerView {
   /** Takes the clicks of ads without a UI of their own. */
   getClickElement(): HTMLElement | null;
+  hasCustomClickElement(): boolean;
+  /** For what lies over a video ad. */
   getUiContainer(): HTMLElement;
+  /** For ads that aren't videos. */
+  getCreativeContainer(): HTMLElement;
   getVideoPlayer(): AdVideoPlayer;
+  showVideoDisplay(): void;
+  /** Ads play in the player that shows the video. */
+  usesServicePlayer(): boolean;
+  /** Of an ad's files, that which is a video of the service fits best. */
+  prefersServiceVideo(): boolean;
+  /** -1 for all the room there is. */
+  setSize(width: number, height: number): void;
 }
 
 /** The page's one place for ads: the player that plays them, and the element above it for their UI. */
 export class AdDisplayContainer implements DisplayContainerView {
-  private readonly videoPlayer: ChromelessAdPlayer;
+  private readonly videoPlayer: AdVideoPlayer | undefined;
+  private readonly standalone: StandaloneDisplay | undefined;
 
   constructor(
     private readonly container: HTMLElement,
     private readonly clickElement: HTMLElement | null,
-    playerApi: PlainPlayerApi,
+    playerApi: PlainPlayerApi | undefined,
     getErrorDetails: AdErrorDetails,
+    /** Builds what shows ads outside the player, whose scripts leave it out. */
+    createStandaloneDisplay?: (container: HTMLElement, hasPlayerApi: boolean) => StandaloneDisplay,
   ) {
-    this.videoPlayer = new ChromelessAdPlayer(playerApi, getErrorDetails);
+    if (adsSdkSettings.embeddedInPlayer) adsSdkSettings.contentElement = container;
+    else this.standalone = createStandaloneDisplay?.(container, Boolean(playerApi));
+    const isShared = playerApi && (this.standalone?.usesServicePlayer ?? true);
+    this.videoPlayer = isShared ? new ChromelessAdPlayer(playerApi, getErrorDetails) : this.standalone?.videoPlayer;
+    sendAdsSdkLogPing(8, {
+      enabled: this.usesServicePlayer(),
+      zv: Boolean(playerApi),
+      customClick: this.hasCustomClickElement(),
+    });
+  }
+
+  /** Phones load media only while they handle a touch. */
+  initialize(): void {
+    this.standalone?.initialize();
   }
 
   getClickElement(): HTMLElement | null {
-    return this.clickElement;
+    return this.hasCustomClickElement() ? this.clickElement : (this.standalone?.clickElement ?? null);
+  }
+
+  hasCustomClickElement(): boolean {
+    return Boolean(this.clickElement && this.videoPlayer);
   }
 
   getUiContainer(): HTMLElement {
     return this.container;
   }
 
+  getCreativeContainer(): HTMLElement {
+    return this.container;
+  }
+
   getVideoPlayer(): AdVideoPlayer {
-    return this.videoPlayer;
+    const player = this.videoPlayer ?? this.standalone?.createServicePlayer();
+    if (!player) throw new Error('There is no player for ads.');
+    return player;
+  }
+
+  showVideoDisplay(): void {
+    this.standalone?.show();
+  }
+
+  hide(): void {
+    this.standalone?.hide();
+  }
+
+  usesServicePlayer(): boolean {
+    return this.standalone?.usesServicePlayer ?? Boolean(this.videoPlayer);
+  }
+
+  prefersServiceVideo(): boolean {
+    return this.standalone?.prefersServiceVideo ?? Boolean(this.videoPlayer);
+  }
+
+  setSize(width: number, height: number): void {
+    this.standalone?.setSize(width, height);
   }
 
   destroy(): void {
-    this.videoPlayer.dispose();
+    this.videoPlayer?.dispose();
+    this.standalone?.dispose();
   }
 }

@@ -1,5 +1,4 @@
-import { EventDispatcher } from '../../../base/events/event-dispatcher';
-import { isHandheldIos } from '../../../base/page/platform-tests';
+import { isHandheldIos, isMacintosh, isWiiU, userAgentContains } from '../../../base/page/platform-tests';
 import {
   clearGuardedTimeout,
   setGuardedInterval,
@@ -7,10 +6,13 @@ import {
   type TimerHandle,
 } from '../../../base/timing/timers';
 import { type AdError, adErrors, createAdPlayError } from '../core/ad-errors';
-import { getAdsSdkFlags } from '../core/settings';
+import { isMobileDevice, isTvOrConsoleDevice } from '../core/devices';
+import { isElementFullscreen } from '../core/element-measures';
+import { adsSdkSettings, getAdsSdkFlags } from '../core/settings';
 import { getVideoIdFromAdUrl } from '../model/ad-urls';
 import type { MediaFile } from '../model/creatives';
-import type { AdPlaybackOptions, AdVideoPlayer, AdVideoPlayerEvent } from './ad-video-player';
+import { type AdPlaybackOptions, buildPlayerVars } from './ad-playback-options';
+import { AdVideoPlayer, type AdVideoPlayerEvent, adVideoMimeTypes } from './ad-video-player';
 import { selectAdMediaFile } from './media-file-selection';
 
 /** The ad player's API as a plain object: its listeners get event records. */
@@ -21,24 +23,32 @@ export type PlainPlayerApi = Readonly<Record<string, (...args: any[]) => any>>;
 export type AdErrorDetails = (isDetailed?: boolean) => string;
 
 /** What it uses of that object. */
-interface AdPlayerApi {
-  addEventListener(event: string, listener: PlayerListener): void;
-  removeEventListener(event: string, listener: PlayerListener): void;
-  cueVideoByPlayerVars(vars: Record<string, unknown>, playerType: number): void;
+export interface ServicePlayerApi {
+  addEventListener(event: string, listener: ServicePlayerListener): void;
+  removeEventListener(event: string, listener: ServicePlayerListener): void;
+  cueVideoByPlayerVars(vars: Record<string, unknown>, playerType?: number): void;
+  preloadVideoByPlayerVars(vars: Record<string, unknown>, playerType?: number): void;
+  loadVideoByPlayerVars(vars: Record<string, unknown>, keepsPlaylist?: boolean, playerType?: number): void;
   playVideo(): void;
   pauseVideo(): void;
   seekTo(seconds: number, allowSeekAhead: boolean): void;
-  getCurrentTime(playerType: number): number;
-  getDuration(playerType: number): number;
+  getCurrentTime(playerType?: number): number;
+  getDuration(playerType?: number): number;
+  getVideoLoadedFraction(playerType?: number): number;
   getPlayerSize(): { width: number; height: number };
   getVideoData(): { cpn?: string } | null;
   getVolume(): number;
+  setVolume(percent: number): void;
   isMuted(): boolean;
   canPlayType(type: string): boolean;
   sendVideoStatsEngageEvent(code: number): void;
+  addInfoCardXml(videoId: string, cardsXml?: string, trackingXml?: string): void;
+  setCardsVisible(isVisible: boolean, flag: boolean, reason: string): void;
+  showControls(): void;
+  hideControls(): void;
 }
 
-type PlayerListener = (event: { data: never }) => void;
+export type ServicePlayerListener = (event: { data: never }) => void;
 
 const AD_PLAYER = 2;
 const TICK_MS = 100;
@@ -53,22 +63,27 @@ enum ApiState {
   Paused = 2,
 }
 
-/** Plays ads in the player that shows the video, which it hands over to its player for ads. */
-export class ChromelessAdPlayer extends EventDispatcher implements AdVideoPlayer {
-  private readonly api: AdPlayerApi;
+/** Plays ads in the player that shows the video, which hands over to its player for ads. */
+export class ChromelessAdPlayer extends AdVideoPlayer {
+  private readonly api: ServicePlayerApi;
   private videoUrl = '';
-  private timeout = 0;
+  private options: AdPlaybackOptions | undefined;
+  /** Of a file that was fetched ahead. */
+  private preloadedVars: Record<string, unknown> | undefined;
   private state = ApiState.None;
   private started = false;
+  private isPlayIssued = false;
   private furthestTime = 0;
+  private areCardsOpen = false;
   private error: AdError | undefined;
   private loadTimer: TimerHandle | undefined;
   private ticker: TimerHandle | undefined;
 
   /** The video's own states come under another name. */
-  private readonly playerListeners: Readonly<Record<string, PlayerListener>> = {
+  private readonly playerListeners: Readonly<Record<string, ServicePlayerListener>> = {
     onAdStateChange: ({ data }) => this.onStateChange(data),
     onVolumeChange: () => this.raise('volumeChange'),
+    onSharePanelOpened: () => this.raise('shareClicked'),
     // The browser lets nothing play by itself: the ad waits for the viewer, not for its file.
     onDompaused: () => {
       clearGuardedTimeout(this.loadTimer);
@@ -76,14 +91,20 @@ export class ChromelessAdPlayer extends EventDispatcher implements AdVideoPlayer
     },
     onFullscreenChange: ({ data }: { data: { fullscreen: boolean } }) =>
       this.raise(data.fullscreen ? 'beginFullscreen' : 'endFullscreen'),
+    cardstatechange: ({ data }) => {
+      this.areCardsOpen = data === 1;
+      this.raise('cardsStateChange');
+    },
   };
 
   constructor(
-    playerApi: PlainPlayerApi,
-    private readonly getErrorDetails: AdErrorDetails,
+    playerApi: PlainPlayerApi | ServicePlayerApi,
+    private readonly getErrorDetails: AdErrorDetails = () => '',
+    /** The player belongs to somebody else: its volume is the viewer's. */
+    private readonly isShared = true,
   ) {
     super();
-    this.api = playerApi as unknown as AdPlayerApi;
+    this.api = playerApi as ServicePlayerApi;
   }
 
   private raise(event: AdVideoPlayerEvent): void {
@@ -97,11 +118,36 @@ export class ChromelessAdPlayer extends EventDispatcher implements AdVideoPlayer
     return selectAdMediaFile(playable, bitrate, mimeTypes) ?? selectAdMediaFile(playable, bitrate);
   }
 
-  load(url: string, mimeType: string, { playerVars, timeout }: AdPlaybackOptions): void {
+  getSupportedMimeTypes(): readonly string[] {
+    return adVideoMimeTypes;
+  }
+
+  setPlaybackOptions(options: AdPlaybackOptions): void {
+    this.options = options;
+  }
+
+  load(url: string, mimeType: string): void {
     this.reset();
     this.videoUrl = url;
-    this.timeout = timeout;
-    this.api.cueVideoByPlayerVars({ ...playerVars, ...describeMedia(url, mimeType) }, AD_PLAYER);
+    this.loadAdVideoByPlayerVars(url, mimeType);
+    this.raise('loaded');
+  }
+
+  private loadAdVideoByPlayerVars(url: string, mimeType: string): void {
+    const { options } = this;
+    const vars = {
+      autoplay: '1',
+      ...(adsSdkSettings.customPlaybackOnMobile && { dash: 0 }),
+      ...(options && buildPlayerVars(options)),
+      ...describeMedia(url, mimeType),
+      ...(!adsSdkSettings.servicePlayerMode && { enabled_engage_types: '3,4,5,6' }),
+    };
+    if (options?.isPreloaded) {
+      this.preloadedVars = vars;
+      this.api.preloadVideoByPlayerVars(vars, AD_PLAYER);
+    } else {
+      this.api.cueVideoByPlayerVars(vars, AD_PLAYER);
+    }
   }
 
   unload(): void {
@@ -112,8 +158,10 @@ export class ChromelessAdPlayer extends EventDispatcher implements AdVideoPlayer
 
   private reset(): void {
     this.videoUrl = '';
+    this.preloadedVars = undefined;
     this.state = ApiState.None;
     this.started = false;
+    this.isPlayIssued = false;
     this.error = undefined;
     this.stopTimers();
   }
@@ -129,27 +177,77 @@ export class ChromelessAdPlayer extends EventDispatcher implements AdVideoPlayer
 
   play(): void {
     if (!this.videoUrl) return;
-    if (!this.started) {
-      clearGuardedTimeout(this.loadTimer);
-      this.loadTimer = setGuardedTimeout(() => this.onLoadTimeout(), this.timeout);
+    if (!this.started) this.startLoadTimer();
+    this.isPlayIssued = true;
+    if (this.preloadedVars) {
+      this.api.loadVideoByPlayerVars(this.preloadedVars, false, AD_PLAYER);
+      this.preloadedVars = undefined;
+    } else {
+      this.api.playVideo();
     }
-    this.api.playVideo();
+  }
+
+  private startLoadTimer(): void {
+    if (this.isPlayIssued && getAdsSdkFlags().isEnabled('vak_disable_reset_active_media_load_timeout')) return;
+    clearGuardedTimeout(this.loadTimer);
+    const timeout = this.options?.timeout ?? 0;
+    this.loadTimer = setGuardedTimeout(() => this.onLoadTimeout(), timeout > 0 ? timeout : 10_000);
   }
 
   pause(): void {
     if (this.started) this.api.pauseVideo();
   }
 
+  isPlaying(): boolean {
+    return this.state === ApiState.Playing;
+  }
+
+  isPaused(): boolean {
+    return this.state === ApiState.Paused;
+  }
+
+  isEnded(): boolean {
+    return this.state === ApiState.Ended;
+  }
+
+  isSeeking(): boolean {
+    return false;
+  }
+
   isMuted(): boolean {
     return this.api.isMuted();
+  }
+
+  /** Nobody but the viewer changes the volume of the video around the ad. */
+  setVolume(volume: number): void {
+    if (!this.isShared) this.api.setVolume(Math.min(Math.max(100 * volume, 0), 100));
+    this.raise('volumeChange');
   }
 
   getVolume(): number {
     return this.api.getVolume() / 100;
   }
 
+  leaveFullscreen(): void {}
+
+  isFullscreen(): boolean {
+    return isElementFullscreen(adsSdkSettings.contentElement);
+  }
+
+  hasPlayedTo(time: number): boolean {
+    return this.getCurrentTime() >= time;
+  }
+
+  setCurrentTime(time: number): void {
+    this.api.seekTo(time, false);
+  }
+
   getCurrentTime(playerType = AD_PLAYER): number {
     return this.api.getCurrentTime(playerType);
+  }
+
+  getBufferedTime(): number {
+    return this.started ? this.api.getVideoLoadedFraction(AD_PLAYER) * this.getDuration() : 0;
   }
 
   getDuration(): number {
@@ -164,12 +262,32 @@ export class ChromelessAdPlayer extends EventDispatcher implements AdVideoPlayer
     return this.error;
   }
 
-  getAdCpn(): string | undefined {
+  override getAdCpn(): string | undefined {
     return this.api.getVideoData()?.cpn;
   }
 
-  sendEngageEvent(code: number): void {
+  override sendEngageEvent(code: number): void {
     if (getVideoIdFromAdUrl(this.videoUrl)) this.api.sendVideoStatsEngageEvent(code);
+  }
+
+  override addInfoCardXml(videoId: string, cardsXml: string | undefined, trackingXml: string | undefined): void {
+    if (cardsXml || trackingXml) this.api.addInfoCardXml(videoId, cardsXml, trackingXml);
+  }
+
+  override isInfoCardDrawerOpen(): boolean {
+    return this.areCardsOpen;
+  }
+
+  override setCardsVisible(isVisible: boolean): void {
+    this.api.setCardsVisible(isVisible, false, 'ZUVIO_DRAWER_AUTO_OPEN');
+  }
+
+  override showControls(): void {
+    this.api.showControls();
+  }
+
+  override hideControls(): void {
+    this.api.hideControls();
   }
 
   startTracking(): void {
@@ -205,8 +323,7 @@ export class ChromelessAdPlayer extends EventDispatcher implements AdVideoPlayer
 
   private onTick(): void {
     const time = this.getCurrentTime();
-    // The system's own player has a progress bar that the viewer can drag.
-    if (isHandheldIos() && time > this.furthestTime + MAX_JUMP) {
+    if (time > this.furthestTime + MAX_JUMP && mustSeekBack()) {
       this.api.seekTo(this.furthestTime, true);
       return;
     }
@@ -230,6 +347,16 @@ export class ChromelessAdPlayer extends EventDispatcher implements AdVideoPlayer
     this.stopTracking();
     super.releaseResources();
   }
+}
+
+/** Some systems show ads in a player of their own, with a progress bar that the viewer can drag. */
+function mustSeekBack(): boolean {
+  const flags = getAdsSdkFlags();
+  if (flags.isEnabled('seek_back_for_all')) return true;
+  if (flags.isEnabled('seek_back_for_all_no_lorvan') && !isTvOrConsoleDevice()) return true;
+  if (flags.isEnabled('seek_back_for_safari') && isMacintosh() && userAgentContains('safari')) return true;
+  if (flags.isEnabled('mweb_should_disable_instream_seek_back') && isMobileDevice()) return false;
+  return isHandheldIos() || isWiiU();
 }
 
 /** A video of the service by its id, any other as its file. */

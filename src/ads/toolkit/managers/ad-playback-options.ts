@@ -1,12 +1,7 @@
-import { imageHost, serviceProtocol } from '../../../base/page/service-settings';
 import { type AdsRenderingSettings, getAdsSdkFlags } from '../core/settings';
-import type { AdPlaybackOptions } from '../display/ad-video-player';
+import type { AdPlaybackOptions } from '../display/ad-playback-options';
+import type { AdUi } from '../display/ad-ui';
 import type { VastAd } from '../model/vast-ad';
-import type { AdUiConfig } from '../ui/video-ad-ui';
-
-/** Seconds. So short an ad is always seen whole. */
-const BUMPER_DURATION = 7;
-const POSTROLL = 3;
 
 /** Of the numbers that are switched on, the last one counts. */
 const timeoutFlags: readonly (readonly [isUsed: string, milliseconds: string])[] = [
@@ -22,36 +17,63 @@ function getLoadTimeout({ loadTimeout }: AdsRenderingSettings): number {
   );
 }
 
-/** What the player tells of the ad in its requests and statistics. */
-export function buildAdPlaybackOptions(ad: VastAd, settings: AdsRenderingSettings): AdPlaybackOptions {
-  return {
-    timeout: getLoadTimeout(settings),
-    playerVars: {
-      autoplay: '1',
-      ad_id: ad.getAdIdChain().join(),
-      ad_sys: ad.getAdSystemList().join(),
-      adformat: ad.getAdFormat(),
-      break_type: ad.getBreakType(),
-      // No annotations
-      iv_load_policy: 3,
-      ...(ad.adsRequest?.childDirected && { noiba: 1 }),
-      ...(ad.isSkippable() && !ad.hasAdSystemAndRequest() && { utpsa: 1 }),
-      ...settings.extraTrackingParams,
-    },
-  };
+/** Extensions with addresses for the annotation over an ad. The last one counts. */
+const annotationExtensions = ['Adlume', 'brenta', 'ULMAR'] as const;
+const annotationEvents: readonly (readonly [name: string, event: string])[] = [
+  ['cta_annotation_clicked', 'annotation_click'],
+  ['cta_annotation_closed', 'annotation_close'],
+  ['cta_annotation_shown', 'annotation_start'],
+];
+
+function getAnnotationTracking({ extensions }: VastAd): Record<string, string> {
+  const tracking: Record<string, string> = {};
+  for (const type of annotationExtensions) {
+    for (const [name, event] of annotationEvents) {
+      const [url] = extensions[type]?.trackingEvents.getTrackingUrls(event) ?? [];
+      if (url) tracking[name] = url;
+    }
+  }
+  return tracking;
 }
 
-export function buildAdUiConfig(ad: VastAd, settings: AdsRenderingSettings): AdUiConfig {
-  const { contentId, showContentThumbnail, showVisitAdvertiser } = settings;
-  const isPostroll = ad.getBreakType() === POSTROLL;
-  const hasThumbnail = showContentThumbnail && contentId && !isPostroll;
-  const duration = ad.getDuration();
-  const isBumper = duration > 0 && duration <= BUMPER_DURATION;
+/** What only the manager knows of its ad. */
+interface AdTraits {
+  readonly isPharma: boolean;
+  /** A card of the ad leads to its advertiser's site. */
+  readonly hasCallToAction: boolean;
+  readonly hasOnlyWebsiteCards: boolean;
+}
+
+/** What the player tells of the ad in its requests and statistics. */
+export function buildAdPlaybackOptions(
+  ad: VastAd,
+  settings: AdsRenderingSettings,
+  adUi: AdUi | undefined,
+  { hasCallToAction, hasOnlyWebsiteCards, isPharma }: AdTraits,
+): AdPlaybackOptions {
+  const { position, totalAds } = ad.podInfo;
+  const endscreenClick = ad.getAllExtensionTrackingUrls('endscreenClick');
   return {
-    getSkipOffset: ad.isSkippable() && !isBumper ? (length) => ad.getSkipOffsetSeconds(length) : undefined,
-    hasClickThrough: Boolean(ad.getClickThroughUrl()),
-    isPostroll,
-    isLinkShort: showVisitAdvertiser,
-    contentThumbnailUrl: hasThumbnail ? `${serviceProtocol}://${imageHost}/vi/${contentId}/mqdefault.jpg` : undefined,
+    adFormat: ad.getAdFormat(),
+    adIds: ad.getAdIdChain().join(),
+    adSystems: ad.getAdSystemList().join(),
+    slotPosition: totalAds > 1 ? position - 1 : -1,
+    breakType: ad.getBreakType(),
+    contextualCreativeId: ad.isContextualNetworkAd() && !ad.isWrapper() ? ad.id : undefined,
+    contentVideoId: settings.contentId,
+    annotationTracking: adUi && getAnnotationTracking(ad),
+    showsAnnotations: adUi?.config.learnMoreUi ?? false,
+    disablesViewCounts: ad.isSkippable() && !ad.hasAdSystemAndRequest(),
+    timeout: getLoadTimeout(settings),
+    disablesPersonalizedAds: ad.adsRequest?.childDirected ?? false,
+    isPreloaded: settings.enablePreloading,
+    queryId: ad.getExtension('viral', true)?.queryId,
+    extraPlayerVars: settings.extraTrackingParams,
+    isPharma,
+    startsByItself: true,
+    endscreenTracking: endscreenClick.length > 0 ? JSON.stringify({ endscreenClick }) : undefined,
+    waitsForInfoCards: hasCallToAction,
+    suppressesCreatorEndscreen: hasOnlyWebsiteCards,
+    isSkippableAction: hasOnlyWebsiteCards,
   };
 }

@@ -1,17 +1,78 @@
+import { hasFlashPlugin } from '../core/flash-plugin';
+import { adsSdkSettings } from '../core/settings';
+import { isSurveyAd } from '../model/ad-systems';
+import { LinearCreative } from '../model/creatives';
+import { CompanionCreative } from '../model/resource-creatives';
 import type { VastAd } from '../model/vast-ad';
+import { endcapDisplays } from '../ui/endcap-displays';
+import type { AdsManager } from './ads-manager';
 import { VideoAdsManager } from './video-ads-manager';
 
-/** By the way in which an ad is played. */
-const adsManagers = { video: VideoAdsManager };
+/** The ways in which an ad is played. */
+export type AdPlaybackType = 'vpaid' | 'flash_vpaid' | 'overlay' | 'video';
 
-function getAdPlaybackType(ad: VastAd): keyof typeof adsManagers | undefined {
-  return ad.isLinear() ? 'video' : undefined;
+type CreateAdsManager = (ads: readonly VastAd[]) => AdsManager;
+
+/** Who plays what. A new kind of ads manager hangs in here; without one, such ads aren't shown. */
+export const adsManagers: Partial<Record<AdPlaybackType, CreateAdsManager>> = {
+  video: (ads) => new VideoAdsManager(ads, endcapDisplays),
+};
+
+/** Managers that let others play. They hang in here, too. */
+export const managerCombinations: {
+  /** For ads of several kinds, each with a manager of its own. */
+  sequence?: (managers: readonly AdsManager[]) => AdsManager;
+  /** For an ad that others can replace. */
+  waterfall?: (manager: AdsManager, ad: VastAd) => AdsManager;
+} = {};
+
+/** The first match counts. */
+const playbackTypes: readonly (readonly [type: AdPlaybackType, test: (ad: VastAd) => boolean])[] = [
+  ['vpaid', (ad) => Boolean(ad.selectedCreative?.getJavaScriptVpaidUrl()) && isScriptAllowed(ad)],
+  [
+    'flash_vpaid',
+    (ad) => adsSdkSettings.vpaidMode !== 0 && Boolean(ad.selectedCreative?.getFlashVpaidUrl()) && hasFlashPlugin(),
+  ],
+  ['overlay', (ad) => ad.isContextualNetworkAd() && isPlainOverlay(ad)],
+  ['video', (ad) => ad.creatives.some((creative) => creative instanceof LinearCreative)],
+  ['overlay', isPlainOverlay],
+];
+
+/** The service's player runs no programs of ads, but those of its own surveys. */
+function isScriptAllowed(ad: VastAd): boolean {
+  return adsSdkSettings.vpaidMode !== 0 || (adsSdkSettings.servicePlayerMode && isSurveyAd(ad));
 }
 
-/** The first ad decides for all of one answer. */
-export function createAdsManager(ads: readonly VastAd[]): VideoAdsManager {
-  if (ads.length === 0) throw new Error('Ads manager creation failure, no ads.');
+function isPlainOverlay({ creatives, selectedCreative }: VastAd): boolean {
+  const hasOverlay = creatives.some((creative) => creative instanceof CompanionCreative);
+  return hasOverlay && !selectedCreative?.getJavaScriptVpaidUrl();
+}
+
+export function getAdPlaybackType(ad: VastAd): AdPlaybackType | undefined {
+  return playbackTypes.find(([, test]) => test(ad))?.[0];
+}
+
+/** The first ad decides for the list. */
+export function createAdsManagerForType(ads: readonly VastAd[]): AdsManager | undefined {
   const type = getAdPlaybackType(ads[0]);
-  if (!type) throw new Error('Ads manager creation failure, failed to determine ad type.');
-  return new adsManagers[type](ads);
+  return type && adsManagers[type]?.(ads);
+}
+
+/** An ad with a program of its own never shares its manager. */
+function isMixed(ads: readonly VastAd[]): boolean {
+  const types = ads.map(getAdPlaybackType);
+  return ads.length > 1 && types.some((type) => type !== types[0] || type === 'vpaid' || type === 'flash_vpaid');
+}
+
+export function createAdsManager(ads: readonly VastAd[]): AdsManager {
+  if (ads.length === 0) throw new Error('Ads manager creation failure, no ads.');
+  const { sequence, waterfall } = managerCombinations;
+  if (sequence && isMixed(ads)) {
+    const managers = ads.filter((ad) => ad.isLinear()).map((ad) => createAdsManagerForType([ad]));
+    const found = managers.filter((manager) => manager !== undefined);
+    if (found.length > 0) return sequence(found);
+  }
+  const manager = createAdsManagerForType(ads);
+  if (!manager) throw new Error('Ads manager creation failure, failed to determine ad type.');
+  return waterfall && !adsSdkSettings.servicePlayerMode ? waterfall(manager, ads[0]) : manager;
 }

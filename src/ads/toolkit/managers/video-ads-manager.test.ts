@@ -1,48 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { AdsRenderingSettings } from '../core/settings';
+import { EventDispatcher } from '../../../base/events/event-dispatcher';
+import { AdsRenderingSettings, adsSdkSettings } from '../core/settings';
+import { createResourceCreative } from '../creatives/resource-choice';
 import { AdDisplayContainer } from '../display/ad-display-container';
+import type { EndcapDisplay } from '../display/endcap-display';
+import type { VastAd } from '../model/vast-ad';
 import { parseVastAds } from '../parsing/vast-parser';
+import type { AdsManager } from './ads-manager';
+import type { AdsManagerEvents } from './ads-manager-events';
 import { createAdsManager } from './create-ads-manager';
-import type { VideoAdsManager } from './video-ads-manager';
-
-/** Stands for the player: plays what it is given when the test says so. */
-class FakePlayer {
-  readonly cued: Record<string, unknown>[] = [];
-  private readonly listeners = new Map<string, (event: { data: unknown }) => void>();
-  private time = 0;
-  muted = false;
-
-  readonly api = {
-    addEventListener: (name: string, listener: (event: { data: unknown }) => void) =>
-      this.listeners.set(name, listener),
-    removeEventListener: (name: string) => this.listeners.delete(name),
-    cueVideoByPlayerVars: (vars: Record<string, unknown>, type: number) => this.cued.push({ ...vars, type }),
-    playVideo: vi.fn(),
-    pauseVideo: vi.fn(),
-    canPlayType: (type: string) => type === 'video/mp4',
-    getCurrentTime: () => this.time,
-    getDuration: () => 20,
-    getPlayerSize: () => ({ width: 640, height: 360 }),
-    getVideoData: () => ({ cpn: 'CPN' }),
-    getVolume: () => 100,
-    isMuted: () => this.muted,
-  };
-
-  tell(name: string, data?: unknown): void {
-    this.listeners.get(name)?.({ data });
-  }
-
-  reach(state: number, time = this.time): void {
-    this.time = time;
-    this.tell('onAdStateChange', state);
-  }
-
-  /** Long enough for the ad's clock to tick. */
-  playTo(time: number): void {
-    this.time = time;
-    vi.advanceTimersByTime(100);
-  }
-}
+import { FakeAdPlayer } from './fake-ad-player';
+import { VideoAdsManager } from './video-ads-manager';
 
 const AD_EVENTS =
   'creativeView start firstQuartile midpoint thirdQuartile complete mute unmute pause resume skip instreamAdComplete';
@@ -69,20 +37,22 @@ const makeAd = (name: string, { type = 'video/mp4', skipOffset = '' } = {}) => `
     </Linear></Creative></Creatives>
   </InLine></Ad>`;
 
-let player: FakePlayer;
+let player: FakeAdPlayer;
 let container: HTMLElement;
 let pings: string[];
 let events: string[];
-let manager: VideoAdsManager;
+let manager: AdsManager;
 
 beforeEach(() => {
+  Object.assign(adsSdkSettings, { embeddedInPlayer: true, servicePlayerMode: true });
   vi.useFakeTimers();
-  player = new FakePlayer();
+  player = new FakeAdPlayer();
   container = document.body.appendChild(document.createElement('div'));
   pings = [];
   events = [];
   vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation((url) => {
-    pings.push(url.replace('http://ads.test/', ''));
+    // One page in a hundred also tells the toolkit's log.
+    if (!url.includes('gen_204')) pings.push(url.replace('http://ads.test/', ''));
   });
   vi.spyOn(window, 'open').mockReturnValue(null);
 });
@@ -94,15 +64,24 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-function startAds(...ads: string[]): void {
+const heardEvents = ['start', 'pause', 'resume', 'click', 'skip', 'complete', 'adError'] as const;
+
+function parseAds(...ads: string[]): VastAd[] {
   const document = new DOMParser().parseFromString(`<VAST version="3.0">${ads.join('')}</VAST>`, 'text/xml');
   const parsed = parseVastAds(document);
   for (const ad of parsed) ad.setSelectedCreative(ad.getLinearCreative());
-  manager = createAdsManager(parsed);
+  return parsed;
+}
+
+function startAds(...ads: string[]): void {
+  start(createAdsManager(parseAds(...ads)));
+}
+
+function start(created: AdsManager, heard: readonly (keyof AdsManagerEvents)[] = heardEvents): void {
+  manager = created;
   manager.configure(new AdDisplayContainer(container, null, player.api, () => 'details'), new AdsRenderingSettings());
-  for (const type of ['start', 'pause', 'resume', 'click', 'skip', 'complete', 'adError']) {
-    manager.listen(type, () => events.push(type));
-  }
+  for (const type of heard) manager.listen(type, () => events.push(type));
+  manager.init();
   manager.start();
   vi.advanceTimersByTime(1);
 }
@@ -186,4 +165,56 @@ test('the viewer visits the advertiser, comes back and skips the ad', () => {
   expect(events).toEqual(['start', 'click', 'skip']);
   expect(pings.slice(3)).toEqual(['a/click', 'a/firstQuartile', 'a/progress2', 'a/skip']);
   expect(window.open).toHaveBeenCalledOnce();
+});
+
+test('a list of ads interrupts the video once, and gives it back after the last one', () => {
+  const content = ['contentPauseRequested', 'contentResumeRequested', 'allAdsCompleted'] as const;
+  const ads = parseAds(makeAd('a'), makeAd('b'));
+  start(createAdsManager(ads), ['loaded', 'adMetadata', 'adCanPlay', 'impression', 'complete', ...content]);
+  manager.listen('contentResumeRequested', () => manager.destroy());
+  for (const _ of ads) {
+    player.reach(1, 0);
+    player.reach(0, 20);
+    vi.advanceTimersByTime(1);
+  }
+  const oneAd = ['adCanPlay', 'impression', 'complete'];
+  expect(events).toEqual(
+    ['loaded', 'adMetadata', content[0], ...oneAd, 'loaded', ...oneAd, content[1], content[2]].map(String),
+  );
+  expect(() => manager.resume()).toThrow('not correctly configured');
+});
+
+class FakeEndcap extends EventDispatcher implements EndcapDisplay {
+  start = vi.fn();
+  play = vi.fn();
+  pause = vi.fn();
+  getElapsedTime = () => 3;
+}
+
+test('an ad with something after its video is over only then', () => {
+  const [ad] = parseAds(makeAd('a'));
+  const markup = '<p><a href="http://advertiser.test/slate">More</a></p>';
+  const creative = createResourceCreative('c', { width: 300, height: 250 }, [
+    { resourceType: 'Html', content: markup },
+  ]);
+  ad.endcapCompanion = { creative, alternatives: [], builtByToolkit: false };
+  const endcap = new FakeEndcap();
+  const displays = { createEndSlate: () => endcap, createCardEndcap: () => undefined };
+  const endcapEvents = [
+    'video_card_endcap_impression',
+    'video_card_endcap_action',
+    'video_card_endcap_dismiss',
+  ] as const;
+  start(new VideoAdsManager([ad], displays), ['complete', ...endcapEvents]);
+  player.reach(1, 0);
+  player.reach(0, 20);
+  expect(endcap.start).toHaveBeenCalledOnce();
+  expect(manager.getCurrentTime()).toBe(23);
+
+  container.querySelector<HTMLElement>('.endslate a')!.click();
+  expect(window.open).toHaveBeenCalledExactlyOnceWith('http://advertiser.test/slate', '_blank', 'noopener');
+  expect(endcap.pause).toHaveBeenCalledOnce();
+  endcap.dispatchEvent('skip');
+  expect(events).toEqual([endcapEvents[0], endcapEvents[1], 'complete', endcapEvents[2]]);
+  expect(container.childElementCount).toBe(0);
 });

@@ -23,6 +23,7 @@ export class CuePointSchedule {
   /** Without sources the break exists all the same. */
   addAdsAtTimeOffset(sources: readonly AdBreakSource[], offset: number): void {
     if (Number.isNaN(offset)) throw new Error('Incorrect time offset.');
-    this.breaks.set(offset, [...(this.breaks.get(offset) ?? []), ...sources]);
+    if (!this.breaks.has(offset)) this.breaks.set(offset, []);
+    this.breaks.get(offset)!.push(...sources);
   }
 }

@@ -1,9 +1,10 @@
-import { expect, test, vi } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { fillUrlMacros } from '../../../base/net/url-macros';
 import { adErrors, createAdPlayError } from '../core/ad-errors';
+import { adsSdkSettings } from '../core/settings';
 import type { AdVideoPlayer } from '../display/ad-video-player';
 import { sendTrackingPings } from '../tracking/tracking-urls';
-import { buildErrorMacros, buildTrackingMacros } from './ad-macros';
+import { buildErrorMacros, buildTrackingMacros, setVendorViewabilityMacro } from './ad-macros';
 import { AdsRequest } from './ads-request';
 import { LinearCreative } from './creatives';
 import { VastAd } from './vast-ad';
@@ -27,6 +28,10 @@ const player = {
   getSize: () => ({ width: 640, height: 360 }),
 } as unknown as AdVideoPlayer;
 
+beforeAll(() => {
+  adsSdkSettings.servicePlayerMode = true;
+});
+
 test('an event tells of the ad, its player and its break', () => {
   const macros = buildTrackingMacros(ad, player);
   const fill = (names: string) => fillUrlMacros(names.replace(/\w+/g, '[$&]'), macros);
@@ -37,6 +42,18 @@ test('an event tells of the ad, its player and its break', () => {
   expect(fill('AD_MT')).toBe('1500');
   expect(fill('CACHEBUSTING')).toMatch(/^\d{8}$/);
   expect(fill('CACHEBUSTING')).not.toBe(fill('CACHEBUSTING'));
+});
+
+test("a company's report of what was seen goes to its own servers", () => {
+  const macros: Record<string, unknown> = {};
+  const fill = (url: string) => {
+    setVendorViewabilityMacro(macros, url, 'MOAT_VIEWABILITY', 'm');
+    setVendorViewabilityMacro(macros, url, 'DV_VIEWABILITY', 'd');
+    return fillUrlMacros('[MOAT_VIEWABILITY]-[DV_VIEWABILITY]', macros);
+  };
+  expect(fill('https://pixel.viewability-one.example/a')).toBe('m-');
+  expect(fill('https://pixel.viewability-three.example/a')).toBe('-d');
+  expect(fill('https://shop.example/?pixel.viewability-one.example/')).toBe('-');
 });
 
 test.for<[name: keyof typeof adErrors, text: string]>([

@@ -1,5 +1,7 @@
+import { viewabilityMacroPatterns } from '../../../base/page/ad-server-settings';
 import type { AdError } from '../core/ad-errors';
-import { getSdkVersionText } from '../core/settings';
+import { adsSdkSession } from '../core/session';
+import { adsSdkSettings } from '../core/settings';
 import type { AdVideoPlayer } from '../display/ad-video-player';
 import type { MacroValues } from '../tracking/tracking-urls';
 import { getVideoIdFromAdUrl } from './ad-urls';
@@ -14,25 +16,29 @@ const UNDEFINED_ERROR = 900;
 const blockingErrors = [202, 1009];
 
 /** For the addresses of an ad's events. */
-export function buildTrackingMacros(ad: VastAd, player: AdVideoPlayer): MacroValues {
+export function buildTrackingMacros(ad: VastAd, player?: AdVideoPlayer): MacroValues {
   return {
     ...buildCommonMacros(ad, player),
-    AD_LEN: live(() => toMs(ad.getDuration())),
-    VOL: live(() => (player.isMuted() ? 0 : Math.round(100 * player.getVolume()))),
-    AD_CPN: live(() => player.getAdCpn() ?? ''),
-    AD_MT: live(() => toMs(player.getCurrentTime())),
-    MT: live(() => toMs(player.getCurrentTime(1))),
-    P_W: live(() => player.getSize().width),
-    P_H: live(() => player.getSize().height),
+    AD_LEN: live(() => Math.max(Math.round(1000 * ad.getDuration()), -1)),
+    VOL: live(() => player && (player.isMuted() ? 0 : Math.round(100 * player.getVolume()))),
+    AD_CPN: live(() => player?.getAdCpn()),
+    AD_MT: live(() => toMs(player?.getCurrentTime())),
+    MT: live(() => toMs(player?.getCurrentTime(1))),
+    P_W: live(() => player?.getSize()?.width),
+    P_H: live(() => player?.getSize()?.height),
     RWT: [...ad.getChain().map(({ requestTime }) => requestTime), ad.createdAt],
     VIEWABILITY: 'na',
-    // What measurement companies fill with reports of their own
-    MOAT_INIT: '',
-    MOAT_VIEWABILITY: '',
-    IAS_VIEWABILITY: '',
-    DV_VIEWABILITY: '',
-    NORBIX_VIEWABILITY: '',
   };
+}
+
+/** A measurement company's report is only for its own servers and a few others: elsewhere its macro stays empty. */
+export function setVendorViewabilityMacro(
+  macros: Record<string, unknown>,
+  url: string,
+  name: string,
+  value: string | undefined,
+): void {
+  macros[name] = viewabilityMacroPatterns[name].test(url) ? (value ?? '') : '';
 }
 
 /** For the addresses that want to hear of errors. Most happen before anything plays. */
@@ -50,27 +56,27 @@ export function buildErrorMacros({ code, message }: AdError, ad: VastAd, player?
 
 function buildCommonMacros(ad: VastAd, player: AdVideoPlayer | undefined): Record<string, unknown> {
   const [namespace, type = 0, subtype = 0] = ad.getAdFormat().split('_');
-  const delay = ad.adsRequest?.videoStartDelay ?? 0;
   return {
     CACHEBUSTING: live(() => String(Math.random()).slice(2, 10).padEnd(8, '0')),
     TIMESTAMP: live(() => new Date().toISOString()),
     WT: live(Date.now),
-    ASSETURI: live(() => player?.getVideoUrl() ?? ''),
-    SDKV: getSdkVersionText(),
+    ASSETURI: live(() => player?.getVideoUrl()),
+    SDKV: adsSdkSession.getSdkVersionText(),
     EL: 'adunit',
     CONN: 0,
     VED: '',
-    ...pickRequestMacros(ad),
+    ...(adsSdkSettings.servicePlayerMode && pickRequestMacros(ad)),
     AD_ID: ad.getAdIdChain(),
     AD_SYS: ad.getAdSystemList(),
+    AQI: ad.getExtension('viral', true)?.queryId ?? '',
     AD_V: live(() => getVideoIdFromAdUrl(player?.getVideoUrl() ?? '') ?? 0),
     FORMAT_NAMESPACE: namespace,
     FORMAT_TYPE: type,
     FORMAT_SUBTYPE: subtype,
     FINAL: 1,
     BREAK_TYPE: ad.getBreakType(),
-    SLOT_POS: Math.max(ad.sequence - 1, 0),
-    MIDROLL_POS: delay > 0 ? Math.round(delay / 1000) : 0,
+    SLOT_POS: ad.podInfo.position - 1,
+    MIDROLL_POS: ad.getMidrollPosition(),
   };
 }
 
@@ -84,12 +90,11 @@ function pickRequestMacros({ adsRequest }: VastAd): Record<string, unknown> {
   return picked;
 }
 
-/** A value that is worked out anew for each address. */
+/** A value that is worked out anew for each address. What nobody knows is empty. */
 function live(getValue: () => unknown): { toString(): string } {
-  return { toString: () => String(getValue()) };
+  return { toString: () => String(getValue() ?? '') };
 }
 
-/** -1 stays -1: not known. */
-function toMs(seconds: number): number {
-  return seconds < 0 ? -1 : Math.round(1000 * seconds);
+function toMs(seconds = 0): number {
+  return Math.max(Math.round(1000 * seconds), 0);
 }

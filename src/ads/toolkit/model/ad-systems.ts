@@ -1,3 +1,7 @@
+import { surveyScriptPattern } from '../../../base/page/ad-server-settings';
+import { CompanionCreative } from './resource-creatives';
+import type { VastAd } from './vast-ad';
+
 /** Who served an ad, as far as it changes how the ad is treated or told of. */
 export const adSystemGroups = {
   contextual: ['ADLUME', 'ADLUME/ADQUIX'],
@@ -25,4 +29,24 @@ export function normalizeAdSystem(adSystem: string): string {
 
 export function isAdSystemIn(normalizedName: string, ...groups: AdSystemGroup[]): boolean {
   return groups.some((group) => (adSystemGroups[group] as readonly string[]).includes(normalizedName));
+}
+
+/** The outermost first. The service's own wrapper at the top counts only while nothing is below it. */
+export function getAdSystemChain({ adSystem, wrapperParent }: VastAd): string[] {
+  const own = normalizeAdSystem(adSystem);
+  if (!wrapperParent) return [own];
+  const chain = [...getAdSystemChain(wrapperParent), own];
+  return isAdSystemIn(chain[0], 'serviceWrapper') ? chain.slice(1) : chain;
+}
+
+export function isSurveyAd(ad: VastAd): boolean {
+  return ad.isInAdSystemGroup('survey') || surveyScriptPattern.test(ad.selectedCreative?.getJavaScriptVpaidUrl() ?? '');
+}
+
+/** Higher ones would cover too much of the video: they interrupt it. */
+const MAX_OVERLAY_HEIGHT = 90;
+
+export function isLargeContextualNonLinear(ad: VastAd): boolean {
+  if (!ad.isContextualNetworkAd() || !(ad.selectedCreative instanceof CompanionCreative)) return false;
+  return ad.nonLinearSize.height > MAX_OVERLAY_HEIGHT || Boolean(ad.adsRequest?.nonLinearFullSlot);
 }

@@ -1,21 +1,42 @@
-import { adMediaPattern, servicePattern, shortLinkHost } from '../../../base/page/service-settings';
+import { addUrlParams } from '../../../base/net/query-strings';
+import { splitUrl } from '../../../base/net/url-parts';
+import {
+  adMediaPattern,
+  imageHost,
+  mainWebHost,
+  servicePattern,
+  serviceProtocol,
+  shortLinkHost,
+} from '../../../base/page/service-settings';
+import { readUrlParams } from '../core/url-params';
 
 /** The service's video that an ad's file is, if it is one. */
 export function getVideoIdFromAdUrl(url: string): string | undefined {
-  const fileId = adMediaPattern.test(url) ? findFirst(url, /\/zv_vid\/([\w-]{11})/) : undefined;
-  return fileId ?? (servicePattern.test(url) ? getVideoIdFromServiceUrl(url) : undefined);
+  if (adMediaPattern.test(url)) {
+    const fileId = /\/zv_vid\/([\w-]{11})/.exec(url)?.[1];
+    if (fileId) return fileId;
+  }
+  return servicePattern.test(url) ? getVideoIdFromServiceUrl(url) : undefined;
 }
 
-function getVideoIdFromServiceUrl(url: string): string | undefined {
+export function getVideoIdFromServiceUrl(url: string): string | undefined {
   const isShortLink = url.split('/')[2] === shortLinkHost;
   const path = isShortLink ? /\/\/[^/]+\/([\w-]+)$/ : /\/\/[^/]+\/(?:video|watch)\/([\w-]+)$/;
-  return findFirst(url, path, /[?&]v=([\w-]+)/, /[?&]video_id=([\w-]+)/);
+  const values = readUrlParams(url);
+  return path.exec(url)?.[1] ?? ([values.v, values.video_id].flat().find(Boolean) || undefined);
 }
 
-function findFirst(text: string, ...patterns: RegExp[]): string | undefined {
-  for (const pattern of patterns) {
-    const match = pattern.exec(text);
-    if (match) return match[1];
-  }
-  return undefined;
+/** The page of a video that was shown as an ad. */
+export function buildWatchUrl(videoId: string, isSkippable: boolean, baseUrl = `//${mainWebHost}/`): string {
+  const feature = isSkippable ? 'paxon-instream' : 'instream';
+  const { query = '' } = splitUrl(baseUrl);
+  const base = baseUrl.replace(/[?#].*$/, '');
+  return addUrlParams(`${base}watch${query && `?${query}`}`, { v: videoId, feature });
 }
+
+export function getVideoThumbnailUrl(videoId: string): string | undefined {
+  return videoId.trim() ? `${serviceProtocol}://${imageHost}/vi/${videoId}/mqdefault.jpg` : undefined;
+}
+
+/** Ads for medicines must show where they lead. */
+export const isPharmaUrl = (url: string) => splitUrl(url).fragment?.toLowerCase() === 'pharma';

@@ -9,3 +9,17 @@ export interface CompanionEntry {
   /** Made of the ad's cards rather than sent by its server. */
   readonly builtByToolkit: boolean;
 }
+
+/** Companions that came together. */
+export interface CompanionGroup {
+  readonly entries: readonly CompanionEntry[];
+  /** How many of them the ad server wants to see shown. */
+  readonly required: 'all' | 'any' | 'none';
+}
+
+/** Companions that belong together. */
+export interface CompanionGroup {
+  readonly entries: readonly CompanionEntry[];
+  /** How many of them must be shown if the ad is. */
+  readonly required: 'all' | 'any' | 'none';
+}

@@ -1,4 +1,13 @@
+import type { DomHandler, DomListenerGroup, DomListenerRecord } from '../../../base/dom/dom-listener-group';
+import { addUrlParams } from '../../../base/net/query-strings';
+import { sanitizeUrl } from '../../../base/net/safe-urls';
+import { hasOwn } from '../../../base/values/own-properties';
+import { getFlagIgnoreCase } from '../../boolean-flags';
+import { adsSdkSettings } from '../core/settings';
+import { AdClickSignalRecorder } from '../creatives/click-signals';
+import { upgradeToHttpsIfAllowed } from '../tracking/tracking-urls';
 import { Creative } from './creatives';
+import type { VastAd } from './vast-ad';
 
 /** What a companion, an overlay or an icon is made of: one of several forms that an ad server offers. */
 export interface VastResource {
@@ -9,16 +18,42 @@ export interface VastResource {
   readonly content: string;
 }
 
+export interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+export type CreativeKind = 'Flash' | 'Javascript' | 'Image' | 'Text' | 'Other';
+
+const creativeKinds: Readonly<Record<string, CreativeKind>> = {
+  'application/flash': 'Flash',
+  'application/shockwave-flash': 'Flash',
+  'application/x-shockwave-flash': 'Flash',
+  'application/javascript': 'Javascript',
+  'text/javascript': 'Javascript',
+  'image/jpeg': 'Image',
+  'image/jpg': 'Image',
+  'image/png': 'Image',
+  'image/gif': 'Image',
+  text: 'Text',
+};
+
+export function getCreativeKind(creativeType: string | undefined): CreativeKind | undefined {
+  if (!creativeType) return undefined;
+  return hasOwn(creativeKinds, creativeType) ? creativeKinds[creativeType] : 'Other';
+}
+
 /** A creative that isn't a video. */
 export abstract class ResourceCreative extends Creative {
+  /** Names its element, too. */
+  readonly id: string;
+  readonly creativeKind: CreativeKind | undefined;
   apiFramework: string | undefined;
-  clickThroughUrl: string | undefined;
   clickTrackingUrls: string[] = [];
 
   constructor(
     id: string,
-    readonly width: number,
-    readonly height: number,
+    protected readonly size: Size,
     /** Empty for a creative without content. */
     readonly resourceType: VastResource['resourceType'] | '',
     readonly creativeType: string | undefined,
@@ -26,11 +61,174 @@ export abstract class ResourceCreative extends Creative {
   ) {
     super();
     this.id = id.trim() || `${Math.random().toString(36).slice(2)}_vak`;
+    this.creativeKind = getCreativeKind(creativeType);
+  }
+
+  get width(): number {
+    return this.size.width;
+  }
+
+  get height(): number {
+    return this.size.height;
+  }
+
+  override getMediaUrl(): string {
+    return this.resource;
+  }
+
+  override getApiFramework(): string | undefined {
+    return this.apiFramework;
+  }
+
+  override getJavaScriptVpaidUrl(): string | undefined {
+    return this.getVpaidUrl('Javascript');
+  }
+
+  override getFlashVpaidUrl(): string | undefined {
+    return this.getVpaidUrl('Flash');
+  }
+
+  private getVpaidUrl(kind: CreativeKind): string | undefined {
+    return this.apiFramework === 'VPAID' && this.creativeKind === kind ? this.resource : undefined;
   }
 }
 
-/** Shown beside or after the video or, as an overlay, on it. Subclasses know how to draw their kind of resource. */
+/**
+ * Shown beside or after the video or, as an overlay, on it. Its resource is a page in a frame; subclasses know how to
+ * draw other kinds.
+ */
 export class CompanionCreative extends ResourceCreative {
   /** Not an overlay. */
   isCompanion = false;
+  /** Seconds that an overlay should stay, -1 when nobody says so. */
+  minSuggestedDuration = -1;
+  private readonly elements: { plain?: HTMLElement; fitted?: HTMLElement } = {};
+  private listeners: DomListenerGroup | undefined;
+  private records: DomListenerRecord[] = [];
+  private readonly clickableElements: HTMLElement[] = [];
+  private clickHandler: DomHandler = () => {};
+  private viewHandler: DomHandler = () => {};
+
+  /** The same each time. A fitted one is never larger than what it is put into. */
+  getElement(isFitted = false): HTMLElement {
+    const form = isFitted ? 'fitted' : 'plain';
+    const known = this.elements[form];
+    if (known) return known;
+    const element = this.buildElement(isFitted);
+    element.append(...this.buildTrackingFrames());
+    this.elements[form] = element;
+    this.bind(element, 'creativeview');
+    return element;
+  }
+
+  getHtml(): string {
+    return this.getElement().outerHTML;
+  }
+
+  hasFittedHtml(): boolean {
+    return false;
+  }
+
+  getFittedHtml(): string {
+    return this.hasFittedHtml() ? this.getElement(true).outerHTML : '';
+  }
+
+  /** Without listeners the creative tells nobody of clicks. Those of an earlier owner are given up. */
+  setCreativeEventHandler(listeners: DomListenerGroup): void {
+    for (const record of this.records) this.listeners?.unlisten(record);
+    this.records = [];
+    this.listeners = listeners;
+    for (const element of this.clickableElements) this.bind(element, 'click');
+    for (const element of Object.values(this.elements)) this.bind(element, 'creativeview');
+  }
+
+  setClickHandler(handler: DomHandler): void {
+    this.clickHandler = handler;
+  }
+
+  setCreativeViewHandler(handler: DomHandler): void {
+    this.viewHandler = handler;
+  }
+
+  /** By a mask of what the ad network asks for. The answer's owner disposes it. */
+  installClickSignals(mask: number): AdClickSignalRecorder {
+    const links = this.clickableElements.map((element) => ({ element, kind: this.getClickKind(element) }));
+    return new AdClickSignalRecorder(mask, this.getElement(), links);
+  }
+
+  /** Tells the ad network which part of the creative was clicked. */
+  protected getClickKind(_link: Element): number {
+    return 2;
+  }
+
+  /** The creative's own first, then those of its wrappers. */
+  getChainClickTrackingUrls(): string[] {
+    return this.getCreativeChain().flatMap(({ clickTrackingUrls }) => clickTrackingUrls);
+  }
+
+  /** What wrappers know of an overlay is mostly that there is one. */
+  protected override findCounterpart(wrapper: VastAd): this | undefined {
+    return this.isCompanion ? super.findCounterpart(wrapper) : this.findMatchingBaseCreative(wrapper);
+  }
+
+  protected buildElement(_isFitted: boolean): HTMLElement {
+    const frame = document.createElement('iframe');
+    for (const name of ['marginwidth', 'marginheight', 'hspace', 'vspace', 'frameborder'])
+      frame.setAttribute(name, '0');
+    frame.scrolling = 'no';
+    frame.height = String(this.height);
+    if (this.creativeKind !== 'Text') frame.width = String(this.width);
+    // The page in the frame decodes it once, and once more to open it.
+    const clickTag = this.clickThroughUrl?.trim() && { clickTAG: encodeURIComponent(this.clickThroughUrl) };
+    frame.src = toFrameUrl(clickTag && this.resource ? addUrlParams(this.resource, clickTag) : this.resource);
+    this.attachClickHandler(frame);
+    return this.buildCreativeWrapper(frame);
+  }
+
+  /** Without an address there is nothing to click. */
+  protected attachClickHandler(element: HTMLElement): void {
+    if (!this.clickThroughUrl?.trim()) return;
+    this.clickableElements.push(element);
+    this.bind(element, 'click');
+  }
+
+  protected buildCreativeWrapper(...content: Node[]): HTMLElement {
+    const wrapper = document.createElement('div');
+    const width = this.creativeKind === 'Text' ? '' : `width:${this.width}px`;
+    wrapper.style.cssText = `cursor:default;position:relative;z-index:1001;height:${this.height}px;${width}`;
+    wrapper.id = this.id;
+    wrapper.append(...content);
+    return wrapper;
+  }
+
+  /** The ad server wants nothing to be shown but the room that the creative takes. */
+  protected isHidden(): boolean {
+    return adsSdkSettings.servicePlayerMode && getFlagIgnoreCase(this.adParameters, 'hideMaster');
+  }
+
+  private bind(element: HTMLElement, eventName: 'click' | 'creativeview'): void {
+    if (!this.listeners) return;
+    const handler = (event: unknown) => (eventName === 'click' ? this.clickHandler(event) : this.viewHandler(event));
+    this.records.push(this.listeners.listen(element, eventName, handler));
+  }
+
+  /** A companion is counted by whoever shows it, wherever that is: the addresses load along with it. */
+  private buildTrackingFrames(): HTMLElement[] {
+    if (!this.isCompanion) return [];
+    const entries = ['start', 'creativeview'].flatMap((eventName) => this.getChainTrackingEntries(eventName));
+    return entries.map(({ url }) => {
+      const frame = document.createElement('iframe');
+      frame.id = `iframe${Math.floor(Math.random() * 1e9)}`;
+      frame.style.cssText = 'border:0;vertical-align:bottom;display:block;width:0;height:0';
+      frame.setAttribute('frameborder', '0');
+      frame.width = frame.height = '0';
+      frame.src = toFrameUrl(url);
+      return frame;
+    });
+  }
+}
+
+/** A script address would run as the page itself. */
+function toFrameUrl(url: string): string {
+  return sanitizeUrl(upgradeToHttpsIfAllowed(url));
 }

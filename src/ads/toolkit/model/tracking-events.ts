@@ -11,6 +11,10 @@ export interface TrackingUrl {
 export class TrackingEvents {
   private readonly entries: TrackingUrl[] = [];
 
+  isEmpty(): boolean {
+    return this.entries.length === 0;
+  }
+
   addTrackingUrl(eventName: string, url: string, offset?: TimeOffset): void {
     this.entries.push({ eventName: eventName.toLowerCase(), url, offset });
   }

@@ -1,24 +1,42 @@
-import { getFlagIgnoreCase } from '../../boolean-flags';
 import { getAdsSdkFlags } from '../core/settings';
+import type { AdVideoInfo } from '../managers/ad-video-metadata';
+import type { AdList } from '../requests/ad-list';
 import type { AdCard } from './ad-cards';
-import { type AdSystemGroup, isAdSystemIn, normalizeAdSystem, UNKNOWN_AD_SYSTEM } from './ad-systems';
+import { getAdFormat } from './ad-format';
+import {
+  type AdSystemGroup,
+  getAdSystemChain,
+  isAdSystemIn,
+  isLargeContextualNonLinear,
+  normalizeAdSystem,
+  UNKNOWN_AD_SYSTEM,
+} from './ad-systems';
 import type { AdsRequest } from './ads-request';
-import type { CompanionEntry } from './companion-entry';
+import { addCardCompanions } from './card-companions';
+import type { ChannelInfo } from './channel-info';
+import type { CompanionEntry, CompanionGroup } from './companion-entry';
+import { prepareCompanions } from './companions';
 import { type Creative, LinearCreative } from './creatives';
-import { getOffsetSeconds, type TimeOffset } from './time-offset';
+import { CompanionCreative, type Size } from './resource-creatives';
+import { getSkipOffset } from './skippability';
+import { getOffsetSeconds } from './time-offset';
 import type { VastExtensions } from './vast-extensions';
 
-const DEFAULT_SKIP_OFFSET: TimeOffset = { value: 5, isPercent: false };
+/** An ad's place in its break. */
+export interface AdPodInfo {
+  totalAds: number;
+  /** From 1 on. */
+  position: number;
+  /** Among the ads of its own manager, which may be one of several. */
+  positionInList: number;
+  /** 0 before the video, -1 after it, else the number of the break. */
+  podIndex: number;
+  /** Of the break, in seconds. */
+  timeOffset: number;
+}
 
-/** The first match tells from which family an ad comes. */
-const familyCodes: readonly (readonly [code: number, test: (ad: VastAd) => boolean])[] = [
-  [4, (ad) => [ad, ...ad.getWrappers()].some((other) => other.isInAdSystemGroup('rondel'))],
-  [14, (ad) => ad.isInAdSystemGroup('shopping')],
-  [17, (ad) => ad.isInnermostKnownAdSystemIn('viralReserve')],
-  [15, (ad) => ad.isInnermostKnownAdSystemIn('viral')],
-  [1, (ad) => ad.isInAdSystemGroup('legacyAdServer', 'publisherAdServer')],
-  [2, (ad) => ad.isInnermostKnownAdSystemIn('contextual', 'survey')],
-];
+/** At most so many seconds: too short to be skipped or to have companions. */
+const MAX_BUMPER_DURATION = 7;
 
 /** An ad of a VAST answer, or a wrapper: the address of another answer, with more listeners for the ads in it. */
 export class VastAd {
@@ -31,10 +49,10 @@ export class VastAd {
   readonly errorUrls: string[] = [];
   readonly impressionUrls: string[] = [];
   readonly creatives: Creative[] = [];
-  readonly extensions: Partial<VastExtensions> = {};
-  /** In the groups in which they came. */
-  companionGroups: CompanionEntry[][] = [];
-  companionEntries: CompanionEntry[] = [];
+  extensions: Partial<VastExtensions> = {};
+  /** As its server has sent them. `setCompanionGroups` takes from them what can be shown. */
+  companionGroups: readonly CompanionGroup[] = [];
+  companionEntries: readonly CompanionEntry[] = [];
 
   // Of a wrapper
   vastAdTagUri = '';
@@ -44,16 +62,43 @@ export class VastAd {
   // Known once it has come through its list
   wrapperParent: VastAd | undefined;
   adsRequest: AdsRequest | undefined;
-  selectedCreative: LinearCreative | undefined;
+  /** May have others in its place. */
+  adList: AdList | undefined;
+  hasFailed = false;
+  selectedCreative: Creative | undefined;
+  /** Of an overlay that was selected. */
+  nonLinearSize: Size = { width: 0, height: 0 };
   adCards: readonly AdCard[] = [];
   endcapCards: readonly AdCard[] = [];
   endcapCompanion: CompanionEntry | undefined;
+  /** What the page around the player needs to show a companion by itself. */
+  playerRenderer: Readonly<Record<string, unknown>> | undefined;
   /** When it was asked for, in ms. */
   requestTime = 0;
   readonly createdAt = Date.now();
+  /** Tells it from other ads, even from those with the same id. */
+  readonly instanceId = String(Math.floor(Math.random() * 1e9));
+
+  // Known while it plays
+  readonly podInfo: AdPodInfo = { totalAds: 1, position: 1, positionInList: 1, podIndex: 0, timeOffset: 0 };
+  /** Replaces what follows from its place. */
+  breakTypeOverride: number | undefined;
+  /** The service's video that is its file. */
+  serviceVideoId: string | undefined;
+  /** What the service knows of that video and of its channel. */
+  videoMetadata: AdVideoInfo | undefined;
+  channelInfo: ChannelInfo | undefined;
+  companionsAllowed = true;
+  /** A creative with a program of its own may decide whether it interrupts the video. */
+  reportedLinearity: boolean | undefined;
 
   isWrapper(): boolean {
     return this.vastAdTagUri !== '';
+  }
+
+  /** Leads to another answer as well, without being a wrapper. */
+  getVast2TrackingUrl(): string | undefined {
+    return this.extensions.Adlume?.trackingEvents.getTrackingUrls('vast2tracking')[0];
   }
 
   /** The innermost first. */
@@ -63,10 +108,41 @@ export class VastAd {
     return wrappers;
   }
 
+  /** The outermost first. */
+  getChain(): VastAd[] {
+    return [this, ...this.getWrappers()].reverse();
+  }
+
+  /** Among wrappers, the outermost has the last word. */
+  getExtension<Type extends keyof VastExtensions>(
+    type: Type,
+    lookInWrappers = false,
+  ): VastExtensions[Type] | undefined {
+    const ads = lookInWrappers ? this.getChain() : [this];
+    return ads.map(({ extensions }) => extensions[type]).find(Boolean);
+  }
+
+  /** Who wants to hear of an event beyond those of the standard. */
+  getAllExtensionTrackingUrls(eventName: string): string[] {
+    const extensions = Object.values(this.extensions);
+    return extensions.flatMap(({ trackingEvents }) => trackingEvents.getTrackingUrls(eventName));
+  }
+
+  getMetricsEventId(): string | undefined {
+    const ids = this.getChain().map(({ extensions }) => extensions.metrics?.frontEndEventId);
+    return ids.find(Boolean);
+  }
+
+  setPodPosition(position: number, totalAds: number): void {
+    Object.assign(this.podInfo, { position, positionInList: position, totalAds });
+  }
+
   // How it is shown
 
   isLinear(): boolean {
-    return this.getLinearCreative() !== undefined;
+    if (this.reportedLinearity !== undefined) return this.reportedLinearity;
+    if (isLargeContextualNonLinear(this)) return true;
+    return this.isContextualNetworkAd() ? this.adTitle === 'video' : this.getLinearCreative() !== undefined;
   }
 
   /** The first by sequence. */
@@ -75,11 +151,20 @@ export class VastAd {
     return creatives.sort((a, b) => a.sequence - b.sequence)[0];
   }
 
+  /** The contextual network sends the files with what leads to the ad. */
+  getRedirectedCreative(): LinearCreative | undefined {
+    const creative = this.wrapperParent?.getVast2TrackingUrl() ? this.wrapperParent.creatives[0] : undefined;
+    return creative instanceof LinearCreative ? creative : undefined;
+  }
+
   /** Wrappers hear of it through their counterpart of the same creative. */
-  setSelectedCreative(creative: LinearCreative | undefined): void {
+  setSelectedCreative(creative: Creative | undefined): void {
     this.selectedCreative = creative;
+    const { width, height } = creative instanceof CompanionCreative ? creative : { width: 0, height: 0 };
+    this.nonLinearSize = { width, height };
     const { wrapperParent } = this;
     if (creative && wrapperParent) wrapperParent.setSelectedCreative(creative.findMatchingCreative(wrapperParent));
+    addCardCompanions(this);
   }
 
   /** In seconds, -1 while nothing is chosen. */
@@ -87,29 +172,76 @@ export class VastAd {
     return this.selectedCreative?.duration ?? -1;
   }
 
+  isBumper(): boolean {
+    const duration = this.getDuration();
+    return duration > 0 && duration <= MAX_BUMPER_DURATION;
+  }
+
+  /** Of an overlay; a video takes the whole player. */
+  getSize(): Size {
+    return this.isLinear() ? { width: 0, height: 0 } : this.nonLinearSize;
+  }
+
+  getMediaUrl(): string | undefined {
+    return this.selectedCreative?.getMediaUrl() || undefined;
+  }
+
   getClickThroughUrl(): string | undefined {
     return this.selectedCreative?.clickThroughUrl;
   }
 
+  getContentMimeType(): string {
+    const creative = this.selectedCreative;
+    if (this.getJavaScriptVpaidUrl()) return 'application/javascript';
+    if (this.getFlashVpaidUrl()) return 'application/x-shockwave-flash';
+    if (creative instanceof LinearCreative) return creative.selectedMediaFile?.mimeType ?? '';
+    return (creative instanceof CompanionCreative && creative.creativeType) || '';
+  }
+
+  /** Those of all creatives; the last one counts. */
+  getMergedAdParameters(): Record<string, string> {
+    return Object.assign({}, ...this.creatives.map(({ adParameters }) => adParameters));
+  }
+
   isSkippable(): boolean {
-    return this.getSkipOffset() !== undefined;
+    return getSkipOffset(this) !== undefined;
   }
 
   /** Not a number for an ad that must be seen whole. */
   getSkipOffsetSeconds(duration: number): number {
-    const offset = this.getSkipOffset();
+    const offset = getSkipOffset(this);
     return offset ? getOffsetSeconds(offset, duration) : Number.NaN;
   }
 
-  /** Who wants to hear of skips allows them. The service decides when, unless it leaves that to the ad. */
-  private getSkipOffset(): TimeOffset | undefined {
-    const flags = getAdsSdkFlags();
-    const { skipOffset, trackingEvents } = this.selectedCreative ?? {};
-    if (skipOffset || trackingEvents?.getTrackingEntries('skip').length) {
-      const isOffsetKept = skipOffset && flags.isEnabled('enable_skip_button_offset_mutation');
-      return isOffsetKept ? skipOffset : DEFAULT_SKIP_OFFSET;
-    }
-    return flags.isEnabled('vak_check_wrapper_skippability') ? this.wrapperParent?.getSkipOffset() : undefined;
+  /** One that the service counts as a video of its own. */
+  isSkippableInstreamAd(): boolean {
+    const isOwnVideo = this.isContextualNetworkAd() && this.hasAdSystemAndRequest() && Boolean(this.serviceVideoId);
+    return isOwnVideo && !this.isBumper() && this.getSkipOffsetSeconds(this.getDuration()) > 0;
+  }
+
+  getJavaScriptVpaidUrl(): string | undefined {
+    return this.selectedCreative?.getJavaScriptVpaidUrl();
+  }
+
+  getFlashVpaidUrl(): string | undefined {
+    return this.selectedCreative?.getFlashVpaidUrl();
+  }
+
+  // What is shown beside it
+
+  setCompanionGroups(groups: readonly CompanionGroup[]): void {
+    this.companionGroups = groups;
+    this.companionEntries = groups.flatMap(({ entries }) => entries);
+    prepareCompanions(this);
+  }
+
+  /** The ad's own first, then those of its wrappers. */
+  getCompanionGroups(ownOnly = false): CompanionGroup[] {
+    return [this, ...(ownOnly ? [] : this.getWrappers())].flatMap(({ companionGroups }) => companionGroups);
+  }
+
+  getCompanionEntries(): CompanionEntry[] {
+    return [this, ...this.getWrappers()].flatMap(({ companionEntries }) => companionEntries);
   }
 
   // Where it comes from
@@ -118,37 +250,42 @@ export class VastAd {
     return isAdSystemIn(normalizeAdSystem(this.adSystem), ...groups);
   }
 
-  isInnermostKnownAdSystemIn(...groups: AdSystemGroup[]): boolean {
-    const known = this.getAdSystemChain().filter((name) => name !== UNKNOWN_AD_SYSTEM);
-    return known.length > 0 && isAdSystemIn(known[known.length - 1], ...groups);
+  isContextualNetworkAd(): boolean {
+    return this.isInAdSystemGroup('contextual') || normalizeAdSystem(this.adSystem) === 'ADLUME-VIRAL';
   }
 
-  /** The outermost first. The service's own wrapper at the top counts only while nothing is below it. */
-  private getAdSystemChain(): string[] {
-    const own = normalizeAdSystem(this.adSystem);
-    if (!this.wrapperParent) return [own];
-    const chain = [...this.wrapperParent.getAdSystemChain(), own];
-    return isAdSystemIn(chain[0], 'serviceWrapper') ? chain.slice(1) : chain;
+  isRondelChain(): boolean {
+    return this.getChain().some((ad) => ad.isInAdSystemGroup('rondel'));
+  }
+
+  isInnermostKnownAdSystemIn(...groups: AdSystemGroup[]): boolean {
+    const known = getAdSystemChain(this).filter((name) => name !== UNKNOWN_AD_SYSTEM);
+    return known.length > 0 && isAdSystemIn(known[known.length - 1], ...groups);
   }
 
   hasAdSystemAndRequest(): boolean {
     return Boolean(this.adSystem && this.adsRequest);
   }
 
-  /** What lies above the service's own wrapper is nobody's business. */
-  private getToldAds(): VastAd[] {
-    const wrappers = this.getWrappers();
-    const isFull = getAdsSdkFlags().isEnabled('report_full_ad_systems_in_zuvio_tracking_pings');
-    const end = isFull ? -1 : wrappers.findIndex((wrapper) => wrapper.isInAdSystemGroup('serviceWrapper'));
-    return [this, ...(end < 0 ? wrappers : wrappers.slice(0, end))].reverse();
-  }
-
   getAdIdChain(): string[] {
-    return this.getToldAds().map(({ id }) => id);
+    return this.getToldAds(getAdsSdkFlags().isEnabled(FULL_CHAIN_FLAG)).map(({ id }) => id);
   }
 
   getAdSystemList(): string[] {
-    return this.getToldAds().map(({ adSystem }) => adSystem);
+    return this.getToldAds(getAdsSdkFlags().isEnabled(FULL_CHAIN_FLAG)).map(({ adSystem }) => adSystem);
+  }
+
+  /** The innermost wrapper's first. */
+  getWrapperCreativeIds(): string[] {
+    const wrappers = this.getToldAds(false).slice(0, -1).reverse();
+    return wrappers.map(({ selectedCreative }) => selectedCreative?.creativeId ?? '');
+  }
+
+  /** The outermost first. What lies above the service's own wrapper is nobody's business. */
+  private getToldAds(isFull: boolean): VastAd[] {
+    const wrappers = this.getWrappers();
+    const end = isFull ? -1 : wrappers.findIndex((wrapper) => wrapper.isInAdSystemGroup('serviceWrapper'));
+    return [this, ...(end < 0 ? wrappers : wrappers.slice(0, end))].reverse();
   }
 
   getErrorUrlsOfChain(): string[] {
@@ -159,31 +296,37 @@ export class VastAd {
     return this.getChain().flatMap(({ impressionUrls }) => impressionUrls);
   }
 
-  /** The outermost first. */
-  getChain(): VastAd[] {
-    return [this, ...this.getWrappers()].reverse();
-  }
-
   // What the service's statistics call it
 
   /** 1 before the video, 2 within it, 3 after it. */
   getBreakType(): number {
-    const delay = this.adsRequest?.videoStartDelay ?? 0;
-    return delay === 0 ? 1 : delay < 0 ? 3 : 2;
+    const { breakTypeOverride, podInfo } = this;
+    const pageDelay = this.getPageDelay();
+    if (pageDelay === undefined && breakTypeOverride) return breakTypeOverride;
+    const place = pageDelay ?? (podInfo.podIndex || (this.adsRequest?.videoStartDelay ?? 0));
+    return place === 0 ? 1 : place < 0 ? 3 : 2;
+  }
+
+  /** Seconds from the start of the video, 0 for ads that aren't within it. */
+  getMidrollPosition(): number {
+    const { macroValues = {}, videoStartDelay = 0 } = this.adsRequest ?? {};
+    const pageDelay = this.getPageDelay();
+    if (pageDelay !== undefined) return Math.max(pageDelay, 0);
+    const offset = Math.max(Math.round(this.podInfo.timeOffset || videoStartDelay / 1000), 0);
+    const getPosition = macroValues.GET_MIDROLL_POSITION_IN_SEC;
+    return offset && typeof getPosition === 'function' ? Math.max(getPosition(offset), 0) : offset;
+  }
+
+  /** A page may tell by itself where its break is. */
+  private getPageDelay(): number | undefined {
+    const delay = this.adsRequest?.pageParameters?.video_start_delay;
+    return delay === undefined ? undefined : Number(delay);
   }
 
   /** Such as "1_2_1": its family and its kind. */
   getAdFormat(): string {
-    const family = familyCodes.find(([, test]) => test(this))?.[0] ?? 0;
-    return `${family}_${this.getAdKind()}`;
-  }
-
-  private getAdKind(): string {
-    const parameters = this.selectedCreative?.adParameters ?? {};
-    if (this.isInAdSystemGroup('shopping')) return '14';
-    if (['hideMaster', 'blockAllAds'].some((name) => getFlagIgnoreCase(parameters, name))) return '3';
-    if (!this.isLinear()) return '1';
-    if (!this.isSkippable()) return '2';
-    return this.hasAdSystemAndRequest() ? '2_1' : '2_2';
+    return getAdFormat(this);
   }
 }
+
+const FULL_CHAIN_FLAG = 'report_full_ad_systems_in_zuvio_tracking_pings';

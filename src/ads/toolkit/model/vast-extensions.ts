@@ -1,3 +1,4 @@
+import { adNetworkHelpUrl } from '../../../base/page/service-settings';
 import type { AdCardSet } from './ad-cards';
 import type { TimeOffset } from './time-offset';
 import { TrackingEvents } from './tracking-events';
@@ -11,6 +12,15 @@ export class VastExtension {
   ) {}
 }
 
+/** An extension with what its kind tells. */
+export function createExtension<Fields extends object>(
+  fields: Fields,
+  trackingEvents?: TrackingEvents,
+  checkedEventIds?: readonly (string | null)[],
+): VastExtension & Fields {
+  return Object.assign(new VastExtension(trackingEvents, checkedEventIds), fields);
+}
+
 /** Whether and when the ad can be skipped, whatever its video says. */
 export interface SkippabilityExtension extends VastExtension {
   readonly kind: 'skippable' | 'nonskippable';
@@ -22,14 +32,15 @@ export interface SkippableAdTypeExtension extends VastExtension {
   readonly skippableAdType?: string;
 }
 
-export interface ContextualAdUiSettings {
-  attributionText?: string;
-  attributionUrl: string;
-  signals: number;
-  displaySeconds: number;
-  skipAfterSeconds: number;
-  thirdCount: number;
-  isAudioMutedOnStart: boolean;
+/** How the ad network wants its ads to be shown. */
+export class ContextualAdUiSettings {
+  attributionText: string | undefined;
+  attributionUrl = adNetworkHelpUrl;
+  signals = 0;
+  displaySeconds = 15;
+  skipAfterSeconds = 5;
+  thirdCount = 3;
+  isAudioMutedOnStart = false;
 }
 
 export interface ContextualAdExtension extends VastExtension {

@@ -25,3 +25,16 @@ export function refuseElement(element: Element): never {
 export function refuseDuplicate(element: Element): never {
   throw createAdLoadError(adErrors.duplicateNode, undefined, element.parentElement?.tagName, element.tagName);
 }
+
+export function getChildrenNamed(parent: Element | undefined, name: string): Element[] {
+  return Array.from(parent?.children ?? []).filter(({ tagName }) => tagName === name);
+}
+
+/** Where one is enough, a later one replaces those before it. */
+export function getLastChildNamed(parent: Element | undefined, name: string): Element | undefined {
+  return getChildrenNamed(parent, name).pop();
+}
+
+export function getLowerCaseAttribute(element: Element, name: string): string | null {
+  return element.getAttribute(name)?.toLowerCase() ?? null;
+}

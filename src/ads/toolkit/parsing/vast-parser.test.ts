@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { parseXmlDocument } from '../../../base/dom/xml-documents';
+import type { LinearCreative } from '../model/creatives';
 import { parseVastAds } from './vast-parser';
 
 const parse = (body: string, version = '3.0') =>
@@ -39,13 +40,52 @@ test('a video with everything that hangs on it', () => {
   ]);
 });
 
+test('what lies over the video and beside it', () => {
+  const [ad] = parse(`<Ad><InLine><AdSystem>x</AdSystem><Creatives>
+    <Creative sequence="1"><Linear><Icons><Icon program="Choices" width="20" height="10" xPosition="RIGHT" offset="00:00:05">
+      <IconClicks><IconClickThrough>why</IconClickThrough></IconClicks>
+      <StaticResource creativeType="image/png">icon.png</StaticResource></Icon>
+      <Icon><StaticResource creativeType="text/javascript">lost</StaticResource></Icon></Icons></Linear></Creative>
+    <Creative id="c" sequence="2"><NonLinearAds><NonLinear id="overlay" width="300" height="50" minSuggestedDuration="00:00:08">
+      <NonLinearClickThrough>shop</NonLinearClickThrough><StaticResource creativeType="IMAGE/PNG">a.png</StaticResource></NonLinear>
+      <TrackingEvents><Tracking event="start">started</Tracking></TrackingEvents></NonLinearAds></Creative>
+    <Creative><NonLinearAds><TrackingEvents><Tracking event="start">nothing</Tracking></TrackingEvents></NonLinearAds></Creative>
+    <Creative><NonLinearAds/></Creative>
+    <Creative sequence="2"><CompanionAds required="any"><Companion width="300" height="250" adSlotID="slot"><AltText>x</AltText>
+      <StaticResource creativeType="image/png">b.png</StaticResource><HTMLResource>html</HTMLResource></Companion><Companion/>
+    </CompanionAds></Creative></Creatives></InLine></Ad>`);
+  const [linear, overlay, empty] = ad.creatives;
+  expect(ad.creatives.length).toBe(3);
+  const { icons } = linear as LinearCreative;
+  expect(icons.map(({ settings }) => settings)).toMatchObject([
+    { program: 'Choices', xPosition: 'right', offset: { value: 5 }, duration: -1, clickThroughUrl: 'why' },
+  ]);
+  expect(overlay).toMatchObject({ ad, creativeId: 'c', sequence: 2, resource: 'a.png', clickThroughUrl: 'shop' });
+  expect(overlay).toMatchObject({ width: 300, minSuggestedDuration: 8, isCompanion: false });
+  expect(overlay.trackingEvents.getTrackingUrls('start')).toEqual(['started']);
+  expect(empty.trackingEvents.getTrackingUrls('start')).toEqual(['nothing']);
+  expect(ad.companionGroups).toMatchObject([
+    {
+      required: 'any',
+      entries: [
+        {
+          adSlotId: 'slot',
+          creative: { resource: 'html', sequence: 2, isCompanion: true },
+          alternatives: [{ creative: { resource: 'b.png' } }],
+        },
+      ],
+    },
+  ]);
+});
+
 test.for<[body: string, message: string, version?: string]>([
   ['<Ad/>', 'Invalid VAST version', '5.0'],
   ['<Error>http://ads.example/none</Error>', 'The VAST response document is empty.'],
   ['<Ad/>', 'VAST response was malformed and could not be parsed.'],
   ['<Ad><InLine/></Ad>', 'VAST response was malformed and could not be parsed.'],
   [withLinear('<Other/>'), 'Unknown node in <Linear>: Other'],
-  [withLinear('', '<Linear/>'), 'Duplicate node in <Creative>: Linear'],
+  [withLinear('', '<NonLinearAds/>'), 'Duplicate node in <Creative>: NonLinearAds'],
+  [`${withLinear('')}<Ad/>`, 'Unknown node in <VAST>: Ad'],
 ])('%s is refused: %s', ([body, message, version]) => {
   expect(() => parse(body, version)).toThrow(message);
 });

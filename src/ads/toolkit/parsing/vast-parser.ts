@@ -1,17 +1,14 @@
+import { hasOwn } from '../../../base/values/own-properties';
 import { adErrors, createAdLoadError } from '../core/ad-errors';
-import { type Creative, LinearCreative, type MediaFile } from '../model/creatives';
-import type { TrackingEvents } from '../model/tracking-events';
+import type { CompanionGroup } from '../model/companion-entry';
+import type { Creative } from '../model/creatives';
 import { VastAd } from '../model/vast-ad';
-import { upgradeToHttpsIfAllowed } from '../tracking/tracking-urls';
-import { type ElementReaders, readChildren, refuseDuplicate, refuseElement } from './element-readers';
-import {
-  isParseableUrl,
-  parseBooleanText,
-  parseClockTime,
-  parseNumberText,
-  parseTimeOffset,
-  readText,
-} from './vast-values';
+import { type ElementReaders, getChildrenNamed, readChildren, refuseDuplicate, refuseElement } from './element-readers';
+import { getLocalRedirectName } from './inline-documents';
+import { parseLinear } from './linear-parser';
+import { parseCompanionAds, parseNonLinearAds } from './resource-parser';
+import { parseVastExtensions } from './vast-extensions-parser';
+import { isParseableUrl, parseBooleanText, readText } from './vast-values';
 
 const NEWEST_VERSION = 4;
 
@@ -21,12 +18,18 @@ export function parseVastAds(document: XMLDocument): VastAd[] {
   const version = Number.parseInt(root.getAttribute('version') ?? '', 10) || 0;
   if (version < 1 || version > NEWEST_VERSION) throw createAdLoadError(adErrors.invalidVersion);
   // Servers without an ad may leave only an address for errors.
-  if (!root.querySelector(':scope > Ad')) throw createAdLoadError(adErrors.emptyVast);
+  const [firstAd] = getChildrenNamed(root, 'Ad');
+  if (!firstAd) throw createAdLoadError(adErrors.emptyVast);
+  if (getChildrenNamed(getAdBody(firstAd), 'AdSystem').length !== 1) throw createAdLoadError(adErrors.malformedVast);
   const ads: VastAd[] = [];
   readChildren(root, ads, { Ad: (element) => ads.push(parseAd(element, version)) }, refuseElement);
-  const adSystems = root.querySelectorAll(':scope > Ad:first-child > :last-child > AdSystem');
-  if (adSystems.length !== 1) throw createAdLoadError(adErrors.malformedVast);
   return ads;
+}
+
+/** The last counts. */
+function getAdBody(ad: Element): Element | undefined {
+  readChildren(ad, ad, { InLine: null, Wrapper: null }, refuseElement);
+  return ad.lastElementChild ?? undefined;
 }
 
 function parseAd(element: Element, version: number): VastAd {
@@ -34,11 +37,9 @@ function parseAd(element: Element, version: number): VastAd {
   ad.vastVersion = version;
   ad.id = element.getAttribute('id') ?? '';
   ad.sequence = Number(element.getAttribute('sequence')) || -1;
-  readChildren(element, ad, { InLine: null, Wrapper: null }, refuseElement);
-  const body = element.lastElementChild;
-  if (!body) throw createAdLoadError(adErrors.malformedVast);
-  readChildren(body, ad, adReaders);
-  for (const creative of ad.creatives) creative.ad = ad;
+  readChildren(getAdBody(element) ?? refuseElement(element), ad, adReaders);
+  // What becomes of them depends on the rest of the ad.
+  ad.setCompanionGroups(ad.companionGroups);
   return ad;
 }
 
@@ -64,81 +65,40 @@ const adReaders: ElementReaders<VastAd> = {
     ad.allowMultipleAds = parseBooleanText(wrapper.getAttribute('allowMultipleAds'), true);
     ad.followAdditionalWrappers = parseBooleanText(wrapper.getAttribute('followAdditionalWrappers'), true);
   },
-  Creatives: (element, ad) => {
-    readChildren(element, ad.creatives, { Creative: parseCreative }, refuseElement);
+  Creatives: parseCreatives,
+  Extensions: (element, ad) => {
+    ad.extensions = parseVastExtensions(element, getLocalRedirectName(ad.vastAdTagUri));
   },
 };
 
-function parseCreative(element: Element, creatives: Creative[]): void {
-  const known = creatives.length;
-  readChildren(element, creatives, {
-    Linear: (linear) => {
-      if (creatives.length > known) refuseDuplicate(linear);
-      const creative = new LinearCreative();
-      creative.id = element.getAttribute('id') ?? '';
-      creative.sequence = Number(element.getAttribute('sequence')) || 0;
-      creative.skipOffset = parseTimeOffset(linear.getAttribute('skipoffset'));
-      readChildren(linear, creative, linearReaders, refuseElement);
-      creatives.push(creative);
-    },
-  });
+interface ParsedCreatives {
+  readonly creatives: Creative[];
+  readonly companionGroups: CompanionGroup[];
 }
 
-const linearReaders: ElementReaders<LinearCreative> = {
-  Icons: null,
-  AdParameters: (element, creative) => {
-    creative.adParameters = parseAdParameterText(readText(element));
-  },
-  Duration: (element, creative) => {
-    creative.duration = Math.max(parseClockTime(readText(element)), 0);
-  },
-  MediaFiles: (element, creative) => {
-    readChildren(element, creative, {
-      MediaFile: (file) => creative.mediaFiles.push(parseMediaFile(file)),
-    });
-  },
-  TrackingEvents: (element, { trackingEvents }) => {
-    readChildren(element, trackingEvents, { Tracking: parseTracking }, refuseElement);
-  },
-  VideoClicks: (element, creative) => readChildren(element, creative, clickReaders, refuseElement),
+/** A later list replaces an earlier one. */
+function parseCreatives(element: Element, ad: VastAd): void {
+  const parsed: ParsedCreatives = { creatives: [], companionGroups: [] };
+  readChildren(element, parsed, { Creative: parseCreative }, refuseElement);
+  for (const creative of parsed.creatives) creative.ad = ad;
+  ad.creatives.splice(0, ad.creatives.length, ...parsed.creatives);
+  ad.companionGroups = parsed.companionGroups;
+}
+
+/** The forms of a creative, of which it has one. */
+const creativeParsers: Readonly<Record<string, (element: Element, sequence: number) => Partial<ParsedCreatives>>> = {
+  Linear: (element) => ({ creatives: [parseLinear(element)] }),
+  NonLinearAds: (element) => ({ creatives: parseNonLinearAds(element) }),
+  CompanionAds: (element, sequence) => ({ companionGroups: [parseCompanionAds(element, sequence)] }),
 };
 
-const clickReaders: ElementReaders<LinearCreative> = {
-  ClickThrough: (element, creative) => {
-    creative.clickThroughUrl = readText(element);
-  },
-  ClickTracking: (element, { trackingEvents }) => trackingEvents.addTrackingUrl('click', readText(element)),
-  /** Its id names the place that is clicked. */
-  CustomClick: (element, { trackingEvents }) =>
-    trackingEvents.addTrackingUrl(element.getAttribute('id') ?? '', readText(element)),
-};
-
-/** Without an offset nobody knows when progress counts. */
-function parseTracking(element: Element, events: TrackingEvents): void {
-  const url = readText(element);
-  const name = element.getAttribute('event')?.toLowerCase();
-  const offset = name === 'progress' ? parseTimeOffset(element.getAttribute('offset')) : undefined;
-  if (name && isParseableUrl(url) && (offset || name !== 'progress')) events.addTrackingUrl(name, url, offset);
-}
-
-function parseMediaFile(element: Element): MediaFile {
-  const getNumber = (name: string) => parseNumberText(element.getAttribute(name)) || 0;
-  const bitrate = getNumber('bitrate');
-  const [minBitrate, maxBitrate] = [getNumber('minBitrate'), getNumber('maxBitrate')];
-  return {
-    url: upgradeToHttpsIfAllowed(readText(element)),
-    delivery: element.getAttribute('delivery')?.toLowerCase() ?? '',
-    mimeType: element.getAttribute('type')?.toLowerCase() ?? '',
-    minBitrate: minBitrate || maxBitrate || bitrate,
-    maxBitrate: maxBitrate || minBitrate || bitrate,
-    width: getNumber('width'),
-    height: getNumber('height'),
-    apiFramework: element.getAttribute('apiFramework') ?? undefined,
-  };
-}
-
-/** "a=1, b=2". Pieces of any other form are left out. */
-function parseAdParameterText(text: string): Record<string, string> {
-  const pairs = text.split(',').map((piece) => piece.split('=').map((part) => part.trim()));
-  return Object.fromEntries(pairs.filter((pair) => pair.length === 2 && pair[0]));
+function parseCreative(element: Element, parsed: ParsedCreatives): void {
+  const [form, duplicate] = Array.from(element.children).filter(({ tagName }) => hasOwn(creativeParsers, tagName));
+  if (duplicate) refuseDuplicate(duplicate);
+  if (!form) return;
+  const sequence = Number(element.getAttribute('sequence')) || 0;
+  const creativeId = element.getAttribute('id') ?? '';
+  const { creatives = [], companionGroups = [] } = creativeParsers[form.tagName](form, sequence);
+  parsed.creatives.push(...creatives.map((creative) => Object.assign(creative, { sequence, creativeId })));
+  parsed.companionGroups.push(...companionGroups);
 }

@@ -3,12 +3,15 @@ import type { TimeOffset } from '../model/time-offset';
 
 export const readText = (element: Element): string => getNodeText(element) ?? '';
 
+/** Of texts that carry their character references a second time. */
+export const readDecodedText = (element: Element): string => getNodeText(element, true) ?? '';
+
 /** NaN for what is no number, and for an empty text. */
 export function parseNumberText(text: string | null | undefined): number {
   return text?.trim() ? Number(text) : Number.NaN;
 }
 
-export function parseBooleanText(text: string | null, defaultValue: boolean): boolean {
+export function parseBooleanText(text: string | null | undefined, defaultValue: boolean): boolean {
   if (/^(true|1)$/i.test(text ?? '')) return true;
   return /^(false|0)$/i.test(text ?? '') ? false : defaultValue;
 }
@@ -24,6 +27,22 @@ export function parseTimeOffset(text: string | null): TimeOffset | undefined {
   const percentage = /^(.+?)%/.exec(text ?? '');
   const value = percentage ? parseNumberText(percentage[1]) : parseClockTime(text ?? '');
   return value >= 0 ? { value, isPercent: percentage !== null } : undefined;
+}
+
+export interface AdParameters {
+  readonly adParameters: Readonly<Record<string, string>>;
+  readonly rawAdParameters: string;
+}
+
+export function parseAdParameters(element: Element): AdParameters {
+  const rawAdParameters = readText(element);
+  return { adParameters: parseAdParameterText(rawAdParameters), rawAdParameters };
+}
+
+/** "a=1, b=2". Pieces of any other form are left out. */
+function parseAdParameterText(text: string): Record<string, string> {
+  const pairs = text.split(',').map((piece) => piece.split('=').map((part) => part.trim()));
+  return Object.fromEntries(pairs.filter((pair) => pair.length === 2 && pair[0]));
 }
 
 /** Whoever writes addresses into an ad by hand leaves some out. */

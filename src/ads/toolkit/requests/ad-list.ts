@@ -1,82 +1,178 @@
 import { servicePattern } from '../../../base/page/service-settings';
-import { type AdError, adErrors, createAdLoadError } from '../core/ad-errors';
+import { getFlagIgnoreCase } from '../../boolean-flags';
+import { AdError, adErrors, createAdLoadError } from '../core/ad-errors';
 import { adsSdkSettings } from '../core/settings';
 import { buildErrorMacros } from '../model/ad-macros';
+import type { AdsRequest } from '../model/ads-request';
 import type { VastAd } from '../model/vast-ad';
 import { sendTrackingPings } from '../tracking/tracking-urls';
 import type { AdResponseFetcher } from './ad-response-fetcher';
+import { chooseCreative } from './creative-choice';
+import { computeRequestFingerprint } from './fingerprint';
 
+const [TIMEOUT] = adErrors.requestTimeout;
+const [NETWORK_ERROR] = adErrors.networkError;
 /** What the servers of a wrapper hear as it is. Any other error means to them that no ad came. */
-const wrapperErrors = [200, 300, 301, 302];
-const NETWORK_ERROR = 1012;
+const wrapperErrors: readonly number[] = [200, 300, TIMEOUT, 302, 303, NETWORK_ERROR];
 
 /** The ads of one answer, in the order in which they play. What a wrapper leads to takes the wrapper's place. */
 export class AdList {
-  constructor(
-    private readonly ads: readonly VastAd[],
-    private readonly fetcher: AdResponseFetcher,
-    /** The one that has led to this answer. */
-    private readonly wrapper?: VastAd,
-    private readonly multipleAdsAllowed = true,
-  ) {}
+  private multipleAdsAllowed = true;
+  private followWrappers = true;
+  protected ads = this.selectAds();
+  /** Of the ad that was tried last. */
+  protected index = -1;
+  /** What that ad leads to, when it is a wrapper. */
+  protected childList: AdList | undefined;
+  handedOutCount = 0;
+  failedCount = 0;
 
-  /** Ads that can't be had are left out; without any ad it rejects with the last one's error. */
-  async collectAllAds(): Promise<VastAd[]> {
-    const collected: VastAd[] = [];
-    let lastError = createAdLoadError(adErrors.noValidAds);
-    for (const ad of this.selectAds()) {
-      try {
-        collected.push(...(await this.takeAd(ad)));
-      } catch (error) {
-        lastError = createAdLoadError(adErrors.malformedVast, error);
-        pingAdErrorUrls(ad, lastError);
-      }
-    }
-    if (collected.length === 0) throw lastError;
-    return collected;
+  constructor(
+    protected readonly answeredAds: readonly VastAd[],
+    private readonly request: AdsRequest,
+    private readonly fetcher: AdResponseFetcher,
+  ) {
+    for (const ad of answeredAds) ad.adList = this;
   }
 
   /** Ads with a number belong together; the others are for those who show only one. */
-  private selectAds(): VastAd[] {
-    const podAds = this.ads.filter(({ sequence }) => sequence > 0).sort((a, b) => a.sequence - b.sequence);
-    const standaloneAds = this.ads.filter(({ sequence }) => sequence <= 0);
+  protected selectAds(): readonly VastAd[] {
+    const podAds = this.answeredAds.filter((ad) => getPodSequence(ad) > 0);
+    const standaloneAds = this.answeredAds.filter((ad) => getPodSequence(ad) === -1);
     if (!this.multipleAdsAllowed) return standaloneAds.slice(0, 1);
-    return podAds.length > 0 ? podAds : standaloneAds;
+    return podAds.length > 0 ? podAds.sort((a, b) => getPodSequence(a) - getPodSequence(b)) : standaloneAds;
   }
 
-  private async takeAd(ad: VastAd): Promise<VastAd[]> {
-    ad.wrapperParent = this.wrapper;
-    if (ad.isWrapper()) return this.followWrapper(ad);
-    const creative = ad.getLinearCreative();
-    if (!creative?.mediaFiles.length) throw createAdLoadError(adErrors.noAssets);
-    ad.setSelectedCreative(creative);
-    return [ad];
+  hasNextAd(): boolean {
+    return this.childList?.hasNextAd() || this.hasOwnAdLeft();
   }
 
-  private async followWrapper(ad: VastAd): Promise<VastAd[]> {
+  protected hasOwnAdLeft(): boolean {
+    return this.index + 1 < this.ads.length;
+  }
+
+  /** Passes over ads that can't be had. Rejects when none is left, with the last one's error. */
+  async nextAd(): Promise<VastAd> {
+    while (this.hasNextAd() || this.childList) {
+      try {
+        const ad = this.childList ? await this.continueChildList(this.childList) : await this.advance();
+        if (ad) return ad;
+      } catch (error) {
+        const isOver = !adsSdkSettings.servicePlayerMode && (error as AdError).code === TIMEOUT;
+        if (isOver || !this.hasNextAd()) throw error;
+      }
+    }
+    throw createAdLoadError(adErrors.noAdsLeft);
+  }
+
+  /** Answers nothing when the next ad is a wrapper: its list comes first. */
+  private async advance(): Promise<VastAd | undefined> {
+    this.index++;
+    const ad = this.ads[this.index];
+    const vast2TrackingUrl = ad.getVast2TrackingUrl();
+    if (!vast2TrackingUrl && !ad.isWrapper()) return this.takeAd(ad);
     const { maxWrapperLevels } = adsSdkSettings;
     if (ad.getWrappers().length >= maxWrapperLevels) {
-      throw createAdLoadError(adErrors.tooManyWrappers, undefined, maxWrapperLevels);
+      throw pingAdErrorUrls(ad, createAdLoadError(adErrors.tooManyWrappers, undefined, maxWrapperLevels));
     }
-    if (this.wrapper && !this.wrapper.followAdditionalWrappers) throw createAdLoadError(adErrors.wrappersForbidden);
+    if (!vast2TrackingUrl && !this.followWrappers) throw createAdLoadError(adErrors.wrappersForbidden);
+    const request = this.request.cloneForTag(vast2TrackingUrl ?? ad.vastAdTagUri);
+    if (!vast2TrackingUrl) request.fingerprint = computeRequestFingerprint(ad.vastAdTagUri, request.adContainerElement);
+    await this.followWrapper(ad, request);
+    return undefined;
+  }
+
+  protected async followWrapper(ad: VastAd, request: AdsRequest): Promise<void> {
+    // The server may have sent along what it leads to.
+    request.adsResponse = ad.extensions.LocalRedirect?.inlineAd;
     try {
-      const ads = await this.fetcher.fetchAds(ad.adsRequest!.cloneForTag(ad.vastAdTagUri));
-      return await new AdList(ads, this.fetcher, ad, this.multipleAdsAllowed && ad.allowMultipleAds).collectAllAds();
+      const response = await this.fetcher.fetch(request);
+      if (!(response instanceof AdList)) throw createAdLoadError(adErrors.playlistAsSource);
+      response.adopt(ad, this.multipleAdsAllowed);
+      this.childList = response;
     } catch (error) {
-      throw describeWrapperError(error);
+      throw pingAdErrorUrls(ad, describeWrapperError(error));
     }
+  }
+
+  /** The answer to a wrapper obeys the wrapper. What another ad leads to stands for that one ad. */
+  private adopt(wrapper: VastAd, multipleAdsAllowed: boolean): void {
+    for (const ad of this.answeredAds) ad.wrapperParent = wrapper;
+    this.multipleAdsAllowed = multipleAdsAllowed && wrapper.isWrapper() && wrapper.allowMultipleAds;
+    this.followWrappers = wrapper.isWrapper() && wrapper.followAdditionalWrappers;
+    this.ads = this.selectAds();
+  }
+
+  private async continueChildList(list: AdList): Promise<VastAd | undefined> {
+    const wrapper = this.ads[this.index];
+    if (list.hasNextAd()) {
+      let ad: VastAd;
+      try {
+        ad = await list.nextAd();
+      } catch (error) {
+        this.childList = undefined;
+        throw pingAdErrorUrls(wrapper, error as AdError);
+      }
+      return this.takeAd(ad);
+    }
+    this.childList = undefined;
+    if (list.handedOutCount === 0) pingAdErrorUrls(wrapper, createAdLoadError(adErrors.emptyWrapper));
+    return undefined;
+  }
+
+  /** An ad passes through the lists of all its wrappers. */
+  protected takeAd(ad: VastAd): VastAd {
+    if (!ad.selectedCreative) ad.setSelectedCreative(chooseCreative(ad, this.request));
+    if (!ad.selectedCreative) throw refuseAd(ad);
+    this.handedOutCount++;
+    return ad;
+  }
+
+  /** A timeout leaves no time for the rest. Without any ad it rejects with the last one's error. */
+  async collectAllAds(): Promise<VastAd[]> {
+    const collected: VastAd[] = [];
+    let lastError: AdError | undefined;
+    while (this.hasNextAd()) {
+      try {
+        collected.push(await this.nextAd());
+        lastError = undefined;
+      } catch (error) {
+        lastError = createAdLoadError(adErrors.malformedVast, error);
+        if (lastError.code === TIMEOUT) throw createAdLoadError(adErrors.requestTimeout);
+      }
+    }
+    if (collected.length > 0) return collected;
+    throw toToldError(lastError ?? createAdLoadError(adErrors.noValidAds));
   }
 }
 
-function describeWrapperError(error: unknown): unknown {
-  const { code } = error as AdError;
-  if (wrapperErrors.includes(code)) return error;
-  return createAdLoadError(code === NETWORK_ERROR ? adErrors.requestNetwork : adErrors.emptyWrapper);
+export function getPodSequence({ extensions, sequence }: VastAd): number {
+  return sequence === -1 ? (extensions.pod?.sequence ?? -1) : sequence;
 }
 
-/** The service counts the breaks that stay empty by itself. */
-function pingAdErrorUrls(ad: VastAd, error: AdError): void {
-  const isEmpty = error.code === adErrors.emptyWrapper[0];
-  const urls = ad.errorUrls.filter((url) => !(isEmpty && servicePattern.test(url) && /\/api\/stats\/ads\b/.test(url)));
-  sendTrackingPings(urls, buildErrorMacros(error, ad));
+/** An ad server that leaves its place empty on purpose needn't hear of it. */
+function refuseAd(ad: VastAd): AdError {
+  const isEmpty = ad.creatives.length === 0;
+  const template = isEmpty ? adErrors.malformedVast : ad.isLinear() ? adErrors.noAssets : adErrors.nonLinearTooLarge;
+  const error = createAdLoadError(template);
+  return getFlagIgnoreCase(ad.getMergedAdParameters(), 'rm') ? error : pingAdErrorUrls(ad, error);
+}
+
+function describeWrapperError(error: unknown): AdError {
+  const isTold = error instanceof AdError && wrapperErrors.includes(error.code);
+  return isTold ? error : createAdLoadError(adErrors.emptyWrapper);
+}
+
+/** Outside the toolkit, a broken connection is no different from a slow one. */
+function toToldError(error: AdError): AdError {
+  return error.code === NETWORK_ERROR ? createAdLoadError(adErrors.requestNetwork) : error;
+}
+
+/** The service counts the breaks that stay empty by itself. Answers the error. */
+function pingAdErrorUrls(ad: VastAd, error: AdError): AdError {
+  const isCounted = adsSdkSettings.servicePlayerMode && error.code === adErrors.emptyWrapper[0];
+  const isCounter = (url: string) => servicePattern.test(url) && /\/api\/stats\/ads\b/.test(url);
+  const urls = isCounted ? ad.errorUrls.filter((url) => !isCounter(url)) : ad.errorUrls;
+  sendTrackingPings(urls, buildErrorMacros(toToldError(error), ad));
+  return error;
 }

@@ -1,28 +1,145 @@
-import type { AdsRequest } from '../model/ads-request';
+import { fillUrlMacros } from '../../../base/net/url-macros';
+import { splitUrl } from '../../../base/net/url-parts';
+import { rondelHostSuffix } from '../../../base/page/ad-server-settings';
+import { adErrors, createAdLoadError } from '../core/ad-errors';
+import { adsSdkSession } from '../core/session';
+import {
+  isBidManagerUrl,
+  isContextualAdRequestUrl,
+  isLegacyAdServerUrl,
+  isMidrollInfoUrl,
+  isPublisherAdServerUrl,
+} from '../model/ad-tag-kinds';
+import type { AdsRequest, IdentifierSource } from '../model/ads-request';
+import {
+  AdServerContextualRequestBuilder,
+  AdServingRequestBuilder,
+  PublisherAdServerContextualRequestBuilder,
+  PublisherAdServerRequestBuilder,
+} from './ad-server-requests';
+import { ContextualAdRequestBuilder } from './contextual-request';
+import {
+  type CompanionSlotSource,
+  countRequestsForPage,
+  forceHttps,
+  getActivationParam,
+  getEnvironmentParams,
+  readMacro,
+  setTagParams,
+} from './request-parameters';
 
-/** Completes the address of an ad tag with what its server wants to know. */
-interface AdRequestBuilder {
+/** Completes the address of an ad tag with what its server wants to know. Throws when nothing can be asked. */
+export interface AdRequestBuilder {
   build(): string | Promise<string>;
 }
 
 /** Servers of other companies bring everything in their tags. */
 class ThirdPartyRequestBuilder implements AdRequestBuilder {
-  constructor(private readonly request: AdsRequest) {}
+  constructor(protected readonly request: AdsRequest) {}
 
   build(): string {
     return this.request.adTagUrl;
   }
 }
 
-interface BuilderRule {
-  readonly matches: (request: AdsRequest) => boolean;
-  readonly builder: new (request: AdsRequest) => AdRequestBuilder;
+class ThirdPartyHttpsRequestBuilder extends ThirdPartyRequestBuilder {
+  override build(): string {
+    return this.request.adTagUrl.replace(/^http:/i, 'https:');
+  }
 }
+
+class BiddingRequestBuilder implements AdRequestBuilder {
+  constructor(private readonly request: AdsRequest) {}
+
+  build(): string {
+    const { adTagUrl, fingerprint } = this.request;
+    const params = {
+      sdkv: adsSdkSession.getSdkVersionText(),
+      ...getEnvironmentParams(),
+      ...getActivationParam(this.request),
+      ...(fingerprint && { adk: fingerprint }),
+    };
+    return forceHttps(setTagParams(adTagUrl, params));
+  }
+}
+
+/** What the service's list of breaks may learn of the player. */
+const midrollMacros =
+  'CA_TYPE,CPN,DT,FLASH,FRM,LACT,MT,P_H,P_W,TSLA,U_AH,U_AW,U_CD,U_H,U_HIS,U_JAVA,U_NMIME,U_NPLUG,U_TZ,U_W,VIS'.split(
+    ',',
+  );
+
+class MidrollInfoRequestBuilder implements AdRequestBuilder {
+  constructor(private readonly request: AdsRequest) {}
+
+  async build(): Promise<string> {
+    const { adTagUrl, ketraIdSource, macroValues, wafrelIdSource } = this.request;
+    const [wafrelId, anid] = await Promise.all([
+      this.fetchIdentifier('[WAFREL_ID]', wafrelIdSource),
+      this.fetchIdentifier('[ANID]', ketraIdSource),
+    ]);
+    // A caller that tells nothing of the player wants the tag as it is.
+    if (Object.keys(macroValues).length === 0) return forceHttps(adTagUrl);
+    const values: Record<string, unknown> = {};
+    for (const name of midrollMacros) values[name] = readMacro(macroValues[name]);
+    if (macroValues.DESCRIPTION_URL) values.AD_BLOCK = countRequestsForPage(macroValues.DESCRIPTION_URL);
+    Object.assign(values, wafrelId && { WAFREL_ID: wafrelId }, anid && { ANID: anid });
+    return forceHttps(fillUrlMacros(adTagUrl, values));
+  }
+
+  /** Nobody is asked for an identifier that the tag has no place for. */
+  private async fetchIdentifier(macro: string, source: IdentifierSource | undefined): Promise<string> {
+    if (!source || !this.request.adTagUrl.includes(macro)) return '';
+    try {
+      const id = await source();
+      if (id instanceof Error) throw id;
+      return id;
+    } catch (error) {
+      throw createAdLoadError(adErrors.identifierFailed, error);
+    }
+  }
+}
+
+interface BuilderRule {
+  readonly matches: (url: string, request: AdsRequest) => boolean;
+  /** What the ad network's log calls the server; "third_party" without one. */
+  readonly label?: string;
+  readonly builder: new (request: AdsRequest, companionSlots?: CompanionSlotSource) => AdRequestBuilder;
+}
+
+/** The ad server may also show ads of the contextual network. */
+const takesContextualAds = (url: string, { contextualAdTypes }: AdsRequest) =>
+  Boolean(contextualAdTypes?.trim()) && url.includes('zeltbase=');
 
 /** The first match counts. */
-const builderRules: readonly BuilderRule[] = [{ matches: () => true, builder: ThirdPartyRequestBuilder }];
+const builderRules: readonly BuilderRule[] = [
+  {
+    matches: (url, request) => isLegacyAdServerUrl(url) && takesContextualAds(url, request),
+    label: 'brenta',
+    builder: AdServerContextualRequestBuilder,
+  },
+  {
+    matches: (url, request) => isPublisherAdServerUrl(url) && takesContextualAds(url, request),
+    label: 'helvo',
+    builder: PublisherAdServerContextualRequestBuilder,
+  },
+  { matches: isLegacyAdServerUrl, label: 'brenta', builder: AdServingRequestBuilder },
+  { matches: isContextualAdRequestUrl, label: 'adlume', builder: ContextualAdRequestBuilder },
+  { matches: isPublisherAdServerUrl, label: 'helvo', builder: PublisherAdServerRequestBuilder },
+  { matches: isBidManagerUrl, label: 'prask', builder: BiddingRequestBuilder },
+  {
+    matches: (url) => splitUrl(url).host?.endsWith(rondelHostSuffix) ?? false,
+    builder: ThirdPartyHttpsRequestBuilder,
+  },
+  { matches: isMidrollInfoUrl, builder: MidrollInfoRequestBuilder },
+  { matches: () => true, builder: ThirdPartyRequestBuilder },
+];
 
-export function createAdRequestBuilder(request: AdsRequest): AdRequestBuilder {
-  const { builder: Builder } = builderRules.find(({ matches }) => matches(request))!;
-  return new Builder(request);
+const findRule = (request: AdsRequest) => builderRules.find(({ matches }) => matches(request.adTagUrl, request))!;
+
+export function createAdRequestBuilder(request: AdsRequest, companionSlots?: CompanionSlotSource): AdRequestBuilder {
+  const { builder: Builder } = findRule(request);
+  return new Builder(request, companionSlots);
 }
+
+export const getRequestTypeLabel = (request: AdsRequest) => findRule(request).label ?? 'third_party';

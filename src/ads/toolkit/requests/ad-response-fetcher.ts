@@ -1,13 +1,30 @@
 import { parseXmlDocument } from '../../../base/dom/xml-documents';
 import { type PromiseAjaxError, sendPromiseRequest } from '../../../base/net/promise-requests';
+import { addUrlParams } from '../../../base/net/query-strings';
+import type { RequestOptions } from '../../../base/net/requests';
+import { postRequestPattern } from '../../../base/page/ad-server-settings';
+import { isSecureUrl } from '../../../base/page/service-settings';
 import { hasOwn } from '../../../base/values/own-properties';
 import { AdError, adErrors, createAdLoadError } from '../core/ad-errors';
+import { adsSdkSettings } from '../core/settings';
+import { readUrlParams } from '../core/url-params';
+import type { CuePointSchedule } from '../model/ad-break-schedule';
+import { isMidrollInfoUrl, isPublisherAdServerUrl } from '../model/ad-tag-kinds';
 import type { AdsRequest } from '../model/ads-request';
+import { getEndcapCards, selectEndcapCompanion } from '../model/end-cap';
 import type { VastAd } from '../model/vast-ad';
+import { parseAdRules } from '../parsing/ad-rules-parser';
 import { parseVastAds } from '../parsing/vast-parser';
+import { parseVmap } from '../parsing/vmap-parser';
+import { getActivityMonitor } from '../tracking/activity-monitor';
+import { getLatencyLogger } from '../tracking/latency-logger';
 import { sendAdsSdkLogPing } from '../tracking/log-ping';
-import { upgradeToHttpsIfAllowed } from '../tracking/tracking-urls';
-import { createAdRequestBuilder } from './ad-request-builders';
+import { addGedParameter, upgradeToHttpsIfAllowed } from '../tracking/tracking-urls';
+import { AdList } from './ad-list';
+import { createAdRequestBuilder, getRequestTypeLabel } from './ad-request-builders';
+import type { ParsedAdResponse } from './parsed-ad-response';
+import type { CompanionSlotSource } from './request-parameters';
+import { getWaterfallIndex, WaterfallAdList } from './waterfall-list';
 
 enum LogId {
   Requested = 17,
@@ -20,68 +37,142 @@ enum FailureCode {
   Timeout = 8,
 }
 
+type ResponseParser = (document: XMLDocument, request: AdsRequest) => ParsedAdResponse;
+
 /** Readers of answers, by the name of the root element. */
-const responseParsers: Readonly<Record<string, (document: XMLDocument) => VastAd[]>> = { VAST: parseVastAds };
+const responseParsers: Readonly<Record<string, ResponseParser>> = {
+  VAST: (document) => ({ ads: parseVastAds(document) }),
+  'vmap:VMAP': (document, request) => ({ schedule: parseVmap(document, request) }),
+  Playlist: (document, request) => ({ schedule: parseAdRules(document, request) }),
+};
+
+/** What the page around the toolkit may add to requests. The player needs none of it. */
+export interface RequestSurroundings {
+  readonly companionSlots?: CompanionSlotSource;
+  /** The page's own ad library must know of the video before its ad server is asked. */
+  readonly publisherTagSync?: { prepareRequest(request: AdsRequest): Promise<void> };
+}
 
 /** Gets the answers for one break: that of its ad tag and those of all wrappers on the way, within one time limit. */
 export class AdResponseFetcher {
   private readonly deadline: number;
 
-  constructor(timeout: number) {
+  constructor(
+    timeout: number,
+    private readonly surroundings: RequestSurroundings = {},
+  ) {
     this.deadline = performance.now() + timeout;
   }
 
-  async fetchAds(request: AdsRequest): Promise<VastAd[]> {
+  async fetch(request: AdsRequest): Promise<AdList | CuePointSchedule> {
     const requestTime = Date.now();
-    const text = request.adsResponse?.trim() ? request.adsResponse : await this.fetchAdTagResponse(request);
-    const ads = parseResponse(text);
-    for (const ad of ads) Object.assign(ad, { adsRequest: request, requestTime });
-    return ads;
+    const { adsResponse } = request;
+    const isGiven = typeof adsResponse === 'string' ? adsResponse.trim() : adsResponse;
+    const answer = isGiven ? adsResponse! : await this.fetchAdTagResponse(request);
+    const { ads, schedule } = parseResponse(answer, request);
+    if (schedule) {
+      // Only the way to a single ad is measured.
+      getLatencyLogger().stopLatencyLogging();
+      return schedule;
+    }
+    if (!ads) throw createAdLoadError(adErrors.emptyVast);
+    for (const ad of ads) completeAd(ad, request, requestTime);
+    const firstStandalone = ads.find(({ sequence }) => sequence === -1);
+    const isWaterfall = firstStandalone && getWaterfallIndex(firstStandalone) >= 0;
+    return new (isWaterfall ? WaterfallAdList : AdList)(ads, request, this);
   }
 
   private async fetchAdTagResponse(request: AdsRequest): Promise<string> {
-    if (!isDecodable(request.adTagUrl)) throw createAdLoadError(adErrors.invalidAdTag, undefined, request.adTagUrl);
-    const url = upgradeToHttpsIfAllowed(await createAdRequestBuilder(request).build());
-    const logFields = { rt: 'third_party' };
-    sendAdsSdkLogPing(LogId.Requested, logFields, true);
+    const { adTagUrl } = request;
+    const { companionSlots, publisherTagSync } = this.surroundings;
+    if (isPublisherAdServerUrl(adTagUrl)) await publisherTagSync?.prepareRequest(request);
+    if (!isDecodable(adTagUrl)) throw createAdLoadError(adErrors.invalidAdTag, undefined, adTagUrl);
+    const ged = await fetchEngagement();
+    const url = await buildRequestUrl(request, companionSlots);
+    const rt = getRequestTypeLabel(request);
+    sendAdsSdkLogPing(LogId.Requested, { rt }, true);
     try {
-      return await this.sendWithRetry(url);
+      return await this.sendWithRetry(buildSentRequest(upgradeToHttpsIfAllowed(addGedParameter(url, ged)), request));
     } catch (error) {
       const isTimeout = isTimeoutError(error);
-      sendAdsSdkLogPing(
-        LogId.Failed,
-        { ...logFields, ec: isTimeout ? FailureCode.Timeout : FailureCode.HttpError },
-        true,
-      );
+      const ec = isTimeout ? FailureCode.Timeout : FailureCode.HttpError;
+      sendAdsSdkLogPing(LogId.Failed, { rt: rt === 'prask' ? 'third_party' : rt, ec }, true);
       throw createAdLoadError(isTimeout ? adErrors.requestTimeout : adErrors.networkError, error);
     }
   }
 
   /** A server that lets every page read its answers can't get cookies. */
-  private async sendWithRetry(url: string): Promise<string> {
+  private async sendWithRetry(options: SentRequest): Promise<string> {
     try {
-      return await this.send(url, true);
+      return await this.send(options, true);
     } catch (error) {
       if (isTimeoutError(error)) throw error;
-      return this.send(url, false);
+      return this.send(options, false);
     }
   }
 
-  private async send(url: string, withCredentials: boolean): Promise<string> {
+  private async send({ url, ...options }: SentRequest, withCredentials: boolean): Promise<string> {
     const timeout = this.deadline - performance.now();
     if (timeout <= 0) throw createAdLoadError(adErrors.requestTimeout);
-    const response = await sendPromiseRequest(url, { format: 'RAW', timeout, withCredentials });
+    const response = await sendPromiseRequest(url, {
+      ...options,
+      format: 'RAW',
+      timeout,
+      withCredentials,
+      // The page's token is nothing for ad servers.
+      skipXsrf: true,
+    });
     return response.responseText;
   }
 }
 
-function parseResponse(text: string): VastAd[] {
-  const document = parseXmlDocument(text);
-  const name = document.documentElement.tagName;
+/** What the page tells of itself, if anybody there knows. */
+function fetchEngagement(): Promise<string> {
+  if (!adsSdkSettings.activityMonitorEnabled) return Promise.resolve('');
+  return new Promise((resolve) => getActivityMonitor().fetchAdTagUrl(resolve));
+}
+
+async function buildRequestUrl(request: AdsRequest, companionSlots?: CompanionSlotSource): Promise<string> {
+  try {
+    return await createAdRequestBuilder(request, companionSlots).build();
+  } catch (error) {
+    throw createAdLoadError(adErrors.requestFailed, error);
+  }
+}
+
+type SentRequest = { readonly url: string } & Pick<RequestOptions, 'method' | 'headers' | 'postBody'>;
+
+/** Some servers want to read their parameters, or a part of them, in the request's body. */
+function buildSentRequest(url: string, { midrollHeaders, usePost }: AdsRequest): SentRequest {
+  if (usePost && postRequestPattern.test(url)) {
+    const [address, query = ''] = url.split('?');
+    return { url: address, method: 'POST', postBody: query };
+  }
+  if (!isMidrollInfoUrl(url)) return { url };
+  // They hold the viewer's token.
+  const headers = isSecureUrl(url) ? midrollHeaders : undefined;
+  const { post_data: postData } = adsSdkSettings.servicePlayerMode ? readUrlParams(url) : {};
+  if (!postData) return { url, headers };
+  return { url: addUrlParams(url, { post_data: undefined }), headers, method: 'POST', postBody: String(postData) };
+}
+
+function completeAd(ad: VastAd, request: AdsRequest, requestTime: number): void {
+  const adCards = ad.extensions.InfoCards?.adCardSet?.getCards() ?? [];
+  Object.assign(ad, { adsRequest: request, requestTime, adCards, endcapCards: getEndcapCards(adCards) });
+  if (adsSdkSettings.usesCompanionsAsEndSlate) ad.endcapCompanion = selectEndcapCompanion(ad);
+}
+
+function parseResponse(answer: string | XMLDocument, request: AdsRequest): ParsedAdResponse {
+  const document = typeof answer === 'string' ? parseXmlDocument(answer) : answer;
+  const name = document.documentElement?.tagName;
   // Some browsers put the error into the part that they could read.
   const isBroken = document.getElementsByTagName('parsererror').length > 0;
   if (isBroken || !hasOwn(responseParsers, name)) throw createAdLoadError(adErrors.notUnderstood);
-  return responseParsers[name](document);
+  try {
+    return responseParsers[name](document, request);
+  } catch (error) {
+    throw createAdLoadError(adErrors.notUnderstood, error);
+  }
 }
 
 function isDecodable(url: string): boolean {

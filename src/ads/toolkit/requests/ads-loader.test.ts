@@ -1,11 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AdErrorEvent } from '../core/ad-errors';
 import { adsSdkSettings, setAdsSdkFlags } from '../core/settings';
-import type { VideoAdsManager } from '../managers/video-ads-manager';
+import type { AdsManager } from '../managers/ads-manager';
 import { AdsRequest } from '../model/ads-request';
 import type { VastAd } from '../model/vast-ad';
+import type { AdList } from './ad-list';
 import { AdResponseFetcher } from './ad-response-fetcher';
-import { PlayerAdsLoader } from './ads-loader';
+import { type AdBreakAnswerEvent, PlayerAdsLoader } from './ads-loader';
+import { findWaterfallWithAdsLeft, markAdFailed } from './waterfall-list';
 
 let pings: string[];
 let loader: PlayerAdsLoader;
@@ -17,9 +19,12 @@ beforeEach(() => {
   vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation((url) => {
     if (!url.includes('gen_204')) pings.push(url);
   });
-  loader = new PlayerAdsLoader((answered) => {
-    ads = answered;
-    return {} as VideoAdsManager;
+  Object.assign(adsSdkSettings, { servicePlayerMode: true, activityMonitorEnabled: false });
+  loader = new PlayerAdsLoader({
+    createAdsManager: (answered) => {
+      ads = answered;
+      return {} as AdsManager;
+    },
   });
 });
 
@@ -64,7 +69,11 @@ test('an ad behind two wrappers', async () => {
   expect(ad.getAdFormat()).toBe('1_2_1');
   // The service shortens the time until a skip, unless it says otherwise.
   expect(ad.getSkipOffsetSeconds(30)).toBe(5);
-  setAdsSdkFlags({ isEnabled: (name) => name === 'enable_skip_button_offset_mutation', getNumber: () => 0 });
+  setAdsSdkFlags({
+    isEnabled: (name) => name === 'enable_skip_button_offset_mutation',
+    getNumber: () => 0,
+    getString: () => '',
+  });
   expect(ad.getSkipOffsetSeconds(30)).toBe(10);
   expect(pings).toEqual([]);
 });
@@ -82,9 +91,28 @@ test.for<[name: string, tag: () => string, code: number, pings?: string[]]>([
   ['a broken address', () => 'http://ads.example/%E0%A4%A', 1013],
   ['no XML', () => serve('<VAST version="3.0"><Ad>'), 1010],
   ['another document', () => serve('<toString/>'), 1010],
-  ['nothing to play', () => serve(vast(video('a', '', ''))), 200, ['a-200']],
+  ['nothing to play', () => serve(vast(video('a', '', ''))), 100, ['a-100']],
   ['a wrapper around nothing', () => serve(vast(wrapper('w', serve(vast())))), 303, ['w-303']],
   ['a wrapper that leads nowhere', () => serve(vast(wrapper('w', 'blob:nothing'))), 301, ['w-301']],
+  [
+    'an ad that leads to itself',
+    () => {
+      const tag = 'https://ads.example/same';
+      const extension = `<Extension type="Adlume"><CustomTracking><Tracking event="vast2tracking">${tag}</Tracking></CustomTracking></Extension>`;
+      const text = vast(video('a', '', '').replace('<Creatives>', `<Extensions>${extension}</Extensions><Creatives>`));
+      const { open } = XMLHttpRequest.prototype;
+      vi.spyOn(XMLHttpRequest.prototype, 'open').mockImplementation(function (
+        this: XMLHttpRequest,
+        method: string,
+        url,
+      ) {
+        open.call(this, method, url === tag ? serve(text) : url, true);
+      });
+      return tag;
+    },
+    302,
+    ['a-302', 'a-302', 'a-302', 'a-302', 'a-302'],
+  ],
   [
     'too many wrappers',
     () => serve(vast(wrapper('v', serve(vast(wrapper('w', serve(vast(video('a'))))))))),
@@ -95,7 +123,7 @@ test.for<[name: string, tag: () => string, code: number, pings?: string[]]>([
     'a forbidden wrapper',
     () => serve(vast(wrapper('v', serve(vast(wrapper('w', ''), wrapper('x', 'y'))), 'followAdditionalWrappers="0"'))),
     300,
-    ['w-200', 'x-300', 'v-300'],
+    ['w-200', 'v-300'],
   ],
 ])('%s', async ([name, tag, code, expectedPings = []]) => {
   if (name === 'too many wrappers') adsSdkSettings.maxWrapperLevels = 1;
@@ -109,9 +137,75 @@ test('a broken ad costs only itself', async () => {
   expect(pings).toEqual(['w-301']);
 });
 
+test('a waterfall offers its next ad only after a failed one, also from behind a wrapper', async () => {
+  const place = (index: number) =>
+    `<Extensions><Extension type="waterfall" fallback_index="${index}"/></Extensions><Creatives>`;
+  const answer = vast(video('a').replace('<Creatives>', place(0)), video('b').replace('<Creatives>', place(1)));
+  const prefetched = `<Extension type="PrefetchedAd"><AdXml>${answer}</AdXml></Extension>`;
+  const extensions = `<Extensions>${prefetched}</Extensions><Creatives>`;
+  expect(await load(serve(vast(wrapper('w', 'blob:never-asked').replace('<Creatives>', extensions))))).toBe(0);
+  expect(ads.map(({ id }) => id)).toEqual(['a']);
+  const waterfall = findWaterfallWithAdsLeft(ads[0])!;
+  expect(waterfall.hasNextAd()).toBe(false);
+  markAdFailed(ads[0]);
+  expect(await waterfall.nextAd()).toMatchObject({ id: 'b' });
+  expect(findWaterfallWithAdsLeft(ads[0])).toBeUndefined();
+});
+
+test.for<[slot: string, sizes: string[], chosen: string]>([
+  ['300x60', ['250x50', '300x50', '300x250'], '300x50'],
+  ['0x0', ['250x50', '300x50'], '250x50'],
+])('of the overlays for %s, the largest that fits', async ([slot, sizes, chosen]) => {
+  const overlays = sizes.map((size) => {
+    const [width, height] = size.split('x');
+    const image = '<StaticResource creativeType="image/png">https://ads.example/a.png</StaticResource>';
+    return `<NonLinear id="${size}" width="${width}" height="${height}">${image}</NonLinear>`;
+  });
+  const [nonLinearSlotWidth, nonLinearSlotHeight] = slot.split('x').map(Number);
+  const adsResponse = vast(video('a', '', `<NonLinearAds>${overlays.join('')}</NonLinearAds>`));
+  const request = Object.assign(new AdsRequest(), { adsResponse, nonLinearSlotWidth, nonLinearSlotHeight });
+  const list = (await new AdResponseFetcher(1000).fetch(request)) as AdList;
+  expect((await list.nextAd()).selectedCreative).toMatchObject({ id: chosen });
+});
+
+test('while a schedule plays, only its breaks are answered, each with its source', async () => {
+  const schedules: unknown[] = [];
+  loader = new PlayerAdsLoader({
+    createAdsManager: () => ({}) as AdsManager,
+    createScheduleManager: (schedule) => {
+      schedules.push([...schedule.breaks.keys()]);
+      return {} as AdsManager;
+    },
+  });
+  const tag = '<vmap:AdSource><vmap:AdTagURI>https://ads.example/tag</vmap:AdTagURI></vmap:AdSource>';
+  const vmap = `<vmap:VMAP xmlns:vmap="http://www.iab.net/videosuite/vmap"><vmap:AdBreak timeOffset="start">${tag}</vmap:AdBreak></vmap:VMAP>`;
+  expect(await load(serve(vmap))).toBe(0);
+  expect(schedules).toEqual([[0]]);
+
+  loader.acceptsPublicRequests = false;
+  const answers: unknown[] = [];
+  const keep = ({ ads: answered, error, source }: AdBreakAnswerEvent) =>
+    answers.push([source.breakType, error?.code ?? answered.map(({ id }) => id)]);
+  loader.listen('adsLoaderSdkAdLoaded', keep);
+  loader.listen('adsLoaderSdkAdError', keep);
+  const ask = (breakType: number, adsResponse: string) => {
+    const request = Object.assign(new AdsRequest(), { adsResponse });
+    loader.requestAds(request);
+    loader.requestAdsForBreak(request, { request, breakType, isBumper: false, showBumper: false });
+  };
+  ask(1, vast(video('a')));
+  ask(2, vmap);
+  await vi.waitFor(() =>
+    expect(answers).toEqual([
+      [1, ['a']],
+      [2, 1005],
+    ]),
+  );
+});
+
 test('no time left is no time at all', async () => {
   const request = Object.assign(new AdsRequest(), { adTagUrl: serve(vast(video('a'))) });
-  await expect(new AdResponseFetcher(0).fetchAds(request)).rejects.toMatchObject({ code: 301 });
+  await expect(new AdResponseFetcher(0).fetch(request)).rejects.toMatchObject({ code: 301 });
 });
 
 test('neither a listener that fails nor a request that was given up holds back the next', async () => {

@@ -1,52 +1,154 @@
+import { getFrameRelation } from '../../../base/ads/browser-environment';
 import { Event, EventDispatcher } from '../../../base/events/event-dispatcher';
 import { logError } from '../../../base/logging/error-log';
-import { AdErrorEvent, adErrors, createAdLoadError } from '../core/ad-errors';
-import { type AdsRenderingSettings, setAdsSdkFlags } from '../core/settings';
+import { type AdError, AdErrorEvent, adErrors, createAdLoadError } from '../core/ad-errors';
+import { getAdsExperimentRegistry, isAdsExperimentActive } from '../core/experiments';
+import { adsSdkSession } from '../core/session';
+import { type AdsRenderingSettings, adsSdkSettings, setAdsSdkFlags } from '../core/settings';
+import { readUrlParams } from '../core/url-params';
 import type { DisplayContainerView } from '../display/ad-display-container';
-import type { VideoAdsManager } from '../managers/video-ads-manager';
+import type { AdContent, AdsManager } from '../managers/ads-manager';
+import type { CompanionManager } from '../managers/companion-hand-off';
+import { type AdBreakSource, CuePointSchedule } from '../model/ad-break-schedule';
+import { isKnownAdServerUrl } from '../model/ad-tag-kinds';
 import type { AdsRequest } from '../model/ads-request';
-import type { VastAd } from '../model/vast-ad';
-import { AdList } from './ad-list';
-import { AdResponseFetcher } from './ad-response-fetcher';
+import { VastAd } from '../model/vast-ad';
+import { getDirectActivityMonitor } from '../tracking/direct-monitor';
+import { getLatencyLogger } from '../tracking/latency-logger';
+import { getPageUrl } from '../tracking/log-ping';
+import { AdResponseFetcher, type RequestSurroundings } from './ad-response-fetcher';
+import { computeRequestFingerprint } from './fingerprint';
 
 /** Milliseconds for an answer with all its wrappers. */
 const REQUEST_TIMEOUT = 8000;
+/** Some pages try out how little is enough. */
+const shortTimeouts: readonly (readonly [experiment: number, timeout: number])[] = [
+  [41351074, 5000],
+  [41351075, 2000],
+];
 
-type AdsManagerFactory = (ads: readonly VastAd[]) => VideoAdsManager;
+/** Makes what plays the answers. The managers of schedules ask the loader for each break. */
+export interface AdsManagerFactory<Manager extends AdsManager = AdsManager> {
+  createAdsManager(ads: readonly VastAd[]): Manager;
+  createScheduleManager?(schedule: CuePointSchedule, loader: AdsLoader): Manager;
+}
 
-export class AdsManagerLoadedEvent extends Event {
+/** The page around the toolkit. */
+export interface LoaderSurroundings extends RequestSurroundings {
+  readonly companionManager?: CompanionManager;
+}
+
+export class AdsManagerLoadedEvent<Manager extends AdsManager = AdsManager> extends Event {
   constructor(
-    private readonly adsManager: VideoAdsManager,
+    private readonly adsManager: Manager,
     /** What came with the request. */
     readonly userRequestContext: unknown,
   ) {
     super('adsManagerLoaded');
   }
 
-  getAdsManager(display: DisplayContainerView, settings: AdsRenderingSettings): VideoAdsManager {
-    this.adsManager.configure(display, settings);
+  getAdsManager(display: DisplayContainerView, settings: AdsRenderingSettings, content?: AdContent): Manager {
+    this.adsManager.configure(display, settings, content);
     return this.adsManager;
   }
 }
 
-/** Where ads come from: answers each request with "adsManagerLoaded" or "adError", one after the other. */
-export class PlayerAdsLoader extends EventDispatcher {
+/** Answers a break of a schedule: "adsLoaderSdkAdLoaded" has ads, "adsLoaderSdkAdError" an error. */
+export class AdBreakAnswerEvent extends Event {
+  constructor(
+    /** The one that was asked. */
+    readonly source: AdBreakSource,
+    readonly ads: readonly VastAd[],
+    readonly error?: AdError,
+  ) {
+    super(error ? 'adsLoaderSdkAdError' : 'adsLoaderSdkAdLoaded');
+  }
+}
+
+/** The content is over. The manager of a schedule may still play ads after it, and keeps the session till then. */
+export class ContentCompleteEvent extends Event {
+  resetsSession = true;
+
+  constructor() {
+    super('contentComplete');
+  }
+}
+
+/** Pages in which the session goes on with the next content. */
+const LASTING_SESSION_EXPERIMENT = 420706009;
+
+type AdsAnswer = readonly VastAd[] | CuePointSchedule;
+
+/** Where ads come from: answers each request with an event, one after the other. */
+export class AdsLoader extends EventDispatcher {
+  /** While a schedule plays, only its breaks are asked for. */
+  acceptsPublicRequests = true;
   private queue = Promise.resolve();
 
-  constructor(private readonly createAdsManager: AdsManagerFactory) {
+  constructor(
+    private readonly factory: AdsManagerFactory,
+    private readonly surroundings: LoaderSurroundings = {},
+  ) {
     super();
+    if (adsSdkSettings.embeddedInPlayer) getDirectActivityMonitor().init();
+    adsSdkSession.topFrameRelation = getFrameRelation();
   }
 
-  /** The answer carries `context`. What it returns gives the request up, so that the next one needn't wait for it. */
-  requestPlayerAds(request: AdsRequest, context?: unknown): () => void {
+  /**
+   * "adsManagerLoaded" or "adError" will carry `context`. What it returns gives the request up, so that the next one
+   * needn't wait for it.
+   */
+  requestAds(request: AdsRequest, context: unknown = {}): () => void {
+    if (!this.acceptsPublicRequests) return () => {};
+    getLatencyLogger().setPublisherIdFromAdTag(request.adTagUrl);
+    const getAnswer = async () => {
+      try {
+        return new AdsManagerLoadedEvent(this.createManager(await this.fetchAds(request)), context);
+      } catch (error) {
+        const adError = createAdLoadError(adErrors.noAssets, error);
+        return new AdErrorEvent(adError, context);
+      }
+    };
+    return this.enqueue(getAnswer, (event) => {
+      if (event instanceof AdErrorEvent) this.emptyCompanionSlots();
+    });
+  }
+
+  requestAdsForBreak(request: AdsRequest, source: AdBreakSource): () => void {
+    if (this.acceptsPublicRequests) return () => {};
+    return this.enqueue(async () => {
+      try {
+        const answer = await this.fetchAds(request);
+        if (!(answer instanceof CuePointSchedule)) return new AdBreakAnswerEvent(source, answer);
+        throw createAdLoadError(adErrors.requestRefused, undefined, 'Unsupported ad format.');
+      } catch (error) {
+        return new AdBreakAnswerEvent(source, [], createAdLoadError(adErrors.requestFailed, error));
+      }
+    });
+  }
+
+  completeContent(): void {
+    const event = new ContentCompleteEvent();
+    this.dispatchEvent(event);
+    if (event.resetsSession) this.resetAdSession();
+  }
+
+  resetAdSession(): void {
+    if (!isAdsExperimentActive(LASTING_SESSION_EXPERIMENT)) adsSdkSession.clearRequestState();
+  }
+
+  /** The next request starts when the listeners have heard of this one. */
+  private enqueue(getAnswer: () => Promise<Event>, beforeAnswer = (_event: Event) => {}): () => void {
     let isWanted = true;
     let giveUp = () => {};
     const givenUp = new Promise<void>((resolve) => {
       giveUp = resolve;
     });
     const answer = async () => {
-      const event = isWanted && (await Promise.race([givenUp, this.load(request, context)]));
-      if (event && isWanted && !this.isDisposed()) this.dispatchEvent(event);
+      const event = isWanted && (await Promise.race([givenUp, getAnswer()]));
+      if (!event || !isWanted || this.isDisposed()) return;
+      beforeAnswer(event);
+      this.dispatchEvent(event);
     };
     this.queue = this.queue.then(answer).catch(logError);
     return () => {
@@ -55,14 +157,69 @@ export class PlayerAdsLoader extends EventDispatcher {
     };
   }
 
-  private async load(request: AdsRequest, context: unknown): Promise<Event> {
-    try {
-      if (request.sdkFlags) setAdsSdkFlags(request.sdkFlags);
-      const fetcher = new AdResponseFetcher(REQUEST_TIMEOUT);
-      const ads = await new AdList(await fetcher.fetchAds(request), fetcher).collectAllAds();
-      return new AdsManagerLoadedEvent(this.createAdsManager(ads), context);
-    } catch (error) {
-      return new AdErrorEvent(createAdLoadError(adErrors.noAssets, error), context);
+  private async fetchAds(request: AdsRequest): Promise<AdsAnswer> {
+    const { adTagUrl, sdkFlags } = request;
+    if (adsSdkSettings.servicePlayerMode) {
+      if (sdkFlags) setAdsSdkFlags(sdkFlags);
+      passViewabilityExperiments();
     }
+    const { ms } = isKnownAdServerUrl(adTagUrl) ? readUrlParams(adTagUrl) : {};
+    if (ms) adsSdkSession.msValue = String(ms);
+    const response = await new AdResponseFetcher(getRequestTimeout(), this.surroundings).fetch(request);
+    return response instanceof CuePointSchedule ? response : response.collectAllAds();
   }
+
+  private createManager(answer: AdsAnswer): AdsManager {
+    const manager =
+      answer instanceof CuePointSchedule ? this.createScheduleManager(answer) : this.factory.createAdsManager(answer);
+    const { companionManager } = this.surroundings;
+    if (companionManager) manager.setCompanionManager(companionManager);
+    return manager;
+  }
+
+  private createScheduleManager(schedule: CuePointSchedule): AdsManager {
+    const manager = this.factory.createScheduleManager?.(schedule, this);
+    if (!manager) throw createAdLoadError(adErrors.requestRefused, undefined, 'Unsupported ad format.');
+    return manager;
+  }
+
+  /** What an earlier ad has left beside the video goes. */
+  private emptyCompanionSlots(): void {
+    if (adsSdkSettings.companionBackfill !== 'always') return;
+    this.surroundings.companionManager?.fillCompanionSlots(makeEmptyCompanionAd());
+  }
+}
+
+/** The loader of a page or player, which tells ad servers where their ads will show. */
+export class PlayerAdsLoader extends AdsLoader {
+  constructor(
+    factory: AdsManagerFactory,
+    private readonly container?: Element,
+    surroundings?: LoaderSurroundings,
+  ) {
+    super(factory, surroundings);
+  }
+
+  requestPlayerAds(request: AdsRequest, context?: unknown): () => void {
+    getAdsExperimentRegistry().clearForcedExperiments();
+    request.location = getPageUrl().href;
+    request.referrer = document.referrer;
+    request.adContainerElement = this.container;
+    request.fingerprint = computeRequestFingerprint(request.adTagUrl, this.container);
+    return this.requestAds(request, context);
+  }
+}
+
+function getRequestTimeout(): number {
+  if (adsSdkSettings.servicePlayerMode) return REQUEST_TIMEOUT;
+  return shortTimeouts.find(([experiment]) => isAdsExperimentActive(experiment))?.[1] ?? REQUEST_TIMEOUT;
+}
+
+function passViewabilityExperiments(): void {
+  getDirectActivityMonitor().setExperimentIds(getAdsExperimentRegistry().getViewabilityExperimentIds());
+}
+
+/** Has no companions: whoever shows those of an ad shows nothing. */
+export function makeEmptyCompanionAd(): VastAd {
+  return Object.assign(new VastAd(), { id: 'empty-ad', adSystem: 'TRESK', sequence: 0 });
 }

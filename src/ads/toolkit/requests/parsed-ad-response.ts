@@ -3,7 +3,6 @@ import type { VastAd } from '../model/vast-ad';
 
 /** An ad server answers with ads for one break, or with a schedule of breaks. */
 export interface ParsedAdResponse {
-  readonly document: XMLDocument;
   readonly ads?: VastAd[];
   readonly schedule?: CuePointSchedule;
 }

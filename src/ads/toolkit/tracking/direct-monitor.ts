@@ -1,16 +1,168 @@
-/** What is known of an ad at one of its events. */
+import { makeSingleton } from '../../../base/events/disposable';
+import type { EventDispatcher } from '../../../base/events/event-dispatcher';
+import { runGuarded } from '../../library/shared-reporting';
+import { type ElementBounds, getElementBounds, isElementFullscreen } from '../core/element-measures';
+import { adsSdkSettings } from '../core/settings';
+import { ActivityEventSource } from './activity-events';
+import { getPageUrlSignals } from './page-signals';
+
+/** What is known of an ad at one of its events, as texts for tracking addresses. */
 export interface ViewabilityReport {
-  /** The text that tracking addresses take. */
   readonly viewability?: string;
+  readonly norbixViewability?: string;
+  readonly moatInit?: string;
+  readonly moatViewability?: string;
+  readonly integralAdsViewability?: string;
+  readonly doubleVerifyViewability?: string;
 }
 
-type VastEventHandler = (eventName: string, adId: string) => ViewabilityReport | undefined;
+/** Where the ad is to be looked for at an event. */
+export interface VastEventOptions {
+  opt_fullscreen?: boolean;
+  opt_adElement?: Element;
+  opt_overlayAdElement?: Element;
+  opt_bounds?: ElementBounds;
+}
 
-/** Where the toolkit asks how much of an ad was seen. Nobody knows until something measures it. */
-export const directActivityMonitor = {
-  vastEventHandler: undefined as VastEventHandler | undefined,
+/** How an ad's video stands at the moment. */
+export interface AdActivitySnapshot {
+  readonly currentTime: number;
+  readonly duration: number;
+  readonly isPlaying: boolean;
+  readonly isVpaid: boolean;
+  readonly isZuvio: boolean;
+  readonly volume: number;
+}
 
-  handleVastEventDirectly(eventName: string, adId: string): ViewabilityReport {
-    return this.vastEventHandler?.(eventName, adId) ?? {};
-  },
-};
+export type VideoMetadataProvider = () => AdActivitySnapshot;
+
+/** Carries messages to the toolkit when it runs in a frame of its own. */
+export interface ActivityChannel extends EventDispatcher {
+  send(name: string, type: string, data?: object): void;
+}
+
+/** Measures how much of an ad is seen. Its errors are told to the ad network; the ad plays on. */
+export interface ViewabilityMeasurement {
+  /** The first ads are about to be asked for. */
+  start?(channel: ActivityChannel | undefined): void;
+  handleVastEvent(eventName: string, queryId: string, options: VastEventOptions): ViewabilityReport | undefined;
+  computeEngagementString(getElement: () => Element | undefined, options: { fullscreen?: boolean }): string;
+  setExperimentIds(ids: readonly number[]): void;
+  /** 0 on pages that don't tell whether they are visible. */
+  getMeasurementState?(): number;
+  /** The ad is over, whatever its last event was. */
+  releaseAd?(queryId: string): void;
+}
+
+/** Where the toolkit asks how much of an ad was seen. Without a measurement, nobody knows. */
+export class DirectActivityMonitor extends ActivityEventSource {
+  private measurement: ViewabilityMeasurement | undefined;
+  private channel: ActivityChannel | undefined;
+  private isInitialized = false;
+  private readonly metadataProviders = new Map<string, VideoMetadataProvider>();
+  /** The elements in which ads show, by the id that a toolkit in a frame of its own has for them. */
+  readonly adElements = new Map<string, Element>();
+  overlayElement: Element | undefined;
+  /** Answers in place of the measurement. */
+  customHandler: ViewabilityMeasurement['handleVastEvent'] | undefined;
+
+  /** Before or after `init`. */
+  setMeasurement(measurement: ViewabilityMeasurement): void {
+    this.measurement = measurement;
+    if (this.isInitialized) this.startMeasurement();
+  }
+
+  /** Until then every report is empty. */
+  init(channel?: ActivityChannel): void {
+    if (this.isInitialized) return;
+    this.isInitialized = true;
+    this.channel = channel;
+    this.customHandler = undefined;
+    this.sendPageSignals();
+    this.startMeasurement();
+  }
+
+  private startMeasurement(): void {
+    runGuarded('tavrel::start', () => this.measurement?.start?.(this.channel));
+  }
+
+  sendPageSignals(): void {
+    const pageSignals = getPageUrlSignals();
+    if (pageSignals) this.channel?.send('activityMonitor', 'pageSignals', { pageSignals });
+  }
+
+  /** Of an ads manager. It plays one ad at a time: the one before is over. */
+  setVideoMetadataProvider(adInstanceId: string, provider: VideoMetadataProvider): void {
+    this.removeVideoMetadataProvider(provider);
+    this.metadataProviders.set(adInstanceId, provider);
+  }
+
+  removeVideoMetadataProvider(provider: VideoMetadataProvider): void {
+    for (const [id, other] of [...this.metadataProviders]) {
+      if (other !== provider) continue;
+      this.metadataProviders.delete(id);
+      runGuarded('tavrel::release', () => this.measurement?.releaseAd?.(id));
+    }
+  }
+
+  getVideoMetadataProvider(adInstanceId: string): VideoMetadataProvider | undefined {
+    return this.metadataProviders.get(adInstanceId);
+  }
+
+  /** The report of an ad at one of its events. */
+  handleVastEventDirectly(
+    eventName: string,
+    queryId: string,
+    osdId?: string,
+    options: VastEventOptions = {},
+  ): ViewabilityReport {
+    if (!this.isInitialized) return {};
+    const { customHandler, measurement } = this;
+    if (customHandler) return customHandler(eventName, queryId, options) ?? {};
+    if (!measurement) return {};
+    this.completeOptions(options, osdId);
+    const measure = () => measurement.handleVastEvent(eventName, queryId, options);
+    return runGuarded('tavrel::handlevast_html5', measure) ?? {};
+  }
+
+  private completeOptions(options: VastEventOptions, osdId: string | undefined): void {
+    const { overlayElement } = this;
+    const element = this.findAdElement(osdId);
+    if (element) {
+      options.opt_fullscreen ??= isElementFullscreen(element);
+      options.opt_adElement ??= element;
+    }
+    if (overlayElement) {
+      if (adsSdkSettings.embeddedInPlayer) options.opt_overlayAdElement = overlayElement;
+      options.opt_bounds ??= getElementBounds(overlayElement);
+    }
+  }
+
+  private findAdElement(osdId: string | undefined): Element | undefined {
+    return osdId ? this.adElements.get(osdId) : adsSdkSettings.contentElement;
+  }
+
+  /** What ad servers get to know of the place where their ad will show. */
+  getEngagementString(osdId?: string, isFullscreen?: boolean): string {
+    if (!adsSdkSettings.activityMonitorEnabled || !this.measurement) return '';
+    const options = isFullscreen === undefined ? {} : { fullscreen: isFullscreen };
+    try {
+      return this.measurement.computeEngagementString(() => this.findAdElement(osdId), options);
+    } catch (error) {
+      const { name, message } = error as Error;
+      return `sdktle;${name.slice(0, 12)};${message.slice(0, 40)}`;
+    }
+  }
+
+  /** Then ad servers can't expect reports. */
+  isVisibilityUnknown(): boolean {
+    return runGuarded('tavrel::state', () => this.measurement?.getMeasurementState?.()) === 0;
+  }
+
+  /** Of the toolkit's own experiments, those that concern the measurement. */
+  setExperimentIds(ids: readonly number[]): void {
+    runGuarded('tavrel::experiments', () => this.measurement?.setExperimentIds(ids));
+  }
+}
+
+export const getDirectActivityMonitor = /* @__PURE__ */ makeSingleton(DirectActivityMonitor);

@@ -1,29 +1,48 @@
 import { addUrlParams } from '../../../base/net/query-strings';
 import { adNetworkHost } from '../../../base/page/service-settings';
-import { getSdkVersionText } from '../core/settings';
+import { getAdsExperimentRegistry } from '../core/experiments';
+import { adsSdkSession, drawRandomId } from '../core/session';
 import { sendTrackingPing } from './tracking-urls';
 
 /** One page in a hundred tells everything, the others only what is forced. */
-const isSampled = Math.random() < 0.01;
-const loggerId = Math.floor(Math.random() * 2 ** 52);
+const isSampled = /* @__PURE__ */ Math.random() < 0.01;
+const loggerId = /* @__PURE__ */ drawRandomId();
+
+/** Whether it pays to gather what only the log wants to know. */
+export const isLoggingEnabled = () => isSampled;
 
 /** Tells the ad network how the toolkit gets on. */
-export function sendAdsSdkLogPing(logId: number, fields: Readonly<Record<string, unknown>>, isForced = false): void {
+export function sendAdsSdkLogPing(
+  logId: number,
+  fields: Readonly<Record<string, unknown>> = {},
+  isForced = false,
+): void {
   if (!isSampled && !isForced) return;
   const { hostname, protocol } = getPageUrl();
-  const url = addUrlParams(`${protocol}//${adNetworkHost}/sitead/gen_204`, {
+  const e = getAdsExperimentRegistry().getActiveAdsExperimentIds();
+  const values: Record<string, unknown> = {
     ...fields,
     lid: logId,
-    sdkv: getSdkVersionText(),
+    sdkv: adsSdkSession.getSdkVersionText(),
+    ...(e && { e }),
     id: 'vak_html5',
     c: loggerId,
     domain: hostname,
-  });
-  sendTrackingPing(url);
+  };
+  sendTrackingPing(addUrlParams(`${protocol}//${adNetworkHost}/sitead/gen_204`, writeLogValues(values)));
+}
+
+function writeLogValues(values: Readonly<Record<string, unknown>>): Record<string, string> {
+  const texts: Record<string, string> = {};
+  for (const name of Object.keys(values)) {
+    const value = values[name] ?? '';
+    texts[name] = typeof value === 'boolean' ? (value ? 't' : 'f') : String(value);
+  }
+  return texts;
 }
 
 /** In a frame, the page around it is what counts. */
-function getPageUrl(): { hostname: string; protocol: string } {
+export function getPageUrl(): URL | Location {
   const isFramed = window.parent !== window && document.referrer;
   return isFramed ? new URL(document.referrer) : location;
 }

@@ -1,0 +1,167 @@
+import { sendBeacon, sendImagePing } from '../../base/net/pings';
+import { getPageGlobal, setPageGlobal } from '../../base/page/page-globals';
+import { adErrorScriptHost, adTimingHost } from '../../base/page/service-settings';
+import { OneShotTimer } from '../../base/timing/timers';
+import { SampledErrorReporter } from './error-reports';
+import { PerformanceTimer, type TimingEvent } from './performance-timer';
+
+const FAILED_BEACON = 358;
+const MAX_URL_LENGTH = 8000;
+/** From here on it is sent, before it gets too long. */
+const FULL_URL_LENGTH = 6000;
+/** Milliseconds until the first times are sent, whatever the page does. */
+const PATIENCE = 5000;
+/** What happens at the page's load is still to be measured. */
+const LOAD_DELAY = 1100;
+
+interface LatencyReporterOptions {
+  samplingRate: number;
+  scheme: string;
+  host: string;
+  path: string;
+  service: string;
+  maximumSends?: number;
+  /** Nothing is sent before `allowSending`. */
+  startsDisabled?: boolean;
+  window: Window;
+  /** What was measured before. */
+  events?: TimingEvent[];
+}
+
+/** Sends the measured times away, many in one address. */
+export class LatencyReporter extends PerformanceTimer {
+  private sendCount = 0;
+  private isSendingAllowed: boolean;
+  private readonly fixedParams = new Map<string, string>();
+  /** By type. */
+  private readonly metrics = new Map<string, string>();
+  private readonly unloadCallbacks: (() => void)[] = [];
+  private readonly flushTimer = new OneShotTimer(() => this.flushLatencyBeacon());
+  private readonly errors = new SampledErrorReporter(adErrorScriptHost);
+  private readonly onLoad = () => this.flushTimer.start(LOAD_DELAY);
+  private readonly onUnload = () => this.handleUnload();
+
+  constructor(private readonly options: LatencyReporterOptions) {
+    super(options.samplingRate, options.window, options.events);
+    this.isSendingAllowed = !options.startsDisabled;
+    const { deviceMemory } = navigator as Navigator & { deviceMemory?: number };
+    if (deviceMemory) this.setFixedParameter('dmc', deviceMemory);
+    this.renewPageId();
+    for (const event of this.events) this.addLatencyMetric(event);
+    const isLoaded = options.window.document.readyState === 'complete';
+    this.flushTimer.start(isLoaded ? 0 : PATIENCE);
+    if (!isLoaded) options.window.addEventListener('load', this.onLoad);
+    options.window.addEventListener('unload', this.onUnload);
+  }
+
+  allowSending(): void {
+    this.isSendingAllowed = true;
+  }
+
+  /** They may still add something before the last times are sent. */
+  addUnloadCallback(callback: () => void): void {
+    this.unloadCallbacks.push(callback);
+  }
+
+  /** Sent each time. */
+  setFixedParameter(key: string, value: unknown): void {
+    this.fixedParams.set(key, String(value));
+  }
+
+  override recordTiming(event: TimingEvent): void {
+    if (!this.isEnabled() || this.hasSentAll()) return;
+    super.recordTiming(event);
+    this.addLatencyMetric(event);
+  }
+
+  override disable(): void {
+    super.disable();
+    this.flushTimer.stop();
+    this.metrics.clear();
+    this.window.removeEventListener('load', this.onLoad);
+    this.window.removeEventListener('unload', this.onUnload);
+  }
+
+  flushLatencyBeacon(): void {
+    if (!this.isEnabled() || !this.isSendingAllowed) return;
+    try {
+      if (this.metrics.size > 0) this.send();
+    } catch (error) {
+      this.errors.reportSampledError(FAILED_BEACON, error);
+    }
+    this.metrics.clear();
+    this.events.length = 0;
+    this.flushTimer.stop();
+  }
+
+  private send(): void {
+    this.sendCount++;
+    const url = this.buildUrl();
+    if (this.options.host !== adTimingHost || !sendBeacon(url)) sendImagePing(url);
+    this.renewPageId();
+    if (this.hasSentAll()) this.disable();
+  }
+
+  private hasSentAll(): boolean {
+    return this.sendCount >= (this.options.maximumSends ?? Infinity);
+  }
+
+  private renewPageId(): void {
+    this.setFixedParameter('puid', `${(this.sendCount + 1).toString(36)}~${Date.now().toString(36)}`);
+  }
+
+  private addLatencyMetric(event: TimingEvent): void {
+    const key = `met.${event.type}`;
+    const text = describeTiming(event);
+    const isNew = !this.metrics.has(key);
+    const addedLength = isNew ? measureParam(key, text) : text.length + 1;
+    if (this.measureUrl() + addedLength > MAX_URL_LENGTH) this.flushLatencyBeacon();
+    const earlier = this.metrics.get(key);
+    this.metrics.set(key, earlier === undefined ? text : `${earlier}~${text}`);
+    if (this.measureUrl() >= FULL_URL_LENGTH) this.flushLatencyBeacon();
+  }
+
+  private measureUrl(): number {
+    const { scheme, host, path, service } = this.options;
+    let length = `${scheme}//${host}${path}${service}`.length + 1;
+    for (const [key, value] of [...this.fixedParams, ...this.metrics]) length += measureParam(key, value);
+    return length;
+  }
+
+  private buildUrl(): string {
+    const { scheme, host, path, service } = this.options;
+    const pageParams = Object.entries(getPageGlobal<Record<string, unknown>>('norbix_timing_params') ?? {});
+    setPageGlobal('norbix_timing_params', undefined);
+    const sentKeys = new Set<string>();
+    let url = `${scheme}//${host}${path}${service}`;
+    for (const [key, value] of [...this.fixedParams, ...this.metrics, ...pageParams]) {
+      if (sentKeys.has(key) || (!value && value !== 0)) continue;
+      sentKeys.add(key);
+      url += `&${encodeURIComponent(key)}=${encodeURIComponent(String(value))}`;
+    }
+    return url;
+  }
+
+  private handleUnload(): void {
+    for (const callback of this.unloadCallbacks) {
+      try {
+        callback();
+      } catch {
+        // The times matter more.
+      }
+    }
+    this.flushLatencyBeacon();
+  }
+}
+
+/** With the marks around them. */
+function measureParam(key: string, value: string): number {
+  return key.length + value.length + 2;
+}
+
+/** "label_slot.start_duration", the numbers in base 36. */
+function describeTiming({ label, slotId, value, duration }: TimingEvent): string {
+  const length = Math.round(duration);
+  const slot = slotId ? `_${slotId}` : '';
+  return `${label}${slot}.${Math.round(value).toString(36)}${length > 0 ? `_${length.toString(36)}` : ''}`;
+}

@@ -1,0 +1,18 @@
+import { translateMessage } from '../../../base/page/message-table';
+import { adSettingsUrl } from '../../../base/page/service-settings';
+import { makeLinkedText } from '../../../ui/linked-text';
+import type { UiTemplate } from '../../../ui/ui-component';
+
+const TEXT =
+  "Visit Norbix's {$beginFormat}Ad Settings{$endFormat} to learn more about how ads are targeted or to opt out of " +
+  'personalized ads.';
+
+/** Tells where viewers choose what ads may go by. */
+export function renderAdSettingsTooltip(): UiTemplate {
+  const message = translateMessage(TEXT, { beginFormat: '$BEGIN_LINK', endFormat: '$END_LINK' });
+  return {
+    tag: 'div',
+    class: 'videoAdUiAdSettingsLongTooltip',
+    children: makeLinkedText(message, adSettingsUrl, { newWindow: true }),
+  };
+}

@@ -1,0 +1,28 @@
+import { isHandheldIos } from '../../../base/page/platform-tests';
+
+/** Browsers may keep a bar of their own above a fullscreen element. */
+const BROWSER_BAR = 42;
+
+export function isElementFullscreen(element: Element | undefined): boolean {
+  if (!element) return false;
+  const { webkitDisplayingFullscreen: isShownAlone } = element as { webkitDisplayingFullscreen?: boolean };
+  if (isHandheldIos() && isShownAlone !== undefined) return isShownAlone;
+  const { width, height } = getElementBounds(element);
+  const screenWidth = screen.availWidth || screen.width;
+  const screenHeight = screen.availHeight || screen.height;
+  return screenWidth - width <= 0 && screenHeight - height <= BROWSER_BAR;
+}
+
+export interface ElementBounds {
+  readonly left: number;
+  readonly top: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** In the window; of an element outside the document, what it tells of itself. */
+export function getElementBounds(element: Element): ElementBounds {
+  if (element.isConnected) return element.getBoundingClientRect();
+  const { offsetLeft = 0, offsetTop = 0, offsetWidth = 0, offsetHeight = 0 } = element as HTMLElement;
+  return { left: offsetLeft, top: offsetTop, width: offsetWidth, height: offsetHeight };
+}

@@ -1,0 +1,55 @@
+import { expect, test, vi } from 'vitest';
+import { cleanMarkup } from './markup-cleaner';
+import { INERT_AD_URL } from './templates';
+
+function clean(markup: string): string {
+  const holder = document.createElement('div');
+  holder.append(cleanMarkup(markup));
+  return holder.innerHTML;
+}
+
+test('texts, links, pictures and frames of an ad stay', () => {
+  const markup =
+    '<table width="300"><tbody><tr><td style="color: red;">Shoes &amp; <b>more</b></td></tr></tbody></table>' +
+    '<iframe height="50" src="https://ads.example/b"></iframe>';
+  expect(clean(markup)).toBe(markup);
+  expect(clean('<a href="https://shop.example/?a=1&b=2" target="_top">x<img src="//ads.example/a.png"></a>')).toBe(
+    '<a href="https://shop.example/?a=1&amp;b=2" target="_blank" rel="noopener">x<img src="//ads.example/a.png"></a>',
+  );
+});
+
+test.for<[markup: string, cleaned?: string]>([
+  ['<img src="data:," onerror="hit()">', `<img src="${INERT_AD_URL}">`],
+  ['<p onclick="hit()" onpointerenter="hit()" id="player" name="x" class="zvp-button" data-a="b">x</p>', '<p>x</p>'],
+  ['<a href=" jav&#x09;ascript:hit()">x</a>', `<a href="${INERT_AD_URL}" target="_blank" rel="noopener">x</a>`],
+  [
+    '<a href="data:text/html,<script>hit()</script>"></a>',
+    `<a href="${INERT_AD_URL}" target="_blank" rel="noopener"></a>`,
+  ],
+  [
+    '<iframe src="javascript:parent.hit()" srcdoc="<script>parent.hit()</script>"></iframe>',
+    `<iframe src="${INERT_AD_URL}"></iframe>`,
+  ],
+  ['<div style="position:f\\69xed;top:0">x</div>', '<div style="top: 0px;">x</div>'],
+  ['<div style="--a:fixed;position:var(--a)">x</div>', '<div style="--a: fixed;">x</div>'],
+  ['<script>hit()</script><svg onload="hit()"><a href="javascript:hit()">x</a></svg><math><mi>x</mi></math>'],
+  [
+    '<style>* { display: none }</style><link rel="stylesheet" href="//a.example"><base href="//a.example"><meta http-equiv="refresh">',
+  ],
+  [
+    '<form action="//a.example"><input name="password"></form><object data="a"></object><embed src="a"><template>x</template>',
+  ],
+  ['x<noscript><p title="</noscript><img src=x onerror=hit()>"></noscript>', 'x'],
+])('%s', async ([markup, cleaned = '']) => {
+  const hit = vi.fn();
+  Object.assign(window, { hit });
+  const holder = document.body.appendChild(document.createElement('div'));
+  holder.append(cleanMarkup(markup));
+  // Once more as a page does that is given the markup as a text
+  const html = holder.innerHTML;
+  holder.innerHTML = html;
+  expect(html).toBe(cleaned);
+  await new Promise(requestAnimationFrame);
+  expect(hit).not.toHaveBeenCalled();
+  holder.remove();
+});

@@ -1,0 +1,60 @@
+import { hasOwn } from '../../../base/values/own-properties';
+import { sanitizeTemplateMediaUrl, sanitizeTemplateUrl } from './templates';
+
+/** Whatever else an ad server sends is left out with all that is in it. */
+const allowedElements = new Set(
+  (
+    'a abbr address article aside b bdi bdo big blockquote br caption center cite code col colgroup dd del div dl dt em ' +
+    'figcaption figure font footer h1 h2 h3 h4 h5 h6 header hr i iframe img ins li main mark nav ol p pre q s section ' +
+    'small span strike strong sub sup table tbody td tfoot th thead time tr tt u ul wbr'
+  ).split(' '),
+);
+
+/** Names and classes aren't among them: they could pass for parts of the page. */
+const allowedAttributes = new Set(
+  (
+    'align alt aria-hidden aria-label bgcolor border cellpadding cellspacing color colspan dir face frameborder height hspace ' +
+    'lang marginheight marginwidth noshade nowrap role rowspan scrolling size span start title type valign vspace width'
+  ).split(' '),
+);
+
+const addressAttributes: Readonly<Record<string, readonly [name: string, sanitize: (url: string) => string]>> = {
+  a: ['href', sanitizeTemplateUrl],
+  iframe: ['src', sanitizeTemplateUrl],
+  img: ['src', sanitizeTemplateMediaUrl],
+};
+
+/** Makes markup of ad servers safe to stand in the player's own document: texts, links, pictures and framed pages stay. */
+export function cleanMarkup(markup: string): DocumentFragment {
+  // Nothing runs or loads in a document that no window shows.
+  const { body } = new DOMParser().parseFromString(markup, 'text/html');
+  const clean = document.createDocumentFragment();
+  copyChildren(body, clean);
+  return clean;
+}
+
+function copyChildren(source: Node, target: Node): void {
+  for (const child of Array.from(source.childNodes)) {
+    if (child instanceof Text) target.appendChild(document.createTextNode(child.data));
+    else if (child instanceof HTMLElement && allowedElements.has(child.localName)) copyElement(child, target);
+  }
+}
+
+function copyElement(source: HTMLElement, target: Node): void {
+  const { localName } = source;
+  const copy = document.createElement(localName);
+  for (const { name, value } of Array.from(source.attributes)) {
+    if (allowedAttributes.has(name)) copy.setAttribute(name, value);
+  }
+  if (source.style.length > 0) copy.style.cssText = source.style.cssText;
+  // By any other it could leave the ad's place and lie over the player.
+  if (!/^(absolute|relative|static)$/.test(copy.style.position)) copy.style.removeProperty('position');
+  if (hasOwn(addressAttributes, localName)) {
+    const [name, sanitize] = addressAttributes[localName];
+    const url = source.getAttribute(name);
+    if (url !== null) copy.setAttribute(name, sanitize(url.trim()));
+  }
+  if (localName === 'a') Object.assign(copy, { target: '_blank', rel: 'noopener' });
+  copyChildren(source, copy);
+  target.appendChild(copy);
+}

@@ -1,0 +1,33 @@
+import { translateMessage } from '../../../base/page/message-table';
+import type { UiTemplate } from '../../../ui/ui-component';
+import { renderAdSettingsTooltip } from '../core/ad-settings-tooltip';
+
+/** Companions made of cards all have this size. */
+export const CARDS_SIZE = { width: 300, height: 250 };
+
+export const makeAdBadge = (): UiTemplate => ({
+  tag: 'span',
+  classes: ['zv-badge', 'zv-badge-ad'],
+  text: translateMessage('Ad'),
+});
+
+/** The page's own script opens it. */
+export function makeAdInfoCard(...classes: string[]): UiTemplate {
+  return {
+    tag: 'div',
+    classes: ['zv-uix-hovercard', 'ad-info-container', ...classes],
+    children: [
+      {
+        tag: 'span',
+        class: 'zv-uix-hovercard-target',
+        attributes: { 'data-position': 'topright', 'data-orientation': 'horizontal' },
+        children: [{ tag: 'span', class: 'ad-info-icon' }],
+      },
+      {
+        tag: 'div',
+        class: 'zv-uix-hovercard-content',
+        children: [{ tag: 'p', children: [renderAdSettingsTooltip()] }],
+      },
+    ],
+  };
+}

@@ -1,0 +1,67 @@
+import { Disposable } from '../../../base/events/disposable';
+import { addUrlParams } from '../../../base/net/query-strings';
+
+/** What the ad network wants to know of a click, as bits of its mask. */
+enum ClickSignal {
+  MouseEnters = 1,
+  LinkKind = 2,
+  Position = 8,
+  PressTime = 16,
+}
+
+export interface ClickLink {
+  readonly element: HTMLElement;
+  readonly kind: number;
+}
+
+/** Writes into an ad's links how they were clicked, so that the ad network can tell people from programs. */
+export class AdClickSignalRecorder extends Disposable {
+  private readonly signals: Record<string, number> = {};
+  private enterCount = 0;
+  private pressTime: number | undefined;
+
+  constructor(
+    private readonly mask: number,
+    private readonly element: HTMLElement,
+    links: readonly ClickLink[],
+  ) {
+    super();
+    this.watch(element, 'mouseenter', () => this.enterCount++);
+    for (const link of links) {
+      this.watch(link.element, 'mousedown', () => {
+        this.pressTime = performance.now();
+      });
+      this.watch(link.element, 'mouseup', (event) => this.record(link, event));
+    }
+  }
+
+  /** Before anybody else hears of the event. */
+  private watch(
+    target: HTMLElement,
+    type: 'mousedown' | 'mouseenter' | 'mouseup',
+    handler: (event: MouseEvent) => void,
+  ) {
+    target.addEventListener(type, handler, true);
+    this.addDisposeCallback(() => target.removeEventListener(type, handler, true));
+  }
+
+  private record({ element, kind }: ClickLink, { clientX, clientY }: MouseEvent): void {
+    const { mask, pressTime, signals } = this;
+    if (mask & ClickSignal.MouseEnters) signals.nm = Math.max(this.enterCount, 1);
+    if (mask & ClickSignal.LinkKind) signals.nb = kind;
+    if (mask & ClickSignal.Position) {
+      const { left, top } = this.element.getBoundingClientRect();
+      signals.nx = Math.round(clientX - left);
+      signals.ny = Math.round(clientY - top);
+    }
+    if (mask & ClickSignal.PressTime && pressTime !== undefined)
+      signals.clkt = Math.round(performance.now() - pressTime);
+    if (element instanceof HTMLAnchorElement && element.href)
+      element.href = addUrlParams(element.href, toTexts(signals));
+  }
+}
+
+/** The number 0 would lose its value. */
+function toTexts(signals: Readonly<Record<string, number>>): Record<string, string> {
+  return Object.fromEntries(Object.entries(signals).map(([name, value]) => [name, String(value)]));
+}

@@ -1,0 +1,51 @@
+import { renderTemplateToElement, sanitizeTemplateMediaUrl } from '../core/templates';
+import { CompanionCreative, type Size } from '../model/resource-creatives';
+import { upgradeToHttpsIfAllowed } from '../tracking/tracking-urls';
+import { makeImageContainer, makeLink } from './creative-templates';
+
+export class ImageCompanionCreative extends CompanionCreative {
+  constructor(id: string, size: Size, creativeType: string | undefined, url: string) {
+    super(id, size, 'Static', creativeType, url);
+  }
+
+  override hasFittedHtml(): boolean {
+    return true;
+  }
+
+  override getHtml(): string {
+    return this.getHtmlWithPicture(this.getElement());
+  }
+
+  override getFittedHtml(): string {
+    return this.getHtmlWithPicture(this.getElement(true));
+  }
+
+  /** A companion's picture loads only where its markup is put into the page: until then nobody may see it. */
+  protected override buildElement(isFitted: boolean): HTMLElement {
+    if (this.isHidden()) return renderTemplateToElement(makeImageContainer(this));
+    const image = {
+      tag: 'img',
+      attributes: {
+        border: 0,
+        src: this.isCompanion ? null : this.getPictureUrl(),
+        style: isFitted ? 'max-width:100%;max-height:100%' : null,
+      },
+    };
+    const link = makeLink(this.clickThroughUrl, { children: [image] });
+    const element = renderTemplateToElement(makeImageContainer(this, { isFitted, children: [link] }));
+    this.attachClickHandler(element.querySelector('a')!);
+    return element;
+  }
+
+  private getHtmlWithPicture(element: HTMLElement): string {
+    if (!this.isCompanion) return element.outerHTML;
+    // In a document that no window shows, the copy doesn't load it either.
+    const copy = document.implementation.createHTMLDocument('').importNode(element, true);
+    copy.querySelector('img')?.setAttribute('src', this.getPictureUrl());
+    return copy.outerHTML;
+  }
+
+  private getPictureUrl(): string {
+    return sanitizeTemplateMediaUrl(upgradeToHttpsIfAllowed(this.resource));
+  }
+}

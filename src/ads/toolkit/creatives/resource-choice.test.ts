@@ -1,0 +1,116 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { DomListenerGroup } from '../../../base/dom/dom-listener-group';
+import { adsSdkSettings } from '../core/settings';
+import { LinearCreative } from '../model/creatives';
+import type { VastResource } from '../model/resource-creatives';
+import { TrackingEvents } from '../model/tracking-events';
+import { VastAd } from '../model/vast-ad';
+import { createExtension } from '../model/vast-extensions';
+import { buildCompanionEntry, createResourceCreative } from './resource-choice';
+
+const size = { width: 480, height: 70 };
+const frame: VastResource = { resourceType: 'IFrame', content: 'https://ads.example/frame?a=1' };
+const html: VastResource = { resourceType: 'Html', content: '<b onclick="alert()">x</b>' };
+const image: VastResource = { resourceType: 'Static', creativeType: 'image/png', content: 'https://ads.example/a.png' };
+const flash: VastResource = {
+  resourceType: 'Static',
+  creativeType: 'application/x-shockwave-flash',
+  content: 'https://ads.example/a.swf',
+};
+
+beforeEach(() => {
+  adsSdkSettings.servicePlayerMode = true;
+});
+afterEach(() => vi.restoreAllMocks());
+
+test('a companion keeps its other forms', () => {
+  const events = new TrackingEvents();
+  for (const name of ['creativeView', 'start', 'start']) events.addTrackingUrl(name, `https://ads.example/${name}`);
+  const attributes = { id: 'a', adSlotId: 's', size };
+  const entry = buildCompanionEntry(attributes, 'https://shop.example', ['click'], 2, events, [flash, image, html]);
+  expect(entry.creative).toMatchObject({ resourceType: 'Html', isCompanion: true, sequence: 2 });
+  expect(entry.alternatives.map(({ creative }) => creative.resource)).toEqual([flash.content, image.content]);
+  expect(entry.alternatives[1]).toMatchObject({
+    adSlotId: 's',
+    creative: { clickTrackingUrls: ['click'], sequence: 2 },
+  });
+
+  const element = entry.creative.getElement();
+  expect(element.innerHTML).toContain('<b>x</b>');
+  const frames = Array.from(element.querySelectorAll('iframe'), ({ src }) => src.slice('https://ads.example/'.length));
+  expect(frames).toEqual(['start', 'start', 'creativeView']);
+
+  // Its picture is loaded only by the page that gets the markup.
+  const { creative } = entry.alternatives[1];
+  expect(creative.getElement().querySelector('img')!.hasAttribute('src')).toBe(false);
+  expect(creative.getHtml()).toContain(`src="${image.content}"`);
+});
+
+test('the plug-in decides over its movies', () => {
+  expect(createResourceCreative('', size, [flash, image]).creativeKind).toBe('Image');
+  vi.spyOn(navigator, 'mimeTypes', 'get').mockReturnValue({
+    [flash.creativeType!]: { enabledPlugin: {} },
+  } as unknown as MimeTypeArray);
+  const creative = createResourceCreative('', size, [frame, flash]);
+  Object.assign(creative, { apiFramework: 'ClickTag', clickThroughUrl: 'https://shop.example/?a&b' });
+  expect(creative.id).toMatch(/_vak$/);
+  expect(creative.getElement().className).toBe('flash-container');
+  expect(creative.getElement().querySelector('embed')!.getAttribute('flashvars')).toBe(
+    'clickTAG=https%3A%2F%2Fshop.example%2F%3Fa%26b',
+  );
+});
+
+test('the page in a frame learns where a click leads; clicks are told to the last owner', () => {
+  const creative = createResourceCreative('a', size, [frame]);
+  creative.clickThroughUrl = 'https://shop.example/';
+  const element = creative.getElement();
+  expect(element.style.width).toBe('480px');
+  const { src } = element.querySelector('iframe')!;
+  expect(src).toBe('https://ads.example/frame?a=1&clickTAG=https%253A%252F%252Fshop.example%252F');
+
+  const picture = createResourceCreative('a', size, [image]);
+  picture.clickThroughUrl = '#';
+  const onClick = vi.fn((event: Event) => event.preventDefault());
+  picture.setClickHandler(onClick);
+  const link = picture.getElement().querySelector('a')!;
+  picture.setCreativeEventHandler(new DomListenerGroup());
+  picture.setCreativeEventHandler(new DomListenerGroup());
+  link.click();
+  expect(onClick).toHaveBeenCalledOnce();
+});
+
+test.for([
+  ['TRUE', 0],
+  ['0', 1],
+] as const)('with hideMaster=%s a picture shows %i images', ([hideMaster, count]) => {
+  const creative = createResourceCreative('a', size, [image]);
+  creative.adParameters = { hideMaster };
+  expect(creative.getElement().querySelectorAll('img')).toHaveLength(count);
+});
+
+test("a text ad is made of its ad's extensions", () => {
+  const ad = new VastAd();
+  const text = {
+    line1: '{{line}} <b>',
+    line2: 'two',
+    line3: 'three',
+    imageUrl: '/a.png',
+    imageWidth: 0,
+    imageHeight: 9,
+  };
+  ad.extensions.TextAd = createExtension(text);
+  ad.creatives.push(Object.assign(new LinearCreative(), { duration: 15 }));
+  const creative = createResourceCreative('a', size, [{ resourceType: 'Static', creativeType: 'text', content: '' }]);
+  Object.assign(creative, { ad, clickThroughUrl: 'https://shop.example/' });
+  const element = creative.getElement();
+  expect(Array.from(element.querySelectorAll('a, .text-description'), (part) => part.textContent)).toEqual([
+    '0:15',
+    '{{line}} <b>',
+    'two three',
+  ]);
+  document.body.appendChild(element);
+  expect(creative.height).toBe(63);
+  expect(creative.width).toBe(element.offsetWidth);
+  expect(creative.width).toBeGreaterThan(0);
+  element.remove();
+});

@@ -1,0 +1,348 @@
+import { EventDispatcher, type EventHandler, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { AdErrorEvent, adErrors, createAdLoadError, createAdPlayError } from '../core/ad-errors';
+import { AdEvent } from '../core/ad-event';
+import { viewabilityImpressionNames } from '../core/ad-events';
+import { canShowSkippableAds, isMobileDevice } from '../core/devices';
+import { AdsRenderingSettings, adsSdkSettings } from '../core/settings';
+import type { DisplayContainerView } from '../display/ad-display-container';
+import type { AdUi } from '../display/ad-ui';
+import type { AdVideoPlayer } from '../display/ad-video-player';
+import { CompanionEventRelay } from '../model/companions';
+import type { VastAd } from '../model/vast-ad';
+import type { ActivityEventData } from '../tracking/activity-events';
+import type { AdActivitySnapshot } from '../tracking/direct-monitor';
+import { openUrlInNewWindow, sendTrackingPings } from '../tracking/tracking-urls';
+import { ActivityLink } from './activity-link';
+import { AdEventTracker } from './ad-event-tracker';
+import type { AdEventData, AdEventType, AdsManagerEvents } from './ads-manager-events';
+import { CompanionHandOff, type CompanionManager } from './companion-hand-off';
+import { mergeRenderingSettings } from './rendering-settings';
+
+/** Tells managers apart without importing them all. A new kind adds its name. */
+export type AdsManagerKind = 'video';
+
+const viewModes = ['normal', 'fullscreen'] as const;
+export type ViewMode = (typeof viewModes)[number];
+
+/** The video that the ads belong to, as it stands at the moment. */
+export interface AdContent {
+  readonly currentTime: number;
+  readonly duration?: number;
+}
+
+/**
+ * Plays a list of ads, one after the other. Its owner calls `configure`, `init` and `start`; then it hears events until
+ * the manager ends itself. Listeners may dispose it at any of its events.
+ */
+export abstract class AdsManager extends EventDispatcher {
+  abstract readonly kind: AdsManagerKind;
+  protected currentAd: VastAd | undefined;
+  protected viewMode: ViewMode = 'normal';
+  protected volume: number | undefined;
+  renderingSettings = new AdsRenderingSettings();
+  display!: DisplayContainerView;
+  protected content: AdContent = { currentTime: 0 };
+  protected videoPlayer: AdVideoPlayer | undefined;
+  protected adUi: AdUi | undefined;
+  /** Of the current ad. */
+  tracker = new AdEventTracker();
+  private isInitialized = false;
+  private configured = false;
+  /** For whatever lives as long as the manager. */
+  protected readonly events = this.registerDisposable(new ListenerGroup(this));
+  protected readonly companions = this.registerDisposable(new CompanionHandOff());
+  private readonly activity = this.registerDisposable(new ActivityLink(() => this.getActivitySnapshot()));
+
+  constructor(protected readonly ads: readonly VastAd[]) {
+    super();
+    ads.forEach(({ podInfo }, index) => {
+      podInfo.totalAds = ads.length;
+      podInfo.position = podInfo.positionInList = index + 1;
+    });
+  }
+
+  override listen<Type extends keyof AdsManagerEvents>(
+    type: Type,
+    handler: (event: AdsManagerEvents[Type]) => unknown,
+    capture?: boolean,
+    context?: unknown,
+  ): void {
+    super.listen(type, handler as EventHandler, capture, context);
+  }
+
+  /** Carries the current ad. */
+  dispatchAdEvent<Type extends AdEventType>(
+    type: Type,
+    ...data: Type extends keyof AdEventData ? [AdEventData[Type]] : []
+  ): void {
+    this.dispatchEvent(new AdEvent(type, this.currentAd, data[0]));
+  }
+
+  // Before the first ad
+
+  setCompanionManager(manager: CompanionManager | undefined): void {
+    this.companions.manager = manager;
+  }
+
+  /** Only the first call counts. */
+  configure(display: DisplayContainerView, settings?: Partial<AdsRenderingSettings>, content?: AdContent): void {
+    if (this.configured) return;
+    if (!display) throw createAdPlayError(adErrors.invalidValue, undefined, 'displayContainer');
+    if (settings) this.setRenderingSettings(settings);
+    if (content) this.content = content;
+    this.display = display;
+    this.ensureCurrentAd();
+    this.videoPlayer = display.getVideoPlayer();
+    this.configured = true;
+  }
+
+  setRenderingSettings(settings: Partial<AdsRenderingSettings>): void {
+    this.renderingSettings = mergeRenderingSettings(this.renderingSettings, settings);
+  }
+
+  isConfigured(): boolean {
+    return this.configured;
+  }
+
+  protected assertAdsManagerConfigured(): void {
+    if (this.isConfigured()) return;
+    throw createAdPlayError(adErrors.invalidUsage, undefined, 'Ads manager is not correctly configured.');
+  }
+
+  init(viewMode: ViewMode = 'normal'): void {
+    this.assertAdsManagerConfigured();
+    this.setViewMode(viewMode);
+    this.isInitialized = true;
+    this.activity.open();
+    this.onLoaded();
+  }
+
+  /** Tells the listeners that there is something to show. */
+  protected onLoaded(): void {
+    this.dispatchAdEvent('loaded');
+  }
+
+  // The list
+
+  protected ensureCurrentAd(): void {
+    if (this.currentAd) return;
+    if (this.ads.length === 0) throw createAdPlayError(adErrors.noAssets);
+    this.setCurrentAd(this.ads[0]);
+    if (!this.ads[0].selectedCreative) throw createAdLoadError(adErrors.noAssets);
+  }
+
+  protected setCurrentAd(ad: VastAd | undefined): void {
+    this.currentAd = ad;
+    if (ad) this.tracker.adInstanceId = ad.instanceId;
+    this.activity.setAd(ad);
+  }
+
+  getFirstAd(): VastAd | undefined {
+    return this.ads[0];
+  }
+
+  hasCurrentAd(): boolean {
+    return this.currentAd !== undefined;
+  }
+
+  /** Throws when there is none that this device may show. */
+  getCurrentAd(): VastAd {
+    const { currentAd } = this;
+    if (!currentAd) {
+      throw createAdPlayError(adErrors.invalidUsage, undefined, `An ad has not been selected.\n${new Error().stack}`);
+    }
+    if (currentAd.isSkippable() && !canShowSkippableAds()) throw createUnsupportedError('skippablevideo');
+    if (
+      currentAd.selectedCreative?.getJavaScriptVpaidUrl() &&
+      currentAd.getWrappers().some(({ extensions }) => extensions.adquix)
+    ) {
+      throw createUnsupportedError('vpaidWithSkippabilityOverride');
+    }
+    return currentAd;
+  }
+
+  /** None after the last one. */
+  protected selectNextAd(): void {
+    this.setCurrentAd(this.peekNextAd());
+  }
+
+  protected hasNextAd(): boolean {
+    return this.peekNextAd() !== undefined;
+  }
+
+  protected peekNextAd(): VastAd | undefined {
+    const index = this.currentAd ? this.ads.indexOf(this.currentAd) : -1;
+    return index < 0 ? undefined : this.ads[index + 1];
+  }
+
+  /** Phones where no ad brings its own way to handle clicks. */
+  isMobileWithoutContextualAds(): boolean {
+    const chains = this.ads.flatMap((ad) => ad.getChain());
+    return isMobileDevice() && !chains.some((ad) => ad.isContextualNetworkAd());
+  }
+
+  // Playing
+
+  start(): void {
+    this.assertAdsManagerConfigured();
+    if (!this.isInitialized) {
+      throw createAdLoadError(adErrors.invalidUsage, undefined, 'Must call init before start.');
+    }
+  }
+
+  stop(): void {
+    this.destroy();
+  }
+
+  destroy(): void {
+    this.dispose();
+  }
+
+  pause(): void {}
+  resume(): void {}
+  skip(): void {}
+
+  isPlaying(): boolean {
+    return this.videoPlayer?.isPlaying() ?? false;
+  }
+
+  /** Seconds, like the two below; -1 while nobody knows. */
+  getCurrentTime(): number {
+    return -1;
+  }
+
+  getDuration(): number {
+    return -1;
+  }
+
+  getRemainingTime(): number {
+    return -1;
+  }
+
+  getVolume(): number {
+    return this.volume ?? 0;
+  }
+
+  setVolume(volume: number): void {
+    this.volume = volume;
+    if (volume >= 0 && volume <= 1) return;
+    this.dispatchEvent(new AdErrorEvent(createAdPlayError(adErrors.invalidValue, undefined, 'volume', volume)));
+  }
+
+  /** When the breaks of a schedule are, in seconds. */
+  getCuePoints(): readonly number[] {
+    return [];
+  }
+
+  /** Names the ad's playback in the service's statistics. */
+  getAdCpn(): string | undefined {
+    return undefined;
+  }
+
+  /** The first file of the ad, as its server has sent it. */
+  getCurrentMediaUrl(): string | undefined {
+    return undefined;
+  }
+
+  getActivitySnapshot(): AdActivitySnapshot {
+    return {
+      currentTime: this.getCurrentTime(),
+      duration: this.getDuration(),
+      isPlaying: this.isPlaying(),
+      isVpaid: Boolean(this.currentAd?.selectedCreative?.getJavaScriptVpaidUrl()),
+      isZuvio: adsSdkSettings.servicePlayerMode,
+      volume: this.getVolume(),
+    };
+  }
+
+  // The room that the ads have
+
+  resize(_width: number, _height: number, viewMode: ViewMode): void {
+    this.setViewMode(viewMode);
+  }
+
+  expand(): void {
+    this.assertAdsManagerConfigured();
+    this.setViewMode('fullscreen');
+  }
+
+  collapse(): void {
+    this.assertAdsManagerConfigured();
+    this.setViewMode('normal');
+  }
+
+  setViewMode(viewMode: ViewMode): void {
+    if (!viewModes.includes(viewMode)) {
+      throw createAdPlayError(adErrors.invalidValue, undefined, 'view mode', viewMode);
+    }
+    this.viewMode = viewMode;
+  }
+
+  // What players tell that draw the ad UI themselves
+
+  reportSkipShown(): void {}
+  muteAdClicked(): void {}
+  muteAd(): void {}
+  whyThisAdClicked(): void {}
+  whyThisAdClosed(): void {}
+
+  // Reports to the ad's servers
+
+  /** The viewer leaves while the ad plays. */
+  abandon(): void {
+    this.tracker.trackEvent('abandon');
+  }
+
+  /** For an ad that its owner takes without playing it. */
+  pingAdUrls(macros?: Readonly<Record<string, unknown>>): void {
+    if (!adsSdkSettings.servicePlayerMode || !this.currentAd) return;
+    sendTrackingPings(this.currentAd.getImpressionUrlsOfChain(), macros);
+  }
+
+  /** Tells the ad's servers, then the listeners. */
+  reportAdEvent(type: Exclude<AdEventType, keyof AdEventData>): void {
+    this.tracker.trackEvent(type);
+    this.dispatchAdEvent(type);
+  }
+
+  /** For managers without an event monitor: how the ad was seen. */
+  protected onActivityMonitorEvent({ type, data }: AdEvent): void {
+    const name = type === 'externalActivityEvent' ? (data as ActivityEventData).eventName : type;
+    const known = viewabilityImpressionNames.find((other) => other === name);
+    if (known) this.reportAdEvent(known);
+  }
+
+  /** For managers whose ads draw everything but the UI around them. */
+  protected updateAdUiTime(time: number, duration: number): void {
+    if (time >= 0 && duration >= 0) this.adUi?.update(time, 0, duration, 0, 0);
+  }
+
+  protected onVideoIconClicked({ data }: AdsManagerEvents['videoIconClicked']): void {
+    if (this.renderingSettings.suppressClickThrough || !data.clickThroughUrl) return;
+    openUrlInNewWindow(data.clickThroughUrl);
+    this.pause();
+  }
+
+  // Companions
+
+  /** Throws when those that the ad's server wants can't be shown. */
+  protected fillCompanions(ad: VastAd): void {
+    const events = this.companions.fillCompanions(ad, () => this.onCompanionClick());
+    if (events && adsSdkSettings.servicePlayerMode) {
+      this.dispatchAdEvent('companionInitialized', new CompanionEventRelay(ad, events));
+    }
+  }
+
+  protected onCompanionClick(): void {}
+
+  protected override releaseResources(): void {
+    this.currentAd?.setSelectedCreative(undefined);
+    this.currentAd = undefined;
+    this.configured = false;
+    this.adUi?.dispose();
+    this.adUi = undefined;
+    super.releaseResources();
+  }
+}
+
+const createUnsupportedError = (type: string) => createAdPlayError(adErrors.unsupportedAdType, undefined, type);

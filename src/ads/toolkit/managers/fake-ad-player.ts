@@ -1,0 +1,42 @@
+import { vi } from 'vitest';
+
+/** Stands for the player: plays what it is given when the test says so. */
+export class FakeAdPlayer {
+  readonly cued: Record<string, unknown>[] = [];
+  private readonly listeners = new Map<string, (event: { data: unknown }) => void>();
+  private time = 0;
+  muted = false;
+
+  readonly api = {
+    addEventListener: (name: string, listener: (event: { data: unknown }) => void) =>
+      this.listeners.set(name, listener),
+    removeEventListener: (name: string) => this.listeners.delete(name),
+    cueVideoByPlayerVars: (vars: Record<string, unknown>, type: number) => this.cued.push({ ...vars, type }),
+    playVideo: vi.fn(),
+    pauseVideo: vi.fn(),
+    canPlayType: (type: string) => type === 'video/mp4',
+    getCurrentTime: () => this.time,
+    getDuration: () => 20,
+    getVideoLoadedFraction: () => 1,
+    getPlayerSize: () => ({ width: 640, height: 360 }),
+    getVideoData: () => ({ cpn: 'CPN' }),
+    showControls: vi.fn(),
+    getVolume: () => 100,
+    isMuted: () => this.muted,
+  };
+
+  tell(name: string, data?: unknown): void {
+    this.listeners.get(name)?.({ data });
+  }
+
+  reach(state: number, time = this.time): void {
+    this.time = time;
+    this.tell('onAdStateChange', state);
+  }
+
+  /** Long enough for the ad's clock to tick. */
+  playTo(time: number): void {
+    this.time = time;
+    vi.advanceTimersByTime(100);
+  }
+}

@@ -1,0 +1,32 @@
+import { Disposable } from '../../../base/events/disposable';
+import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../../../base/timing/timers';
+import { getAdsSdkFlags } from '../core/settings';
+
+/** What a manager does later. Once it is disposed, none of it happens. */
+export class ManagerSteps extends Disposable {
+  private readonly timers = new Set<TimerHandle>();
+
+  /** In a turn of its own: whoever calls may still be telling of the ad before. */
+  runAsync(step: () => void): void {
+    if (getAdsSdkFlags().isEnabled('use_async_run_for_execution_in_vak')) {
+      queueMicrotask(() => {
+        if (!this.isDisposed()) step();
+      });
+    } else {
+      this.runAfter(0, step);
+    }
+  }
+
+  runAfter(milliseconds: number, step: () => void): void {
+    const timer = setGuardedTimeout(() => {
+      this.timers.delete(timer);
+      step();
+    }, milliseconds);
+    this.timers.add(timer);
+  }
+
+  protected override releaseResources(): void {
+    this.timers.forEach(clearGuardedTimeout);
+    super.releaseResources();
+  }
+}

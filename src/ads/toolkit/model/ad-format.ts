@@ -1,0 +1,46 @@
+import { getFlagIgnoreCase } from '../../boolean-flags';
+import { getAdsSdkFlags } from '../core/settings';
+import { isSurveyAd } from './ad-systems';
+import { isLegacyAdServerUrl, isPublisherAdServerUrl } from './ad-tag-kinds';
+import type { VastAd } from './vast-ad';
+
+/** The first match tells from which family an ad comes. */
+const familyCodes: readonly (readonly [code: number, test: (ad: VastAd) => boolean])[] = [
+  [4, (ad) => ad.isRondelChain()],
+  [14, (ad) => ad.isInAdSystemGroup('shopping')],
+  [17, (ad) => ad.isInnermostKnownAdSystemIn('viralReserve')],
+  [15, (ad) => ad.isInnermostKnownAdSystemIn('viral')],
+  [1, (ad) => ad.isInAdSystemGroup('legacyAdServer', 'publisherAdServer')],
+  [1, (ad) => getAdsSdkFlags().isEnabled('fix_pembrin_ad_format') && isFromOwnAdServer(ad)],
+  [2, (ad) => ad.isInnermostKnownAdSystemIn('contextual', 'survey')],
+];
+
+/** Such as "1_2_1": its family and its kind. The ad's server may know better. */
+export function getAdFormat(ad: VastAd): string {
+  const { adSystem, adType, instreamType } = ad.getExtension('AdFormat', true) ?? {};
+  const told = `${adSystem}_${adType}_${instreamType}`;
+  if (told.endsWith('2_4')) return told;
+  return `${getAdFamilyCode(ad)}_${getAdKind(ad)}`;
+}
+
+function getAdFamilyCode(ad: VastAd): number {
+  return familyCodes.find(([, test]) => test(ad))?.[0] ?? 0;
+}
+
+function getAdKind(ad: VastAd): string {
+  const parameters = ad.selectedCreative?.adParameters ?? {};
+  if (ad.isInAdSystemGroup('shopping')) return '14';
+  if (['hideMaster', 'blockAllAds'].some((name) => getFlagIgnoreCase(parameters, name))) return '3';
+  if (!ad.isLinear()) return '1';
+  if (isSurveyAd(ad)) return '2_3';
+  if (!ad.isSkippable()) return '2';
+  return ad.hasAdSystemAndRequest() ? '2_1' : '2_2';
+}
+
+/** By the address that has led to the ad. One that came along with its wrapper has none of its own. */
+function isFromOwnAdServer({ adsRequest, wrapperParent }: VastAd): boolean {
+  const tag = adsRequest?.adTagUrl ?? '';
+  const isPrefetched = tag.endsWith('/PrefetchedAd') && wrapperParent;
+  const url = isPrefetched ? (wrapperParent.extensions.LocalRedirect?.adTagUri ?? '') : tag;
+  return isPublisherAdServerUrl(url) || isLegacyAdServerUrl(url);
+}

@@ -1,0 +1,57 @@
+import { Event, EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { adsSdkSettings } from '../core/settings';
+import type { CompanionEntry } from './companion-entry';
+import { type CompanionSelectionCriteria, CompanionSelector } from './companion-selector';
+import { makeImageCompanionRenderer } from './player-renderers';
+import type { Size } from './resource-creatives';
+import type { VastAd } from './vast-ad';
+
+/** Below a video, the service has room only for flat ones. */
+const MAX_HEIGHT = 60;
+
+export function prepareCompanions(ad: VastAd): void {
+  for (const entry of ad.companionEntries) setCompanionOwner(entry, ad);
+  if (!adsSdkSettings.servicePlayerMode) return;
+  if (ad.isLinear()) {
+    ad.companionEntries = ad.companionEntries.filter(({ creative }) => creative.height <= MAX_HEIGHT);
+  }
+  const creative = ad.companionEntries[0]?.creative;
+  if (adsSdkSettings.pageRendersCompanions && creative?.resourceType === 'Static') {
+    ad.playerRenderer = makeImageCompanionRenderer(ad, creative);
+  }
+}
+
+export function setCompanionOwner({ creative, alternatives }: CompanionEntry, ad: VastAd): void {
+  creative.ad = ad;
+  for (const alternative of alternatives) setCompanionOwner(alternative, ad);
+}
+
+export function findCompanionsForSize(ad: VastAd, size: Size, criteria?: CompanionSelectionCriteria): CompanionEntry[] {
+  return new CompanionSelector(size, criteria).selectCompanions(ad.getCompanionEntries());
+}
+
+/** Something happens to the companions of an ad. */
+export class AdCompanionEvent extends Event {
+  constructor(
+    type: 'companionImpression' | 'companionClick',
+    private readonly ad: VastAd,
+  ) {
+    super(type);
+  }
+
+  getAd(): VastAd {
+    return this.ad;
+  }
+}
+
+/** Tells with which ad the companions came that are seen or clicked. */
+export class CompanionEventRelay extends EventDispatcher {
+  constructor(ad: VastAd, source: EventDispatcher) {
+    super();
+    const listeners = this.registerDisposable(new ListenerGroup(this));
+    listeners.listen(source, 'companion_impression', () => {
+      this.dispatchEvent(new AdCompanionEvent('companionImpression', ad));
+    });
+    listeners.listen(source, 'companion_click', () => this.dispatchEvent(new AdCompanionEvent('companionClick', ad)));
+  }
+}

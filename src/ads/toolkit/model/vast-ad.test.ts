@@ -1,0 +1,135 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { adsSdkSettings, setAdsSdkFlags } from '../core/settings';
+import { CardsSliderCompanion } from '../creatives/cards-slider-companion';
+import { AdCard } from './ad-cards';
+import { getAdSystemChain } from './ad-systems';
+import { AdsRequest } from './ads-request';
+import { fillWebsiteActionsCard } from './card-companions';
+import { CardTypeCode } from './card-schema';
+import { ChannelInfo } from './channel-info';
+import type { CompanionEntry } from './companion-entry';
+import { LinearCreative } from './creatives';
+import { getEndcapCards, getEndcapCountdownSeconds, selectEndcapCompanion } from './end-cap';
+import { CompanionCreative } from './resource-creatives';
+import { VastAd } from './vast-ad';
+import { createExtension } from './vast-extensions';
+
+const setFlags = (...names: string[]) =>
+  setAdsSdkFlags({ isEnabled: (name) => names.includes(name), getNumber: () => 0, getString: () => '' });
+
+beforeEach(() => {
+  adsSdkSettings.servicePlayerMode = true;
+  setFlags();
+});
+afterEach(() => {
+  adsSdkSettings.pageRendersCompanions = false;
+});
+
+/** An ad within wrappers, the outermost system first. */
+function makeAd(...adSystems: string[]): VastAd {
+  let ad: VastAd | undefined;
+  for (const adSystem of adSystems) {
+    ad = Object.assign(new VastAd(), { adSystem, wrapperParent: ad, id: adSystem, adTitle: 'video' });
+    const creative = Object.assign(new LinearCreative(), { ad, duration: 15 });
+    ad.creatives.push(creative);
+    ad.selectedCreative = creative;
+  }
+  return ad!;
+}
+
+test.for<[chain: string[], known: string[], format: string, told: string[]]>([
+  [['ZV:ADLUME', 'adlume'], ['ADLUME'], '2_2', ['adlume']],
+  [['Adlume', 'other'], ['ADLUME', 'UNKNOWN'], '2_2', ['Adlume', 'other']],
+  [['BRENTA', 'ZV:TAPWELL', ''], ['BRENTA', 'ZV:TAPWELL', 'UNKNOWN'], '0_2', ['']],
+  [['rondel', 'tresk'], ['RONDEL', 'TRESK'], '4_2', ['rondel', 'tresk']],
+  [['402'], ['402'], '2_2_3', ['402']],
+])('ads of %o', ([systems, known, format, told]) => {
+  const ad = makeAd(...systems);
+  expect(getAdSystemChain(ad)).toEqual(known);
+  expect(ad.getAdFormat()).toBe(format);
+  expect(ad.getAdSystemList()).toEqual(told);
+});
+
+test('who may skip an ad, and when', () => {
+  const ad = makeAd('tresk', 'adlume');
+  const creative = ad.selectedCreative as LinearCreative;
+  const getOffset = () => ad.getSkipOffsetSeconds(20);
+  expect(getOffset()).toBeNaN();
+  creative.skipOffset = { value: 50, isPercent: true };
+  expect(getOffset()).toBe(5);
+  setFlags('enable_skip_button_offset_mutation');
+  expect(getOffset()).toBe(10);
+  expect(ad.getAdFormat()).toBe('2_2_2');
+  ad.adsRequest = new AdsRequest();
+  expect(ad.getAdFormat()).toBe('2_2_1');
+  // Only what stands above the ad can overrule it.
+  ad.extensions.adquix = createExtension({ kind: 'nonskippable' as const });
+  expect(getOffset()).toBe(10);
+  ad.wrapperParent!.extensions = ad.extensions;
+  expect(ad.isSkippable()).toBe(false);
+});
+
+test('what is high interrupts the video', () => {
+  const ad = makeAd('adlume');
+  ad.adTitle = 'text';
+  expect(ad.isLinear()).toBe(false);
+  ad.setSelectedCreative(new CompanionCreative('', { width: 300, height: 91 }, 'Html', undefined, ''));
+  expect(ad.isLinear()).toBe(true);
+  ad.reportedLinearity = false;
+  expect(ad.isLinear()).toBe(false);
+});
+
+const makeEntry = (width: number, height: number): CompanionEntry => ({
+  creative: new CompanionCreative('', { width, height }, 'Static', 'image/png', 'https://ads.example/a.png'),
+  alternatives: [],
+  builtByToolkit: false,
+});
+
+const makeCard = (type: CardTypeCode, data = {}) => new AdCard({ type, ...data });
+const products = [CardTypeCode.TYPE_PRODUCT, CardTypeCode.TYPE_PRODUCT].map((type) => makeCard(type));
+
+test('an ad without companions gets one of its cards', () => {
+  const ad = makeAd('tresk');
+  ad.setCompanionGroups([{ entries: [makeEntry(300, 60), makeEntry(300, 90)], required: 'none' }]);
+  ad.adCards = products;
+  ad.setSelectedCreative(ad.selectedCreative);
+  expect(ad.companionEntries.map(({ creative }) => creative.height)).toEqual([60]);
+
+  ad.setCompanionGroups([]);
+  ad.setSelectedCreative(ad.selectedCreative);
+  expect(ad.companionEntries[0]).toMatchObject({ builtByToolkit: true, creative: expect.any(CardsSliderCompanion) });
+
+  ad.setCompanionGroups([]);
+  adsSdkSettings.pageRendersCompanions = true;
+  ad.setSelectedCreative(ad.selectedCreative);
+  expect(ad.companionEntries).toEqual([]);
+  expect(ad.playerRenderer).toHaveProperty('shoppingCompanionCarouselRenderer.itemList');
+});
+
+test("a website's card takes from the channel what it lacks", () => {
+  const ad = makeAd('tresk');
+  const website_card = { headline: 'Shoes' };
+  ad.adCards = [makeCard(CardTypeCode.TYPE_WEBSITE, { website_card, placement: { show_in_companion: true } })];
+  const thumbnails = { default: { url: 'icon' } };
+  const image = { bannerImageUrl: 'banner' };
+  const channel = new ChannelInfo({ items: [{ snippet: { title: 'Shop', thumbnails }, brandingSettings: { image } }] });
+  const card = fillWebsiteActionsCard(ad, channel)!.getWebsiteCard();
+  const pictures = [card.getCardIcon(), card.getCardBanner()].map((picture) => picture.getImageUrl());
+  expect([card.getCardHeadline(), ...pictures]).toEqual(['Shoes', 'icon', 'banner']);
+});
+
+test('what stays when the video is over', () => {
+  const ad = makeAd('tresk');
+  expect(getEndcapCards(products)).toEqual([]);
+  setFlags('enable_ad_video_end_renderers');
+  ad.endcapCards = getEndcapCards(products);
+  expect(ad.endcapCards).toEqual([products[1]]);
+  expect(getEndcapCountdownSeconds(ad)).toBe(7);
+  ad.selectedCreative!.duration = 14.9;
+  expect(getEndcapCountdownSeconds(ad)).toBe(0);
+
+  const entries = [makeEntry(300, 250), makeEntry(600, 340), makeEntry(900, 600)];
+  ad.companionEntries = entries;
+  ad.adsRequest = Object.assign(new AdsRequest(), { adTagUrl: 'https://ads.example/?sz=640x360&a' });
+  expect(selectEndcapCompanion(ad)).toBe(entries[1]);
+});

@@ -1,0 +1,64 @@
+import { sendTrackingPing } from '../tracking/tracking-urls';
+import type { CompanionCreative } from './resource-creatives';
+import type { TimeOffset } from './time-offset';
+
+interface IconSettings {
+  /** Such as "AdChoices". An ad shows one icon of each. */
+  readonly program: string;
+  /** Pixels, or "left", "right", "top" and "bottom". */
+  readonly xPosition: string;
+  readonly yPosition: string;
+  /** In seconds, -1 for the rest of the ad. */
+  readonly duration: number;
+  readonly offset?: TimeOffset;
+  readonly clickThroughUrl?: string;
+  readonly clickTrackingUrls?: readonly string[];
+  readonly viewTrackingUrls: readonly string[];
+}
+
+/** A small mark over an ad, for some time. Whoever shows the ad places its element. */
+export class VastIcon {
+  readonly program: string;
+  private duration: number;
+  private isShown = false;
+
+  constructor(
+    private readonly creative: CompanionCreative,
+    readonly settings: IconSettings,
+  ) {
+    this.program = settings.program;
+    this.duration = settings.duration;
+  }
+
+  getDuration(): number {
+    return this.duration;
+  }
+
+  getSize(): { width: number; height: number } {
+    const { width, height } = this.creative;
+    return { width, height };
+  }
+
+  /** Hidden until its time comes. */
+  getElement(): HTMLElement {
+    const element = this.creative.getElement();
+    element.style.display = this.isShown ? '' : 'none';
+    return element;
+  }
+
+  /** In seconds. */
+  update(time: number, adDuration: number): void {
+    const { offset } = this.settings;
+    const start = offset && !offset.isPercent ? offset.value : 0;
+    if (this.duration < 0) this.duration = adDuration;
+    this.setShown(start <= time && time <= start + this.duration);
+  }
+
+  /** It is seen anew each time it comes back. */
+  private setShown(isShown: boolean): void {
+    if (isShown === this.isShown) return;
+    this.isShown = isShown;
+    this.getElement();
+    if (isShown) for (const url of this.settings.viewTrackingUrls) sendTrackingPing(url);
+  }
+}

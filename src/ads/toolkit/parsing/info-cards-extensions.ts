@@ -1,0 +1,67 @@
+import { serializeXml } from '../../../base/dom/xml-documents';
+import { fillUrlMacros } from '../../../base/net/url-macros';
+import { hasOwn } from '../../../base/values/own-properties';
+import { AdCardSet, type CardData } from '../model/ad-cards';
+import { CardEventTypeCode, type CardSchema, cardSetSchema } from '../model/card-schema';
+import { TrackingEvents } from '../model/tracking-events';
+import { createExtension, type InfoCardsExtension } from '../model/vast-extensions';
+import { parseCustomTracking } from './tracking-lists';
+
+const ENDCAP_ACTION = 'video_card_endcap_action';
+
+/** What the ad's end cap tells of its cards. */
+const endcapEvents: ReadonlyMap<CardEventTypeCode, string> = new Map([
+  [CardEventTypeCode.TYPE_IMPRESSION_ENDCAP, 'video_card_endcap_impression'],
+  [CardEventTypeCode.TYPE_ACTION_ENDCAP, ENDCAP_ACTION],
+  [CardEventTypeCode.TYPE_COLLAPSE_ENDCAP, 'video_card_endcap_collapse'],
+  [CardEventTypeCode.TYPE_DISMISS_ENDCAP, 'video_card_endcap_dismiss'],
+]);
+
+/** The cards that an ad brings. */
+export function parseInfoCardsExtension(extension: Element): InfoCardsExtension {
+  const adCardSet = new AdCardSet(readCardRecord(extension, cardSetSchema));
+  return createExtension({ xml: serializeXml(extension), adCardSet }, collectEndcapTracking(adCardSet));
+}
+
+/** Only the addresses to call for the cards of another ad. */
+export function parseInfoCardsTrackingExtension(extension: Element): InfoCardsExtension {
+  return createExtension(
+    { xml: serializeXml(extension) },
+    parseCustomTracking(extension, undefined, fillActionTypeMacro),
+  );
+}
+
+/** Attributes are an element's own fields, its children its parts. Whatever the schema doesn't name is left out. */
+export function readCardRecord(element: Element, schema: CardSchema): CardData {
+  const data: CardData = {};
+  for (const { name, value } of Array.from(element.attributes)) {
+    const read = hasOwn(schema, name) && schema[name];
+    if (typeof read === 'function') data[name] = read(value);
+  }
+  for (const child of Array.from(element.children)) {
+    const name = child.tagName;
+    const part = hasOwn(schema, name) && schema[name];
+    if (isList(part)) ((data[name] ??= []) as CardData[]).push(readCardRecord(child, part[0]));
+    else if (typeof part === 'object') data[name] = readCardRecord(child, part);
+  }
+  return data;
+}
+
+function isList(part: CardSchema[string] | false): part is readonly [CardSchema] {
+  return Array.isArray(part);
+}
+
+function collectEndcapTracking(cards: AdCardSet): TrackingEvents {
+  const tracking = new TrackingEvents();
+  const shown = cards.getCards().filter((card) => card.getCardPlacement().isShownInEndcap());
+  for (const event of shown.flatMap((card) => card.getCardEvents())) {
+    const eventName = endcapEvents.get(event.getCardType());
+    if (eventName) tracking.addTrackingUrl(eventName, fillActionTypeMacro(eventName, event.getCardText('base_url')));
+  }
+  return tracking;
+}
+
+/** Only of clicks the ad server wants to know what was clicked. */
+function fillActionTypeMacro(eventName: string, url: string): string {
+  return fillUrlMacros(url, { ACTTYPE: eventName === ENDCAP_ACTION ? 'action_headline_click' : '' });
+}

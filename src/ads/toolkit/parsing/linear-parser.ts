@@ -1,0 +1,70 @@
+import { LinearCreative, type MediaFile } from '../model/creatives';
+import { upgradeToHttpsIfAllowed } from '../tracking/tracking-urls';
+import { type ElementReaders, getLowerCaseAttribute, readChildren, refuseElement } from './element-readers';
+import { parseIcons } from './resource-parser';
+import { parseTrackingEvents } from './tracking-lists';
+import { parseAdParameters, parseClockTime, parseNumberText, parseTimeOffset, readText } from './vast-values';
+
+/** A video that plays in place of the content. */
+export function parseLinear(element: Element): LinearCreative {
+  const creative = new LinearCreative();
+  creative.skipOffset = parseTimeOffset(element.getAttribute('skipoffset'));
+  readChildren(element, creative, linearReaders, refuseElement);
+  return creative;
+}
+
+const linearReaders: ElementReaders<LinearCreative> = {
+  Icons: (element, creative) => creative.setIcons(parseIcons(element)),
+  AdParameters: (element, creative) => {
+    Object.assign(creative, parseAdParameters(element));
+  },
+  Duration: (element, creative) => {
+    creative.duration = Math.max(parseClockTime(readText(element)), 0);
+  },
+  MediaFiles: (element, creative) => {
+    readChildren(element, creative, {
+      MediaFile: (file) => creative.mediaFiles.push(parseMediaFile(file)),
+    });
+  },
+  TrackingEvents: (element, { trackingEvents }) => {
+    parseTrackingEvents(element, trackingEvents);
+  },
+  VideoClicks: parseVideoClicks,
+};
+
+function parseVideoClicks(element: Element, creative: LinearCreative): void {
+  const customClicks = new Map<string, string[]>();
+  readChildren(
+    element,
+    creative,
+    {
+      ClickThrough: (click) => {
+        creative.clickThroughUrl = readText(click);
+      },
+      ClickTracking: (click) => creative.trackingEvents.addTrackingUrl('click', readText(click)),
+      CustomClick: (click) => {
+        const place = getLowerCaseAttribute(click, 'id') ?? '';
+        if (!customClicks.has(place)) customClicks.set(place, []);
+        customClicks.get(place)!.push(readText(click));
+      },
+    },
+    refuseElement,
+  );
+  creative.customClicks = customClicks;
+}
+
+function parseMediaFile(element: Element): MediaFile {
+  const getNumber = (name: string) => parseNumberText(element.getAttribute(name)) || 0;
+  const bitrate = getNumber('bitrate');
+  const [minBitrate, maxBitrate] = [getNumber('minBitrate'), getNumber('maxBitrate')];
+  return {
+    url: upgradeToHttpsIfAllowed(readText(element)),
+    delivery: getLowerCaseAttribute(element, 'delivery') ?? '',
+    mimeType: getLowerCaseAttribute(element, 'type') ?? '',
+    minBitrate: minBitrate || maxBitrate || bitrate,
+    maxBitrate: maxBitrate || minBitrate || bitrate,
+    width: getNumber('width'),
+    height: getNumber('height'),
+    apiFramework: element.getAttribute('apiFramework') ?? undefined,
+  };
+}

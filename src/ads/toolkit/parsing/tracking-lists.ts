@@ -1,0 +1,35 @@
+import { TrackingEvents } from '../model/tracking-events';
+import { getLastChildNamed, getLowerCaseAttribute, readChildren, refuseElement } from './element-readers';
+import { isParseableUrl, parseTimeOffset, readText } from './vast-values';
+
+type UrlRewrite = (eventName: string, url: string) => string;
+
+/** Adds the addresses of an element that holds nothing else. */
+export function parseTrackingEvents(
+  element: Element,
+  events = new TrackingEvents(),
+  rewrite: UrlRewrite = (_, url) => url,
+): TrackingEvents {
+  readChildren(element, events, { Tracking: (tracking) => readTracking(tracking, events, rewrite) }, refuseElement);
+  return events;
+}
+
+/** Without an offset nobody knows when progress counts. */
+function readTracking(element: Element, events: TrackingEvents, rewrite: UrlRewrite): void {
+  const url = readText(element);
+  const name = getLowerCaseAttribute(element, 'event');
+  const offset = name === 'progress' ? parseTimeOffset(element.getAttribute('offset')) : undefined;
+  if (name && isParseableUrl(url) && (offset || name !== 'progress')) {
+    events.addTrackingUrl(name, rewrite(name, url), offset);
+  }
+}
+
+/** The addresses that an extension brings: of several lists the last. */
+export function parseCustomTracking(
+  extension: Element,
+  events = new TrackingEvents(),
+  rewrite?: UrlRewrite,
+): TrackingEvents {
+  const list = getLastChildNamed(extension, 'CustomTracking');
+  return list ? parseTrackingEvents(list, events, rewrite) : events;
+}

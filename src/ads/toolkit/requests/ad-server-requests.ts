@@ -1,0 +1,165 @@
+import { addUrlParams } from '../../../base/net/query-strings';
+import { getAdsExperimentRegistry } from '../core/experiments';
+import { adsSdkSession, drawRandomId } from '../core/session';
+import { adsSdkSettings } from '../core/settings';
+import { readUrlParams } from '../core/url-params';
+import type { AdsRequest } from '../model/ads-request';
+import { isUsableHttpUrl } from '../tracking/tracking-urls';
+import { AdTagUrl } from './ad-tag-url';
+import { buildContextualBaseParams } from './contextual-request';
+import {
+  buildImageSizeList,
+  type ContextualTagSettings,
+  createContextualTagSettings,
+  readOverlayFlag,
+  resolveContextualAdTypes,
+} from './contextual-tag-settings';
+import {
+  type CompanionSlotSource,
+  forceHttps,
+  getActivationParam,
+  getCapabilityBits,
+  getEnvironmentParams,
+  getProgramParams,
+  type RequestParams,
+  setTagParams,
+  toHex,
+} from './request-parameters';
+
+/** What servers may still call the form of answers that the toolkit reads best. */
+const oldOutputs = ['vast', 'xml_vast2'];
+const OUTPUT = 'xml_vast3';
+
+/** Its tags have their parameters in the path. The publisher's own stay. */
+export class AdServingRequestBuilder {
+  constructor(
+    protected readonly request: AdsRequest,
+    protected readonly companionSlots?: CompanionSlotSource,
+  ) {}
+
+  build(): string {
+    return forceHttps(this.completeTag().toString());
+  }
+
+  protected completeTag(): AdTagUrl {
+    const { request } = this;
+    const tag = new AdTagUrl(request.adTagUrl);
+    const { frm, osd, sdr } = getEnvironmentParams();
+    const params: RequestParams = {
+      dc_sdkv: adsSdkSession.getSdkVersionText(),
+      dc_sdki: toHex(getCapabilityBits()),
+      dc_submodel: adsSdkSession.submodel,
+      dc_adk: request.fingerprint,
+      dc_eid: getAdsExperimentRegistry().getActiveAdsExperimentIds(),
+      dc_rfl: adsSdkSettings.pageContextValue,
+      dc_js: getProgramParams(request).js,
+      dc_frm: frm,
+      dc_osd: osd,
+      dc_sdr: sdr,
+      dcmt: 'text/xml',
+      ...getActivationParam(request),
+    };
+    for (const name of Object.keys(params)) if (String(params[name] ?? '')) tag.setPathParam(name, params[name]);
+    if (tag.getPathParam('dc_output')?.some((output) => oldOutputs.includes(output))) {
+      tag.setPathParam('dc_output', OUTPUT);
+    }
+    return tag;
+  }
+}
+
+/** Lets the contextual network compete for the place. */
+export class AdServerContextualRequestBuilder extends AdServingRequestBuilder {
+  private readonly settings = createCompetitionSettings(this.request);
+
+  protected override completeTag(): AdTagUrl {
+    const tag = super.completeTag();
+    const params = buildContextualBaseParams(this.request, this.settings, this.companionSlots);
+    tag.setPathParam('zeltparams', joinParams({ ...params, sdkv: adsSdkSession.getSdkVersionText() }));
+    return tag;
+  }
+}
+
+/** Its tags are plain addresses. The publisher's own parameters stay, unless the toolkit knows better. */
+export class PublisherAdServerRequestBuilder {
+  constructor(
+    protected readonly request: AdsRequest,
+    protected readonly companionSlots?: CompanionSlotSource,
+  ) {
+    if (adsSdkSettings.servicePlayerMode) adsSdkSession.secondSessionId = drawRandomId();
+  }
+
+  build(): string {
+    return forceHttps(setTagParams(this.request.adTagUrl, this.collectParameters()));
+  }
+
+  private collectParameters(): RequestParams {
+    const { request } = this;
+    const { appName, companionSlotSizes, publisherProvidedId, submodel } = adsSdkSession;
+    const { nonLinearFullSlot, nonLinearSlotHeight, nonLinearSlotWidth } = request;
+    const eid = getAdsExperimentRegistry().getActiveAdsExperimentIds();
+    const overlay = readOverlayFlag(request.adTagUrl);
+    const sizes = adsSdkSettings.servicePlayerMode ? undefined : companionSlotSizes;
+    const isOutputOld = oldOutputs.includes(String(readUrlParams(request.adTagUrl).output));
+    return {
+      ...(eid && { eid }),
+      sdkv: adsSdkSession.getSdkVersionText(),
+      sdki: toHex(getCapabilityBits()),
+      correlator: adsSdkSession.secondSessionId,
+      scor: adsSdkSession.sessionId,
+      ...(request.fingerprint && { adk: request.fingerprint }),
+      ...getProgramParams(request),
+      ...getEnvironmentParams(),
+      ...getActivationParam(request),
+      zeltsz: buildImageSizeList(overlay, nonLinearSlotWidth, nonLinearSlotHeight, nonLinearFullSlot),
+      ...takeFallbackIndex(),
+      ...(publisherProvidedId && { ppid: publisherProvidedId }),
+      url: appName ?? [request.location, request.referrer].find((url) => url && isUsableHttpUrl(url)) ?? 'null',
+      ...(submodel && { submodel }),
+      ...(sizes && { ciu_szs: joinSlotSizes(sizes) }),
+      ...(isOutputOld && { output: OUTPUT }),
+      // The server would count the request as an impression.
+      impl: undefined,
+      unviewed_position_start: 1,
+    };
+  }
+}
+
+export class PublisherAdServerContextualRequestBuilder extends PublisherAdServerRequestBuilder {
+  private readonly settings = createCompetitionSettings(this.request);
+
+  override build(): string {
+    const params = buildContextualBaseParams(this.request, this.settings, this.companionSlots);
+    const zeltparams = joinParams({
+      ...params,
+      sdkv: adsSdkSession.getSdkVersionText(),
+      sdki: toHex(getCapabilityBits()),
+    });
+    return addUrlParams(super.build(), { zeltparams });
+  }
+}
+
+/** The request says what the network may show, not the tag. */
+function createCompetitionSettings({ contextualAdTypes, contextualExperimentIds }: AdsRequest): ContextualTagSettings {
+  const settings = createContextualTagSettings();
+  settings.adTypes = resolveContextualAdTypes(settings.adTypes, contextualAdTypes);
+  getAdsExperimentRegistry().forceExperiments(contextualExperimentIds ?? '');
+  return settings;
+}
+
+/** Only one request tells it. */
+function takeFallbackIndex(): RequestParams {
+  const { fallbackIndex } = adsSdkSession;
+  adsSdkSession.fallbackIndex = undefined;
+  return fallbackIndex === undefined ? {} : { fbidx: fallbackIndex };
+}
+
+const joinSlotSizes = (slots: NonNullable<typeof adsSdkSession.companionSlotSizes>) =>
+  slots
+    .filter((sizes) => sizes.length > 0)
+    .map((sizes) => sizes.map((size) => size.join('x')).join('|'))
+    .join();
+
+const joinParams = (params: RequestParams) =>
+  Object.keys(params)
+    .map((name) => `${name}=${params[name] ?? ''}`)
+    .join('&');

@@ -1,0 +1,105 @@
+import { addBrowserEnvironmentParams, getPageTime } from '../../../base/ads/browser-environment';
+import { addUrlParams } from '../../../base/net/query-strings';
+import { serviceProtocol, upgradeToHttps } from '../../../base/page/service-settings';
+import { canShowSkippableAds, isTvOrConsoleDevice } from '../core/devices';
+import { hasFlashPlugin } from '../core/flash-plugin';
+import { adsSdkSession, type SlotSize } from '../core/session';
+import { adsSdkSettings } from '../core/settings';
+import type { AdsRequest } from '../model/ads-request';
+import { getDirectActivityMonitor } from '../tracking/direct-monitor';
+
+/** In the order in which they stand in the address. */
+export type RequestParams = Record<string, unknown>;
+
+/** Knows the places for companions on the page around the toolkit. */
+export interface CompanionSlotSource {
+  getSlotSizes(): readonly (readonly SlotSize[])[];
+}
+
+/** What the toolkit can do, in bits. */
+export function getCapabilityBits(): number {
+  const { capabilityBit8, servicePlayerMode } = adsSdkSettings;
+  return 1 + (canShowSkippableAds() ? 4 : 0) + (servicePlayerMode ? 0 : 15360 + (capabilityBit8 ? 8 : 0));
+}
+
+export const toHex = (bits: number) => bits.toString(16);
+
+/** Values without a text take the tag's own away. */
+export function setTagParams(url: string, params: RequestParams): string {
+  return writeTagParams(url, params, (text) => text.trim() !== '');
+}
+
+/** Leaves out what has no value. Empty texts are values, too, unless `isKept` says otherwise. */
+export function writeTagParams(url: string, params: RequestParams, isKept = (_text: string) => true): string {
+  const texts: Record<string, string | undefined> = {};
+  for (const name of Object.keys(params)) {
+    const text = String(params[name] ?? '');
+    texts[name] = params[name] !== undefined && isKept(text) ? text : undefined;
+  }
+  return addUrlParams(url, texts);
+}
+
+/** Also for tags that leave the scheme to the page. */
+export const forceHttps = (url: string) => upgradeToHttps(url.replace(/^\/\//, `${serviceProtocol}://`));
+
+// Groups that several ad servers want
+
+export function getProgramParams({ versionDetail = '', versionName }: AdsRequest): RequestParams {
+  const { appName, nativeSdkVersion } = adsSdkSession;
+  return {
+    ...(nativeSdkVersion && { js: `vak-${nativeSdkVersion}` }),
+    ...(appName && { an: appName }),
+    ...(versionName && { mv: `${versionName}.${versionDetail}` }),
+  };
+}
+
+/** One bit of "osd" tells that ads can't be measured. On a TV the page is always visible. */
+export function getEnvironmentParams(): RequestParams {
+  const { msValue, topFrameRelation } = adsSdkSession;
+  const isUnmeasurable = !isTvOrConsoleDevice() && getDirectActivityMonitor().isVisibilityUnknown();
+  return {
+    osd: isUnmeasurable ? 2050 : 2,
+    ...(topFrameRelation >= 0 && { frm: topFrameRelation }),
+    ...(msValue && { ms: msValue }),
+    sdr: 1,
+  };
+}
+
+export function getActivationParam({ playActivation }: AdsRequest): RequestParams {
+  return ['auto', 'click'].includes(playActivation) ? { vpa: playActivation } : {};
+}
+
+export function getSlotSizeParam(request: AdsRequest): RequestParams {
+  const { linearSlotHeight, linearSlotWidth, nonLinearSlotHeight, nonLinearSlotWidth } = request;
+  return { sz: `${Math.max(linearSlotWidth, nonLinearSlotWidth)}x${Math.max(linearSlotHeight, nonLinearSlotHeight)}` };
+}
+
+export function getPageSignalParams(): RequestParams {
+  const params: RequestParams = {};
+  addBrowserEnvironmentParams(params);
+  return { ...params, dt: getPageTime() };
+}
+
+export function getCompanionSizeParams(companionSlots: CompanionSlotSource | undefined): RequestParams {
+  const size = companionSlots?.getSlotSizes()[0]?.[0];
+  return { ca_type: hasFlashPlugin() ? 'flash' : 'image', ...(size && { ca_w: size[0], ca_h: size[1] }) };
+}
+
+/** Milliseconds since the viewer did something. */
+export function getLastActivityValue({ lastActivity, macroValues }: AdsRequest): number | undefined {
+  const text = readMacro(macroValues.LACT);
+  return text ? Number(text) : lastActivity;
+}
+
+export function getVisibilityValue({ macroValues }: AdsRequest): string | undefined {
+  return adsSdkSettings.servicePlayerMode ? readMacro(macroValues.VIS) : undefined;
+}
+
+/** A function is asked now: the request may have waited. */
+export function readMacro(value: unknown): string | undefined {
+  const current = typeof value === 'function' ? value() : value;
+  return current === undefined || current === null ? undefined : String(current);
+}
+
+/** How often in a row ads were asked for the same page. */
+export const countRequestsForPage = (url: unknown) => adsSdkSession.requestRepeats.countRepeatedValue(url);

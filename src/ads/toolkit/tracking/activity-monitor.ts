@@ -1,0 +1,132 @@
+import { makeSingleton } from '../../../base/events/disposable';
+import type { Event } from '../../../base/events/event-dispatcher';
+import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../../../base/timing/timers';
+import { hasOwn } from '../../../base/values/own-properties';
+import { getElementBounds } from '../core/element-measures';
+import { drawRandomId } from '../core/session';
+import { ActivityEventSource } from './activity-events';
+import type { ActivityChannel, VideoMetadataProvider, ViewabilityReport } from './direct-monitor';
+import { isLoggingEnabled, sendAdsSdkLogPing } from './log-ping';
+
+/** Nothing waits longer for an answer, in ms. */
+const ANSWER_TIMEOUT = 200;
+const LOG_ID = 43;
+
+interface PendingRequest {
+  readonly timer: TimerHandle;
+  readonly onAnswer: (answer: unknown) => void;
+}
+
+/** A message of the channel "activityMonitor". */
+interface ActivityMessage extends Event {
+  readonly messageType: string;
+  readonly data: Readonly<Record<string, unknown>>;
+}
+
+/** Asks the page how its ads are seen, for a toolkit that runs in a frame of its own. */
+export class ActivityMonitor extends ActivityEventSource {
+  private channel: ActivityChannel | undefined;
+  private readonly pending = new Map<number, PendingRequest>();
+  private lastEventId = 0;
+  /** Names the ad's element to the page. */
+  osdId = '';
+  overlayElement: Element | undefined;
+  /** Of the ad that plays. */
+  videoMetadataProvider: VideoMetadataProvider | undefined;
+  /** What the page lets tracking addresses tell of it. */
+  pageSignals: readonly string[] | undefined;
+  private engagement: { readonly text: string; readonly time: number } | undefined;
+  private loggedSendTime = -1;
+
+  connect(channel: ActivityChannel): void {
+    this.channel = channel;
+    channel.listen('activityMonitor', (message: ActivityMessage) => this.handleActivityMessage(message));
+  }
+
+  /** Answers what ad servers get to know of the place where their ad will show. */
+  fetchAdTagUrl(onAnswer: (engagement: string) => void): void {
+    const { channel, engagement, osdId } = this;
+    if (!channel) onAnswer('');
+    else if (engagement) onAnswer(`${engagement.text}_ct${Date.now() - engagement.time}`);
+    else {
+      const eventId = this.addRequest(onAnswer, 'timeout');
+      channel.send('activityMonitor', 'fetchAdTagUrl', { osdId, eventId, ...this.logSending() });
+    }
+  }
+
+  private logSending(): { loggingId: number } | undefined {
+    if (!isLoggingEnabled()) return undefined;
+    const loggingId = drawRandomId();
+    this.loggedSendTime = Date.now();
+    sendAdsSdkLogPing(LOG_ID, { step: 'sendingMessage', logid: loggingId, time: this.loggedSendTime });
+    return { loggingId };
+  }
+
+  reportVastEvent(vastEvent: string, queryId: string, onAnswer: (report: ViewabilityReport) => void): void {
+    const { channel, osdId, overlayElement } = this;
+    if (!channel) {
+      onAnswer({});
+      return;
+    }
+    const { width, height } = overlayElement ? getElementBounds(overlayElement) : { width: 0, height: 0 };
+    channel.send('activityMonitor', 'reportVastEvent', {
+      queryId,
+      vastEvent,
+      ...(osdId && { osdId }),
+      isOverlay: Boolean(overlayElement),
+      ...(overlayElement && { overlayBounds: { width, height } }),
+      eventId: this.addRequest(onAnswer, { viewability: 'timeout' }),
+    });
+  }
+
+  /** Whichever comes first, answer or timeout, takes the request away. */
+  private addRequest<Answer>(onAnswer: (answer: Answer) => void, lateAnswer: Answer): number {
+    const eventId = ++this.lastEventId;
+    const timer = setGuardedTimeout(() => this.answerRequest(eventId, lateAnswer), ANSWER_TIMEOUT);
+    this.pending.set(eventId, { timer, onAnswer: onAnswer as PendingRequest['onAnswer'] });
+    return eventId;
+  }
+
+  private answerRequest(eventId: unknown, answer: unknown): void {
+    const request = this.pending.get(eventId as number);
+    if (!request) return;
+    this.pending.delete(eventId as number);
+    clearGuardedTimeout(request.timer);
+    request.onAnswer(answer);
+  }
+
+  private handleActivityMessage({ data, messageType }: ActivityMessage): void {
+    const { engagementString, eventId, eventName, queryId, viewabilityString } = data as Record<string, string>;
+    const handlers: Readonly<Record<string, () => void>> = {
+      viewability: () => this.answerRequest(eventId, data.viewabilityData),
+      engagement: () => {
+        this.logAnswer(data);
+        this.answerRequest(eventId, engagementString);
+      },
+      engagementData: () => {
+        this.engagement = { text: engagementString, time: Date.now() };
+      },
+      pageSignals: () => {
+        this.pageSignals = data.pageSignals as readonly string[];
+      },
+      measurableImpression: () => this.raiseMeasurableImpression(queryId, viewabilityString),
+      viewableImpression: () => this.raiseViewableImpression(queryId, viewabilityString),
+      externalActivityEvent: () => this.raiseExternalActivityEvent(queryId, viewabilityString, eventName),
+    };
+    if (hasOwn(handlers, messageType)) handlers[messageType]();
+  }
+
+  private logAnswer({ eventId, loggingId }: ActivityMessage['data']): void {
+    if (!isLoggingEnabled() || loggingId === undefined) return;
+    const time = Date.now();
+    sendAdsSdkLogPing(LOG_ID, {
+      step: 'receivedResponse',
+      time,
+      timeout: !this.pending.has(eventId as number),
+      logid: loggingId,
+      timediff: this.loggedSendTime < 0 ? -1 : time - this.loggedSendTime,
+    });
+  }
+}
+
+export const getActivityMonitor = /* @__PURE__ */ makeSingleton(ActivityMonitor);

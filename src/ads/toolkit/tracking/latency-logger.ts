@@ -1,0 +1,43 @@
+import { makeSingleton } from '../../../base/events/disposable';
+import type { LatencyReporter } from '../../library/latency-reporter';
+import { arePerformanceMarksAllowed } from '../../library/performance-timer';
+import { readUrlParams } from '../core/url-params';
+
+const MARK = 4;
+
+/** Knows who publishes the page, and how long the toolkit's steps take where `startLatencyLogging` has asked for it. */
+class AdsSdkLatencyLogger {
+  /** The toolkit's log pings carry it, too. */
+  publisherId = '0';
+  private reporter: LatencyReporter | undefined;
+
+  setReporter(reporter: LatencyReporter): void {
+    this.reporter = reporter;
+  }
+
+  isLoggingEnabled(): boolean {
+    return this.reporter !== undefined;
+  }
+
+  setLatencyParameter(key: string, value: string): void {
+    if (value) this.reporter?.setFixedParameter(key, value);
+  }
+
+  markLatency(label: string): void {
+    if (!this.reporter || !arePerformanceMarksAllowed()) return;
+    this.reporter.recordTiming({ label, type: MARK, value: this.reporter.getTime(), duration: 0 });
+  }
+
+  stopLatencyLogging(): void {
+    this.reporter?.disable();
+    this.reporter = undefined;
+  }
+
+  /** An ad tag names its publisher by a number in "iu" or by the parameter "client". */
+  setPublisherIdFromAdTag(adTagUrl = ''): void {
+    const { client = '', iu } = readUrlParams(adTagUrl);
+    this.publisherId = /^\/(\d+)\//.exec(String(iu))?.[1] ?? (String(client).trim() || '0');
+  }
+}
+
+export const getLatencyLogger = /* @__PURE__ */ makeSingleton(AdsSdkLatencyLogger);

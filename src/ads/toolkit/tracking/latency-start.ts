@@ -1,0 +1,29 @@
+import { adTimingHost } from '../../../base/page/service-settings';
+import { LatencyReporter } from '../../library/latency-reporter';
+import { getPageCorrelator } from '../../library/page-state';
+import { getTopReachableWindow } from '../../library/page-windows';
+import { initSharedErrorReporting } from '../../library/shared-reporting';
+import { getAdsExperimentRegistry, isAdsExperimentActive } from '../core/experiments';
+import { adsSdkSettings } from '../core/settings';
+import { getLatencyLogger } from './latency-logger';
+
+const LATENCY_EXPERIMENT = 21592081;
+
+/** For pages that use the toolkit without the player, which measures itself. Some of them tell how long its steps take. */
+export function startLatencyLogging(): void {
+  if (adsSdkSettings.servicePlayerMode || !isAdsExperimentActive(LATENCY_EXPERIMENT)) return;
+  const reporter = new LatencyReporter({
+    samplingRate: 1,
+    scheme: 'https:',
+    host: adTimingHost,
+    path: '/csi?v=2&s=',
+    service: 'vak',
+    startsDisabled: true,
+    window: getTopReachableWindow(),
+    events: initSharedErrorReporting().timer.events,
+  });
+  const logger = getLatencyLogger();
+  logger.setReporter(reporter);
+  logger.setLatencyParameter('c', String(getPageCorrelator()));
+  logger.setLatencyParameter('e', getAdsExperimentRegistry().getActiveAdsExperimentIds());
+}

@@ -1,0 +1,62 @@
+import { sendBeacon, sendImagePing, sendPing } from '../../../base/net/pings';
+import { isAudienceMeasurementUrl, isBrandSurveyUrl, isViewabilityVendorUrl } from '../../../base/net/trusted-urls';
+import { adNetworkHost } from '../../../base/page/service-settings';
+import { setGuardedTimeout } from '../../../base/timing/timers';
+
+export interface PingTransport {
+  /** Some browsers load no images: looks first whether this one does. */
+  readonly probesImages: boolean;
+  /** Beacons survive the page's end. */
+  readonly usesBeacon: boolean;
+}
+
+/** Measurement companies must not learn on which page an ad is shown. */
+export function sendAutomatic(url: string, transport: PingTransport): void {
+  if (isVendorUrl(url)) sendPrivately(url);
+  else sendPlain(url, transport);
+}
+
+export function sendPlain(url: string, { probesImages, usesBeacon }: PingTransport): void {
+  if (!url || (usesBeacon && sendBeacon(url))) return;
+  if (!probesImages) sendImagePing(url);
+  else probeImageLoading().then((loadsImages) => (loadsImages ? sendImagePing(url) : sendObject(url)));
+}
+
+/** The request names no page. Old browsers need a document without an address for that. */
+export function sendPrivately(url: string): void {
+  if ('referrerPolicy' in HTMLImageElement.prototype) sendImagePing(url, undefined, 'no-referrer');
+  else sendPing(url, undefined, true);
+}
+
+export function isVendorUrl(url: string): boolean {
+  return (
+    /#.*\bocr\b/.test(url) ||
+    url.includes(`://${adNetworkHost}/sitead/gen_204?id=zv3p&sr=1&`) ||
+    isAudienceMeasurementUrl(url) ||
+    isViewabilityVendorUrl(url) ||
+    isBrandSurveyUrl(url)
+  );
+}
+
+const PROBE = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAICRAEAOw==';
+const PROBE_TIMEOUT = 300;
+let imageProbe: Promise<boolean> | undefined;
+
+/** Asked once for the whole page. */
+function probeImageLoading(): Promise<boolean> {
+  imageProbe ??= new Promise((resolve) => {
+    setGuardedTimeout(() => resolve(false), PROBE_TIMEOUT);
+    const image = new Image();
+    image.onload = () => resolve(true);
+    image.src = PROBE;
+  });
+  return imageProbe;
+}
+
+function sendObject(url: string): void {
+  const element = document.createElement('object');
+  Object.assign(element, { data: url, width: '1', height: '1' });
+  element.style.visibility = 'hidden';
+  element.onload = element.onerror = () => element.remove();
+  document.body.append(element);
+}

@@ -1,0 +1,55 @@
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { viewerIds } from '../service/ads/identity';
+import { type LocalPages, openLocalPages } from './local-pages';
+
+let pages: LocalPages;
+
+beforeAll(async () => {
+  pages = await openLocalPages();
+});
+afterAll(() => pages?.close());
+
+const identityPaths = ['/sitead/id', '/adsid/integrator.js'];
+
+async function playVideo(videoId: string): Promise<Page> {
+  const page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
+  await page.addInitScript(`document.addEventListener('playing', () => (window.playedAt ??= performance.now()), true)`);
+  pages.service.requests.length = 0;
+  await page.goto(`${pages.service.origin}/embed/${videoId}?autoplay=1`);
+  await page.waitForFunction(`document.querySelector('video')?.currentTime > 1`);
+  return page;
+}
+
+const getIdentityRequests = () =>
+  pages.service.requests.filter(({ url }) => [...identityPaths, '/ad_data_204'].includes(url.pathname));
+
+test('the service hears who watches, but not before the first picture', async () => {
+  const page = await playVideo('zvAdIds');
+  await expect.poll(() => getIdentityRequests().length).toBe(3);
+  const startedAt = await page.evaluate<number[]>(
+    `performance.getEntriesByType('resource').filter(({ name }) => /sitead.id|adsid/.test(name)).map((r) => r.startTime)`,
+  );
+  expect(startedAt.length).toBeGreaterThan(1);
+  expect(Math.min(...startedAt)).toBeGreaterThan(await page.evaluate<number>('playedAt'));
+
+  const [ping] = getIdentityRequests().filter(({ url }) => url.pathname === '/ad_data_204');
+  const { width, timeOffset } = await page.evaluate<Record<string, number>>(
+    '({ width: screen.width, timeOffset: -new Date().getTimezoneOffset() })',
+  );
+  expect(ping.method).toBe('POST');
+  expect(Object.fromEntries(new URLSearchParams(ping.body))).toMatchObject({
+    bid: viewerIds.wafrel,
+    anid: viewerIds.ketra,
+    ca_type: 'image',
+    u_w: String(width),
+    u_tz: timeOffset ? String(timeOffset) : '',
+  });
+  await page.close();
+});
+
+test('a private page tells advertisers nothing', async () => {
+  const page = await playVideo('zvSampleAll');
+  expect(getIdentityRequests()).toEqual([]);
+  await page.close();
+});
