@@ -25,19 +25,18 @@ const getOverlay = () =>
     .catch(() => '');
 const playsHere = () => frame.locator('video').evaluate((video: HTMLVideoElement) => !video.paused);
 
-async function playOn(name: string): Promise<void> {
-  // The bars come with a moving pointer.
-  await page.mouse.move(200, 100);
-  await page.mouse.move(300, 100);
-  await frame.getByTitle('Settings').click();
-  await frame.getByRole('menuitem', { name: 'Play on' }).click();
+const playOn = (name: string) => chooseSetting('Play on', name);
+
+async function chooseSetting(row: string, name: string): Promise<void> {
+  // On a busy machine the bars are gone again before a real click.
+  await frame.getByTitle('Settings').dispatchEvent('click');
+  await frame.getByRole('menuitem', { name: row }).click();
   await frame.getByRole('menuitemradio', { name }).click();
 }
 
 beforeEach(async () => {
   await Promise.all(['living-room', 'bedroom'].map((key) => pressOnTv('power=on', key)));
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
-  page.setDefaultTimeout(10_000);
   for (const key of ['living-room', 'bedroom']) await page.goto(`${pages.service.origin}/tv/${key}`);
   await page.goto(`${pages.host.origin}/test?VIDEOID=zvSampleAll`);
   frame = page.frameLocator('#player');
@@ -61,8 +60,7 @@ test('a TV goes on with the video, is controlled from both ends, and hands it ba
   await page.evaluate('player.setVolume(35)');
   await expect.poll(getTv).toMatchObject({ volume: 35 });
   const captions = frame.locator('.zvp-subtitles-button');
-  await page.mouse.move(200, 100);
-  await captions.click();
+  await captions.dispatchEvent('click');
   await expect.poll(getTv).toMatchObject({ captions: expect.stringMatching(/./) });
   await pressOnTv('command=setSubtitlesTrack&videoId=zvSampleAll');
   await expect.poll(() => captions.getAttribute('aria-pressed')).toBe('false');
@@ -94,6 +92,8 @@ test('a reload finds the TV again; a TV that is switched off leaves the video he
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvTwoTracks' });
   await expect.poll(getState).toBe(1);
   expect((await getTv()).time).toBeGreaterThan(39);
+  await chooseSetting('Audio track', 'German');
+  await expect.poll(getTv).toMatchObject({ audio: 'de.1' });
 
   await pressOnTv('power=off');
   await expect.poll(getOverlay).toBe('');

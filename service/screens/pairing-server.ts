@@ -60,13 +60,14 @@ export class PairingServer {
   answerBind({ method, url: { searchParams: query }, body }: ReceivedRequest): Answer {
     const sessionId = query.get('SID');
     if (!sessionId) return method === 'POST' ? this.openSession(query) : badRequest;
-    const known = this.sessions.get(sessionId);
-    if (!known) return { status: 400, type: 'text/html', body: '<b>Unknown SID</b>' };
-    const { session, tv } = known;
     if (query.get('TYPE') === 'terminate') {
+      // The next session may have ended it already.
       this.endSession(sessionId);
       return noContent;
     }
+    const known = this.sessions.get(sessionId);
+    if (!known) return { status: 400, type: 'text/html', body: '<b>Unknown SID</b>' };
+    const { session, tv } = known;
     if (method === 'GET') {
       return { ...ok, liveBody: session.makeBackChannel(Number(query.get('AID')), query.get('CI') === '1') };
     }

@@ -56,6 +56,7 @@ function showTv(): void {
     else video.pause();
     const sound = tv.muted ? 'muted' : `volume ${tv.volume}`;
     const facts = [tv.state, tv.title, `${Math.floor(tv.time)} s`, sound, tv.captions && `captions: ${tv.captions}`];
+    if (tv.audio) facts.push(`audio: ${tv.audio}`);
     const remotes = tv.remotes.length ? `Remote controls: ${tv.remotes.join(', ')}` : 'No remote control';
     status.textContent = tv.isOn ? [...facts, remotes].filter(Boolean).join(' · ') : 'Switched off';
   }

@@ -32,6 +32,8 @@ export class TvPlayer {
   private volume = 70;
   private muted = false;
   private captions: Record<string, string> = {};
+  /** Empty: the video's own. */
+  private audioTrackId = '';
   private timer: NodeJS.Timeout | undefined;
 
   private readonly commands = new Map<string, (params: Record<string, string>) => void>([
@@ -41,6 +43,7 @@ export class TvPlayer {
     ['seekTo', ({ newTime }) => this.seek(Number(newTime))],
     ['stopVideo', () => this.stop()],
     ['setVolume', ({ volume, muted }) => this.setVolume(Number(volume), muted === 'true')],
+    ['setAudioTrack', (params) => this.setAudioTrack(params)],
     ['setSubtitlesTrack', (params) => this.setCaptions(params)],
     ['getSubtitlesTrack', () => this.reportCaptions()],
     ['getNowPlaying', () => this.report('nowPlaying', this.describe())],
@@ -64,6 +67,7 @@ export class TvPlayer {
     report('onVolumeChanged', this.describeVolume());
     report('onHasPreviousNextChanged', this.describeNeighbours());
     report('onAutoplayModeChanged', { autoplayMode: 'ENABLED' });
+    this.announceNext(report);
   }
 
   /** For the page that shows the TV. */
@@ -74,6 +78,7 @@ export class TvPlayer {
       state: State[this.state],
       time: this.getTime(),
       captions: this.captions.languageName ?? this.captions.languageCode ?? '',
+      audio: this.audioTrackId,
       volume: this.volume,
       muted: this.muted,
     };
@@ -91,8 +96,9 @@ export class TvPlayer {
     return this.catalogue.getVideo(this.videoId)?.live !== undefined;
   }
 
+  /** In whole seconds for a live stream, as positions reach the remote controls. */
   private getDuration(): number {
-    return this.isLive ? this.catalogue.liveSource.getTime() : this.catalogue.clip.seconds;
+    return this.isLive ? Math.floor(this.catalogue.liveSource.getTime()) : this.catalogue.clip.seconds;
   }
 
   private getTime(): number {
@@ -110,14 +116,19 @@ export class TvPlayer {
     clearTimeout(this.timer);
     this.videoId = videoId;
     this.captions = {};
-    this.position = time || (this.isLive ? this.getDuration() - 10 : 0);
+    this.audioTrackId = '';
+    this.position = time || (this.isLive ? this.getDuration() : 0);
     this.state = this.mayPlay(videoId) ? State.Buffering : State.Refused;
     this.report('nowPlaying', this.describe());
     this.report('onHasPreviousNextChanged', this.describeNeighbours());
     if (this.state === State.Refused) return;
-    const next = this.findNeighbour(1);
-    if (next) this.report('autoplayUpNext', { videoId: next });
+    this.announceNext(this.report);
     this.wait(BUFFERING_MS, () => this.start());
+  }
+
+  private announceNext(report: Report): void {
+    const videoId = this.videoId && this.findNeighbour(1);
+    if (videoId) report('autoplayUpNext', { videoId });
   }
 
   private mayPlay(videoId: string): boolean {
@@ -130,9 +141,16 @@ export class TvPlayer {
   }
 
   private start(): void {
+    if (this.isHeldAtHead()) this.position = this.getDuration();
     this.startTime = Date.now();
     this.setState(State.Playing);
     if (!this.isLive) this.wait((this.getDuration() - this.position) * 1000, () => this.end());
+  }
+
+  /** Whoever watches the head of a live stream doesn't fall behind it by buffering. */
+  private isHeldAtHead(): boolean {
+    const canGoBack = this.catalogue.getVideo(this.videoId)?.info?.hlsdvr;
+    return this.isLive && (!canGoBack || this.getDuration() - this.position < 2);
   }
 
   private setState(state: State): void {
@@ -197,6 +215,10 @@ export class TvPlayer {
     this.volume = Math.max(0, Math.min(100, volume));
     this.muted = muted;
     this.report('onVolumeChanged', this.describeVolume());
+  }
+
+  private setAudioTrack({ videoId, audioTrackId = '' }: Record<string, string>): void {
+    if (videoId === this.videoId) this.audioTrackId = audioTrackId;
   }
 
   private setCaptions({ videoId, style: _, ...track }: Record<string, string>): void {

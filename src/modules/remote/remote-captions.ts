@@ -3,6 +3,7 @@ import { Debouncer } from '../../base/timing/call-limits';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { PlayerTypes } from '../../player/app/player-numbers';
 import { PlayerListeners } from '../../player/modules/player-listeners';
+import { ProxyState } from './connection/divanix-connection';
 import type { RemoteTrackData } from './connection/remote-player-context';
 import type { CaptionChoice, RemotePlayerProxy } from './connection/remote-player-proxy';
 
@@ -45,10 +46,16 @@ export class RemoteCaptions extends Disposable {
   }
 
   private sendTrack(track: CaptionChoice | null): void {
+    const { api, proxy } = this;
     if (this.isLoading || !this.isMainVideoRemote()) return;
-    const style = this.api.getSubtitlesUserSettings();
-    this.proxy.setSubtitlesTrack(this.api.getVideoData(PlayerTypes.Main)?.videoId ?? '', track && { style, ...track });
-    this.trackData = track && this.proxy.getContext().values.trackData;
+    if (proxy.state === ProxyState.Reconnecting) {
+      // The choice is lost: what the screen shows comes back with the connection.
+      this.trackData = undefined;
+      return;
+    }
+    const style = api.getSubtitlesUserSettings();
+    proxy.setSubtitlesTrack(api.getVideoData(PlayerTypes.Main)?.videoId ?? '', track && { style, ...track });
+    this.trackData = proxy.getContext().values.trackData;
   }
 
   /** What the screen shows now. */

@@ -83,7 +83,7 @@ export class RemotePlayerController extends Disposable {
     playerEvents.listen('videoplayerreset', () => this.followQueue());
     // The page has loaded another video to play at once.
     playerEvents.listen('appstatechange', (state) => {
-      if (state === AppStates.Started) this.dispatchControlCommand('control_play');
+      if (state === AppStates.Started) this.startMainVideo();
     });
     playerEvents.listen('qrxautoplaycancel', () => this.proxy.dismissAutoplay());
     playerEvents.listen('onVolumeChange', ({ volume, muted }) => this.sendVolume(Math.round(volume), muted));
@@ -147,8 +147,16 @@ export class RemotePlayerController extends Disposable {
 
   /** A drag moves nothing on the screen before its end. */
   private seek(time: number, allowSeekAhead: boolean): void {
-    if (this.proxy.getContext().values.playerState === RemotePlayerState.Unstarted) this.sendVideoToReceiver(time);
-    else if (allowSeekAhead) this.proxy.seekTo(time);
+    const context = this.proxy.getContext();
+    // The way to the head of a live stream is a seek without end.
+    const target = context.isLive() ? Math.min(time, context.getSeekableEnd()) : time;
+    if (context.values.playerState === RemotePlayerState.Unstarted) this.sendVideoToReceiver(target);
+    else if (allowSeekAhead) this.proxy.seekTo(target);
+  }
+
+  /** It may be the one that the screen plays already, from another place. */
+  private startMainVideo(): void {
+    if (this.proxy.state !== ProxyState.Reconnecting) this.sendVideoToReceiver(this.getMainVideo()?.startSeconds ?? 0);
   }
 
   private getStartTime(): number {
@@ -160,7 +168,7 @@ export class RemotePlayerController extends Disposable {
     const { videoId, index, listId, currentTime, ...others } = makeLaunchParams(this.api, time);
     const context = proxy.getContext();
     context.setVideo(videoId, index);
-    if (time) context.setPlayerTime(time);
+    context.setPlayerTime(time);
     proxy.send('setPlaylist', {
       videoId,
       currentIndex: index,
@@ -262,6 +270,7 @@ export class RemotePlayerController extends Disposable {
     if (endChange) endPlayerPlayback(api, endChange > 0);
     presentation.presentingState = state;
     api.application.events.raiseInternalEvent('presentingplayerstatechange', change);
+    if (state.errorInfo) api.application.reactions.tellHostOfError(state.errorInfo);
   }
 
   private followVolume(): void {
@@ -275,6 +284,7 @@ export class RemotePlayerController extends Disposable {
 
   private fetchSuggestion(videoId: string | undefined): void {
     this.suggestionRequest?.abort();
+    this.suggestion = null;
     if (!videoId) return;
     this.suggestionRequest = sendAjaxRequest('/watch_queue_ajax', {
       queryParams: { action_get_watch_queue_item: 1, video_id: videoId },

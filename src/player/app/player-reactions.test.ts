@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { setPageGlobal } from '../../base/page/page-globals';
 import { VideoData } from '../../videodata/video-data';
 import { AFTER_MEDIA_END, CueRange } from '../cues/cue-range';
+import type { RemoteModule } from '../modules/module-types';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { FakeApplication } from './fake-application';
 import { AppStates, PlayerTypes } from './player-numbers';
@@ -85,6 +86,15 @@ test('at its end an embedded video gives way to the next of its list, and the la
   setState(StateFlag.Playing);
   setState(StateFlag.Ended);
   expect(exit).toHaveBeenCalledOnce();
+});
+
+test('a second screen moves through the list by itself', () => {
+  const { players, playlists } = start({ is_embed: '1', el: 'embedded' });
+  const playNextOnReceiver = vi.fn();
+  playlists.replacePlaylist({ list: 'PLx', fetch: 0, video: [{ video_id: 'a' }, { video_id: 'b' }] });
+  application.slots.remote = { loaded: true, playNextOnReceiver } as unknown as RemoteModule;
+  setState(StateFlag.Ended);
+  expect([players.getMainVideoData().videoId, playNextOnReceiver.mock.calls]).toEqual(['a', []]);
 });
 
 test('a seek starts a cued video at its target', () => {

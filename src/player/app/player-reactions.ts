@@ -159,11 +159,14 @@ export class PlayerReactions {
   }
 
   private reportError(error: PlayerErrorInfo): void {
-    const { config, loading } = this.application;
-    loading.abortPlayback();
+    this.application.loading.abortPlayback();
+    this.tellHostOfError(error);
+  }
+
+  tellHostOfError(error: PlayerErrorInfo): void {
     this.raise('onError', getPublicErrorNumber(error.errorCode));
     this.raise('onDetailedError', error);
-    if (Date.now() - config.createdAt > MAX_PAGE_AGE) this.raise('onReloadRequired');
+    if (Date.now() - this.application.config.createdAt > MAX_PAGE_AGE) this.raise('onReloadRequired');
   }
 
   private recordReturnFromAd(): void {

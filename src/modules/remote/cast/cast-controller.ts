@@ -10,6 +10,7 @@ import {
   type DialLaunchRequest,
   type DialLaunchResponse,
   getCastPlatform,
+  type OnCastError,
   type PlatformSession,
 } from './cast-platform';
 import { CastSession } from './cast-session';
@@ -31,6 +32,7 @@ const DIAL_APP = 'Zuvio';
 
 const log = (text: string) => writeDebugLog('Controller', text);
 const logFailure = (text: string) => (error: CastError) => log(`${text}: ${JSON.stringify(error)}`);
+const logLostReceivers = () => log('Failed to set custom receivers.');
 const forwardToPlatform = (line: string) => getCastPlatform()?.logMessage(line);
 
 /**
@@ -93,9 +95,7 @@ export class CastController extends EventPublisher<CastControllerEvents> {
   private start(platform: CastPlatform): void {
     platform.addReceiverActionListener(this.onReceiverAction);
     addDebugLogHandler(forwardToPlatform);
-    const key = this.screenService.subscribe('onlineScreenChange', () =>
-      this.updateCustomReceivers('Failed to set custom receivers'),
-    );
+    const key = this.screenService.subscribe('onlineScreenChange', () => this.updateCustomReceivers(logLostReceivers));
     this.addDisposeCallback(() => {
       platform.removeReceiverActionListener(this.onReceiverAction);
       this.screenService.unsubscribeByKey(key);
@@ -103,7 +103,7 @@ export class CastController extends EventPublisher<CastControllerEvents> {
       const index = handlers.indexOf(forwardToPlatform);
       if (index >= 0) handlers.splice(index, 1);
     });
-    this.updateCustomReceivers('Failed to set initial custom receivers');
+    this.updateCustomReceivers(logFailure('Failed to set initial custom receivers'));
   }
 
   // Devices
@@ -117,8 +117,8 @@ export class CastController extends EventPublisher<CastControllerEvents> {
   }
 
   /** Whoever lists the screens hears of every change among them. */
-  private updateCustomReceivers(failureText: string): void {
-    this.customReceivers.update(this.session?.receiver, logFailure(failureText));
+  private updateCustomReceivers(onError: OnCastError): void {
+    this.customReceivers.update(this.session?.receiver, onError);
     this.publishAvailability();
   }
 
@@ -241,7 +241,7 @@ export class CastController extends EventPublisher<CastControllerEvents> {
     getCastPlatform()?.requestSession(
       (session) => this.onSessionEstablished(session),
       (error) => {
-        logFailure('Failed to establish a session')(error);
+        logFailure('Failed to estabilish a session')(error);
         if (error.code !== getCastPlatform()?.ErrorCode.CANCEL) this.setSession(null);
       },
     );
@@ -284,7 +284,7 @@ export class CastController extends EventPublisher<CastControllerEvents> {
       log('setConnectedScreenStatus: Unknown screen.');
       return;
     }
-    const receiver = this.customReceivers.findOrAdd(screen, logFailure('Failed to set custom receivers'));
+    const receiver = this.customReceivers.findOrAdd(screen, logLostReceivers);
     this.setSession(new ManualSession(this.screenService, receiver), true);
   }
 

@@ -56,6 +56,7 @@ export class CastFacade implements CastBridge {
       onDone(false);
       return;
     }
+    log(`nimbrel.createSingleton_: ${!state.instance_}`);
     if (state.instance_) return;
     state.instance_ = new CastController(screenService, appId, theme, disablesDial);
     relayEvents(state.instance_);
@@ -72,15 +73,14 @@ export class CastFacade implements CastBridge {
   }
 
   private startController(castsThisTab: boolean, onDone: (isReady: boolean) => void): void {
-    setStoredValue(INSTALLED, true);
+    setInstalled(true);
     state.initializing_ = false;
     state.instance_!.init(castsThisTab, (isReady) => {
       if (!isReady) {
         this.giveUp('Failed to initialize cast API.', onDone);
         return;
       }
-      state.apiReady_ = true;
-      log('The cast API is ready.');
+      setReady(true);
       publishGlobalTopic(API_READY);
       onDone(true);
     });
@@ -89,7 +89,7 @@ export class CastFacade implements CastBridge {
   private giveUp(reason: string, onDone: (isReady: boolean) => void): void {
     log(reason);
     state.initializing_ = false;
-    setStoredValue(INSTALLED, false);
+    setInstalled(false);
     removeStoredValue(AVAILABLE);
     this.clearCurrentReceiver();
     this.disposeCast();
@@ -99,7 +99,7 @@ export class CastFacade implements CastBridge {
   disposeCast(): void {
     state.instance_?.dispose();
     state.instance_ = null;
-    state.apiReady_ = false;
+    setReady(false);
     unsubscribeGlobalKeys(this.pickerKey);
     this.pickerKey = 0;
   }
@@ -122,10 +122,10 @@ export class CastFacade implements CastBridge {
 
   /** Opens the platform's list of devices. */
   requestCastSelector(): void {
-    if (!state.instance_) {
-      log('requestCastSelector: Cast is not initialized.');
-    } else if (state.apiReady_) {
-      state.instance_.requestSession();
+    const controller = this.getController('requestCastSelector');
+    if (!controller) return;
+    if (state.apiReady_) {
+      controller.requestSession();
     } else if (!this.pickerKey) {
       this.pickerKey = subscribeGlobalTopicOnce(API_READY, () => {
         this.pickerKey = 0;
@@ -135,7 +135,7 @@ export class CastFacade implements CastBridge {
   }
 
   getCastSession(): PlatformSession | null {
-    return this.getReadyController('getCastSession')?.getCastSession() ?? null;
+    return this.getController('getCastSelector')?.getCastSession() ?? null;
   }
 
   setConnectedScreenStatus(screenId: string | undefined, status: string | undefined): void {
@@ -147,7 +147,15 @@ export class CastFacade implements CastBridge {
   }
 
   stopCastSession(): void {
-    this.getReadyController('stopSession')?.stopSession();
+    if (state.apiReady_) state.instance_?.stopSession();
+    else log('stopSession called before API ready.');
+  }
+
+  private getController(operation: string): CastController | null {
+    const controller = (this.isCastInstalled() && state.instance_) || null;
+    if (!this.isCastInstalled()) log(`${operation}: Cast API is not installed!`);
+    else if (!controller) log(`${operation}: Cast is not initialized.`);
+    return controller;
   }
 
   private getReadyController(operation: string): CastController | null | undefined {
@@ -155,6 +163,16 @@ export class CastFacade implements CastBridge {
     log(`${operation} called before ready.`);
     return null;
   }
+}
+
+function setInstalled(isInstalled: boolean): void {
+  setStoredValue(INSTALLED, isInstalled);
+  log(`setCastInstalled_ ${isInstalled}`);
+}
+
+function setReady(isReady: boolean): void {
+  state.apiReady_ = isReady;
+  log(`setApiReady_ ${isReady}`);
 }
 
 /** Later pages of the tab learn by the stored values, the scripts of this one by topics. */

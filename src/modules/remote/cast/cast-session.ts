@@ -20,7 +20,7 @@ export class CastSession extends LaunchedSession {
   protected readonly texts = {
     death: 'Cast session died.',
     stopFailure: 'Failed to stop receiver app.',
-    stopWithoutSession: 'Stopping cast device without session.',
+    stopWithoutSession: 'Stopping cast device witout session.',
   };
   /** The screen that is looked for or was found. */
   private screenId = '';
@@ -42,7 +42,7 @@ export class CastSession extends LaunchedSession {
 
   /** The video goes to the screen once there is a connection to it. */
   launchWithParams(params: LaunchParams | null): void {
-    this.info(`launchWithParams no-op for Cast: ${params?.videoId}`);
+    this.info(`launchWithParams no-op for Cast: ${JSON.stringify(params)}`);
   }
 
   protected override attach(session: PlatformSession): void {

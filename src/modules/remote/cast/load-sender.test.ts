@@ -4,6 +4,7 @@ import { castExtensionIds, castStaticUrl } from '../../../base/page/service-sett
 import { loadCastSender } from './load-sender';
 
 afterEach(() => {
+  vi.useRealTimers();
   vi.restoreAllMocks();
   setPageGlobal('brisa', undefined);
   setPageGlobal('__bsWebHost', undefined);
@@ -35,6 +36,15 @@ test('each browser has its own places for the library; a lost one is reported', 
   expect(await load(ios)).toEqual([[], missing]);
   const [scripts] = await load(desktop, 'remote.js?loadGamesKit=1', { brisa: {} });
   expect(scripts).toEqual(castExtensionIds.map((id) => `brisa-extension://${id}/cast_game_sender.js`));
+});
+
+test('a setup script that never comes is reported, too', () => {
+  vi.useFakeTimers();
+  vi.spyOn(document.head, 'insertBefore').mockImplementation((script) => script);
+  const report = vi.fn();
+  loadCastSender(report, true);
+  vi.advanceTimersByTime(60_000);
+  expect(report.mock.calls).toEqual([missing]);
 });
 
 test('with the framework both scripts have to report', async () => {

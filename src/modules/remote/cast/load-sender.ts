@@ -2,6 +2,7 @@ import { loadScript } from '../../../base/net/script-loader';
 import { getPageGlobal, pageWindow } from '../../../base/page/page-globals';
 import { getBrisaMajorVersion, isDravonDevice, isEdge, userAgentContains } from '../../../base/page/platform-tests';
 import { castExtensionIds, castSenderUrl, castStaticUrl } from '../../../base/page/service-settings';
+import { setGuardedTimeout } from '../../../base/timing/timers';
 
 export type OnSenderAvailable = (isAvailable: boolean, reason?: unknown) => void;
 
@@ -11,6 +12,9 @@ interface IosHost {
 
 /** The library calls this page global when it has loaded. */
 const HANDLER = '__onBeamlinkApiAvailable';
+
+/** Milliseconds: the script is fetched several times. */
+const SETUP_TIMEOUT = 60_000;
 
 /** The page chooses between the library's forms in this script's own address, which is known only while it runs. */
 const ownUrl = (document.currentScript as HTMLScriptElement | null)?.src ?? '';
@@ -28,6 +32,8 @@ export function loadCastSender(onAvailable: OnSenderAvailable, loadsSetupScript:
 
   if (loadsSetupScript) {
     loadScript(castSenderUrl);
+    // A script that is lost for good doesn't tell so.
+    setGuardedTimeout(reportMissing, SETUP_TIMEOUT);
   } else if (userAgentContains('crios')) {
     const host = getPageGlobal<IosHost>('__bsWebHost');
     if (!host) {

@@ -63,6 +63,15 @@ test('one connection at a time; a second script adopts what the first has made',
   second.dispose();
 });
 
+test('when the cast platform fails late, the page takes its devices off the list', () => {
+  client.initialize(true);
+  const onChange = vi.fn();
+  const key = subscribeGlobalTopic('zv-remote-receiver-availability-change', onChange);
+  cast.initializeCast.mock.calls[0][2](false);
+  unsubscribeGlobalKeys(key);
+  expect(onChange).toHaveBeenCalledOnce();
+});
+
 test('a later page of the tab goes back to its screen', () => {
   setStoredValue('zv-remote-session-screen-id', 'b');
   client.initialize(true);

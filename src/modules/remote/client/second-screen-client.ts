@@ -106,9 +106,14 @@ export class SecondScreenClient extends Disposable {
     const service = new ScreenService(this.api);
     sharedState.screenService_ = exportScreenService(service);
     const onCastDone = (isReady: boolean) => {
-      // Where the platform is there, its own list follows the screens.
-      if (!isReady) service.subscribe('onlineScreenChange', publishAvailabilityChange);
-      else if (sharedState.currentScreenId_) this.showCastStatus();
+      if (isReady) {
+        if (sharedState.currentScreenId_) this.showCastStatus();
+        return;
+      }
+      // Otherwise the platform's own list follows the screens.
+      service.subscribe('onlineScreenChange', publishAvailabilityChange);
+      // The platform may have been offered until now.
+      publishAvailabilityChange();
     };
     const { loadCastApiSetupScript, appId, theme, disableDial } = config;
     this.cast.initializeCast(castsThisTab, service, onCastDone, !!loadCastApiSetupScript, appId, theme, !!disableDial);

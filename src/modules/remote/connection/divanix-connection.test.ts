@@ -51,6 +51,7 @@ test.each([
   ['onAdStateChange', { adState: '2', currentTime: '3' }, { playerState: 1084, playerTime: 3 }],
   ['onAdStateChange', { adState: '7' }, { playerState: 1085 }],
   ['onVolumeChanged', { volume: '40', muted: 'true' }, { volume: 40, muted: true }],
+  ['onVolumeChanged', { muted: 'true' }, { volume: -1, muted: true }],
   ['onSubtitlesTrackChanged', { videoId: 'v', languageCode: 'de' }, { trackData: { languageCode: 'de' } }],
   ['onSubtitlesTrackChanged', { videoId: 'other', languageCode: 'de' }, { trackData: null }],
   ['onHasPreviousNextChanged', { hasPrevious: 'false', hasNext: 'true' }, { hasPrevious: false, hasNext: true }],

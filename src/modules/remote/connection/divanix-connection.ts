@@ -119,7 +119,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   /** Takes over what a command will bring about, before the screen confirms it. */
   setPlayerContextData(data: RemotePlayerContextData): void {
     const before = this.context.clone();
-    if (data.videoId && data.videoId !== before.values.videoId) {
+    if (data.videoId !== before.values.videoId) {
       this.pendingVideoId = data.videoId;
       this.pendingVideoTimer.start();
     }

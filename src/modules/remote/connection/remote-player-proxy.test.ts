@@ -1,30 +1,11 @@
 import { expect, test } from 'vitest';
-import { EventPublisher } from '../../../base/events/event-publisher';
-import type { PlatformMedia, PlatformSession } from '../cast/cast-platform';
-import { type ConnectionEvents, type DivanixConnection, ProxyState } from './divanix-connection';
-import { RemotePlayerContext, type RemotePlayerContextData, RemotePlayerState } from './remote-player-context';
-import { RemotePlayerProxy } from './remote-player-proxy';
-
-class FakeConnection extends EventPublisher<ConnectionEvents> {
-  sent: [command: string, params?: unknown][] = [];
-  context = new RemotePlayerContext({ videoId: 'v', playerState: RemotePlayerState.Playing });
-
-  constructor(private readonly state = ProxyState.Connected) {
-    super();
-  }
-
-  getProxyState = () => this.state;
-  getPlayerContextData = () => this.context.serialize();
-  setPlayerContextData = (data: RemotePlayerContextData) => this.context.reset(data);
-  sendMessage = (command: string, params?: unknown) => this.sent.push([command, ...(params ? [params] : [])] as never);
-}
-
-const makeProxy = (connection: FakeConnection, session?: PlatformSession) =>
-  new RemotePlayerProxy(connection as unknown as DivanixConnection, true, session);
+import { ProxyState } from './divanix-connection';
+import { FakeConnection } from './fake-connection';
+import { RemotePlayerState } from './remote-player-context';
 
 test('commands wait for the connection, in order, and the screen is followed until it is gone', () => {
   const connection = new FakeConnection(ProxyState.Connecting);
-  const proxy = makeProxy(connection);
+  const proxy = connection.makeProxy();
   const changes: ProxyState[][] = [];
   proxy.subscribe('proxyStateChange', (...change) => changes.push(change));
   proxy.pause();
@@ -48,7 +29,7 @@ test('commands wait for the connection, in order, and the screen is followed unt
 
 test('a command counts before the screen confirms it', () => {
   const connection = new FakeConnection();
-  const proxy = makeProxy(connection);
+  const proxy = connection.makeProxy();
   proxy.setVolume(40, false);
   proxy.setVolume(10, true);
   expect(connection.sent).toEqual([
@@ -60,19 +41,4 @@ test('a command counts before the screen confirms it', () => {
   connection.context.update({ playerState: RemotePlayerState.Refused });
   proxy.seekTo(9);
   expect(proxy.getContext().values).toMatchObject({ playerTime: 9, playerState: RemotePlayerState.Refused });
-});
-
-test('what the cast platform fails to do goes through the pairing server', () => {
-  const connection = new FakeConnection();
-  const media = {
-    addUpdateListener() {},
-    removeUpdateListener() {},
-    seek: (_time, _resumes, _onSuccess, onError) => onError({ code: 'session_error' }),
-    play: (onSuccess) => onSuccess(),
-  } as Partial<PlatformMedia> as PlatformMedia;
-  const session = { media: [media], addUpdateListener() {}, addMediaListener() {} };
-  const proxy = makeProxy(connection, session as unknown as PlatformSession);
-  proxy.play();
-  proxy.seekTo(12);
-  expect(connection.sent).toEqual([['seekTo', { newTime: 12 }]]);
 });

@@ -137,7 +137,8 @@ export class ScreenMessages {
   }
 
   private updateVolume({ volume, muted }: MessageParams): void {
-    this.host.context.update({ volume: toInteger(volume), muted: muted === 'true' });
+    const level = toInteger(volume);
+    this.host.context.update({ muted: muted === 'true', ...(level >= 0 && { volume: level }) });
     this.host.publish('remotePlayerChange');
   }
 

@@ -1,0 +1,104 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PlayerModuleApi } from '../../player/api/module-api';
+import { FakeApplication } from '../../player/app/fake-application';
+import { AppStates } from '../../player/app/player-numbers';
+import type { RemoteModule } from '../../player/modules/module-types';
+import { PlayerState } from '../../player/state/player-state';
+import { ProxyState } from './connection/divanix-connection';
+import { FakeConnection } from './connection/fake-connection';
+import { RemotePlayerState } from './connection/remote-player-context';
+import { RemotePlayerController } from './remote-player-controller';
+
+let application: FakeApplication;
+let connection: FakeConnection;
+let controller: RemotePlayerController;
+let presentation: { loaded: boolean; presentingState: PlayerState; currentTime: number; getCurrentTime(): number };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  application = new FakeApplication();
+  application.loading.cueVideoFromVars({ video_id: 'v', length_seconds: '60' });
+  const presentingState = new PlayerState();
+  presentation = { loaded: true, presentingState, currentTime: 0, getCurrentTime: () => presentation.currentTime };
+  application.slots.remote = presentation as unknown as RemoteModule;
+  application.states.setAppState(AppStates.Remote);
+  connection = new FakeConnection();
+  controller = new RemotePlayerController(presentation, new PlayerModuleApi(application), connection.makeProxy());
+});
+
+afterEach(() => {
+  controller.dispose();
+  application.dispose();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const seek = (time: number, isFinal = true) => controller.dispatchControlCommand('control_seek', time, isFinal);
+
+test.each([
+  [RemotePlayerState.Playing, 1, 12],
+  [RemotePlayerState.AdPlaying, 1, 12],
+  [RemotePlayerState.Buffering, 3, 12],
+  [RemotePlayerState.Paused, 2, 12],
+  [RemotePlayerState.Ended, 0, 60],
+])('the screen in state %d is the state %d for the host', (playerState, hostState, time) => {
+  connection.report({ playerState, playerTime: 12 });
+  expect([presentation.presentingState.toApiPlayerState(), presentation.currentTime]).toEqual([hostState, time]);
+  connection.report({ playerState: 5 });
+  expect(presentation.presentingState.toApiPlayerState()).toBe(hostState);
+});
+
+test('time goes on between the reports, and stands still while the connection is being mended', () => {
+  connection.report({ playerState: RemotePlayerState.Playing, playerTime: 12 });
+  vi.advanceTimersByTime(1500);
+  expect(presentation.currentTime).toBe(13.5);
+  expect(application.takeRaised('onVideoProgress').pop()).toEqual([13.5]);
+  connection.publish('proxyStateChange', ProxyState.Reconnecting);
+  vi.advanceTimersByTime(5000);
+  expect(presentation.currentTime).toBe(13.5);
+  controller.dispatchControlCommand('control_pause');
+  connection.publish('proxyStateChange', ProxyState.Connected);
+  expect([presentation.currentTime, connection.sent]).toEqual([18.5, []]);
+});
+
+test('the host hears once that the screen refuses the video', () => {
+  connection.report({ playerState: RemotePlayerState.Refused });
+  connection.report({ volume: 20 });
+  expect(application.takeRaised('onError')).toEqual([[5]]);
+  expect(application.takeRaised('onDetailedError')).toMatchObject([[{ errorCode: 'qrx.remoteerror' }]]);
+});
+
+test('seeks reach the screen once per second, a drag with its end, and none during an ad', () => {
+  seek(5, false);
+  vi.advanceTimersByTime(1000);
+  for (const time of [10, 20, 30]) seek(time);
+  vi.advanceTimersByTime(1000);
+  connection.report({ playerState: RemotePlayerState.AdPlaying });
+  seek(40);
+  vi.advanceTimersByTime(1000);
+  connection.report({ playerState: RemotePlayerState.Playing, liveIngestionTime: 1, seekableEnd: 50 });
+  seek(Number.POSITIVE_INFINITY);
+  expect(connection.sent).toEqual([10, 30, 50].map((newTime) => ['seekTo', { newTime }]));
+});
+
+test('what the host loads starts on the screen, also the same video from another place', () => {
+  application.loading.loadVideoFromVars({ video_id: 'v', start: '40' });
+  application.loading.loadVideoFromVars({ video_id: 'w' });
+  connection.context.setVideo('other');
+  controller.dispatchControlCommand('control_pause');
+  seek(7);
+  expect(connection.sent).toEqual([
+    ['setPlaylist', { videoId: 'v', currentIndex: 0, currentTime: 40 }],
+    ['setPlaylist', { videoId: 'w', currentIndex: 0 }],
+    ['setPlaylist', { videoId: 'w', currentIndex: 0, currentTime: 7 }],
+  ]);
+});
+
+test('for a second after a change here the volume is the viewer’s, then the screen’s', () => {
+  application.volume.setVolumeState({ volume: 40, muted: false });
+  connection.report({ volume: 70 });
+  expect(application.volume.state.volume).toBe(40);
+  vi.advanceTimersByTime(1000);
+  expect(application.volume.state.volume).toBe(70);
+  expect(connection.sent).toEqual([['setVolume', { volume: 40, muted: false }]]);
+});
