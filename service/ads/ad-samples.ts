@@ -13,6 +13,7 @@ export const adSamples: ({ id: string; title: string } & SampleExtras)[] = [
   { id: 'zvAdBefore', title: 'An ad before the clock', ads: { slots: '0' } },
   { id: 'zvAdWrapped', title: 'An ad that another server sells', ads: { slots: '0', tagName: 'wrapped' } },
   { id: 'zvAdEndless', title: 'An ad that is always elsewhere', ads: { slots: '0', tagName: 'endless' } },
+  { id: 'zvAdMinute', title: 'An ad of a minute that tells how it was seen', ads: { slots: '0', tagName: 'minute' } },
   { id: 'zvAdNone', title: 'No ad today', ads: { slots: '0', tagName: 'empty' } },
   { id: 'zvAdBroken', title: 'An ad that cannot be read', ads: { slots: '0', tagName: 'broken' } },
   { id: 'zvAdNoFile', title: 'An ad without its file', ads: { slots: '0', tagName: 'nofile' } },

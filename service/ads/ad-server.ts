@@ -8,10 +8,12 @@ import type { ReceivedRequest } from '../received-request';
 interface Ad {
   id: string;
   title: string;
-  clip: 'tea' | 'rails';
+  clip: 'tea' | 'rails' | 'clock';
   /** "h:mm:ss" */
   duration: string;
   skipAfter?: string;
+  /** Its server wants to know whether it was seen. */
+  isViewCounted?: boolean;
 }
 
 const tea: Ad = {
@@ -21,6 +23,7 @@ const tea: Ad = {
   duration: '00:00:15',
   skipAfter: '00:00:05',
 };
+const clock: Ad = { id: 'clock', title: 'A minute', clip: 'clock', duration: '00:01:00', isViewCounted: true };
 const rails: Ad = { id: 'rails', title: 'Slow Rails to the coast', clip: 'rails', duration: '00:00:08' };
 
 /** By the "vpos" that the player adds to the tag's address. */
@@ -52,6 +55,7 @@ const answersByName: Record<string, (url: URL) => string> = {
   endless: (url) => makeWrapper(url, 'endless'),
   empty: () => makeVast(''),
   broken: () => '<VAST version="3.0"><Ad id="broken"><InLine></Ad>',
+  minute: (url) => makeVast(makeInlineAd(clock, url.origin)),
   nofile: (url) => makeVast(makeInlineAd({ ...findAd(url), clip: 'gone' as Ad['clip'] }, url.origin)),
 };
 
@@ -66,12 +70,14 @@ export class AdServer {
     if (name === 'track') return noContent;
     if (name === 'tag') return answerTag(url);
     if (name === 'advertiser') return answerAdvertiser(url);
-    const clip = /^(tea|rails)\.mp4$/.test(name) && this.readClip(name);
+    const clip = /^(tea|rails|clock)\.mp4$/.test(name) && this.readClip(name);
     return clip ? answerBytes(clip, 'video/mp4', headers.range) : notFound;
   }
 
   private readClip(name: string): Buffer {
-    const clip = this.clips.get(name) ?? readFileSync(path.join(this.dir, name));
+    // The longest ad shows the service's own sample.
+    const file = name === 'clock.mp4' ? '../media/18.mp4' : name;
+    const clip = this.clips.get(name) ?? readFileSync(path.join(this.dir, file));
     this.clips.set(name, clip);
     return clip;
   }
@@ -98,7 +104,7 @@ function makeVast(ads: string): string {
   return `<?xml version="1.0" encoding="UTF-8"?>\n<VAST version="3.0">${ads}</VAST>\n`;
 }
 
-function makeInlineAd({ id, title, clip, duration, skipAfter }: Ad, origin: string): string {
+function makeInlineAd({ id, title, clip, duration, skipAfter, isViewCounted }: Ad, origin: string): string {
   return `
 <Ad id="${id}"><InLine>
   <AdSystem version="1.0">Local ads</AdSystem>
@@ -119,6 +125,7 @@ function makeInlineAd({ id, title, clip, duration, skipAfter }: Ad, origin: stri
       </MediaFiles>
     </Linear>
   </Creative></Creatives>
+  ${isViewCounted ? makeViewExtension(origin, id) : ''}
 </InLine></Ad>`;
 }
 
@@ -135,6 +142,11 @@ function makeWrapper({ origin, searchParams }: URL, name: string): string {
 </Wrapper></Ad>`);
 }
 
+function makeViewExtension(origin: string, id: string): string {
+  const events = ['measurable_impression', 'viewable_impression'].map((event) => makeTracking(origin, id, event));
+  return `<Extensions><Extension type="view"><CustomTracking>${events.join('')}</CustomTracking></Extension></Extensions>`;
+}
+
 function makePings(origin: string, id: string): string {
   return `<Error>${makeTrackingUrl(origin, id, 'error', '&code=[ERRORCODE]')}</Error>
   <Impression id="1">${makeTrackingUrl(origin, id, 'impression')}</Impression>`;
@@ -142,12 +154,14 @@ function makePings(origin: string, id: string): string {
 
 /** An ad that counts its skips can be skipped. */
 function makeTrackingEvents(origin: string, id: string, more: string[] = []): string {
-  const events = [...trackedEvents, ...more].map(
-    (event) => `<Tracking event="${event}">${makeTrackingUrl(origin, id, event)}</Tracking>`,
-  );
+  const events = [...trackedEvents, ...more].map((event) => makeTracking(origin, id, event));
   return `<TrackingEvents>${events.join('')}</TrackingEvents>`;
 }
 
+const makeTracking = (origin: string, id: string, event: string) =>
+  `<Tracking event="${event}">${makeTrackingUrl(origin, id, event)}</Tracking>`;
+
+/** What has a label is told how the ad was seen. */
 function makeTrackingUrl(origin: string, id: string, event: string, more = ''): string {
-  return `<![CDATA[${origin}/ads/track?ad=${id}&event=${event}${more}]]>`;
+  return `<![CDATA[${origin}/ads/track?ad=${id}&event=${event}&label=local${more}]]>`;
 }

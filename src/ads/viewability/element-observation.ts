@@ -1,0 +1,101 @@
+import { clamp } from '../../base/values/geometry';
+import { getPageAdContext } from '../library/page-windows';
+import { runGuarded } from '../library/shared-reporting';
+import type { ExposureState } from './exposure-states';
+import { areaRatio, emptyRect, intersectRects, makeRect, type Rect, rectArea, shiftRect } from './rectangles';
+import type { MeasurementMethod } from './viewability-state';
+
+/** What an observer tells, be it the browser's or that of the page around an ad. */
+export type IntersectionEntry = Pick<IntersectionObserverEntry, 'boundingClientRect' | 'intersectionRect' | 'time'>;
+
+type HandleEntries = (entries: readonly IntersectionEntry[]) => void;
+/** Answers what ends it. */
+type StartObserving = (element: Element, handleEntries: HandleEntries) => (() => void) | undefined;
+
+interface ObservingMethod {
+  readonly start: StartObserving;
+  readonly startErrorCode: number;
+  readonly entriesErrorCode: string;
+}
+
+const observingMethods: Partial<Record<MeasurementMethod, ObservingMethod>> = {
+  nio: {
+    startErrorCode: 152,
+    entriesErrorCode: 'osd_adblock::nioc',
+    start(element, handleEntries) {
+      const observer = new IntersectionObserver(handleEntries, { threshold: [0, 0.3, 0.5, 0.75, 1] });
+      observer.observe(element);
+      return () => observer.disconnect();
+    },
+  },
+  aio: {
+    startErrorCode: 151,
+    entriesErrorCode: 'osd_adblock::aioc',
+    start: (_, handleEntries) =>
+      getPageAdContext(window)?.observeIntersection?.((entries) => handleEntries(entries as IntersectionEntry[])),
+  },
+};
+
+export const toRect = ({ top, right, bottom, left }: DOMRectReadOnly): Rect => ({ top, right, bottom, left });
+
+export const getScreenRect = () => makeRect(0, 0, screen);
+
+interface ObservedElement {
+  readonly element: Element | undefined;
+  readonly currentState: ExposureState;
+  setPosition(position: Rect): void;
+}
+
+/** An element's own observer, for pages whose geometry can't be read. It tells at once when the view changes. */
+export class ElementObservation {
+  exposure = 0;
+  /** The part that shows, as seen from the element's corner. */
+  intersection = emptyRect;
+  private stopObserving: (() => void) | undefined;
+
+  constructor(private readonly owner: ObservedElement) {}
+
+  /** Answers whether the method can measure the element. */
+  startElementObservation(method: MeasurementMethod): boolean {
+    if (method === 'geo' || method === 'iem' || this.stopObserving) return true;
+    const observing = observingMethods[method];
+    const { element } = this.owner;
+    if (!observing || !element) return false;
+    const { start, startErrorCode, entriesErrorCode } = observing;
+    this.stopObserving = runGuarded(startErrorCode, () =>
+      start(element, (entries) => {
+        const isHandled = runGuarded(entriesErrorCode, () => {
+          this.handleIntersectionEntries(entries);
+          return true;
+        });
+        if (!isHandled) this.stop();
+      }),
+    );
+    return this.stopObserving !== undefined;
+  }
+
+  stop(): void {
+    this.stopObserving?.();
+    this.stopObserving = undefined;
+  }
+
+  /** Only the latest one counts. */
+  handleIntersectionEntries(entries: readonly IntersectionEntry[]): void {
+    if (entries.length === 0) return;
+    const latest = entries.reduce((best, entry) => (entry.time > best.time ? entry : best));
+    const bounds = toRect(latest.boundingClientRect);
+    const visible = toRect(latest.intersectionRect);
+    const exposure = areaRatio(visible, bounds);
+    this.setObservedExposure(exposure, (exposure * rectArea(bounds)) / rectArea(getScreenRect()));
+    this.owner.setPosition(bounds);
+    const isSeen = rectArea(bounds) > 0 && rectArea(intersectRects(bounds, visible)) > 0;
+    this.intersection = isSeen ? shiftRect(visible, -bounds.left, -bounds.top) : emptyRect;
+  }
+
+  /** The time up to the next look is credited with what the observer has told. */
+  setObservedExposure(exposure: number, screenShare: number): void {
+    const { currentState } = this.owner;
+    currentState.exposure = this.exposure = clamp(exposure, 0, 1);
+    currentState.screenShare = clamp(screenShare, 0, 1);
+  }
+}

@@ -1,0 +1,189 @@
+import { runGuarded } from '../library/shared-reporting';
+import { getScreenRect, type IntersectionEntry, toRect } from './element-observation';
+import { isOccluded } from './hit-testing';
+import type { MeasurementEnvironment, PageSample } from './measurement-environments';
+import { getMeasurementTime } from './page-measures';
+import { areaRatio, emptyRect, findPagePosition, intersectRects, makeRect, type Rect, shiftRect } from './rectangles';
+import type { TrackedElement } from './tracked-element';
+
+/** How an element was seen last. */
+export interface ElementSample {
+  readonly page: PageSample;
+  readonly position: Rect;
+  /** The part that shows, as seen from the element's corner. */
+  readonly visible: Rect;
+  readonly exposure: number;
+  readonly viewportShare: number;
+  readonly screenShare: number;
+  readonly time: number;
+  /** Not just taken over from somebody else. */
+  readonly isOwnMeasure: boolean;
+}
+
+const unseen = { visible: emptyRect, exposure: 0, viewportShare: 0, screenShare: 0 };
+
+export type ObserverOwner = Pick<TrackedElement, 'element' | 'flags' | 'onEnvironmentStateChange'>;
+
+/** Measures one element inside an environment. */
+export abstract class ElementObserver {
+  protected sample: ElementSample;
+  /** The one whose data count. */
+  protected active = this.environment;
+
+  constructor(
+    protected readonly owner: ObserverOwner,
+    protected readonly environment: MeasurementEnvironment,
+  ) {
+    const page = environment.sample;
+    this.sample = { ...unseen, page, position: emptyRect, time: page.time, isOwnMeasure: true };
+    environment.listeners.add(this);
+  }
+
+  startObserving(): void {}
+  stopObserving(): void {}
+
+  /** The latest sample, tied to what the page shows now. */
+  refreshSample(): ElementSample {
+    this.sample = { ...this.sample, page: this.active.sample };
+    return this.sample;
+  }
+
+  getMethodName(): string {
+    return this.active.getMethodName();
+  }
+
+  /** What reports add of the method. */
+  getParams(): Record<string, unknown> {
+    return this.active.getParams();
+  }
+
+  onEnvironmentStateChange(environment: MeasurementEnvironment): void {
+    this.active = environment;
+    this.owner.onEnvironmentStateChange(environment);
+  }
+
+  onEnvironmentData(): void {
+    this.refreshSample();
+  }
+
+  dispose(): void {
+    this.stopObserving();
+    this.environment.listeners.delete(this);
+  }
+}
+
+/** Compares where the element lies with what the page shows. */
+export class GeometryElementObserver extends ElementObserver {
+  override refreshSample(): ElementSample {
+    const page = this.active.sample;
+    const { element } = this.owner;
+    const position = element
+      ? findPagePosition(element, this.environment.window)
+      : makeRect(0, 0, page.ownSize ?? { width: 0, height: 0 });
+    this.sample = {
+      ...this.measure(position, page.viewport),
+      page,
+      position,
+      time: page.time === -1 ? getMeasurementTime() : page.time,
+      isOwnMeasure: true,
+    };
+    return this.sample;
+  }
+
+  private measure(position: Rect, viewport: Rect | undefined): typeof unseen {
+    if (!viewport) return unseen;
+    const { element, flags } = this.owner;
+    const visible = intersectRects(position, viewport);
+    if (isOccluded(visible, viewport, element, flags.getFlagValue('od') === 1)) return unseen;
+    return {
+      visible: shiftRect(visible, -position.left, -position.top),
+      exposure: areaRatio(visible, position),
+      viewportShare: areaRatio(visible, viewport),
+      screenShare: areaRatio(visible, getScreenRect()),
+    };
+  }
+}
+
+const START_ERROR = 298;
+const ENTRIES_ERROR = 299;
+const thresholds = [0, 0.25, 0.5, 0.75, 1];
+
+/** Lets the browser watch the element. */
+export class IntersectionElementObserver extends ElementObserver {
+  private observer: IntersectionObserver | undefined;
+  private startTime: number | undefined;
+  private firstCallbackTime: number | undefined;
+
+  /** Reads at each look what the browser hasn't told yet. */
+  constructor(
+    owner: ObserverOwner,
+    environment: MeasurementEnvironment,
+    private readonly readsSynchronously: boolean,
+  ) {
+    super(owner, environment);
+  }
+
+  override startObserving(): void {
+    this.startTime ??= getMeasurementTime();
+    const isStarted = runGuarded(START_ERROR, () => this.observe());
+    if (!isStarted) this.environment.fail('msf');
+  }
+
+  private observe(): boolean {
+    const { element } = this.owner;
+    if (!element) return false;
+    this.observer = new IntersectionObserver((entries) => this.onEntries(entries), { threshold: thresholds });
+    this.observer.observe(element);
+    if (this.readsSynchronously) this.onEntries(this.observer.takeRecords());
+    return true;
+  }
+
+  private onEntries(entries: readonly IntersectionEntry[]): void {
+    const isHandled = runGuarded(ENTRIES_ERROR, () => {
+      if (entries.length > 0) this.handleEntries(entries);
+      return true;
+    });
+    if (!isHandled) this.stopObserving();
+  }
+
+  private handleEntries(entries: readonly IntersectionEntry[]): void {
+    this.firstCallbackTime ??= getMeasurementTime();
+    const latest = entries.reduce((best, entry) => (entry.time >= best.time ? entry : best));
+    const position = toRect(latest.boundingClientRect);
+    const shown = toRect(latest.intersectionRect);
+    const page = this.active.sample;
+    this.sample = {
+      page,
+      position,
+      visible: shiftRect(shown, -position.left, -position.top),
+      exposure: areaRatio(shown, position),
+      viewportShare: page.viewport ? areaRatio(shown, page.viewport) : 0,
+      screenShare: areaRatio(shown, getScreenRect()),
+      time: getMeasurementTime(),
+      isOwnMeasure: true,
+    };
+  }
+
+  override refreshSample(): ElementSample {
+    super.refreshSample();
+    if (this.readsSynchronously) {
+      const entries = this.observer?.takeRecords() ?? [];
+      if (entries.length > 0) this.onEntries(entries);
+      else this.sample = { ...this.sample, time: getMeasurementTime() };
+    }
+    return this.sample;
+  }
+
+  override stopObserving(): void {
+    this.observer?.disconnect();
+    this.observer = undefined;
+  }
+
+  override getMethodName(): string {
+    return 'nio';
+  }
+
+  override getParams(): Record<string, unknown> {
+    return { ...super.getParams(), niot_obs: this.startTime, niot_cbk: this.firstCallbackTime };
+  }
+}

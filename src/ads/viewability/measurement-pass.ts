@@ -1,0 +1,107 @@
+import { getTopReachableWindow } from '../library/page-windows';
+import { hitTestFraction } from './hit-testing';
+import type { MeasuredAd } from './measured-ad';
+import type { Measurement } from './measurement';
+import type { NativeViewabilityData } from './native-viewability';
+import { getMeasurementTime } from './page-measures';
+import { type Rect, rectArea, shiftRect } from './rectangles';
+import type { MeasurementMethod } from './viewability-state';
+import { measurementPeriod } from './viewability-tracker';
+
+interface PassDetails {
+  readonly measurement: Measurement;
+  readonly now: number;
+  readonly isHidden: boolean;
+  readonly viewport: Rect | undefined;
+  readonly nativeData: NativeViewabilityData | undefined;
+}
+
+type UpdateElement = (ad: MeasuredAd, details: PassDetails) => void;
+
+/** The element's own observer knows; in a hidden page it is silent. */
+const updateObserved: UpdateElement = (ad, { now, isHidden }) => {
+  const { currentState, observation, position } = ad;
+  const { exposure, intersection } = observation;
+  ad.updateExposure({
+    viewport:
+      rectArea(intersection) > 0
+        ? shiftRect(intersection, position.left, position.top)
+        : isHidden
+          ? currentState.exposure
+          : exposure,
+    now,
+    isHidden,
+    isConservative: true,
+    isMeasurable: true,
+    screenShare: currentState.screenShare,
+  });
+};
+
+const updateGeometric: UpdateElement = (ad, { measurement, now, isHidden, viewport }) => {
+  if (!viewport) return;
+  if (!isHidden) ad.computePosition(window, !measurement.state.isInIframe);
+  ad.updateExposure({ viewport, now, isHidden, isConservative: false, isMeasurable: true });
+};
+
+/** The right and bottom edges of ads are hit that much further in. */
+export const HIT_TEST_INSET = 2;
+
+const updateByHitTest: UpdateElement = (ad, { now, isHidden }) => {
+  if (!isHidden) ad.computePosition(window, false);
+  const scroll = { x: window.scrollX, y: window.scrollY };
+  const hit = (x: number, y: number) => document.elementFromPoint(x, y) !== null;
+  const viewport = hitTestFraction(ad.position, scroll, HIT_TEST_INSET, hit);
+  ad.updateExposure({ viewport, now, isHidden, isConservative: true, isMeasurable: true });
+};
+
+/** An observer of the chosen environment knows. */
+const updateFromObserver: UpdateElement = (ad, { measurement, now, isHidden }) => {
+  if (!ad.observer) return;
+  ad.computePosition(getTopReachableWindow(), !measurement.state.isInIframe);
+  const { exposure, isOwnMeasure, page, screenShare } = ad.observer.refreshSample();
+  if (page.viewport) ad.viewportSize = page.viewportSize;
+  const isMeasurable = isOwnMeasure || page.viewport !== undefined;
+  ad.updateExposure({ viewport: exposure, now, isHidden, isConservative: true, isMeasurable, screenShare });
+};
+
+const updatesByMethod: Readonly<Record<MeasurementMethod, UpdateElement>> = {
+  geo: updateGeometric,
+  iem: updateByHitTest,
+  nio: updateObserved,
+  aio: updateObserved,
+  exc: updateObserved,
+  nis(ad, { nativeData, now }) {
+    if (nativeData) ad.onNativeViewability(nativeData);
+    else ad.native.requestNativeViewability(now);
+  },
+  gsv(ad, { measurement, nativeData, now }) {
+    if (nativeData) ad.native.onPushedViewability(nativeData);
+    else ad.native.requestPushedViewability(now, measurementPeriod(measurement.state, now));
+  },
+};
+
+/** Looks at ads. The tracker's timer starts anew with each pass and rests while the page is hidden. */
+export class MeasurementPass {
+  constructor(private readonly measurement: Measurement) {}
+
+  runMeasurementPass(ads: readonly MeasuredAd[], isHidden: boolean, nativeData?: NativeViewabilityData): void {
+    const { measurement } = this;
+    const { geometry, methods, state, tracker } = measurement;
+    if (tracker.isDone) return;
+    tracker.timer.stop();
+    if (ads.length === 0) return;
+    const started = performance.now();
+    try {
+      const viewport = geometry.takePageGeometrySnapshot();
+      const now = getMeasurementTime();
+      state.lastPassTime = now;
+      const update = methods.provider ? updateFromObserver : updatesByMethod[state.method];
+      const details = { measurement, now, isHidden, viewport, nativeData };
+      for (const ad of ads) if (ad.isMeasuring) update(ad, details);
+      tracker.countPass(performance.now() - started);
+    } finally {
+      if (isHidden) for (const ad of ads) ad.currentState.exposure = 0;
+      else tracker.scheduleNextPass();
+    }
+  }
+}

@@ -1,0 +1,69 @@
+import { DomListenerGroup } from '../../base/dom/dom-listener-group';
+import { runGuarded } from '../library/shared-reporting';
+import { getFrameNestingType } from './page-measures';
+
+/** What the viewer did while an ad was there. */
+export class PresenceCounters {
+  keydown = 0;
+  mousedown = 0;
+  mousemove = 0;
+  scroll = 0;
+  startTime = Date.now();
+
+  getPresenceFields(): Record<string, number | undefined> {
+    return {
+      ptlt: Date.now() - this.startTime,
+      pnk: this.keydown || undefined,
+      pnc: this.mousedown || undefined,
+      pnmm: this.mousemove || undefined,
+      pns: this.scroll || undefined,
+    };
+  }
+}
+
+type Activity = 'keydown' | 'mousedown' | 'mousemove' | 'scroll';
+
+const countedEvents: readonly (readonly [name: string, activity: Activity, errorCode: number])[] = [
+  ['mousedown', 'mousedown', 301],
+  ['scroll', 'scroll', 302],
+  ['touchmove', 'scroll', 303],
+  ['mousemove', 'mousemove', 304],
+  ['keydown', 'keydown', 305],
+];
+
+/** Nobody needs to know it better. */
+const MAX_COUNT = 100_000;
+
+/** Counts what the viewer does, in the page and in those around it. It hears every mouse move: make it only for counters. */
+export class PageActivityMonitor extends DomListenerGroup {
+  private readonly counters = new Set<PresenceCounters>();
+
+  constructor() {
+    super();
+    this.watchWindow(window);
+    if (getFrameNestingType() !== '1') return;
+    try {
+      for (let current: Window = window; current !== current.top; ) {
+        current = current.parent;
+        this.watchWindow(current);
+      }
+    } catch {
+      // Pages of other sites keep their events.
+    }
+  }
+
+  addCounters(counters: PresenceCounters): void {
+    this.counters.add(counters);
+  }
+
+  private watchWindow(target: Window): void {
+    for (const [name, activity, errorCode] of countedEvents) {
+      const count = () => runGuarded(errorCode, () => this.count(activity));
+      this.listen(name === 'scroll' ? target : target.document, name, count, undefined, true);
+    }
+  }
+
+  private count(activity: Activity): void {
+    for (const counters of this.counters) if (counters[activity] <= MAX_COUNT) counters[activity]++;
+  }
+}

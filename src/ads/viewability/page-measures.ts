@@ -1,0 +1,108 @@
+import { userAgentContains } from '../../base/page/platform-tests';
+import { isWindowAccessible } from '../library/page-windows';
+import type { Rect, Size } from './rectangles';
+
+/** Stands for every size that can't be read. */
+const UNREADABLE = -12245933;
+export const unreadableSize: Size = { width: UNREADABLE, height: UNREADABLE };
+
+export function isReadableSize(size: Size | undefined): size is Size {
+  return Boolean(size && size.width !== UNREADABLE && size.height !== UNREADABLE);
+}
+
+let firstLook: number | undefined;
+
+/** Whole milliseconds since the measurement's first look at it: the clock of all measurement. */
+export const getMeasurementTime = () => Math.round(performance.now() - (firstLook ??= performance.now()));
+
+/** For reports, which leave out what can't be read. */
+export const listSize = (size: Size | undefined) => (isReadableSize(size) ? [size.width, size.height] : undefined);
+
+const visibilityStates = ['visible', 'hidden', 'prerender', 'preview', 'unloaded'];
+
+interface VendorDocument {
+  webkitVisibilityState?: string;
+  mozVisibilityState?: string;
+}
+
+/** 1 for a visible page, more for one that isn't, 0 where the browser doesn't tell. */
+export function getPageVisibilityCode(): number {
+  const { webkitVisibilityState, mozVisibilityState } = document as VendorDocument;
+  const state: string | undefined = document.visibilityState || webkitVisibilityState || mozVisibilityState;
+  return visibilityStates.indexOf(state ?? '') + 1;
+}
+
+const visibilityEvents: readonly (readonly [state: string, event: string])[] = [
+  ['visibilityState', 'visibilitychange'],
+  ['mozVisibilityState', 'mozvisibilitychange'],
+  ['webkitVisibilityState', 'webkitvisibilitychange'],
+];
+
+export function getVisibilityEventName(): string | undefined {
+  return visibilityEvents.find(([state]) => (document as unknown as Record<string, unknown>)[state])?.[1];
+}
+
+const handheldTokens = ['ipad', 'ipod', 'iphone', 'android', 'silk', 'iemobile'];
+
+/** Phones and tablets zoom: there only the inner size tells what shows. */
+export const isHandheldDevice = () => handheldTokens.some(userAgentContains);
+
+/** What the window shows of its page. */
+export function getWindowSize(useTop: boolean, own: Window = window, useInnerSize = false): Size {
+  try {
+    const target = useTop ? own.top! : own;
+    const { clientWidth, clientHeight } = target.document.documentElement;
+    return useInnerSize
+      ? { width: Math.round(target.innerWidth), height: Math.round(target.innerHeight) }
+      : { width: clientWidth, height: clientHeight };
+  } catch {
+    return unreadableSize;
+  }
+}
+
+export function getOuterSize({ outerWidth, outerHeight }: Window): Size {
+  return outerWidth ? { width: outerWidth, height: outerHeight } : unreadableSize;
+}
+
+/** The whole page of the top window, as far as it can be scrolled. */
+export function getDocumentSize(viewport: Size, own: Window = window): Size {
+  try {
+    const { documentElement, body, compatMode } = own.top!.document;
+    if (compatMode === 'CSS1Compat' && documentElement.scrollHeight) {
+      const { scrollHeight, scrollWidth, offsetHeight, offsetWidth } = documentElement;
+      return {
+        width: scrollWidth === viewport.width ? offsetWidth : scrollWidth,
+        height: scrollHeight === viewport.height ? offsetHeight : scrollHeight,
+      };
+    }
+    const isBodyMeasured = documentElement.clientHeight !== documentElement.offsetHeight;
+    const { scrollHeight, scrollWidth, offsetHeight, offsetWidth } = isBodyMeasured ? body : documentElement;
+    const isScrollSizeTaken =
+      scrollHeight > viewport.height ? scrollHeight > offsetHeight : scrollHeight < offsetHeight;
+    return isScrollSizeTaken
+      ? { width: scrollWidth, height: scrollHeight }
+      : { width: offsetWidth, height: offsetHeight };
+  } catch {
+    return unreadableSize;
+  }
+}
+
+/** What the top window shows now, in coordinates of its page. */
+export function getTopViewport({ width, height }: Size): Rect | undefined {
+  try {
+    const { scrollX, scrollY } = window.top!;
+    return { top: scrollY, right: scrollX + width, bottom: scrollY + height, left: scrollX };
+  } catch {
+    return undefined;
+  }
+}
+
+/** "0" for a page of its own, "1" for one in frames of the same site, "2" where another site is the top. */
+export function getFrameNestingType(): '0' | '1' | '2' {
+  if (!isWindowAccessible(window.top)) return '2';
+  try {
+    return window.frameElement ? '1' : '0';
+  } catch {
+    return '2';
+  }
+}

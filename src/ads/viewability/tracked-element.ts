@@ -1,0 +1,193 @@
+import { getTopReachableWindow } from '../library/page-windows';
+import { runGuarded } from '../library/shared-reporting';
+import { ElementObservation } from './element-observation';
+import type { ElementObserver } from './element-observers';
+import { type ExposureState, isVisible } from './exposure-states';
+import { ExposureStats } from './exposure-statistics';
+import { FlagRegistry } from './flag-registry';
+import { isOccluded } from './hit-testing';
+import type { EnvironmentProvider, MeasurementEnvironment } from './measurement-environments';
+import { getPageVisibilityCode } from './page-measures';
+import {
+  areaRatio,
+  emptyRect,
+  findPagePosition,
+  getRectSize,
+  intersectRects,
+  makeRect,
+  type Rect,
+  rectArea,
+  type Size,
+} from './rectangles';
+import type { ViewabilityState } from './viewability-state';
+
+const elementFlags = [
+  ['od', false],
+  ['opac', true],
+  ['ud', false],
+  ['mkm', true],
+  ['xza', true],
+  ['mza', true],
+  ['lom', false],
+  ['sela', true],
+  ['sbeos', true],
+] as const;
+
+/** A longer gap says that the page slept. */
+export const MAX_GAP = 10_000;
+const INITIAL_EXPOSURE = 207;
+
+/** What a pass has found out about an element. */
+export interface Observation<Extra = unknown> {
+  /** What the page shows, or the share of the element that does. */
+  readonly viewport: Rect | number;
+  readonly now: number;
+  readonly isHidden: boolean;
+  /** Between two looks the lower exposure counts. */
+  readonly isConservative: boolean;
+  readonly isMeasurable: boolean;
+  readonly screenShare?: number;
+  readonly extra?: Extra;
+}
+
+/** An element of the page, and for how long how much of it has been seen. */
+export class TrackedElement<State extends ExposureState = ExposureState, Extra = unknown> {
+  position = emptyRect;
+  area = 0;
+  readonly stats = this.createStats();
+  currentState = this.createExposureState();
+  isMeasuring = this.lastUpdateTime !== -1;
+  readonly creationTime = Date.now();
+  /** At the first look: -2 before it, -1 if it can't be told. */
+  initialExposure = -2;
+  viewportSize: Size | undefined;
+  /** -1 if nobody knows. */
+  opacity = -1;
+  isFullscreen = false;
+  /** Its reports tell only that nothing can be told. */
+  isUnmeasurable = false;
+  readonly flags = new FlagRegistry<(typeof elementFlags)[number][0]>();
+  readonly observation = new ElementObservation(this);
+  observer: ElementObserver | undefined;
+  onUpdate: () => void = () => {};
+  onFailure: (reason: string, environment: MeasurementEnvironment) => void = () => {};
+
+  constructor(
+    protected readonly state: ViewabilityState,
+    readonly element: Element | undefined,
+    protected lastUpdateTime = -1,
+    kindCode = 0,
+  ) {
+    for (const [name, isReportable] of elementFlags) {
+      const flag = this.flags.defineFlag(name, [0, 1]);
+      if (isReportable) flag.markFlagReportable();
+    }
+    const isInApp = 'mraid' in getTopReachableWindow() || element?.hasAttribute('data-norbix-av-inapp');
+    if (isInApp) state.flags.setFlagValue('inapp', 1);
+    this.flags.setFlagValue('od', kindCode === 1 ? 1 : 0);
+  }
+
+  protected createStats(): ExposureStats<State> {
+    return new ExposureStats();
+  }
+
+  protected createExposureState(): State {
+    return { exposure: 0, hidden: false, background: -1, screenShare: 0 } as State;
+  }
+
+  // Where it is
+
+  setPosition(position: Rect): void {
+    this.position = position;
+    this.area = rectArea(position);
+  }
+
+  /** In the page of a window, or in that of the top window around it. */
+  computePosition(reference: Window, isTopReadable: boolean): void {
+    const target = isTopReadable ? reference.top! : reference;
+    this.setPosition(this.element ? findPagePosition(this.element, target) : emptyRect);
+  }
+
+  // Who observes it
+
+  attachElementObserver(provider: EnvironmentProvider): void {
+    this.observer?.dispose();
+    this.observer = provider.create(this);
+    this.observer?.startObserving();
+  }
+
+  /** Nothing of its measurement is left afterwards. */
+  detachElementObserver(): void {
+    this.observation.stop();
+    this.observer?.dispose();
+    this.observer = undefined;
+  }
+
+  onEnvironmentStateChange(environment: MeasurementEnvironment): void {
+    if (environment.hasFailed()) this.onFailure(environment.getFailureReason(), environment);
+  }
+
+  // One look at it
+
+  updateExposure(observation: Observation<Extra>): void {
+    const { viewport, now, isHidden, isConservative, isMeasurable, extra } = observation;
+    const delta = this.timeDelta(now, extra);
+    const next = this.makeExposureState(observation);
+    if (typeof viewport !== 'number') this.viewportSize = getRectSize(viewport);
+    this.updateStats(delta, next, isConservative && isVisible(this.currentState), isMeasurable);
+    this.lastUpdateTime = now;
+    if (this.initialExposure === -2) {
+      runGuarded(INITIAL_EXPOSURE, () => {
+        this.initialExposure = this.computeInitialExposure(viewport);
+      });
+    }
+    this.currentState = next;
+    if (isHidden) next.exposure = 0;
+    this.finishUpdate();
+  }
+
+  protected finishUpdate(): void {
+    this.onUpdate();
+  }
+
+  protected updateStats(delta: number, next: State, wasVisible: boolean, isMeasurable: boolean): void {
+    this.stats.update(delta, next, this.currentState, wasVisible, isMeasurable);
+  }
+
+  /** What is credited since the last look. */
+  protected timeDelta(now: number, _extra?: Extra): number {
+    return getWallTime(this.lastUpdateTime, now, MAX_GAP);
+  }
+
+  protected makeExposureState({ viewport, isHidden, screenShare = -1 }: Observation<Extra>): State {
+    const state = this.createExposureState();
+    const code = getPageVisibilityCode();
+    state.hidden = isHidden;
+    state.background = code === 0 ? -1 : code === 1 ? 0 : 1;
+    state.exposure = this.visibleFraction(viewport);
+    const isShareKnown = typeof viewport === 'number' || screenShare >= 0;
+    state.screenShare = isShareKnown ? screenShare : (state.exposure * this.area) / (screen.height * screen.width);
+    return state;
+  }
+
+  protected visibleFraction(viewport: Rect | number): number {
+    if (this.opacity === 0 && this.flags.getFlagValue('opac') === 1) return 0;
+    if (typeof viewport === 'number') return viewport;
+    const visible = intersectRects(this.position, viewport);
+    const usesHitTest = this.flags.getFlagValue('od') === 1;
+    if (this.area <= 0 || isOccluded(visible, viewport, this.element, usesHitTest)) return 0;
+    return areaRatio(visible, this.position);
+  }
+
+  private computeInitialExposure(viewport: Rect | number): number {
+    const window = typeof viewport === 'number' ? this.viewportSize && makeRect(0, 0, this.viewportSize) : viewport;
+    return this.area && window && rectArea(window) ? this.visibleFraction(window) : -1;
+  }
+}
+
+/** Two looks in the same millisecond count as one; a gap that is too long counts as nothing. */
+export function getWallTime(last: number, now: number, maximum: number): number {
+  if (last === -1) return 0;
+  const wall = now - last || 1;
+  return wall > maximum ? 1 : wall;
+}

@@ -1,0 +1,36 @@
+import { adNetworkHost } from '../../base/page/service-settings';
+import { getTopReachableWindow } from '../library/page-windows';
+import type { MeasuredAd } from './measured-ad';
+import type { Measurement } from './measurement';
+import { buildEventReport } from './report-record';
+import { serializeFullReport } from './report-tables';
+
+const MAX_URL_LENGTH = 4000;
+const MAX_ADDRESS_LENGTH = 512;
+
+/** Tells the ad network once that an ad can't be measured, and why. */
+export function sendUnmeasurablePing(ad: MeasuredAd, { methods, state, tracker }: Measurement, reason: string): void {
+  if (ad.isPinged) return;
+  ad.isPinged = true;
+  const report = serializeFullReport(buildEventReport(ad, state, 'start', tracker.isPageVisible()));
+  const parts = ['v=654v', `r=${reason}`, report, describePage(methods.pageWindow)];
+  const url = `//${adNetworkHost}/sitead/gen_204?id=tavrelvf&${parts.filter(Boolean).join('&')}`;
+  sendFrom(getTopReachableWindow(), url.slice(0, MAX_URL_LENGTH));
+}
+
+function describePage({ document, location }: Window): string {
+  const encode = (address: string) => encodeURIComponent(address.slice(0, MAX_ADDRESS_LENGTH));
+  if (!location.href) return '';
+  return `url=${encode(location.href)}${document.referrer && `&referrer=${encode(document.referrer)}`}`;
+}
+
+type PingingWindow = Window & { norbix_image_requests?: HTMLImageElement[] };
+
+/** The browser may drop an image that nobody holds before it has loaded. */
+function sendFrom(target: PingingWindow, url: string): void {
+  const requests = (target.norbix_image_requests ??= []);
+  const image = target.document.createElement('img');
+  requests.push(image);
+  image.onload = image.onerror = () => requests.splice(requests.indexOf(image), 1);
+  image.src = url;
+}

@@ -1,0 +1,151 @@
+import { Disposable } from '../../base/events/disposable';
+import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
+import { Throttle } from '../../base/timing/call-limits';
+import { OneShotTimer } from '../../base/timing/timers';
+import { runGuarded } from '../library/shared-reporting';
+import { ElementKind, type MeasuredAd } from './measured-ad';
+import type { Measurement } from './measurement';
+import { getMeasurementTime, getPageVisibilityCode, getVisibilityEventName } from './page-measures';
+import { DENSE_TIMER, type ViewabilityState } from './viewability-state';
+
+const TIMER_ERROR = 143;
+const VISIBILITY_ERROR = 142;
+const WINDOW_EVENT_INTERVAL = 100;
+
+/** Milliseconds from one pass to the next: often at first and around an ad's start, then once a second. */
+export function measurementPeriod(state: ViewabilityState, now = getMeasurementTime()): number {
+  if (state.timerMode === DENSE_TIMER) return 200;
+  const getAge = (since: number) => (since === -1 ? -1 : now - since);
+  const sinceVisible = state.isPageSeenVisible ? getAge(state.visibleSince) : -1;
+  const sinceInit = getAge(state.initTime);
+  const sinceStart = getAge(state.measurementStart);
+  if (sinceStart > 1500 && sinceStart < 4000) return 500;
+  const age = sinceVisible === -1 ? sinceInit : Math.min(sinceInit, sinceVisible);
+  return age < 2000 ? 250 : age < 4000 ? 500 : 1000;
+}
+
+/** Keeps the ads of a page and has them measured in time. It listens only as long as there are any. */
+export class ViewabilityTracker {
+  private tracked: readonly MeasuredAd[] = [];
+  /** Nothing more can be measured, at least for now. */
+  isDone = false;
+  passCount = 0;
+  /** Milliseconds that all passes took. */
+  passTimeTotal = 0;
+  /** Milliseconds until the first pass could begin. */
+  initializationTime = -1;
+  readonly timer = new OneShotTimer(() => runGuarded(TIMER_ERROR, () => this.measureAll()));
+  private listening: Disposable | undefined;
+
+  constructor(private readonly measurement: Measurement) {}
+
+  // The ads
+
+  allTracked(): readonly MeasuredAd[] {
+    return this.tracked;
+  }
+
+  hasOverlays(): boolean {
+    return this.tracked.some(({ kind }) => kind === ElementKind.Overlay);
+  }
+
+  find(test: (ad: MeasuredAd) => boolean): MeasuredAd | undefined {
+    return this.tracked.find(test);
+  }
+
+  add(ad: MeasuredAd): void {
+    this.tracked = [...this.tracked, ad];
+  }
+
+  /** With the last one, all that the tracker does ends. */
+  removeTrackedElement(ad: MeasuredAd): void {
+    ad.detachElementObserver();
+    this.tracked = this.tracked.filter((other) => other !== ad);
+    if (this.tracked.length === 0) this.stop();
+  }
+
+  reset(): void {
+    for (const ad of this.tracked) this.removeTrackedElement(ad);
+  }
+
+  // When they are measured
+
+  startTracker(): void {
+    if (this.listening || this.tracked.length === 0) return;
+    const { method } = this.measurement.state;
+    const listening = new Disposable();
+    this.listening = listening;
+    // An observer tells of these by itself.
+    if (method !== 'nio' && method !== 'aio') {
+      listening.registerDisposable(listenToWindow('scroll', () => this.measureAll()));
+      listening.registerDisposable(listenToWindow('resize', () => this.onResize()));
+    }
+    const visibilityEvent = getVisibilityEventName();
+    if (visibilityEvent) {
+      const onChange = () => runGuarded(VISIBILITY_ERROR, () => this.onVisibilityChange());
+      document.addEventListener(visibilityEvent, onChange);
+      listening.addDisposeCallback(() => document.removeEventListener(visibilityEvent, onChange));
+    }
+    this.onVisibilityChange();
+  }
+
+  stop(): void {
+    this.timer.stop();
+    this.listening?.dispose();
+    this.listening = undefined;
+  }
+
+  scheduleNextPass(): void {
+    if (this.tracked.length > 0) this.timer.start(measurementPeriod(this.measurement.state));
+  }
+
+  countPass(duration: number): void {
+    this.passCount++;
+    this.passTimeTotal += duration;
+  }
+
+  private measureAll(isHidden = false): void {
+    this.measurement.pass.runMeasurementPass(this.tracked, isHidden);
+  }
+
+  private onResize(): void {
+    this.measurement.geometry.updateViewportMetrics(false);
+    this.measureAll();
+  }
+
+  /** A fullscreen ad can be seen whatever the browser says. */
+  isPageVisible(): boolean {
+    return this.tracked.some(({ isFullscreen }) => isFullscreen) || getPageVisibilityCode() <= 1;
+  }
+
+  onVisibilityChange(): void {
+    const { geometry, state } = this.measurement;
+    const now = getMeasurementTime();
+    const isVisible = this.isPageVisible();
+    if (isVisible) {
+      if (!state.isPageSeenVisible) {
+        state.visibleSince = now;
+        for (const ad of this.tracked) ad.stats.hiddenTime = ad.getHiddenTime(now);
+      }
+      state.isPageSeenVisible = true;
+      geometry.updateViewportMetrics(true);
+    } else {
+      state.isPageSeenVisible = false;
+      state.hiddenSince = now;
+      for (const ad of this.tracked) if (ad.isMeasuring) ad.stats.hiddenSince = now;
+    }
+    this.measureAll(!isVisible);
+  }
+}
+
+/** Bursts of events lead to few calls, each after the frame that shows the change. */
+function listenToWindow(type: string, callback: () => void): Disposable {
+  const listening = new Disposable();
+  const task = listening.registerDisposable(new OneShotTimer(() => runGuarded(TIMER_ERROR, callback)));
+  const frame = listening.registerDisposable(new AnimationFrameTimer(() => task.start(0)));
+  const throttle = listening.registerDisposable(new Throttle(() => frame.startIfIdle(), WINDOW_EVENT_INTERVAL));
+  const onEvent = () => throttle.fire();
+  window.addEventListener(type, onEvent, { passive: true });
+  listening.addDisposeCallback(() => window.removeEventListener(type, onEvent));
+  return listening;
+}
