@@ -14,9 +14,9 @@ const PLAYING = 1;
 const PAUSED = 2;
 const BUFFERING = 3;
 
-type HostEvent = [name: string, data: unknown, seconds: number];
+type HostEvent = [name: string, data: unknown];
 
-/** Keeps what the page's host hears, each with the time that the media element shows. */
+/** Keeps what the page's host hears. */
 const keepEvents = `
   window.heard = [];
   const timer = setInterval(() => {
@@ -24,9 +24,16 @@ const keepEvents = `
     if (!player?.getPlayerState) return;
     clearInterval(timer);
     for (const name of ['onStateChange', 'onAdStart', 'onAdEnd']) {
-      player.addEventListener(name, (data) => heard.push([name, data, document.querySelector('video')?.currentTime]));
+      player.addEventListener(name, (data) => heard.push([name, data]));
     }
-  }, 1);`;
+  }, 1);
+  // Where each picture stood when another took its place.
+  window.leftAt = [];
+  const { load } = HTMLMediaElement.prototype;
+  HTMLMediaElement.prototype.load = function () {
+    if (this.currentTime) leftAt.push(this.currentTime);
+    load.call(this);
+  };`;
 
 async function openPlayer(videoId: string, prepare?: (page: Page) => Promise<unknown>): Promise<Page> {
   const page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
@@ -66,6 +73,10 @@ test('ads play before, in and after a video, which goes on where it stopped', as
   await command(page, 'seekTo(19, true)');
   await watchAd(page, 2);
   await waitForVideo(page);
+  const [resumedAt, leftAt] = await page.evaluate<[number, number[]]>(
+    `[document.querySelector('video').played.start(0), leftAt]`,
+  );
+  expect(resumedAt).toBeCloseTo(leftAt[1]);
   await command(page, 'seekTo(59, true)');
   await watchAd(page, 3);
   await page.waitForFunction(`heard[heard.length - 1][0] === 'onStateChange'`);
@@ -82,10 +93,6 @@ test('ads play before, in and after a video, which goes on where it stopped', as
     ...ad,
     ENDED,
   ]);
-  const pausedAt = heard[steps.indexOf(PAUSED)][2];
-  const resumedAt = heard[steps.indexOf(PLAYING, steps.indexOf(PAUSED))][2];
-  expect(Math.abs(resumedAt - pausedAt)).toBeLessThan(0.1);
-
   const watched = ['impression', 'start', 'firstQuartile', 'midpoint', 'thirdQuartile', 'complete'];
   for (const ad of ['tea', 'rails', 'rails-back']) {
     expect(getTracked(ad).filter((event) => event !== 'creativeView')).toEqual(watched);

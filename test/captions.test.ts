@@ -27,8 +27,6 @@ async function getDelay(word: string, second: number): Promise<number> {
   const handle = await page.waitForFunction(
     `[...document.querySelectorAll('.caption-window')].some(({ textContent }) => textContent.includes('${word} ${second}'))
       && document.querySelector('video').currentTime`,
-    undefined,
-    { timeout: 10_000 },
   );
   return Number(await handle.jsonValue()) - second;
 }

@@ -62,7 +62,7 @@ test('a device of the local network is launched with the video; the next pick ta
   await viewer("pick('dial')");
   await expect.poll(() => getTv('bedroom')).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
   expect(await viewer('launchData')).toMatch(/^pairingCode=.{10,}&theme=cl&v=zvSampleAll&t=2\d/);
-  await expect.poll(isCasting, { timeout: 10_000 }).toBe(true);
+  await expect.poll(isCasting).toBe(true);
 
   await viewer("pick('cast')");
   await expect.poll(() => getTv('bedroom')).toMatchObject({ isOn: false });

@@ -1,6 +1,7 @@
 import type { BrowserContextOptions, Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type LocalPages, openLocalPages } from './local-pages';
+import { letPageRun } from './page-time';
 
 let pages: LocalPages;
 let page: Page;
@@ -39,12 +40,12 @@ test('the controls come after the first picture, leave with an idle viewer, and 
   const requestTime = `performance.getEntriesByType('resource').find(({ name }) => name.endsWith('ux.js')).startTime`;
   // A picture that takes longer than half a second isn't waited for.
   expect(await page.evaluate(`${requestTime} - Math.min(window.firstFrameTime ?? 500, 500)`)).toBeGreaterThan(0);
-  await hasClass('zvp-autohide').waitFor({ timeout: 6000 });
+  await hasClass('zvp-autohide').waitFor();
   await expect.poll(() => bar.evaluate((element) => getComputedStyle(element).opacity)).toBe('0');
   await movePointer();
   await expect.poll(() => bar.evaluate((element) => getComputedStyle(element).opacity)).toBe('1');
   await page.getByRole('button', { name: 'Pause' }).hover();
-  await page.waitForTimeout(4000);
+  await letPageRun(page, 4000);
   expect(await hasClass('zvp-autohide').count()).toBe(0);
 });
 
@@ -53,7 +54,7 @@ test('a click starts a cued video and pauses it; a double click fills the screen
   await page.getByRole('button', { name: 'Play' }).first().waitFor();
   await clickPicture();
   await waitForPicture();
-  await page.waitForTimeout(300);
+  await letPageRun(page, 300);
   await clickPicture();
   await expect.poll(isPaused).toBe(true);
   await page.mouse.dblclick(320, 150);
@@ -69,11 +70,11 @@ test('a click starts a cued video and pauses it; a double click fills the screen
 test('on a phone the first tap only calls the controls, also where a hidden one lies', async () => {
   await openPlayer('?autoplay=1', '', { hasTouch: true, isMobile: true });
   const box = (await page.getByRole('button', { name: 'Pause' }).boundingBox())!;
-  await hasClass('zvp-autohide').waitFor({ timeout: 6000 });
+  await hasClass('zvp-autohide').waitFor();
   const tap = () => page.touchscreen.tap(box.x + box.width / 2, box.y + box.height / 2);
   await tap();
   await hasClass('zvp-touch-mode').waitFor();
-  await page.waitForTimeout(300);
+  await letPageRun(page, 300);
   expect(await isPaused()).toBe(false);
   await tap();
   await expect.poll(isPaused).toBe(true);
@@ -85,7 +86,7 @@ test.each(['ux.js', 'base.css'])(
     await openPlayer('', file);
     await clickPicture();
     await waitForPicture();
-    await page.waitForFunction(`document.querySelector('video').controls`, undefined, { timeout: 10_000 });
+    await page.waitForFunction(`document.querySelector('video').controls`);
     await clickPicture();
     await expect.poll(isPaused).toBe(true);
     expect(await page.locator('.html5-video-player button:visible').count()).toBe(0);

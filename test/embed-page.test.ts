@@ -98,7 +98,7 @@ test.each([
     await page.clock.runFor(500);
     return page.evaluate('heard');
   };
-  await expect.poll(listen, { timeout: 5000 }).toContain(`onPlayerError ${code}`);
+  await expect.poll(listen).toContain(`onPlayerError ${code}`);
   pages.service.behave();
   await page.evaluate("player.loadVideoById('zvSampleAll', 20)");
   await waitToHear('onPlayerStateChange 1');
@@ -126,7 +126,7 @@ test.each([
     await page.clock.runFor(1000);
     return getStates();
   };
-  await expect.poll(listen, { timeout: 10_000 }).toMatch(/1$/);
+  await expect.poll(listen).toMatch(/1$/);
 });
 
 test('while the player script is on its way the page asks for the video, and for nothing twice', async () => {

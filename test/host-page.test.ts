@@ -2,6 +2,7 @@ import type { Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { ActedFrame, actFrames } from './fixtures/acted-frame';
 import { type LocalPages, openLocalPages } from './local-pages';
+import { letPageRun } from './page-time';
 
 let pages: LocalPages;
 let page: Page;
@@ -180,9 +181,10 @@ test('only the service may speak for a player', async () => {
   await page.waitForSelector('iframe');
   const forged = JSON.stringify({ event: 'initialDelivery', info: { apiInterface: ['playVideo'] }, id: 1 });
   const post = `postMessage(${JSON.stringify(forged)}, '*')`;
-  const hasMethod = 'new Promise((resolve) => setTimeout(() => resolve("playVideo" in ZV.get("player")), 50))';
+  const hasMethod = () => page.evaluate('"playVideo" in ZV.get("player")');
   await page.evaluate(post);
-  expect(await page.evaluate(hasMethod)).toBe(false);
+  await letPageRun(page, 50);
+  expect(await hasMethod()).toBe(false);
   await page.frames()[1].evaluate(`parent.${post}`);
-  expect(await page.evaluate(hasMethod)).toBe(true);
+  await expect.poll(hasMethod).toBe(true);
 });

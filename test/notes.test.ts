@@ -1,6 +1,7 @@
 import type { BrowserContextOptions, Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type LocalPages, openLocalPages } from './local-pages';
+import { letPageRun } from './page-time';
 
 let pages: LocalPages;
 let page: Page;
@@ -52,7 +53,7 @@ test('notes come and go in time, a closed one stays away, and links act once', a
   await note('popup').tap();
   await expect.poll(() => opened.length).toBe(1);
   await expect.poll(isPaused).toBe(true);
-  await page.waitForTimeout(300);
+  await letPageRun(page, 300);
   expect(opened).toHaveLength(1);
 });
 

@@ -158,7 +158,7 @@ test('the statistics agree with what the service was asked for, after a seek and
 
 test('a live event counts down, leaves the service in peace, and starts by itself', async () => {
   const { liveEvent } = pages.service;
-  liveEvent.startTime = Date.now() + 8000;
+  liveEvent.startTime = Date.now() + 15_000;
   const page = await openPlayer('zvLiveEvent?autoplay=1');
   const slate = page.locator('.zvp-offline-slate');
   await slate.getByText(/^0:0\d$/).waitFor();

@@ -42,7 +42,7 @@ beforeAll(async () => {
       zv.player.Application.create('player', { args });
       const states = [];
       root().addEventListener('onStateChange', (state) => states.push(state));
-      for (let i = 0; i < 200 && root().getCurrentTime() < 0.05; i++) await sleep(20);
+      while (root().getCurrentTime() < 0.05) await sleep(20);
       return states;
     };`;
   await page.addScriptTag({ content });
@@ -111,24 +111,26 @@ test('players that come and go leave nothing behind', async () => {
     const { result } = await client.send('Runtime.callFunctionOn', { objectId, functionDeclaration });
     return result.value;
   };
-  const countRemains = async (players: number) => {
-    await page.evaluate(`(async () => {
+  const playAndLeave = (players: number) =>
+    page.evaluate(`(async () => {
       for (let i = 0; i < ${players}; i++) {
         await play();
         // Its error waits for the page's logger.
         root().handleExternalCall('getVideoUrl', ['javascript:']);
       }
       root().destroy();
-      await sleep(300);
     })()`);
+  const countRemains = async () => {
     const [elements, mediaSources] = [await countLiving('HTMLDivElement'), await countLiving('MediaSource')];
     const { metrics } = await client.send('Performance.getMetrics');
     const listeners = metrics.find(({ name }) => name === 'JSEventListeners')!.value;
     return { elements, mediaSources, listeners, timers: await page.evaluate('timers.size') };
   };
-  // A forgotten player would keep its root element alive. The page's own is the only one left.
-  const first = await countRemains(1);
-  expect(first).toMatchObject({ elements: 1, mediaSources: 0 });
-  // What the first player of a page starts for all of them stays.
-  expect(await countRemains(5)).toEqual(first);
+  // A forgotten player would keep its root element alive. The page's own is the only one left, and one timer that the
+  // first player starts for all.
+  await playAndLeave(1);
+  await expect.poll(countRemains).toMatchObject({ elements: 1, mediaSources: 0, timers: 1 });
+  const first = await countRemains();
+  await playAndLeave(5);
+  await expect.poll(countRemains).toEqual(first);
 });

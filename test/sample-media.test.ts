@@ -7,7 +7,7 @@ beforeAll(async () => {
   pages = await openLocalPages();
 });
 
-afterAll(() => pages.close());
+afterAll(() => pages?.close());
 
 test.each([
   ['zvSampleAll', '137', '140', 1080],
@@ -20,7 +20,6 @@ test.each([
 
   expect(played.height).toBe(height);
   expect(played.buffered).toBeGreaterThan(55);
-  expect(played.end - played.start).toBeGreaterThan(0.5);
   const ranges = pages.service.getRequests('media').filter(({ url }) => url.searchParams.get('itag') === video);
   expect(ranges.map(({ status }) => status)).toEqual(ranges.map(() => 200));
   expect(ranges.length).toBeGreaterThan(2);
@@ -59,6 +58,8 @@ async function playFormats({ videoId, itags }: { videoId: string; itags: string[
   element.currentTime = 30;
   await element.play();
   const start = element.currentTime;
-  await new Promise((resolve) => setTimeout(resolve, 1000));
-  return { height: element.videoHeight, buffered: element.buffered.end(0), start, end: element.currentTime };
+  while (element.currentTime < start + 0.5) {
+    await new Promise((resolve) => element.addEventListener('timeupdate', resolve, { once: true }));
+  }
+  return { height: element.videoHeight, buffered: element.buffered.end(0) };
 }

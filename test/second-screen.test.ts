@@ -52,7 +52,7 @@ test('a TV goes on with the video, is controlled from both ends, and hands it ba
 
   await page.evaluate('player.pauseVideo()');
   await expect.poll(getTv).toMatchObject({ state: 'Paused' });
-  expect(await getState()).toBe(2);
+  await expect.poll(getState).toBe(2);
   await pressOnTv('command=play');
   await expect.poll(getState).toBe(1);
   await pressOnTv('command=seekTo&newTime=30');

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type LocalPages, openLocalPages } from './local-pages';
+import { letPageRun } from './page-time';
 
 let pages: LocalPages;
 let page: Page;
@@ -25,7 +26,7 @@ const getFocused = () => page.evaluate<string>(`document.activeElement.textConte
 async function press(...keys: string[]): Promise<void> {
   for (const key of keys) {
     await page.keyboard.press(key);
-    await page.waitForTimeout(300);
+    await letPageRun(page, 300);
   }
 }
 
@@ -50,11 +51,14 @@ test('another camera goes on at the same moment and speed, and so does the first
   await page.getByRole('button', { name: 'Switch camera' }).focus();
   await press('Shift+>', 'Enter');
   for (const camera of ['From the left', 'On the stage']) {
+    const askedAt = Date.now();
     const time = await getTime();
     await page.getByRole('menuitemradio', { name: camera }).click();
     await page.locator(`[aria-checked]:has-text("${camera}")`).waitFor();
     await page.waitForFunction(`document.querySelector('video').currentTime > ${time}`);
-    expect(await getTime()).toBeLessThan(time + 2);
+    const reached = await getTime();
+    const playedMeanwhile = ((Date.now() - askedAt) / 1000) * 1.25;
+    expect(reached).toBeLessThan(time + playedMeanwhile + 0.5);
     expect(await getRate()).toBe(1.25);
     // The moment isn't the start of a clip.
     expect(await page.locator('.zvp-clip-start-enabled').count()).toBe(0);

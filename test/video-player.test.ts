@@ -176,9 +176,7 @@ test('takes other formats when the server refuses one for good, and stays paused
   service.misbehave({ kind: 'media', itag, status: 503 });
   await page.evaluate('playerPage.player.seeking.seekTo(40, true)');
   const hasPicture = '!playerPage.player.videoData.formatSet.fallback && playerPage.video.readyState > 2';
-  await expect
-    .poll(() => page.clock.runFor(1000).then(() => page.evaluate(hasPicture)), { timeout: 20_000 })
-    .toBe(true);
+  await expect.poll(() => page.clock.runFor(1000).then(() => page.evaluate(hasPicture))).toBe(true);
   expect(await page.evaluate('playerPage.video.paused')).toBe(true);
   await page.evaluate('playerPage.player.playback.playVideo()');
   await playsFrom(40);

@@ -2,6 +2,7 @@ import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { playerFolder } from '../tools/build.mjs';
 import { type LocalPages, openLocalPages } from './local-pages';
+import { letPageRun } from './page-time';
 
 let pages: LocalPages;
 
@@ -47,7 +48,7 @@ test('the keyboard alone chooses from menus, and dialogs and cards give it back'
     for (const key of keys) {
       await page.keyboard.press(key);
       // What opens takes the focus in a task of its own.
-      await page.waitForTimeout(30);
+      await letPageRun(page, 30);
     }
     return page.evaluate(describeFocus);
   };
@@ -91,16 +92,17 @@ test('what opens under the pointer stays while the pointer is on it', async () =
   const item = page.getByText('More', { exact: true });
   await page.hover('#more button');
   await item.hover();
-  await page.waitForTimeout(50);
+  await letPageRun(page, 50);
   expect(await item.isVisible()).toBe(true);
 
   const card = page.getByText('It stays');
   await page.hover('#hover button');
   await card.hover();
-  await page.waitForTimeout(300);
+  await letPageRun(page, 300);
   expect(await card.isVisible()).toBe(true);
   await page.mouse.move(5, 5);
-  expect([await item.isVisible(), await card.isVisible()]).toEqual([false, false]);
+  await item.waitFor({ state: 'hidden' });
+  await card.waitFor({ state: 'hidden' });
   await page.close();
 });
 
@@ -113,7 +115,7 @@ test('a tip comes with a touch and leaves with it', async () => {
   await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
   // The browser sends the events of a mouse after a tap.
   await page.tap('#tip');
-  await page.waitForTimeout(300);
+  await letPageRun(page, 300);
   expect(await page.locator('.zv-uix-tooltip-tip').count()).toBe(0);
   expect(await page.getAttribute('#tip', 'title')).toBe('A tip');
   await page.close();

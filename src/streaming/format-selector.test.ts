@@ -131,6 +131,16 @@ describe('FormatSelector', () => {
     expect(selector.hasRecentFormatFailure()).toBe(false);
   });
 
+  test('an unreadable format gives way at once, even right after it was chosen', () => {
+    const { selector, streams } = makeSelector([100, 200, 400, 800], 500);
+    selector.chooseInitialVideoFormat();
+    selector.reevaluate(0);
+    selector.noteRequestedFormat(selector.targetVideo!);
+    selector.targetVideo!.errorCode = 'fmt.unparseable';
+    selector.reevaluate(0);
+    expect(selector.targetVideo).toBe(streams['1']);
+  });
+
   test('no failure leads above the cap while the video has anything below it', () => {
     const { selector, streams } = makeSelector([100, 200, 400, 800], 10_000);
     const getLadder = (minimum: string, maximum: string) => {

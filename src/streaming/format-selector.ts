@@ -251,12 +251,14 @@ export class FormatSelector {
   reevaluate(time: number): void {
     const index = this.targetVideo?.index;
     const segment = index?.hasSegments() ? index.getSegmentNumberAt(time) : 0;
-    if (segment !== this.rateWindowStart || Date.now() >= this.restEnd) {
+    // A format that turned out to be unreadable is left at once.
+    const isUnusable = !!this.targetVideo?.errorCode;
+    if (isUnusable || segment !== this.rateWindowStart || Date.now() >= this.restEnd) {
       this.rateCache.clear();
       this.rateWindowStart = segment;
       this.buildFormatLadder(this.constraint);
     }
-    if (!this.isHoldingChoice() || this.hasAmpleBandwidth()) {
+    if (isUnusable || !this.isHoldingChoice() || this.hasAmpleBandwidth()) {
       this.chooseAudioFormat();
       this.chooseVideoFormat();
       this.noteSwitchChosen();
