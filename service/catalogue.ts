@@ -1,6 +1,9 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
+import { adKindSamples } from './ads/ad-kinds';
 import { type AdOptions, adSamples } from './ads/ad-samples';
+import { adSourceSamples } from './ads/ad-source-samples';
+import { pageAdSamples } from './ads/page-ads';
 import { identitySamples } from './ads/identity';
 import { type CaptionOptions, captionSamples } from './captions';
 import { cardSamples } from './card-samples';
@@ -124,6 +127,9 @@ export class Catalogue {
         ...noteSamples,
         ...endscreenSamples,
         ...adSamples,
+        ...adSourceSamples,
+        ...adKindSamples,
+        ...pageAdSamples,
         ...identitySamples,
         ...suggestedVideos,
         ...listedVideos,

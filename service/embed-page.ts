@@ -4,7 +4,9 @@ import { type Answer, badRequest } from './answers';
 import { type Catalogue, sampleVideoId, type Video } from './catalogue';
 import type { ReceivedRequest } from './received-request';
 import { describePosters } from './video-info';
+import { makeWatchPage } from './watch-page';
 
+const scripts = '/zvs/jsbin';
 const eventId = 'localEventId0000000000';
 
 /** Player arguments that the page around the frame may give in the address. */
@@ -34,9 +36,8 @@ export function answerEmbedPage(
   const videoId = decodeVideoId(url.pathname.slice('/embed/'.length));
   if (videoId === undefined) return badRequest;
   const quality = url.searchParams.get('vq');
-  const scripts = '/zvs/jsbin';
   const playerUrl = `${scripts}/${playerFolder}`;
-  const hasModule = (name: string) => existsSync(path.join(buildDir, playerFolder, `${name}.js`));
+  const hasModule = findModules(buildDir, playerFolder);
   const video = catalogue.getVideo(videoId);
   return {
     status: 200,
@@ -63,6 +64,25 @@ ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
 </html>
 `,
   };
+}
+
+const findModules = (buildDir: string, playerFolder: string) => (name: string) =>
+  existsSync(path.join(buildDir, playerFolder, `${name}.js`));
+
+/** The page of a video has the player in itself. */
+export function answerWatchPage(
+  catalogue: Catalogue,
+  { url }: ReceivedRequest,
+  buildDir: string,
+  playerFolder: string,
+): Answer {
+  // A short link has the video's id as its path.
+  const videoId = url.searchParams.get('v') ?? url.pathname.slice(1);
+  const hasModule = findModules(buildDir, playerFolder);
+  const playerUrl = `${scripts}/${playerFolder}`;
+  const page = describePage(url, videoId, catalogue.getVideo(videoId), undefined, playerUrl, hasModule);
+  Object.assign(page.PLAYER_CONFIG.args, { el: 'detailpage', is_embed: undefined, privembed: undefined, use_fast_sizing_on_watch_default: '0' });
+  return makeWatchPage(toScriptValue(page), scripts, !url.searchParams.has('plain'));
 }
 
 /** A video that waits for the viewer shows them first; one that starts by itself shows its picture first. */

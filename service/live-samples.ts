@@ -65,6 +65,14 @@ export const makeLiveSamples = (event: LiveEvent): ({ id: string; title: string 
     response,
   },
   {
+    id: 'zvLiveAds',
+    title: 'Live clock with an ad break in every minute',
+    live: { startTime: 0 },
+    ads: { slots: '-1' },
+    info: { ...info, livestream: 1 },
+    response,
+  },
+  {
     id: 'zvLiveEvent',
     title: 'A live event that starts in a minute',
     flags: 'live_vesko_v2=true',

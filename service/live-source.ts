@@ -7,12 +7,17 @@ const SEGMENT_MS = 1000 * SEGMENT_SECONDS;
 const CLIP_SEGMENTS = 14;
 /** There is something to go back to from the start. */
 const FIRST_SEGMENTS = 100;
+/** There is an ad break in every minute, announced so many milliseconds ahead. */
+const BREAK_INTERVAL = 60_000;
+const BREAK_NOTICE = 12_000;
 /** Bytes before the message, which say nothing here. */
 const EMSG_FIELDS = 22;
 
 /** Hands out the sample clip over and over as a live stream whose segments are asked for by number. */
 export class LiveSource {
   private readonly startTime = Date.now() - FIRST_SEGMENTS * SEGMENT_MS;
+  /** Milliseconds of the clock, of any of the ad breaks. Tests needn't wait a minute. */
+  breakTime = this.startTime;
 
   /**
    * Without a number the answer is the live head, less the segments that the player wants to stay behind. Who asks too
@@ -44,6 +49,13 @@ export class LiveSource {
     return Math.floor((time - this.startTime) / SEGMENT_MS) - 1;
   }
 
+  private announceBreak(segmentTime: number): string[] {
+    const distance = (this.breakTime - segmentTime) % BREAK_INTERVAL;
+    const offset = distance < 0 ? distance + BREAK_INTERVAL : distance;
+    if (offset < BREAK_NOTICE || offset >= BREAK_NOTICE + SEGMENT_MS) return [];
+    return ['Cuepoint-Type: AD', 'Cuepoint-Event: EVENT_START', `Cuepoint-Playhead-Time-Sec: ${offset / 1000}`];
+  }
+
   private makeSegment(file: Buffer, n: number): Buffer {
     const sidx = file.indexOf('sidx') - 4;
     const timescale = file.readUInt32BE(sidx + 16);
@@ -60,6 +72,7 @@ export class LiveSource {
       `Sequence-Number: ${n}`,
       `Target-Duration-Us: ${SEGMENT_MS * 1000}`,
       `Ingestion-Walltime-Us: ${(this.startTime + n * SEGMENT_MS) * 1000}`,
+      ...this.announceBreak(this.startTime + n * SEGMENT_MS),
     ];
     return Buffer.concat([
       file.subarray(0, sidx),

@@ -1,17 +1,21 @@
 import path from 'node:path';
+import { answerSurveyPage } from './ads/ad-kinds';
 import { AdServer } from './ads/ad-server';
 import { answerAdIdentity } from './ads/identity';
+import { answerScriptingInterface } from './ads/scripting-interface';
+import { answerBridgePage, answerToolkitPage } from './ads/toolkit-page';
 import { type Answer, answerPreflight, noContent, notFound } from './answers';
 import { answerBuiltFile } from './built-files';
 import { answerCaptions } from './captions';
 import { answerAnnotations } from './card-samples';
 import { Catalogue } from './catalogue';
-import { answerEmbedPage } from './embed-page';
+import { answerEmbedPage, answerWatchPage } from './embed-page';
 import { answerEndscreen } from './endscreen-samples';
 import { type Fault, FaultList } from './faults';
 import { HttpServer, type ServerSettings } from './http-server';
 import { answerList } from './lists';
 import type { LiveEvent } from './live-samples';
+import type { LiveSource } from './live-source';
 import { answerImage, answerMedia } from './media';
 import { answerNotes } from './note-samples';
 import { answerPage, answerSignIn } from './pages';
@@ -54,6 +58,7 @@ const probeImage: Answer = {
 export class LocalService extends HttpServer {
   readonly requests: ReceivedRequest[] = [];
   readonly liveEvent: LiveEvent;
+  readonly liveSource: LiveSource;
   readonly screens: PairingServer;
   private readonly faults = new FaultList();
   private readonly routes: Route[];
@@ -62,12 +67,16 @@ export class LocalService extends HttpServer {
     super(server);
     const catalogue = new Catalogue(mediaDir ?? path.join(projectDir, 'service/media'));
     this.liveEvent = catalogue.liveEvent;
+    this.liveSource = catalogue.liveSource;
     this.screens = new PairingServer(catalogue);
     const adServer = new AdServer(path.join(projectDir, 'service/ads'));
     const builtFile = ({ url }: ReceivedRequest) => answerBuiltFile(buildDir, url.pathname);
     this.routes = [
       { kind: 'media', path: /^\/videoplayback(\/|$)/, answer: (request) => answerMedia(catalogue, request) },
+      { kind: 'ad', path: /^\/ads\/toolkit/, answer: (request) => answerToolkitPage(request, playerFolder) },
+      { kind: 'page', path: /^\/js\/core\/bridge0\.0\.0_en\.html$/, answer: answerBridgePage },
       { kind: 'ad', path: /^\/ads\//, answer: (request) => adServer.answer(request) },
+      { kind: 'ad', path: /^\/instream\/html5\/survey\/survey_en\.html$/, answer: answerSurveyPage },
       { kind: 'ad', path: /^\/(sitead\/id|adsid\/integrator\.js)$/, answer: answerAdIdentity },
       { kind: 'report', path: reports, answer: () => noContent },
       { kind: 'action', path: reminders, answer: () => ({ status: 200, type: 'application/json', body: '{}' }) },
@@ -91,13 +100,19 @@ export class LocalService extends HttpServer {
       { kind: 'page', path: /^\/$/, answer: () => answerStartPage(catalogue) },
       { kind: 'page', path: /^\/signin$/, answer: answerSignIn },
       { kind: 'page', path: /^\/widgets$/, answer: answerWidgetPage },
-      { kind: 'page', path: /^\/(watch$|zv\w+$|channel\/|share\/|timedtext_video$)/, answer: answerPage },
+      {
+        kind: 'page',
+        path: /^\/(watch|zv\w+)$/,
+        answer: (request) => answerWatchPage(catalogue, request, buildDir, playerFolder),
+      },
+      { kind: 'page', path: /^\/(channel\/|share\/|timedtext_video$)/, answer: answerPage },
       { kind: 'videoinfo', path: /^\/get_video_info$/, answer: (request) => answerVideoInfo(catalogue, request) },
       {
         kind: 'embed',
         path: /^\/embed\//,
         answer: (request) => answerEmbedPage(catalogue, request, buildDir, playerFolder),
       },
+      { kind: 'script', path: /^\/iframe_api$/, answer: answerScriptingInterface },
       { kind: 'script', path: /^\/player_api$/, answer: () => answerBuiltFile(buildDir, 'player_api.js') },
       { kind: 'script', path: /^\/(zvs\/jsbin\/|player[-_])/, answer: builtFile },
       { kind: 'image', path: /^\/images\/probe\.gif$/, answer: () => probeImage },

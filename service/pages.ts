@@ -10,19 +10,7 @@ const pageNames: Record<string, string> = {
 /** Stands for a page of the service that the player links to. */
 export function answerPage({ url }: ReceivedRequest): Answer {
   const name = pageNames[url.pathname.split('/')[1]];
-  return name ? makePage(name, `<p>${escapeText(url.pathname + url.search)}</p>`) : makeVideoPage(url);
-}
-
-/** A short link has the video's id as its path. Other parameters are for the player. */
-function makeVideoPage({ pathname, searchParams }: URL): Answer {
-  const query = new URLSearchParams(searchParams);
-  const id = encodeURIComponent(query.get('v') ?? pathname.slice(1));
-  query.delete('v');
-  return makePage(
-    'The page of a video',
-    `<iframe src="/embed/${id}?${escapeText(String(query))}" allow="autoplay; fullscreen"></iframe>
-<p><a href="/">All samples</a></p>`,
-  );
+  return makePage(name, `<p>${escapeText(url.pathname + url.search)}</p>`);
 }
 
 /** Whoever comes here is signed in. The player that opened this page learns of it. */
@@ -41,7 +29,6 @@ export function makePage(title: string, content: string): Answer {
     body: `<!DOCTYPE html>
 <html lang="en">
 <meta name="viewport" content="width=device-width, initial-scale=1">
-<style>iframe { width: 100%; max-width: 960px; height: calc(56.25vw - 9px); max-height: 540px; border: 0 }</style>
 <title>${title}</title>
 <h1>${title}</h1>
 ${content}

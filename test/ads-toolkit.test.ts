@@ -1,4 +1,4 @@
-import { type Browser, devices, type Page } from 'playwright';
+import { type BrowserContextOptions, devices, type Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type LocalPages, openLocalPages } from './local-pages';
 
@@ -11,7 +11,7 @@ afterAll(() => pages?.close());
 
 const phone = devices['Pixel 5'];
 
-async function openToolkitPage(ad: string, device: Parameters<Browser['newPage']>[0]): Promise<Page> {
+async function openToolkitPage(ad: string, device: BrowserContextOptions = {}): Promise<Page> {
   const page = await pages.browser.newPage(device);
   // The toolkit tries nothing out here.
   await page.addInitScript('window.zvTestRunner = true');
@@ -22,48 +22,50 @@ async function openToolkitPage(ad: string, device: Parameters<Browser['newPage']
 
 const waitForEvent = (page: Page, event: string) => page.locator('#events li', { hasText: event }).first().waitFor();
 const hurry = (page: Page) =>
-  page.evaluate(`for (const video of document.querySelectorAll('#ads video')) video.defaultPlaybackRate = video.playbackRate = 6`);
+  page.evaluate(`for (const video of document.querySelectorAll('#ads video')) video.playbackRate = 6`);
 
 const getTracked = () =>
   pages.service
     .getRequests('ad')
     .filter(({ url }) => url.pathname === '/ads/track')
-    .map(({ url }) => `${url.searchParams.get('ad')} ${url.searchParams.get('event')}`);
+    .map(({ url }) => `${url.searchParams.get('ad')} ${url.searchParams.get('event')}`)
+    .sort();
 
 const watched = ['impression', 'creativeView', 'start', 'firstQuartile', 'midpoint', 'thirdQuartile', 'complete'];
 
-test('on a phone, an ad plays in an element of its own, and the content goes on', async () => {
-  const page = await openToolkitPage('video', phone);
+test.each<[string, string, BrowserContextOptions, string[]]>([
+  ['on a phone, in an element of its own', 'video', phone, watched.map((event) => `own ${event}`)],
+  ['on a desktop, in a player of the service', 'video', {}, watched.map((event) => `own ${event}`)],
+  ['in the place of one that fails', 'replaced', phone, ['gone error', ...watched.map((event) => `spare ${event}`)]],
+])('an ad plays %s, and the content goes on', async (_, ad, device, events) => {
+  const page = await openToolkitPage(ad, device);
   await page.click('#play');
   await waitForEvent(page, 'start');
   await hurry(page);
   await waitForEvent(page, 'allAdsCompleted');
   await page.waitForFunction(`!document.querySelector('#content').paused`);
-  await expect.poll(() => getTracked().sort()).toEqual(watched.map((event) => `own ${event}`).sort());
+  await expect.poll(getTracked).toEqual(events.sort());
   await page.close();
 });
 
-test('the toolkit in another frame plays an ad in that element', async () => {
+test('the toolkit in another frame plays an ad in the element of this one', async () => {
   const page = await openToolkitPage('video', phone);
   await page.click('#drive');
   const bridge = page.frames().find((frame) => frame.url().includes('/bridge'))!;
   await bridge.waitForFunction(`heard.includes('timeupdate')`);
+  await page.locator('#ads video').first().click();
+  await bridge.waitForFunction(`heard.includes('videoClick')`);
   await hurry(page);
   await bridge.waitForFunction(`heard.includes('end')`);
+  await page.locator('#ads video').first().waitFor({ state: 'hidden' });
   await page.close();
 });
 
-test('a creative of the old plug-in is driven from its first call to its last ping', async () => {
-  const page = await openToolkitPage('movie', {});
+test('a movie of the old plug-in is driven from its first call to its last ping', async () => {
+  const page = await openToolkitPage('movie');
   await page.click('#play');
   await waitForEvent(page, 'allAdsCompleted');
-  await expect.poll(() => getTracked().sort()).toEqual([...watched, 'stop'].map((event) => `movie ${event}`).sort());
-  await page.close();
-});
-
-test('on a desktop, the ad plays in a player of the service', async () => {
-  const page = await openToolkitPage('video', {});
-  await page.click('#play');
-  await waitForEvent(page, 'start');
+  await expect.poll(getTracked).toEqual([...watched, 'stop'].map((event) => `movie ${event}`).sort());
+  expect(await page.locator('embed').count()).toBe(0);
   await page.close();
 });

@@ -11,6 +11,12 @@ const srcDir = path.join(projectDir, 'src');
 const pageScripts = ['player_api', 'www-widgetapi', 'www-embed-player', 'test'];
 const moduleScripts = ['ux', 'captions', 'annotations_module', 'endscreen', 'remote', 'ad'];
 
+/** The scripts of pages that only the local service has. */
+const localPageScripts = {
+  'widget-script': 'service/widget-script.ts',
+  'toolkit-script': 'service/ads/toolkit-script.ts',
+};
+
 /** Page global through which the core hands its files to the module scripts. */
 const sharedFiles = 'zv.player.sharedFiles_';
 
@@ -37,8 +43,7 @@ export async function build({ outdir = path.join(projectDir, 'build'), localServ
       .build({ ...baseOptions(settings), entryPoints: existingScripts(pageScripts), outdir })
       .then(() => writeHostPage(outdir, localService)),
     buildStyleSheets(playerDir, minify),
-    // The script of a page that only the local service has.
-    localService && esbuild.build({ ...baseOptions(settings), entryPoints: ['service/widget-script.ts'], outdir }),
+    localService && esbuild.build({ ...baseOptions(settings), entryPoints: localPageScripts, outdir }),
     ...existingScripts(['base']).map((core) =>
       buildPlayer({ ...settings, outdir: playerDir }, core, existingScripts(moduleScripts)),
     ),

@@ -33,6 +33,9 @@ for (const row of toolkitRows) {
   for (const folder of folders) layers[folder] = [...toolkit, ...folders];
   toolkit.push(...folders);
 }
+/** For pages without the service's player: no shipped script holds it. */
+const standalone = 'ads/toolkit/standalone';
+layers[standalone] = [...toolkit];
 layers['ads/viewability'] = ['base', 'ads/library', 'ads/toolkit/core', 'ads/toolkit/tracking'];
 layers['ads/module'] = [...layers.modules, ...toolkit, 'ads/viewability'];
 
@@ -43,7 +46,8 @@ const files = readdirSync(srcDir, { recursive: true, encoding: 'utf8' }).filter(
 const faults = files.flatMap((file) => {
   const layer = findLayer(file);
   // The entry files in scripts/ wire everything together.
-  const allowed = layer === 'scripts' ? Object.keys(layers) : (layers[layer] ?? []);
+  const shipped = Object.keys(layers).filter((folder) => folder !== standalone);
+  const allowed = layer === 'scripts' ? shipped : (layers[layer] ?? []);
   return listImportedFolders(file)
     .filter((folder) => folder !== layer && !allowed.includes(folder))
     .map((folder) => `src/${file} imports from src/${folder}/. Allowed: ${[layer, ...allowed].join(', ')}.`);

@@ -6,6 +6,8 @@ export interface AdOptions {
   slots: string;
   /** Another answer of the tag than an ad. */
   tagName?: string;
+  /** More player arguments. */
+  getArgs?(adOrigin: string): Record<string, string | number>;
 }
 
 export const adSamples: ({ id: string; title: string } & SampleExtras)[] = [
@@ -20,7 +22,7 @@ export const adSamples: ({ id: string; title: string } & SampleExtras)[] = [
 ];
 
 /** Player arguments. */
-export function describeAds(adOrigin: string, { slots, tagName }: AdOptions): Record<string, string | number> {
+export function describeAds(adOrigin: string, { getArgs, slots, tagName }: AdOptions): Record<string, string | number> {
   return {
     ad_module: 1,
     ad_preroll: slots.split(',').includes('0') ? 1 : 0,
@@ -28,5 +30,6 @@ export function describeAds(adOrigin: string, { slots, tagName }: AdOptions): Re
     instream: 1,
     ad_slots: slots,
     ad_tag: `${adOrigin}/ads/tag${tagName ? `?name=${tagName}` : ''}`,
+    ...getArgs?.(adOrigin),
   };
 }

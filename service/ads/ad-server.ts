@@ -4,6 +4,8 @@ import { type Answer, noContent, notFound } from '../answers';
 import { answerBytes } from '../media';
 import { escapeText, makePage } from '../pages';
 import type { ReceivedRequest } from '../received-request';
+import { adKindAnswers, answerBanner } from './ad-kinds';
+import { pageAdAnswers } from './page-ads';
 
 interface Ad {
   id: string;
@@ -56,6 +58,8 @@ const answersByName: Record<string, (url: URL) => string> = {
   empty: () => makeVast(''),
   broken: () => '<VAST version="3.0"><Ad id="broken"><InLine></Ad>',
   minute: (url) => makeVast(makeInlineAd(clock, url.origin)),
+  ...adKindAnswers,
+  ...pageAdAnswers,
   nofile: (url) => makeVast(makeInlineAd({ ...findAd(url), clip: 'gone' as Ad['clip'] }, url.origin)),
 };
 
@@ -70,6 +74,7 @@ export class AdServer {
     if (name === 'track') return noContent;
     if (name === 'tag') return answerTag(url);
     if (name === 'advertiser') return answerAdvertiser(url);
+    if (name === 'banner') return answerBanner(url);
     const clip = /^(tea|rails|clock)\.mp4$/.test(name) && this.readClip(name);
     return clip ? answerBytes(clip, 'video/mp4', headers.range) : notFound;
   }
@@ -99,6 +104,9 @@ function answerAdvertiser({ searchParams }: URL): Answer {
   const ad = Object.values(adsByPosition).find(({ id }) => id === searchParams.get('ad'));
   return ad ? makePage(ad.title, '<p>The page of an advertiser.</p>') : notFound;
 }
+
+/** The answer to a tag. */
+export const writeAd = (origin: string) => makeVast(makeInlineAd(tea, origin));
 
 function makeVast(ads: string): string {
   return `<?xml version="1.0" encoding="UTF-8"?>\n<VAST version="3.0">${ads}</VAST>\n`;

@@ -11,4 +11,7 @@ setPageGlobal('zv.pubsub.publish', publishGlobalTopic);
 setPageGlobal('zv.logging.screen.getCurrentCsn', getCurrentCsn);
 setPageGlobal('zv.logging.screen.getRootVeType', getRootVeType);
 setPageGlobal('zv.player.Application.create', createApplication);
+// Until the ads' script comes, there is nothing to tell.
+setPageGlobal('zv.www.ads.eventcache', { getLastCompanionData() {}, getLastPlaShelfData() {} });
+setPageGlobal('zvads.harnel', { getVideoMetadata: () => ({}), triggerExternalActivityEvent() {} });
 pageWindow.zvcsi?.tick?.('pe');

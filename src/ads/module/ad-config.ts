@@ -1,9 +1,17 @@
-import type { PlayerArgs } from '../../videodata/argument-parsers';
+import { getVideoIdFromArgs, type PlayerArgs } from '../../videodata/argument-parsers';
 import type { PlayerConfig } from '../../videodata/player-config';
 import { parseBooleanFlag } from '../boolean-flags';
 import { hasVideoAdUi } from './video-ads-container';
 
 const NO_CAP = -1;
+
+/** Milliseconds; the starts count from the time of the break. */
+export interface FadeTimes {
+  readonly fadeOutStart: number;
+  readonly fadeOutDuration: number;
+  readonly fadeInStart: number;
+  readonly fadeInDuration: number;
+}
 
 /** What the arguments of one video say about its ads. */
 export class AdConfig {
@@ -35,21 +43,57 @@ export class AdConfig {
   readonly zeltStandardInstream = this.morv && this.instream && !this.readFlag('no_zelt_instream');
   readonly zeltCompanion = this.zelt || (this.morv && this.sffb);
 
+  // Where the ads come from
+  readonly adTag = this.readText('ad_tag');
+  readonly zeltAdTag = this.readText('zelt_ad_tag');
+  readonly zeltInvideoAdTag = this.readText('zelt_invideo_ad_tag');
+  readonly rondelAdTag = this.readText('rondel_ad_tag');
+  readonly forceAdType = this.readText('force_ad_type');
+  readonly forceAdUrl = this.readText('force_ad_url');
+  /** The video's whole ad schedule. */
+  readonly vmap = this.readText('vmap');
+  /** Experiments of the contextual network. */
+  readonly contextualExperimentIds = this.readText('brulet_experiment_id');
+  /** The answer to the first request, where the service has asked already. */
+  private prefetchedResponse = this.readText('server_prefetched_vast');
+  readonly surveyCreativeData = this.args.surveyCreativeData;
+
+  // What the viewer and the video are, for one of the servers
+  readonly contentVideoId = getVideoIdFromArgs(this.args);
+  readonly adAge = Number.parseInt(String(this.args.ad_age), 10);
+  readonly gender = ['m', 'f'].find((gender) => gender === this.args.ad_gender);
+  readonly dbp = this.readText('dbp');
+  readonly adLanguage = this.readText('ad_language_iso639_2');
+  readonly tpasVideoId = this.readText('tpas_video_id');
+  readonly tpasPartnerId = this.readText('tpas_partner_id');
+
   /** Seconds at which breaks come, separated by commas: 0 before the video, -1 after it. */
   readonly adSlots = this.readText('ad_slots');
-  readonly adTag = this.readText('ad_tag');
+  /** Breaks besides those, which come in any case. */
+  readonly independentBreakOffsets = this.readText('independent_break_offsets');
+  /** How many breaks may be loaded ahead. */
+  readonly midrollPrefetchSize = this.readNumber('midroll_prefetch_size');
   readonly adTest = Boolean(this.args.adtest);
-  readonly forceAdType = this.readText('force_ad_type');
   readonly excludedAds = this.readText('excluded_ads');
-  readonly adDevice = Number.parseInt(String(this.args.ad_device), 10) || undefined;
+  readonly adDevice = this.readNumber('ad_device') || undefined;
   readonly shortform = this.readFlag('shortform');
   readonly tagForChildDirected = this.readFlag('tag_for_child_directed');
   readonly showContentThumbnail =
     typeof this.args.show_content_thumbnail === 'boolean' ? this.args.show_content_thumbnail : true;
   /** Seconds that must lie between two breaks within or after the video; without a cap not above 0. */
   readonly midrollFreqCap = this.readFrequencyCap();
-  /** The answer to the first request, where the service has asked already. */
-  private prefetchedResponse = this.readText('server_prefetched_vast');
+  /** The video fades out before a break within it and in after it. Not where the element's volume is the viewer's. */
+  readonly fadeTimes: FadeTimes | undefined =
+    this.args.apply_fade_on_midrolls && (this.instream || this.paxon) && !this.config.usesMediaVolume
+      ? {
+          fadeOutStart: this.readNumber('fade_out_start_milliseconds'),
+          fadeOutDuration: this.readNumber('fade_out_duration_milliseconds'),
+          fadeInStart: this.readNumber('fade_in_start_milliseconds'),
+          fadeInDuration: this.readNumber('fade_in_duration_milliseconds'),
+        }
+      : undefined;
+  /** Which parts the ads' own UI has. */
+  readonly adUxConfig = parseJson(this.args.serialized_ad_ux_config);
 
   constructor(
     private readonly config: PlayerConfig,
@@ -63,6 +107,10 @@ export class AdConfig {
   private readText(name: string): string | undefined {
     const value = this.args[name];
     return value ? String(value) : undefined;
+  }
+
+  private readNumber(name: string): number {
+    return Number.parseInt(String(this.args[name]), 10) || 0;
   }
 
   private readFrequencyCap(): number {
@@ -116,5 +164,13 @@ export class AdConfig {
       isShortform: this.shortform,
       tagForChildDirected: this.tagForChildDirected,
     };
+  }
+}
+
+function parseJson(text: unknown): unknown {
+  try {
+    return text ? JSON.parse(String(text)) : undefined;
+  } catch {
+    return undefined;
   }
 }

@@ -13,6 +13,8 @@ export const AdLogEvent = {
   Shown: 3,
   Started: 4,
   Completed: 5,
+  /** An overlay. */
+  Closed: 6,
   Error: 7,
   Requested: 9,
   ManagerLoaded: 12,
@@ -20,6 +22,7 @@ export const AdLogEvent = {
   Clicked: 15,
   /** Left after it had started. */
   Abandoned: 19,
+  OverlayClicked: 100,
   EngagedView: 777,
 } as const;
 
@@ -27,6 +30,8 @@ export const AdLogEvent = {
 export const AdLogError = {
   Aborted: 13,
   PlayerTooSmall: 14,
+  /** Its server only wants to know that it could have been shown. */
+  Removed: 21,
   /** The toolkit or the ad itself failed. */
   Failed: 32,
 } as const;
@@ -74,6 +79,8 @@ const errorPings: Readonly<Record<number, number>> = {
 };
 
 const MAX_MESSAGE_LENGTH = 50;
+/** An overlay doesn't lie on the first seconds of a video. */
+export const DELAYED_OVERLAY_SECONDS = 10;
 
 const silentErrors = [21, 30, 54];
 /** The toolkit's error for an answer without an ad. */
@@ -112,13 +119,20 @@ export class AdEventLogger {
     const record: AdLogFields = { ...fields, ad_event: code };
     if (code === AdLogEvent.Shown || code === AdLogEvent.Started) this.lastAdType = record.at;
     if (!eventPings[code] || isSilentError(record)) return;
-    // An overlay that was put off from the start belongs there.
-    if (record.at === '2_1' && record.sst === 10) record.break_type = AdBreakKind.Preroll;
+    if (this.isPutOff(record)) record.break_type = AdBreakKind.Preroll;
     this.send({ ...describeRecord(record), ...this.describeContext(record) });
   }
 
   logAdError(error: number, fields: AdLogFields = {}): void {
     this.logAdEvent(AdLogEvent.Error, { ...fields, ad_error: error });
+  }
+
+  /** What belongs to the start of the video, but came some seconds later. */
+  private isPutOff({ at, sst, trsp = '0' }: AdLogFields): boolean {
+    if (sst !== DELAYED_OVERLAY_SECONDS) return false;
+    const { experiments } = this.module.application.config;
+    const countsCompanions = experiments.isEnabled('fix_api_stats_ads_companion_backfill_break_type');
+    return at === '2_1' || (at === '2_3' && countsCompanions && trsp !== '0');
   }
 
   private describeContext({ ad_event, at }: AdLogFields): AdLogFields {

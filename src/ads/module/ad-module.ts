@@ -1,32 +1,46 @@
 import { addElementClasses, removeElementClasses } from '../../base/dom/element-classes';
+import type { EventDispatcher } from '../../base/events/event-dispatcher';
+import { logError } from '../../base/logging/error-log';
+import { hasTimingTick } from '../../base/logging/latency-timing';
 import { sendPing } from '../../base/net/pings';
-import { isStellinRuntime } from '../../base/page/platform-tests';
-import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../../base/timing/timers';
-import { AdPlayerApi } from '../../player/api/ad-api';
+import { setGuardedTimeout } from '../../base/timing/timers';
+import type { MediaElement } from '../../media/element/media-element';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { ApplicationContext, Rect } from '../../player/app/application-context';
 import type { PlayerEvent, PlayerEventMap } from '../../player/app/player-event-map';
 import { PlayerTypes } from '../../player/app/player-numbers';
 import type { CueRange } from '../../player/cues/cue-range';
 import type { AdModule as PlayerAdModule } from '../../player/modules/module-types';
-import { releasePlaybackHold, removeCueRangeNamespace } from '../../player/modules/player-facade';
+import { addPlayerCueRanges, releasePlaybackHold, removeCueRangeNamespace } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerModule } from '../../player/modules/player-module';
-import { type PlayerStateChange, StateFlag } from '../../player/state/player-state';
+import { StateFlag } from '../../player/state/player-state';
 import type { VideoData } from '../../videodata/video-data';
-import { adsSdkSettings } from '../toolkit/core/settings';
-import { AdDisplayContainer } from '../toolkit/display/ad-display-container';
-import { createAdsManager } from '../toolkit/managers/create-ads-manager';
-import { PlayerAdsLoader } from '../toolkit/requests/ads-loader';
 import { AdConfig } from './ad-config';
+import { AdNotificationCountdown } from './ad-countdown';
 import { AdEventLogger } from './ad-log';
 import { readAdOption } from './ad-options';
 import { AdTimings } from './ad-timings';
+import { AdToolkit } from './ad-toolkit';
 import { AdBreakScheduler } from './breaks/ad-break-scheduler';
+import { LiveAdBreakScheduler } from './breaks/live-scheduler';
+import { PreloadingAdBreakScheduler } from './breaks/preloading-scheduler';
+import { CompanionEngageTracker, keepCompanionData } from './companion-engagement';
+import { resetPageCompanions } from './page-companions';
+import { AdsController } from './schedule/ads-controller';
 import { VideoAdsContainer } from './video-ads-container';
 
-const NAMESPACE = 'ad';
+export const AD_NAMESPACE = 'ad';
 const ADS_LAYER = 4;
+
+/** The ads hear these from the module. */
+const republishedEvents = [
+  'beginseeking',
+  'endseeking',
+  'resize',
+  'presentingplayerstatechange',
+  'webglsettingschanged',
+] as const;
 
 /** Brings ads before, in and after the videos that have any: all that the ads know of the player goes through here. */
 export class AdModule extends PlayerModule implements PlayerAdModule {
@@ -36,39 +50,41 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   logger!: AdEventLogger;
   timings!: AdTimings;
   contentVideoData!: VideoData;
+  /** Plays the breaks that the video's arguments name. */
   scheduler: AdBreakScheduler | null = null;
+  /** Plays those of the video's ad schedule, in place of the scheduler. */
+  controller: AdsController | null = null;
   private playerEvents!: PlayerListeners;
+  /** Of the last ad that has companions. */
+  private companionTracker: CompanionEngageTracker | undefined;
 
   readonly adsContainer = this.registerDisposable(new VideoAdsContainer(this.application.config));
-  // The toolkit, kept across videos
-  displayContainer!: AdDisplayContainer;
-  adsLoader!: PlayerAdsLoader;
+  /** Kept across videos. */
+  readonly toolkit = this.registerDisposable(new AdToolkit(this));
 
   /** -1 before any ad, 1 while one plays, 0 after it. */
   private adState = -1;
   private isTimePingSent = false;
-  private lastErrorText = '';
-  private resumeTimer: TimerHandle | undefined;
 
   constructor(
     readonly application: ApplicationContext,
     api: PlayerModuleApi,
   ) {
     super(api);
-    this.setUpToolkit();
-    application.rootView.insertIntoPlayerLayer(this.adsContainer.element, ADS_LAYER);
+    const { config, rootView } = application;
+    if (['enable_midroll_notify', 'enable_postroll_notify'].some((flag) => config.experiments.isEnabled(flag))) {
+      const countdown = this.registerDisposable(new AdNotificationCountdown(api));
+      rootView.insertIntoPlayerLayer(countdown.element, ADS_LAYER);
+    }
+    rootView.insertIntoPlayerLayer(this.adsContainer.element, ADS_LAYER);
   }
 
-  /** The toolkit's parts read their settings when they are made. */
-  private setUpToolkit(): void {
-    const { config } = this.application;
-    const wrapperLevels = config.experiments.getNumber('sdk_wrapper_levels_allowed');
-    Object.assign(adsSdkSettings, {
-      embeddedInPlayer: true,
-      servicePlayerMode: true,
-      hideReferrerForVendorPings: !isStellinRuntime(),
-      ...(wrapperLevels > 0 && { maxWrapperLevels: wrapperLevels }),
-    });
+  get adsLoader() {
+    return this.toolkit.adsLoader;
+  }
+
+  get displayContainer() {
+    return this.toolkit.displayContainer;
   }
 
   override shouldUnloadOnVideoChange(): boolean {
@@ -79,57 +95,81 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
 
   create(): void {
     const { application, api } = this;
-    const { modules, players } = application;
     this.created = true;
     this.playerEvents = new PlayerListeners(api);
-    this.contentVideoData = players.getMainVideoData();
+    this.contentVideoData = application.players.getMainVideoData();
     this.adConfig = new AdConfig(application.config, this.contentVideoData.playerArgs);
-    this.timings = new AdTimings(modules);
+    this.timings = new AdTimings(application.modules);
     this.timings.mark('i');
     this.logger = new AdEventLogger(this);
+    this.timings.reportInfo('allowed', this.logger.allowedFormats);
     this.isTimePingSent = false;
-    this.createToolkit();
+    this.toolkit.startSession();
     addElementClasses(application.rootView.element, ['ad-created']);
 
+    for (const event of republishedEvents) this.playerEvents.listen(event, (...args) => this.publish(event, ...args));
     this.playerEvents.listen('crn_ad', (range) => this.onAdCueRangeEnter(range));
-    this.playerEvents.listen('presentingplayerstatechange', (change) => this.recordAdPlayerError(change));
-    this.scheduler = new AdBreakScheduler(this);
-    this.timings.mark('bd');
-    this.scheduler.startAdBreakLoading();
+    this.playerEvents.listen('crx_ad', (range) => this.breakPlayer?.onCueRangeExit(range));
+    if (this.isVantorWatchPlayer()) keepCompanionData(this.playerEvents);
+    if (!this.startSchedule()) {
+      this.scheduler = this.createAdBreakScheduler();
+      this.timings.mark('bd');
+      this.scheduler.startAdBreakLoading();
+    }
+  }
+
+  private get breakPlayer() {
+    return this.controller ?? this.scheduler;
+  }
+
+  /** A schedule that can't be read leaves the ads to the scheduler. */
+  private startSchedule(): boolean {
+    const { forcedAd, vmap } = this.adConfig;
+    if (!vmap || forcedAd) return false;
+    try {
+      this.controller = new AdsController(this);
+      this.controller.load(vmap);
+      return true;
+    } catch (error) {
+      logError(error);
+      this.controller?.dispose();
+      this.controller = null;
+      return false;
+    }
+  }
+
+  private createAdBreakScheduler(): AdBreakScheduler {
+    const { isLiveStream, midrollPrefetchSize } = this.adConfig;
+    if (isLiveStream) return new LiveAdBreakScheduler(this);
+    return midrollPrefetchSize > 0 ? new PreloadingAdBreakScheduler(this) : new AdBreakScheduler(this);
   }
 
   destroy(): void {
     if (!this.created) return;
+    const { config, rootView } = this.application;
     this.created = false;
-    clearGuardedTimeout(this.resumeTimer);
     if (this.adState === 1) this.setAdStarted(false);
     this.playerEvents.dispose();
-    this.scheduler?.dispose();
-    this.scheduler = null;
-    removeCueRangeNamespace(this.api, NAMESPACE);
-    removeElementClasses(this.application.rootView.element, ['ad-created']);
+    this.breakPlayer?.dispose();
+    this.scheduler = this.controller = null;
+    this.companionTracker?.dispose();
+    this.companionTracker = undefined;
+    resetPageCompanions();
+    if (!config.experiments.isEnabled('disable_new_pause_state3')) removeCueRangeNamespace(this.api, AD_NAMESPACE);
+    this.restoreAfterAd();
+    removeElementClasses(rootView.element, ['ad-created']);
   }
 
-  /** They outlast the video: the page has only one player for ads. */
-  private createToolkit(): void {
-    if (this.adsLoader) return;
-    const { adContainer } = this.adsContainer;
-    const clickElement = this.adConfig.useVideoAdUi ? null : this.adsContainer.getClickTrackingElement();
-    const adApi = this.registerDisposable(new AdPlayerApi(this.application, PlayerTypes.Ad));
-    this.displayContainer = new AdDisplayContainer(
-      adContainer,
-      clickElement,
-      adApi.getPlayerApiObject(),
-      (isDetailed) => this.getAdVideoErrorText(isDetailed),
-    );
-    this.addDisposeCallback(() => this.displayContainer.destroy());
-    this.adsLoader = this.registerDisposable(new PlayerAdsLoader(createAdsManager));
+  // Cue ranges
+
+  addAdCueRanges(ranges: CueRange[]): void {
+    addPlayerCueRanges(this.api, ranges, PlayerTypes.Main);
   }
 
-  private onAdCueRangeEnter({ id }: CueRange): void {
+  private onAdCueRangeEnter(range: CueRange): void {
     const { states } = this.application.players.mainPlayer;
     if (states.state.hasStateFlag(StateFlag.SeekPending)) this.awaitSeek();
-    else this.scheduler?.showAdBreakAt(Number(id));
+    else this.breakPlayer?.onCueRangeEnter(range);
   }
 
   /** Nobody is interrupted while dragging: what counts is where that ends. */
@@ -138,15 +178,15 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
       this.playerEvents.unlisten(key);
       const { cueRanges, seeking } = this.application.players.mainPlayer;
       const time = 1000 * seeking.getCurrentTime();
-      const range = cueRanges.getCueRanges().find((other) => other.namespace === NAMESPACE && other.contains(time));
-      if (range) this.scheduler?.showAdBreakAt(Number(range.id));
+      const ranges = cueRanges.getCueRanges().filter((one) => one.namespace === AD_NAMESPACE && one.contains(time));
+      for (const range of ranges) this.breakPlayer?.onCueRangeEnter(range);
     });
   }
 
   // What the breaks do with the video
 
   releaseAdPlaybackHold(): void {
-    releasePlaybackHold(this.api, NAMESPACE, PlayerTypes.Main);
+    releasePlaybackHold(this.api, AD_NAMESPACE, PlayerTypes.Main);
   }
 
   /** Before the ad presents: afterwards the pause would hit the ad. What hasn't started yet waits by itself. */
@@ -159,17 +199,46 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     states.reportPlayerState(mainPlayer.states.state);
   }
 
-  /** After whoever told of the ad's end. */
+  pauseContentSoon(): void {
+    this.commandSoon(({ commands }) => commands.pausePlayback(PlayerTypes.Main));
+  }
+
   resumeContentSoon(): void {
-    this.resumeTimer = setGuardedTimeout(() => this.application.commands.startPlayback(PlayerTypes.Main), 0);
+    this.commandSoon(({ commands }) => commands.startPlayback(PlayerTypes.Main));
+  }
+
+  seekContentSoon(seconds: number): void {
+    this.commandSoon(({ commands }) => commands.seekPlayer(seconds, true, undefined, PlayerTypes.Main));
+  }
+
+  /** After whoever told of it. */
+  private commandSoon(command: (application: ApplicationContext) => void): void {
+    const { contentVideoData } = this;
+    setGuardedTimeout(() => {
+      if (this.created && this.contentVideoData === contentVideoData) command(this.application);
+    }, 0);
   }
 
   restoreAfterAd(): void {
-    const { players, rootView } = this.application;
+    const { config, players, rootView } = this.application;
     const hadFocus = this.adsContainer.element.contains(document.activeElement);
     removeElementClasses(rootView.element, ['ad-showing', 'ad-interrupting']);
     if (players.presentingPlayer?.playerType === PlayerTypes.Ad) players.stopPresentingPlayer(PlayerTypes.Ad);
+    if (config.controlsMode === '3' && !config.isFullscreenOnlyDevice()) {
+      rootView.nativeControlsSuppressed = false;
+      rootView.updateNativeControls();
+    }
     if (hadFocus) rootView.focus();
+  }
+
+  /** Seconds. */
+  getContentTime(): number {
+    return this.application.players.getCurrentTime(PlayerTypes.Main);
+  }
+
+  /** Null while an ad shows: both share one element. */
+  getContentMediaElement(): MediaElement | null {
+    return this.application.players.mainPlayer.mediaElement;
   }
 
   /** Lets the service know when the viewer has seen an ad last. */
@@ -191,8 +260,36 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     this.raiseApiEvent(isStarted ? 'onAdStart' : 'onAdEnd');
   }
 
+  /** -1: the ad player shows another ad, 1: it plays, 2: it is paused, 0: it is over. */
+  setAdState(state: number, info?: object): void {
+    const { config, csiTimer, startUp } = this.application;
+    if (info) this.raiseApiEvent('onAdInfoChange', info);
+    if (config.isLiveTvWebClient() || (config.isTvClient() && config.isTrustedEmbedder)) {
+      this.raiseApiEvent('onAdStateChange', state);
+    }
+    if (state !== 1 || hasTimingTick('vr')) return;
+    // To the viewer, playback has started.
+    csiTimer.tick('vr');
+    startUp.onPlaybackStarted();
+  }
+
   getAdState(): number {
     return this.adState;
+  }
+
+  /** The companion belongs to the video, not to the ad. */
+  updateVantorCompanion(companion: object): void {
+    this.raiseApiEvent('updatevantorcompanion', { contentVideoId: this.contentVideoData.videoId, ...companion });
+  }
+
+  trackCompanions(source: EventDispatcher): void {
+    this.companionTracker?.dispose();
+    this.companionTracker = new CompanionEngageTracker(this, source);
+  }
+
+  /** The companions stay beside the video. */
+  onInterruptionEnded(): void {
+    if (this.companionTracker) this.companionTracker.breakEnded = true;
   }
 
   getStatsParams(): Record<string, unknown> | undefined {
@@ -201,9 +298,11 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     return { allowed: logger.allowedFormats, ex_ad: adConfig.excludedAds, at: logger.lastAdType };
   }
 
-  handleOption(name: string): unknown {
-    return readAdOption(this, name);
+  handleOption(name: string, argument?: unknown): unknown {
+    return readAdOption(this, name, argument);
   }
+
+  // The player and its page
 
   getPlayerBounds(): Rect {
     const { config, rootView } = this.application;
@@ -212,26 +311,14 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     return { left, top, width, height };
   }
 
-  // Errors of the ad player, for the toolkit's reports
-
-  private recordAdPlayerError({ state }: PlayerStateChange): void {
-    if (!state.isError() || !this.isAdPresenting()) return;
-    this.lastErrorText = `Error code: ${state.errorInfo?.errorCode ?? ''}; ${this.describeAdPlayer()}`;
+  /** Its page shows companions by itself. */
+  isVantorWatchPlayer(): boolean {
+    const { config } = this.application;
+    return config.isWebClient() && !config.isLiveTvWebClient() && config.playerStyle === 'desktop-palmir';
   }
 
-  private getAdVideoErrorText(isDetailed?: boolean): string {
-    if (!isDetailed) return this.lastErrorText;
-    return this.isAdPresenting() ? this.describeAdPlayer() : '';
-  }
-
-  private isAdPresenting(): boolean {
-    return this.application.players.presentingPlayer?.playerType === PlayerTypes.Ad;
-  }
-
-  private describeAdPlayer(): string {
-    const player = this.application.players.presentingPlayer;
-    const element = player?.mediaElement;
-    return `s:${player?.states.state.flags}; rs:${element?.getReadyState() ?? ''}; ec:${element?.getErrorCode() ?? ''}`;
+  hasSeveralAdBreaks(): boolean {
+    return this.adConfig.sffb && (this.scheduler?.breaks.length ?? 0) > 1;
   }
 
   protected override releaseResources(): void {

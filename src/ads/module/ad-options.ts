@@ -1,21 +1,39 @@
 import { hasOwn } from '../../base/values/own-properties';
 import type { AdModule } from './ad-module';
+import { PreloadingAdBreakScheduler } from './breaks/preloading-scheduler';
+
+interface AdRenderer {
+  readonly playerLegacyDesktopWatchAdsRenderer?: { readonly playerAdParams?: { readonly pla?: unknown } };
+}
+
+const noAd = { adFormat: false, adSkipped: false, hasVideoStarted: false, skippable: false };
 
 /** What the page may ask of the ads by name. */
-const adOptions: Readonly<Record<string, (module: AdModule) => unknown>> = {
+const adOptions: Readonly<Record<string, (module: AdModule, argument: unknown) => unknown>> = {
   addata: ({ adConfig, created }) => (created ? adConfig.describe() : {}),
   adstate: (module) => module.getAdState(),
-  midrollfreqcap: ({ adConfig, created }) => (created ? Math.max(adConfig.midrollFreqCap, 0) : 0),
-  breakscount: ({ scheduler }) => scheduler?.breaks.length ?? 0,
-  displaystate: ({ scheduler }) => scheduler?.currentBreak?.ad?.getDisplayState(),
+  midrollfreqcap({ adConfig, controller, scheduler }) {
+    const isKept = controller || scheduler instanceof PreloadingAdBreakScheduler;
+    return isKept ? Math.max(adConfig.midrollFreqCap, 0) : 0;
+  },
+  breakscount: ({ controller, scheduler }) =>
+    controller ? (controller.adsManager?.getCuePoints().length ?? 0) : (scheduler?.breaks.length ?? 0),
+  displaystate: ({ scheduler }) => ({ ...noAd, ...scheduler?.currentBreak?.ad?.getDisplayState() }),
   getContentVideoData({ contentVideoData, created }) {
     if (!created) return undefined;
     const { adModule, partnerTrackingToken, title, videoId } = contentVideoData;
     return { adModule, partnerTrackingToken, title, videoId };
   },
-  loadedadbreaks: ({ scheduler }) => [...(scheduler?.cueRanges.keys() ?? [])].map(() => ({ isInterruptive: true })),
+  loadedadbreaks: ({ scheduler }) =>
+    scheduler ? [...scheduler.loadedBreaks.values()].map(({ interruptive }) => ({ isInterruptive: interruptive })) : 0,
+  /** A shelf of the page's own, unless the video's response brings one. */
+  isExternalShelfAllowedFor(_module, argument) {
+    const { playerResponse } = (argument ?? {}) as { playerResponse?: { playerAds?: readonly AdRenderer[] } };
+    const hasShelf = (ad: AdRenderer) => Boolean(ad.playerLegacyDesktopWatchAdsRenderer?.playerAdParams?.pla);
+    return Boolean(playerResponse) && !playerResponse?.playerAds?.some(hasShelf);
+  },
 };
 
-export function readAdOption(module: AdModule, name: string): unknown {
-  return hasOwn(adOptions, name) ? adOptions[name](module) : undefined;
+export function readAdOption(module: AdModule, name: string, argument?: unknown): unknown {
+  return hasOwn(adOptions, name) ? adOptions[name](module, argument) : undefined;
 }

@@ -19,9 +19,22 @@ export class AdTimings {
     this.mark(String(++this.loaderAttempts));
   }
 
-  handOver(): void {
-    const { pendingInfos, pendingTicks } = this.pending;
-    for (const name of Object.keys(this.ticks)) pendingTicks.set(`ad_${name}`, this.ticks[name]);
-    for (const name of Object.keys(this.infos)) pendingInfos.set(`ad_${name}`, this.infos[name]);
+  /** Only the first wait of its kind counts. */
+  measureWait<T>(value: T | Promise<T>, startName: string, endName: string): T | Promise<T> {
+    if (startName in this.ticks) return value;
+    this.mark(startName);
+    if (value instanceof Promise) value.then(() => this.mark(endName));
+    else this.mark(endName);
+    return value;
+  }
+
+  /** Of the next report, whatever becomes of the ads. */
+  reportInfo(name: string, value: CsiInfoValue): void {
+    this.pending.pendingInfos.set(`ad_${name}`, value);
+  }
+
+  private handOver(): void {
+    for (const name of Object.keys(this.ticks)) this.pending.pendingTicks.set(`ad_${name}`, this.ticks[name]);
+    for (const name of Object.keys(this.infos)) this.reportInfo(name, this.infos[name]);
   }
 }

@@ -1,8 +1,11 @@
+import { buildPageContextParams } from '../../base/ads/browser-environment';
 import { getMsSinceLastActivity } from '../../base/dom/user-activity';
 import { isSecureUrl } from '../../base/page/service-settings';
+import { PlayerTypes } from '../../player/app/player-numbers';
 import { AdsRenderingSettings } from '../toolkit/core/settings';
 import { AdsRequest } from '../toolkit/model/ads-request';
 import type { AdModule } from './ad-module';
+import { getKetraIdForRequest, getWafrelIdForRequest } from './request-identifiers';
 
 const OVERLAY_HEIGHT = 100;
 /** Player arguments that the service wants back with the ad's pings. */
@@ -10,10 +13,12 @@ const trackedArguments = ['ctrl', 'zvr', 'zvrcc', 'vvt'];
 
 /** What every request for ads tells of the player and its video. */
 export function buildAdsRequest(module: AdModule): AdsRequest {
-  const { adConfig, api, application, contentVideoData } = module;
+  const { adConfig, api, application, contentVideoData, timings } = module;
   const { clientPlaybackNonce, eventId, oauthToken, videoId } = contentVideoData;
   const { width, height } = application.rootView.computePlayerSize();
   const bounds = module.getPlayerBounds();
+  /** The request may wait, and the module may be gone by then. */
+  const whileCreated = (getValue: () => unknown) => () => (module.created ? String(getValue()) : undefined);
   const request = new AdsRequest();
   request.linearSlotWidth = request.nonLinearSlotWidth = width;
   request.linearSlotHeight = height;
@@ -27,27 +32,43 @@ export function buildAdsRequest(module: AdModule): AdsRequest {
     CONTENT_V: videoId,
     CPN: clientPlaybackNonce,
     EID: eventId,
-    // The request may wait.
-    LACT: () => String(getMsSinceLastActivity()),
-    VIS: () => String(api.getVisibilityState()),
+    LACT: whileCreated(getMsSinceLastActivity),
+    VIS: whileCreated(() => api.getVisibilityState()),
     P_H: bounds.height,
     P_W: bounds.width,
+    ...describePage(),
   };
   if (oauthToken && isSecureUrl(location.href)) request.midrollHeaders = { Authorization: `Bearer ${oauthToken}` };
+  request.wafrelIdSource = () => timings.measureWait(getWafrelIdForRequest(), 'a_bid_s', 'a_bid_f');
+  request.ketraIdSource = () => timings.measureWait(getKetraIdForRequest(), 'a_mid_s', 'a_mid_f');
   return request;
+}
+
+function describePage(): Record<string, unknown> {
+  const params = buildPageContextParams();
+  return Object.fromEntries(Object.keys(params).map((name) => [name.toUpperCase(), params[name]]));
 }
 
 /** How the toolkit shows the ads. */
 export function buildAdsRenderingSettings({ adConfig, application, contentVideoData }: AdModule): AdsRenderingSettings {
-  const { playerArgs, videoId = '' } = contentVideoData;
-  const settings = new AdsRenderingSettings();
-  settings.baseUrl = application.config.baseZvUrl;
-  settings.contentId = videoId;
-  settings.useVideoAdUi = adConfig.useVideoAdUi;
-  settings.showContentThumbnail = adConfig.showContentThumbnail && !adConfig.isTorvik;
-  settings.showVisitAdvertiser = adConfig.isTorvik;
-  const trackingParams: Record<string, unknown> = {};
-  for (const name of trackedArguments) if (playerArgs[name]) trackingParams[name] = playerArgs[name];
-  settings.extraTrackingParams = trackingParams;
-  return settings;
+  const { config, players } = application;
+  const { isLorvan, isTorvik } = adConfig;
+  const { playerArgs, videoId } = contentVideoData;
+  const extraTrackingParams: Record<string, unknown> = {};
+  for (const name of trackedArguments) if (playerArgs[name]) extraTrackingParams[name] = playerArgs[name];
+  if (players.computePresentingPlayerType() === PlayerTypes.Remote) extraTrackingParams.qrx = '1';
+  return Object.assign(new AdsRenderingSettings(), {
+    baseUrl: config.baseZvUrl,
+    contentId: videoId ?? '',
+    notFullscreenOnlyDevice: !config.isFullscreenOnlyDevice(),
+    useVideoAdUi: adConfig.useVideoAdUi,
+    adUxConfig: adConfig.adUxConfig,
+    extraTrackingParams,
+    showContentThumbnail: adConfig.showContentThumbnail && !isTorvik,
+    prepareAdInfo: isTorvik || isLorvan,
+    suppressClickThrough: isTorvik,
+    showVisitAdvertiser: isTorvik,
+    adClickThrough: isTorvik,
+    showOverlayButtons: true,
+  });
 }

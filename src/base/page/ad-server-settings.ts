@@ -1,4 +1,4 @@
-import { startsWith, webAddress } from './service-settings';
+import { host, startsWith, webAddress } from './service-settings';
 
 /*
  * Ad servers, as the addresses of ad tags name them. Only the ads' own script holds this file. The local stand-in answers
@@ -26,6 +26,14 @@ export const engagementHostSuffix = `.g.${adServingDomain}`;
 export const bidManagerHost = 'bidding.norbix.com';
 /** An outside ad server that has https everywhere. */
 export const rondelHostSuffix = '.rondel.example';
+export const rondelHost = host('ads.rondel.example');
+
+/** Tells where short links lead. Without a key it isn't asked. */
+export const urlShortener = {
+  host: host('shortener.norbix.com'),
+  linkHost: 'link.norbix.com',
+  key: '',
+};
 
 /** Take long requests in their body. */
 export const postRequestPattern = startsWith(webAddress([`requests.${adServingDomain}`, `secure.${adServingDomain}`]));
@@ -36,6 +44,9 @@ export const knownSecurePattern = startsWith(
 );
 /** Has none. */
 export const plainHttpPattern = startsWith(webAddress(['plain-content.ads.norbix.com'], '([/?#]|$)'));
+
+/** Has the toolkit's own frames and movies, for pages that use it without the player. */
+export const toolkitHost = host(`static.${adServingDomain}`);
 
 /** Shows questions instead of a video. */
 export const surveyScriptPattern = startsWith(

@@ -6,7 +6,7 @@ const loopbackHosts = localService ? ['localhost', '127.0.0.1', '[::1]'] : [];
 
 /** The host to use: in a local build always the stand-in's, with its port. */
 /* @__NO_SIDE_EFFECTS__ */
-function host(productionHost: string): string {
+export function host(productionHost: string): string {
   return localService ? localService.split('/')[2] : productionHost;
 }
 

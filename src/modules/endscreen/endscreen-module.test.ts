@@ -1,6 +1,7 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
+import { PlayerTypes } from '../../player/app/player-numbers';
 import { AFTER_MEDIA_END, CueRange } from '../../player/cues/cue-range';
 import { PlayerState, StateFlag } from '../../player/state/player-state';
 import { VideoData } from '../../videodata/video-data';
@@ -67,4 +68,13 @@ test('the viewer’s choice of automatic playback decides about the countdown', 
   application.commands.storeAutonavState(2);
   raise('crn_endscreen', 'load');
   expect(getState()).toEqual([false, false]);
+});
+
+test('the countdown of a second screen counts as one here', () => {
+  create({}, { rvs });
+  vi.spyOn(application.players, 'computePresentingPlayerType').mockReturnValue(PlayerTypes.Remote);
+  application.events.raiseInternalEvent('qrxnowautoplaying', 1000);
+  expect(module.isAutoplayShowing()).toBe(true);
+  application.events.raiseInternalEvent('qrxautoplaycanceled');
+  expect(module.isAutoplayShowing()).toBe(false);
 });

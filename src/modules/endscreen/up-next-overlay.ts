@@ -123,9 +123,10 @@ export class UpNextOverlay extends PlayerElement {
 
   private followSecondScreen(): void {
     const { api, playerEvents } = this;
+    const { events } = api.application;
     playerEvents.listen('qrxnowautoplaying', (durationMs) => {
-      this.show();
       this.startAutoplayCountdown(durationMs);
+      events.raiseInternalEvent('autonavvisibility');
     });
     playerEvents.listen('qrxautoplayupnext', (video) => {
       const shown = this.suggestion && getCurrentVideo(this.suggestion);
@@ -133,7 +134,7 @@ export class UpNextOverlay extends PlayerElement {
     });
     playerEvents.listen('qrxautoplaycanceled', () => {
       this.stopAutoplayCountdown();
-      this.hide();
+      events.raiseInternalEvent('autonavvisibility');
     });
     const upNext = this.isOnSecondScreen() && getModuleManager(api).slots.remote?.getSuggestion();
     if (upNext) this.setUpNextSuggestion(upNext);
@@ -144,7 +145,7 @@ export class UpNextOverlay extends PlayerElement {
   }
 
   private updateOverlayVisibility(): void {
-    this.setComponentVisible(isEndscreenAutoplayActive(this.api));
+    this.setComponentVisible(this.isScreenCountingDown() || isEndscreenAutoplayActive(this.api));
   }
 
   setUpNextSuggestion(suggestion: Suggestion): void {
@@ -155,6 +156,11 @@ export class UpNextOverlay extends PlayerElement {
 
   isCountdownRunning(): boolean {
     return this.countdownTimer !== null;
+  }
+
+  /** The countdown is that of a second screen. */
+  isScreenCountingDown(): boolean {
+    return this.isCountdownRunning() && this.isOnSecondScreen();
   }
 
   startAutoplayCountdown(durationMs?: number): void {

@@ -141,7 +141,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
   }
 
   override isAutoplayShown(): boolean {
-    return this.visible && this.isCountdownEligible();
+    return this.overlay.isScreenCountingDown() || (this.visible && this.isCountdownEligible());
   }
 
   override isCountdownRunning(): boolean {

@@ -11,6 +11,9 @@ type CueRangeEvents = { [name in `crn_${string}` | `crx_${string}`]: [range: Cue
 
 /** Heard only inside the player, by its modules and controls. */
 type InternalEvents = {
+  /** Ads will come at this second, or after the video (-1). "discardadnotify" takes it back. */
+  adnotify: [adBreakTime: number];
+  discardadnotify: [];
   airplayactivechange: [];
   airplayavailabilitychange: [];
   appresize: [size: Size];
@@ -84,6 +87,9 @@ type ApiEvents = {
   onAdAnnounce: [announced?: unknown];
   onAdComplete: [];
   onAdEnd: [];
+  /** The player shows another ad. */
+  onAdInfoChange: [info: object];
+  onAdMetadataAvailable: [metadata: object];
   onAdSkip: [];
   onAdStart: [];
   onAdStateChange: [state: number];
@@ -111,6 +117,7 @@ type ApiEvents = {
   onLoadProgress: [fraction: number];
   onLoadedMetadata: [];
   onLogToGel: [entry: { payload_name: string; payload: Record<string, unknown> }];
+  onPlaShelfInfoCardsReady: [shelf: object];
   onPlayVideo: [request: object];
   onPlaybackAudioChange: [name: string | undefined];
   onPlaybackQualityChange: [quality: string];
@@ -130,6 +137,8 @@ type ApiEvents = {
   onVideoProgress: [seconds: number];
   onVolumeChange: [change: VolumeState & { volumeChangedByUser?: boolean }];
   onZvShowToast: [...details: unknown[]];
+  /** What the page shall show beside the player. */
+  updatevantorcompanion: [companion: object];
 };
 
 /** Every event of the player with its arguments. Who raises a new one adds it here. */

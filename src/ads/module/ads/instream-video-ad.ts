@@ -1,40 +1,38 @@
 import { DomListenerGroup } from '../../../base/dom/dom-listener-group';
 import { addElementClasses } from '../../../base/dom/element-classes';
-import { ListenerGroup } from '../../../base/events/event-dispatcher';
-import {
-  hasTimingTick,
-  recordCsiTick,
-  setCsiInfo,
-  startCsiAction,
-  tickVideoToAd,
-} from '../../../base/logging/latency-timing';
-import { getMessage } from '../../../base/page/message-table';
+import { EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
 import { OneShotTimer } from '../../../base/timing/timers';
 import { PlayerTypes } from '../../../player/app/player-numbers';
 import type { PlayerStateChange } from '../../../player/state/player-state';
-import { addAdIdsToLogRecord } from '../../ad-log-record';
-import type { AdErrorEvent } from '../../toolkit/core/ad-errors';
-import type { VideoAdsManager } from '../../toolkit/managers/video-ads-manager';
+import type { AdsManager } from '../../toolkit/managers/ads-manager';
+import type { AdsManagerEvents } from '../../toolkit/managers/ads-manager-events';
 import { AdLogError, AdLogEvent, type AdLogFields, describeAdError } from '../ad-log';
 import type { AdModule } from '../ad-module';
+import { setPageCompanion } from '../page-companions';
+import { InstreamAdMetadata } from './instream-ad-metadata';
+import { InstreamAdReports } from './instream-ad-reports';
 import { PausableTimeout } from './pausable-timeout';
-import { AdType, PlayerAd } from './player-ad';
+import { AdType, announceAd, describeClick, PlayerAd } from './player-ad';
+import { showVantorCompanion } from './vantor-companion';
 
 /** Milliseconds for which an ad may wait for its media in all. */
 const BUFFER_LIMIT = 15_000;
-const AD_TO_VIDEO = 'ad_to_video';
-const VIDEO_TO_AD = 'video_to_ad';
 
-/** An ad that plays in place of the video. The toolkit's manager plays it; this tells the player how that goes. */
+type ManagerHandlers = { readonly [Type in keyof AdsManagerEvents]?: (event: AdsManagerEvents[Type]) => void };
+
+/** Ads that play in place of the video. The toolkit's manager plays them; this tells the player how that goes. */
 export class InstreamVideoAd extends PlayerAd {
   private isShown = false;
   private started = false;
+  private isPlaying = false;
   private isSkipped = false;
   /** Its end may be told in several ways. */
   private isOver = false;
   /** Where the viewer has clicked last. */
   private lastClick: MouseEvent | null = null;
   private readonly adPlayer = this.module.application.players.getOrCreatePlayer(PlayerTypes.Ad);
+  private readonly reports = new InstreamAdReports(this.module, this.adsManager, this.breakKind);
+  private readonly metadata = new InstreamAdMetadata(this.module, this.adsManager, () => this.adSystem);
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
   private readonly domEvents = this.registerDisposable(new DomListenerGroup(this));
   private readonly bufferTimeout = this.registerDisposable(
@@ -42,90 +40,127 @@ export class InstreamVideoAd extends PlayerAd {
   );
 
   private readonly failTimer = this.registerDisposable(
-    new OneShotTimer(() => this.fail(new Error('Video player error.'))),
+    new OneShotTimer(() =>
+      this.fail(new Error(this.adPlayer.states.state.errorInfo?.message || 'Video player error.')),
+    ),
   );
 
-  private readonly managerHandlers: Readonly<Record<string, (event: AdErrorEvent) => void>> = {
+  private readonly managerHandlers: ManagerHandlers = {
     start: () => this.onStart(),
+    pause: () => this.setPlaying(false),
     complete: () => this.finish(AdLogEvent.Completed, 'onAdComplete'),
     skip: () => this.finish(AdLogEvent.Skipped, 'onAdSkip'),
     click: () => this.onClick(),
     engagedview: () => this.log(AdLogEvent.EngagedView),
+    MUTE_AD: () => this.abort(),
     skippableStateChanged: () => this.onSkippable(),
     adError: ({ error }) => this.fail(error),
+    zuvioChannelMetadata: () => this.metadata.tellChannel(),
+    'zv-show-toast': (event) => this.module.raiseApiEvent('onZvShowToast', (event as { data?: unknown }).data),
+    companionInitialized: (event) => this.onCompanionInitialized(event),
+    ...(this.module.isVantorWatchPlayer() && {
+      zuvioVantorCompanionShow: (event) => showVantorCompanion(this.module, event.getAd()),
+      zuvioVantorCompanionHide: () => this.module.updateVantorCompanion({}),
+    }),
   };
 
   constructor(
     private readonly module: AdModule,
     adSystem: number,
-    private readonly adsManager: VideoAdsManager,
+    private readonly adsManager: AdsManager,
+    /** Where in the video it comes. */
+    private readonly breakKind: number,
+    /** The manager plays a whole schedule, and others start and end it. */
+    private readonly isManaged = false,
   ) {
     super(adSystem, AdType.Instream);
   }
 
   show(): void {
-    const { application, adsContainer } = this.module;
+    const { adPlayer, adsManager, metadata, module } = this;
+    const { application, adsContainer } = module;
     this.isShown = true;
+    setPageCompanion();
+    if (module.isVantorWatchPlayer()) module.updateVantorCompanion({});
     addElementClasses(application.rootView.element, ['ad-showing', 'ad-interrupting']);
     application.players.setPresentingPlayer(PlayerTypes.Ad);
-    this.adPlayer.subscribe('statechange', this.onAdPlayerState, this);
-    this.adPlayer.subscribe('internalAbandon', this.abandon, this);
-    this.module.subscribe('control_play', this.resume, this);
-    this.module.subscribe('control_pause', this.pause, this);
+    adPlayer.subscribe('statechange', this.onAdPlayerState, this);
+    adPlayer.subscribe('internalAbandon', this.abandon, this);
+    adPlayer.subscribe('internalvideodatachange', metadata.onVideoDataChange, metadata);
+    module.subscribe('control_play', this.resume, this);
+    module.subscribe('control_pause', this.pause, this);
+    module.subscribe('control_toggle_play_pause', this.togglePlayPause, this);
     this.domEvents.listen(adsContainer.adContainer, 'mouseup', (event: MouseEvent) => {
       this.lastClick = event;
     });
+    metadata.tellAdInfoIcon();
     try {
-      for (const type of Object.keys(this.managerHandlers)) {
-        this.managerEvents.listen(this.adsManager, type, this.managerHandlers[type]);
+      for (const type of Object.keys(this.managerHandlers) as (keyof AdsManagerEvents)[]) {
+        this.managerEvents.listen(adsManager, type, this.managerHandlers[type] as (event: unknown) => void);
       }
-      this.adsManager.start();
+      if (!this.isManaged) adsManager.start();
     } catch (error) {
       this.fail(error);
     }
   }
 
+  // Playing
+
   private resume(): void {
     this.adsManager.resume();
+    // Else the manager tells when it starts.
+    if (this.started) this.setPlaying(true);
   }
 
   private pause(): void {
     this.adsManager.pause();
+    this.setPlaying(false);
+  }
+
+  private togglePlayPause(): void {
+    if (this.isPlaying) this.pause();
+    else this.resume();
+  }
+
+  private setPlaying(isPlaying: boolean): void {
+    if (this.isPlaying === isPlaying) return;
+    this.isPlaying = isPlaying;
+    this.module.setAdState(isPlaying ? 1 : 2);
   }
 
   private onStart(): void {
-    if (this.started) return;
+    if (!this.started) this.onFirstStart();
+    this.setPlaying(true);
+  }
+
+  private onFirstStart(): void {
     this.started = true;
+    this.isOver = this.isSkipped = false;
     this.log(AdLogEvent.Started);
     this.module.setAdStarted(true);
-    if (hasTimingTick('_start', VIDEO_TO_AD)) {
-      this.describeLatency(VIDEO_TO_AD);
-      setCsiInfo('cpn', this.module.contentVideoData.clientPlaybackNonce, VIDEO_TO_AD);
-    }
-    tickVideoToAd('apbs');
-    this.announce('ADS_INSTREAM_FIRST_PLAY');
+    this.suppressNativeControls(true);
+    this.reports.recordStart();
+    announceAd(this.module, 'ADS_INSTREAM_FIRST_PLAY');
+  }
+
+  /** The ad has controls of its own. */
+  private suppressNativeControls(isSuppressed: boolean): void {
+    const { adConfig, application } = this.module;
+    const { config, rootView } = application;
+    if (!adConfig.useVideoAdUi || config.controlsMode !== '3') return;
+    rootView.nativeControlsSuppressed = isSuppressed;
+    rootView.updateNativeControls();
   }
 
   /** Whoever can skip needs no limit. */
   private onSkippable(): void {
     const { experiments } = this.module.application.config;
     if (experiments.isEnabled('html5_ad_no_buffer_abort_after_skippable')) this.bufferTimeout.dispose();
-    this.announce('ADS_INSTREAM_SKIPPABLE');
-  }
-
-  /** Screen readers say what the page has a text for. */
-  private announce(key: string): void {
-    const text = getMessage(key);
-    if (text) this.module.raiseApiEvent('onAdAnnounce', text);
+    announceAd(this.module, 'ADS_INSTREAM_SKIPPABLE');
   }
 
   private onClick(): void {
-    const { left, top } = this.module.getPlayerBounds();
-    const click = this.lastClick;
-    this.log(
-      AdLogEvent.Clicked,
-      click ? { ck_xy: `${Math.round(click.pageX - left)}x${Math.round(click.pageY - top)}` } : {},
-    );
+    this.log(AdLogEvent.Clicked, describeClick(this.module, this.lastClick));
     this.adsManager.pause();
     this.publish('select');
   }
@@ -140,13 +175,18 @@ export class InstreamVideoAd extends PlayerAd {
     this.failTimer.start();
   }
 
+  private onCompanionInitialized(event: AdsManagerEvents['companionInitialized']): void {
+    if (event.data instanceof EventDispatcher) this.publish('adCompanionInitialized', event.getAd(), event.data);
+  }
+
   // The end
 
   /** The viewer leaves, if not for ever: the ad may still go on. */
-  abandon(): void {
+  override abandon(): void {
     if (!this.started || this.isOver) return;
     this.adsManager.abandon();
     this.log(AdLogEvent.Abandoned);
+    this.suppressNativeControls(false);
   }
 
   private finish(event: number, apiEvent: 'onAdComplete' | 'onAdSkip'): void {
@@ -162,74 +202,57 @@ export class InstreamVideoAd extends PlayerAd {
     if (this.isOver) return;
     this.log(AdLogEvent.Error, { ad_error: AdLogError.Aborted });
     this.end();
+    // A schedule goes on without this ad.
+    if (this.isManaged) this.adPlayer.playback.stopVideo();
+    else this.adsManager.destroy();
     this.publish('adEnd');
   }
 
   private fail(error: unknown): void {
     if (this.isOver) return;
+    const { application } = this.module;
     this.log(AdLogEvent.Error, { ad_error: AdLogError.Failed, ...describeAdError(error) });
+    if (application.config.experiments.isEnabled('html5_ad_error_releases')) this.adPlayer.playback.stopVideo();
+    else this.adPlayer.playback.endPlayback();
     this.end();
-    this.publish('adEnd');
+    this.publish('adError', error);
   }
 
   private end(): void {
+    const { module } = this;
     this.isOver = true;
-    this.recordEnd();
-    this.module.setAdStarted(false);
+    this.started = this.isPlaying = false;
+    this.reports.recordEnd();
+    module.setAdState(0);
+    module.setAdStarted(false);
+    this.suppressNativeControls(false);
   }
-
-  /** From here the way back to the video is measured. */
-  private recordEnd(): void {
-    startCsiAction(AD_TO_VIDEO, ['pbresume']);
-    this.describeLatency(AD_TO_VIDEO);
-    recordCsiTick('adc', undefined, AD_TO_VIDEO);
-  }
-
-  private describeLatency(action: string): void {
-    const { clientPlaybackNonce, videoId } = this.adPlayer.videoData;
-    setCsiInfo('zv_abt', this.adsManager.getCurrentAd().getBreakType(), action);
-    setCsiInfo('ad_cpn', clientPlaybackNonce, action);
-    if (videoId) setCsiInfo('ad_docid', videoId, action);
-  }
-
-  // Reports
 
   private log(event: number, fields: AdLogFields = {}): void {
-    this.publish('AD_LOGGING_EVENT', event, { ...this.describe(), ...fields });
+    this.publish('AD_LOGGING_EVENT', event, { ...this.reports.describeAd(this.getAdTypeCode()), ...fields });
   }
 
-  private describe(): AdLogFields {
-    const { seeking, videoData } = this.adPlayer;
-    const fields: AdLogFields = {};
-    addAdIdsToLogRecord(this.adsManager.getCurrentAd(), fields);
-    return Object.assign(fields, {
-      at: this.getAdTypeCode(),
-      format: this.getAdFormatCode(),
-      ad_v: videoData.videoId ?? '0',
-      ad_cpn: this.adsManager.getAdCpn(),
-      ad_len: seeking.getDuration() || undefined,
-      ad_mt: Math.round(1000 * seeking.getCurrentTime()),
-    });
+  override getAdFormatCode(): string {
+    return this.reports.getFormatCode(this.getAdTypeCode());
   }
 
-  private getAdFormatCode(): string {
-    return this.adsManager.getCurrentAd().isSkippable() ? `${this.getAdTypeCode()}_1` : this.getAdTypeCode();
-  }
-
-  getDisplayState(): Record<string, unknown> {
-    const skippable = this.adsManager.getCurrentAd().isSkippable();
+  override getDisplayState(): Record<string, unknown> {
+    const skippable = this.adsManager.hasCurrentAd() && this.adsManager.getCurrentAd().isSkippable();
     return { adFormat: this.adType, adSkipped: this.isSkipped, hasVideoStarted: this.started, skippable };
   }
 
   protected override releaseResources(): void {
-    this.adPlayer.unsubscribe('statechange', this.onAdPlayerState, this);
-    this.adPlayer.unsubscribe('internalAbandon', this.abandon, this);
-    this.module.unsubscribe('control_play', this.resume, this);
-    this.module.unsubscribe('control_pause', this.pause, this);
+    const { adPlayer, metadata, module } = this;
+    adPlayer.unsubscribe('statechange', this.onAdPlayerState, this);
+    adPlayer.unsubscribe('internalAbandon', this.abandon, this);
+    adPlayer.unsubscribe('internalvideodatachange', metadata.onVideoDataChange, metadata);
+    module.unsubscribe('control_play', this.resume, this);
+    module.unsubscribe('control_pause', this.pause, this);
+    module.unsubscribe('control_toggle_play_pause', this.togglePlayPause, this);
     this.managerEvents.dispose();
-    this.adsManager.destroy();
+    if (!this.isManaged) this.adsManager.destroy();
     // Another ad may be on the screen.
-    if (this.isShown) this.module.restoreAfterAd();
+    if (this.isShown) module.restoreAfterAd();
     super.releaseResources();
   }
 }

@@ -1,24 +1,41 @@
 import { EventPublisher } from '../../../base/events/event-publisher';
+import { getMessage } from '../../../base/page/message-table';
+import type { CompanionEventRelay } from '../../toolkit/model/companions';
+import type { VastAd } from '../../toolkit/model/vast-ad';
 import type { AdLogFields } from '../ad-log';
+import type { AdModule } from '../ad-module';
 
 /** Ad systems, as the service numbers them. */
-export const AdSystem = { Tapwell: 1 } as const;
+export const AdSystem = { Tapwell: 1, Zelt: 2, Rondel: 4, Shopping: 14 } as const;
 
 /** Kinds of ads, as the service numbers them. */
-export const AdType = { Instream: 2 } as const;
+export const AdType = {
+  Overlay: 1,
+  Instream: 2,
+  /** Beside the player. */
+  Companion: 3,
+  ProductShelf: 14,
+} as const;
 
 export type PlayerAdEvents = {
-  /** It is over, well or badly. */
+  /** It is over, well or badly. An overlay stays all the same. */
   adEnd: [];
+  /** It is over, too, and its break tells the service why. */
+  adError: [error: unknown];
   AD_LOGGING_EVENT: [code: number, fields: AdLogFields];
   /** The viewer follows the ad. */
   select: [];
+  /** Something beside the player belongs to the ad. */
+  adCompanionInitialized: [ad: VastAd | undefined, source: CompanionEventRelay];
 };
 
 /** What a break shows. */
 export abstract class PlayerAd extends EventPublisher<PlayerAdEvents> {
+  /** False for ads that only stand for what the page around the player shows. */
+  readonly isVisible: boolean = true;
+
   constructor(
-    readonly adSystem: number,
+    public adSystem: number,
     readonly adType: number,
   ) {
     super();
@@ -29,11 +46,39 @@ export abstract class PlayerAd extends EventPublisher<PlayerAdEvents> {
     return `${this.adSystem}_${this.adType}`;
   }
 
+  /** The same, with its variety if it has several. */
+  getAdFormatCode(): string {
+    return this.getAdTypeCode();
+  }
+
+  /** The video waits while it plays. */
+  isInterruptive(): boolean {
+    return this.adType === AdType.Instream;
+  }
+
   abstract show(): void;
 
+  /** Of an overlay. */
+  setSizeMode(_mode: 'normal' | 'fullscreen'): void {}
+
   /** The viewer leaves it. */
-  abstract abandon(): void;
+  abandon(): void {}
 
   /** The answer to the option "displaystate". */
-  abstract getDisplayState(): Record<string, unknown>;
+  getDisplayState(): Record<string, unknown> {
+    return { adFormat: this.adType, adSkipped: false, hasVideoStarted: false, skippable: false };
+  }
+}
+
+/** Screen readers say what the page has a text for. */
+export function announceAd(module: AdModule, key: string): void {
+  const text = getMessage(key);
+  if (text) module.raiseApiEvent('onAdAnnounce', text);
+}
+
+/** Where in the player the viewer has clicked. */
+export function describeClick(module: AdModule, click: MouseEvent | null): AdLogFields {
+  if (!click) return {};
+  const { left, top } = module.getPlayerBounds();
+  return { ck_xy: `${Math.round(click.pageX - left)}x${Math.round(click.pageY - top)}` };
 }

@@ -10,8 +10,6 @@ import type { AdBreak } from './ad-break';
 
 class FakeAd extends PlayerAd {
   show = vi.fn();
-  abandon = vi.fn();
-  getDisplayState = () => ({});
 }
 
 let application: FakeApplication;

@@ -3,11 +3,12 @@ import { startCsiAction } from '../../../base/logging/latency-timing';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../../../base/timing/timers';
 import { PlayerTypes } from '../../../player/app/player-numbers';
 import { AFTER_MEDIA_END, CueRange, MEDIA_END } from '../../../player/cues/cue-range';
-import { addPlayerCueRanges, removePlayerCueRanges } from '../../../player/modules/player-facade';
+import { removePlayerCueRanges } from '../../../player/modules/player-facade';
 import type { AdModule } from '../ad-module';
 import { getAdLoaderSpecs } from '../loaders/ad-loader-specs';
 import { AdBreak } from './ad-break';
 import { getAdBreakPositions } from './ad-slots';
+import { FADE_OUT_STYLE, MidrollFadeController } from './midroll-fades';
 import { MidrollFreqCapTracker } from './midroll-frequency-cap';
 
 const AD_RANGE_PRIORITY = 2;
@@ -17,20 +18,35 @@ const AD_RANGE_PRIORITY = 2;
  * playback gets there.
  */
 export class AdBreakScheduler extends Disposable {
-  /** In the order of their places; those that are over leave. */
-  readonly breaks = createAdBreaks(this.module);
+  /** The one that shows. Independent breaks never count as such. */
   currentBreak: AdBreak | null = null;
-  /** Of the loaded breaks. */
-  readonly cueRanges = new Map<AdBreak, CueRange>();
-  private readonly loadQueue = this.breaks.slice();
-  private readonly freqCap = this.registerDisposable(new MidrollFreqCapTracker(this.module, this.cueRanges));
+  /** By their numbers, like their ranges. */
+  readonly loadedBreaks = new Map<number, AdBreak>();
+  readonly cueRanges = new Map<number, CueRange>();
+  protected readonly freqCap = this.registerDisposable(new MidrollFreqCapTracker(this.module, this));
+  protected readonly fades = this.createFades();
+  private loadQueue: AdBreak[] = [];
+  /** Independent breaks whose time came while the video was interrupted. */
+  private pendingIndependentIds: number[] = [];
   private loadTimer: TimerHandle | undefined;
 
-  constructor(private readonly module: AdModule) {
+  constructor(
+    protected readonly module: AdModule,
+    /** In the order of their places; those that are over leave. */
+    readonly breaks = createAdBreaks(module),
+  ) {
     super();
   }
 
+  private createFades(): MidrollFadeController | undefined {
+    const { fadeTimes } = this.module.adConfig;
+    return fadeTimes && this.registerDisposable(new MidrollFadeController(this.module, fadeTimes));
+  }
+
+  // Loading
+
   startAdBreakLoading(): void {
+    this.loadQueue = this.breaks.slice();
     if (!this.breaks[0]?.isPreroll()) this.module.releaseAdPlaybackHold();
     this.loadNextAdBreak();
   }
@@ -38,11 +54,13 @@ export class AdBreakScheduler extends Disposable {
   private loadNextAdBreak(): void {
     const adBreak = this.loadQueue.shift();
     if (!adBreak) return;
-    adBreak.subscribe('loadEnded', () => {
-      // The loader still has things to do.
-      this.loadTimer = setGuardedTimeout(() => this.onAdBreakLoaded(adBreak), 0);
-    });
+    adBreak.subscribe('loadEnded', () => this.onAdBreakLoadDone(adBreak));
     adBreak.loadAdBreak();
+  }
+
+  protected onAdBreakLoadDone(adBreak: AdBreak): void {
+    // The loader still has things to do.
+    this.loadTimer = setGuardedTimeout(() => this.onAdBreakLoaded(adBreak), 0);
   }
 
   private onAdBreakLoaded(adBreak: AdBreak): void {
@@ -50,10 +68,14 @@ export class AdBreakScheduler extends Disposable {
     if (adBreak.id === 0) {
       timings.mark('bl');
       // A preroll that comes reports when it begins.
-      if (!adBreak.isPreroll() || !adBreak.ad) timings.mark('fb');
+      if (!adBreak.isPreroll() || !adBreak.interruptive) timings.mark('fb');
     }
-    if (adBreak.state === 'loaded' && !this.isTooLate(adBreak)) this.addAdBreakCueRange(adBreak);
-    else this.dropAdBreak(adBreak);
+    if (adBreak.state === 'loaded' && !this.isTooLate(adBreak)) {
+      this.loadedBreaks.set(adBreak.id, adBreak);
+      this.addAdBreakCueRange(adBreak);
+    } else {
+      this.dropAdBreak(adBreak);
+    }
     this.module.releaseAdPlaybackHold();
     if (!this.loadQueue.length) this.freqCap.update();
     this.loadNextAdBreak();
@@ -62,13 +84,14 @@ export class AdBreakScheduler extends Disposable {
   /** The video has started without the preroll and is at the next break already. */
   private isTooLate(adBreak: AdBreak): boolean {
     const [, next] = this.getNeighbourBreaks(adBreak);
-    const time = 1000 * this.module.application.players.getCurrentTime(PlayerTypes.Main);
-    return adBreak.isPreroll() && next !== undefined && next.getAdBreakStartMs() <= time;
+    const isPreroll = adBreak.isPreroll() && adBreak.interruptive;
+    return isPreroll && next !== undefined && next.getAdBreakStartMs() <= 1000 * this.module.getContentTime();
   }
 
   private getNeighbourBreaks(adBreak: AdBreak): [previous: AdBreak | undefined, next: AdBreak | undefined] {
     const index = this.breaks.indexOf(adBreak);
-    return [this.breaks[index - 1], this.breaks[index + 1]];
+    const isNeighbour = (other: AdBreak) => !other.isIndependent();
+    return [this.breaks.slice(0, index).filter(isNeighbour).pop(), this.breaks.slice(index + 1).find(isNeighbour)];
   }
 
   // Cue ranges
@@ -76,21 +99,24 @@ export class AdBreakScheduler extends Disposable {
   /** The range ends where the next break begins: who jumps over several breaks sees the last of them. */
   private addAdBreakCueRange(adBreak: AdBreak): void {
     const [, next] = this.getNeighbourBreaks(adBreak);
-    const end = next ? next.getAdBreakStartMs() - 1 : MEDIA_END;
-    const range = new CueRange(adBreak.getAdBreakStartMs(), adBreak.isPostroll() ? AFTER_MEDIA_END : end, {
-      namespace: 'ad',
-      id: String(adBreak.id),
-      priority: AD_RANGE_PRIORITY,
-      visible: true,
-    });
-    this.cueRanges.set(adBreak, range);
-    addPlayerCueRanges(this.module.api, [range], PlayerTypes.Main);
+    const start = adBreak.getAdBreakStartMs();
+    const hasNext = next && !adBreak.isIndependent();
+    const end = adBreak.isPostroll() ? AFTER_MEDIA_END : hasNext ? next.getAdBreakStartMs() - 1 : MEDIA_END;
+    const range = new CueRange(
+      this.fades?.adjustCueRangeStart(adBreak, start) ?? start,
+      this.fades?.adjustCueRangeEnd(adBreak, end) ?? end,
+      { namespace: 'ad', id: String(adBreak.id), priority: AD_RANGE_PRIORITY, visible: adBreak.isVisible },
+    );
+    this.cueRanges.set(adBreak.id, range);
+    this.module.addAdCueRanges([range]);
+    this.fades?.addFadeOutCueRange(adBreak);
   }
 
-  private removeAdBreakCueRange(adBreak: AdBreak): void {
-    const range = this.cueRanges.get(adBreak);
+  private removeAdBreakCueRange({ id }: AdBreak): void {
+    const range = this.cueRanges.get(id);
     if (!range) return;
-    this.cueRanges.delete(adBreak);
+    this.cueRanges.delete(id);
+    this.fades?.removeFadeOutCueRange(id);
     removePlayerCueRanges(this.module.api, [range], PlayerTypes.Main);
   }
 
@@ -98,35 +124,95 @@ export class AdBreakScheduler extends Disposable {
   private dropAdBreak(adBreak: AdBreak): void {
     const [previous] = this.getNeighbourBreaks(adBreak);
     this.removeAdBreak(adBreak);
-    if (!previous || previous === this.currentBreak || !this.cueRanges.has(previous)) return;
+    if (!previous || previous === this.currentBreak || !this.cueRanges.has(previous.id)) return;
     this.removeAdBreakCueRange(previous);
     this.addAdBreakCueRange(previous);
   }
 
+  onCueRangeEnter({ id, style }: CueRange): void {
+    if (style === FADE_OUT_STYLE) this.startFadeOut(Number(id));
+    else this.showAdBreakAt(Number(id));
+  }
+
+  /** An overlay whose part of the video has no end is left only with the video. */
+  onCueRangeExit({ end, id, start }: CueRange): void {
+    const { currentBreak } = this;
+    const isOver = end >= MEDIA_END && 1000 * this.module.getContentTime() > start;
+    if (isOver && currentBreak?.id === Number(id) && !currentBreak.interruptive) currentBreak.expand();
+  }
+
+  private startFadeOut(id: number): void {
+    const slot = this.loadedBreaks.get(id);
+    const adBreak = slot && !this.freqCap.isCapped(slot) ? this.getAdBreak(id) : undefined;
+    if (adBreak?.interruptive) this.fades?.startFadeOut(adBreak);
+  }
+
   // Showing
 
+  /** To be shown now. */
+  protected getAdBreak(id: number): AdBreak | undefined {
+    return this.loadedBreaks.get(id);
+  }
+
   showAdBreakAt(id: number): void {
-    const adBreak = [...this.cueRanges.keys()].find((loadedBreak) => loadedBreak.id === id);
-    if (!adBreak || this.currentBreak || this.freqCap.isCapped(adBreak)) return;
-    this.currentBreak = adBreak;
-    adBreak.subscribe('adBreakComplete', () => this.onAdBreakComplete(adBreak));
-    if (!adBreak.isPreroll()) startCsiAction('video_to_ad', ['apbs']);
-    this.module.interruptContent();
+    const { currentBreak } = this;
+    const slot = this.loadedBreaks.get(id);
+    if (!slot) return;
+    // Nothing takes the place of an ad that plays.
+    if (currentBreak?.interruptive) {
+      if (slot.isIndependent()) this.pendingIndependentIds.push(id);
+      return;
+    }
+    if (slot === currentBreak) {
+      slot.show();
+      return;
+    }
+    if (currentBreak && !slot.isIndependent()) this.removeAdBreak(currentBreak);
+    const isCapped = this.freqCap.isCapped(slot);
+    const adBreak = isCapped ? undefined : this.getAdBreak(id);
+    if (adBreak) this.showAdBreak(adBreak);
+    // It may come when playback gets there again.
+    else if (isCapped) this.freqCap.update();
+  }
+
+  protected showAdBreak(adBreak: AdBreak): void {
+    if (!adBreak.isIndependent()) this.currentBreak = adBreak;
+    const key = adBreak.subscribe('adBreakComplete', () => {
+      adBreak.unsubscribeByKey(key);
+      this.onAdBreakComplete(adBreak);
+    });
+    adBreak.subscribe('adCompanionInitialized', (source) => this.module.trackCompanions(source));
+    if (adBreak.interruptive) {
+      if (!adBreak.isPreroll()) startCsiAction('video_to_ad', ['apbs']);
+      this.module.interruptContent();
+    }
+    // The ad plays in the same element.
+    this.fades?.onBreakShow(adBreak);
     adBreak.show();
   }
 
-  private onAdBreakComplete(adBreak: AdBreak): void {
-    if (adBreak !== this.currentBreak) return;
-    const isResumed = adBreak.isPreroll() || (adBreak.resumeContentAfter && !adBreak.isPostroll());
-    this.removeAdBreak(adBreak);
-    if (isResumed) this.module.resumeContentSoon();
+  /** A visible overlay stays until another break needs its place. */
+  protected onAdBreakComplete(adBreak: AdBreak): void {
+    const { interruptive, resumeContentAfter } = adBreak;
+    if (interruptive || !adBreak.isVisible) this.removeAdBreak(adBreak);
+    if (!interruptive) return;
+    if (adBreak.isPreroll() || (resumeContentAfter && !adBreak.isPostroll())) {
+      this.module.resumeContentSoon();
+      this.fades?.onBreakComplete(adBreak);
+    }
     this.freqCap.onAdEnd();
+    for (const id of this.pendingIndependentIds.splice(0)) this.showAdBreakAt(id);
   }
 
-  private removeAdBreak(adBreak: AdBreak): void {
-    if (adBreak === this.currentBreak) this.currentBreak = null;
+  protected removeAdBreak(adBreak: AdBreak): void {
+    if (adBreak === this.currentBreak) {
+      this.currentBreak = null;
+      if (adBreak.interruptive) this.module.onInterruptionEnded();
+    }
     this.removeAdBreakCueRange(adBreak);
-    this.breaks.splice(this.breaks.indexOf(adBreak), 1);
+    this.loadedBreaks.delete(adBreak.id);
+    const index = this.breaks.indexOf(adBreak);
+    if (index >= 0) this.breaks.splice(index, 1);
     adBreak.dispose();
   }
 
@@ -138,9 +224,9 @@ export class AdBreakScheduler extends Disposable {
   }
 }
 
-function createAdBreaks(module: AdModule): AdBreak[] {
+export function createAdBreaks(module: AdModule): AdBreak[] {
   const { adConfig } = module;
-  return getAdBreakPositions(adConfig.adSlots).map(
-    (position, id) => new AdBreak(module, id, position, getAdLoaderSpecs(adConfig)),
+  return getAdBreakPositions(adConfig.adSlots, adConfig.independentBreakOffsets).map(
+    (position, id) => new AdBreak(module, id, position, getAdLoaderSpecs(adConfig, position.kind)),
   );
 }

@@ -1,31 +1,42 @@
 import { EventPublisher } from '../../../base/events/event-publisher';
 import { AFTER_MEDIA_END, BEFORE_MEDIA_START, MEDIA_START } from '../../../player/cues/cue-range';
 import { AdBreakKind, type AdBreakPosition } from '../../ad-break-position';
-import { AdLogEvent, type AdLogFields } from '../ad-log';
+import type { AdsManager } from '../../toolkit/managers/ads-manager';
+import type { CompanionEventRelay } from '../../toolkit/model/companions';
+import { AdLogError, AdLogEvent, type AdLogFields, describeAdError } from '../ad-log';
 import type { AdModule } from '../ad-module';
+import { PageMpuAd } from '../ads/page-mpu-ad';
 import type { PlayerAd } from '../ads/player-ad';
-import type { AdLoaderSpec } from '../loaders/ad-loader-specs';
+import { type AdLoaderSpec, createAdLoader } from '../loaders/ad-loader-specs';
 import { INSTREAM_TYPES } from '../loaders/ad-request-type';
 
 type AdBreakEvents = {
   /** It has an ad, or there is none for it. */
   loadEnded: [adBreak: AdBreak];
-  /** Its ad is over. */
+  /** Its ad is over; an overlay stays all the same. */
   adBreakComplete: [adBreak: AdBreak];
+  adCompanionInitialized: [source: CompanionEventRelay];
 };
 
 /** One opportunity to show an ad: before, in or after the video. Its loaders are tried one after the other. */
 export class AdBreak extends EventPublisher<AdBreakEvents> {
   state: 'unloaded' | 'loading' | 'loaded' | 'error' = 'unloaded';
   ad: PlayerAd | null = null;
+  /** The video stops for it. A slot for one that is loaded elsewhere counts as such. */
+  interruptive = this.isPlaceholder;
   /** False once the viewer has followed the ad: the video then waits for them. */
   resumeContentAfter = true;
+  /** Its server has kept a place and wants to know whether an ad came. */
+  reservationManager: AdsManager | undefined;
+  private isShown = false;
+  private readonly remainingSpecs = this.loaderSpecs.slice();
 
   constructor(
     private readonly module: AdModule,
-    readonly id: number,
-    readonly position: AdBreakPosition,
-    private readonly loaderSpecs: AdLoaderSpec[],
+    public id: number,
+    public position: AdBreakPosition,
+    readonly loaderSpecs: readonly AdLoaderSpec[],
+    readonly isPlaceholder = false,
   ) {
     super();
   }
@@ -38,11 +49,20 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     return this.position.kind === AdBreakKind.Postroll;
   }
 
+  /** Comes besides the others. */
+  isIndependent(): boolean {
+    return this.position.kind === AdBreakKind.Independent;
+  }
+
+  get isVisible(): boolean {
+    return this.ad?.isVisible ?? true;
+  }
+
   /** Milliseconds of the video. */
   getAdBreakStartMs(): number {
     if (this.isPostroll()) return AFTER_MEDIA_END;
     // A range that lies before the media holds the video back.
-    if (this.isPreroll()) return this.ad ? BEFORE_MEDIA_START : MEDIA_START;
+    if (this.isPreroll()) return this.interruptive ? BEFORE_MEDIA_START : MEDIA_START;
     return 1000 * this.position.getAdBreakOffset();
   }
 
@@ -54,43 +74,98 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     });
   }
 
+  // Loading
+
   /** Starts loading, or goes on with the next loader when one has given up. */
   loadAdBreak(): void {
     if (this.isDisposed()) return;
     this.state = 'loading';
-    if (this.isPreroll() && !this.loaderSpecs.some(({ requestType }) => requestType & INSTREAM_TYPES)) {
+    if (this.isPreroll() && !this.remainingSpecs.some(({ requestType }) => requestType & INSTREAM_TYPES)) {
       this.module.releaseAdPlaybackHold();
     }
-    const spec = this.loaderSpecs.shift();
-    if (spec) {
-      if (this.isPreroll()) this.module.timings.markLoaderAttempt();
-      this.registerDisposable(spec.create(this, this.module)).load();
+    const spec = this.remainingSpecs.shift();
+    if (this.isPlaceholder) this.endLoading('loaded');
+    else if (spec) this.tryLoader(spec);
+    else this.giveUp();
+  }
+
+  private tryLoader(spec: AdLoaderSpec): void {
+    if (this.isPreroll()) this.module.timings.markLoaderAttempt();
+    const loader = createAdLoader(spec, this, this.module);
+    if (loader) this.registerDisposable(loader).load();
+    else this.loadAdBreak();
+  }
+
+  /** The page may still have something to show beside the player. */
+  private giveUp(): void {
+    if (this.module.adConfig.mpu && !this.isIndependent()) {
+      this.setAdBreakAd(new PageMpuAd(this.module));
       return;
     }
     this.module.logger.logAdEvent(AdLogEvent.NoAd, this.addBreakLogFields({}));
-    this.state = 'error';
-    this.publish('loadEnded', this);
+    this.reportReservation(false);
+    this.endLoading('error');
   }
 
-  setAdBreakAd(ad: PlayerAd): void {
+  /** An ad for the start may turn out to belong some seconds later. */
+  setAdBreakAd(ad: PlayerAd, position = this.position): void {
     this.ad = this.registerDisposable(ad);
+    this.position = position;
+    this.interruptive = ad.isInterruptive();
     if (this.id === 0) this.module.timings.infos.at = ad.getAdTypeCode();
-    this.state = 'loaded';
+    this.endLoading('loaded');
+  }
+
+  private endLoading(state: 'loaded' | 'error'): void {
+    this.state = state;
     this.publish('loadEnded', this);
   }
 
+  // Showing
+
+  /** Again: an overlay takes its usual place. */
   show(): void {
-    const { ad, module } = this;
-    if (!ad) return;
-    module.timings.mark('bs');
+    const { ad, isShown, module } = this;
+    if (isShown) ad?.setSizeMode('normal');
+    if (!ad || isShown) return;
+    this.isShown = true;
+    if (this.interruptive) module.timings.mark('bs');
     ad.subscribe('AD_LOGGING_EVENT', (code, fields) => module.logger.logAdEvent(code, this.addBreakLogFields(fields)));
     ad.subscribe('select', () => {
       this.resumeContentAfter = false;
     });
-    ad.subscribe('adEnd', () => {
-      module.sendMidrollTimePing();
-      this.publish('adBreakComplete', this);
-    });
+    ad.subscribe('adCompanionInitialized', (_ad, source) => this.publish('adCompanionInitialized', source));
+    ad.subscribe('adEnd', () => this.onAdEnd());
+    ad.subscribe('adError', (error) => this.onAdError(error));
     ad.show();
+    this.reportReservation(true);
+  }
+
+  /** With the video over, an overlay may take the whole picture. */
+  expand(): void {
+    if (this.isShown) this.ad?.setSizeMode('fullscreen');
+  }
+
+  private onAdEnd(): void {
+    if (this.interruptive) this.module.sendMidrollTimePing();
+    this.publish('adBreakComplete', this);
+  }
+
+  private onAdError(error: unknown): void {
+    if (error) {
+      this.module.logger.logAdError(AdLogError.Failed, this.addBreakLogFields(describeAdError(error)));
+    }
+    this.publish('adBreakComplete', this);
+  }
+
+  private reportReservation(isFilled: boolean): void {
+    this.reservationManager?.pingAdUrls({ FILLED_OPPORTUNITY: Number(isFilled) });
+    this.reservationManager?.dispose();
+    this.reservationManager = undefined;
+  }
+
+  protected override releaseResources(): void {
+    this.reservationManager?.dispose();
+    super.releaseResources();
   }
 }

@@ -1,10 +1,17 @@
 import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';
 
-/** "0,30,-1": before the video, at 30 seconds, after it. Without slots there is one break, before the video. */
-export function getAdBreakPositions(adSlots = '0'): AdBreakPosition[] {
+/**
+ * "0,30,-1": before the video, at 30 seconds, after it. Without slots there is one break, before the video. Independent
+ * breaks come besides.
+ */
+export function getAdBreakPositions(adSlots = '0', independentOffsets = ''): AdBreakPosition[] {
   // What is no number stands for the start. Two breaks can't share a place.
   const offsets = new Set(adSlots.split(',').map((slot) => Math.max(Number(slot) || 0, -1)));
-  return [...offsets].map(createPosition).sort(compareAdBreakPositions);
+  const independent = independentOffsets ? independentOffsets.split(',') : [];
+  return [
+    ...[...offsets].map(createPosition),
+    ...independent.map((offset) => new AdBreakPosition(AdBreakKind.Independent, Number(offset))),
+  ].sort(compareAdBreakPositions);
 }
 
 function createPosition(offset: number): AdBreakPosition {

@@ -5,6 +5,7 @@ import type { CueRange } from '../../../player/cues/cue-range';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
 import type { AdModule } from '../ad-module';
 import type { AdBreak } from './ad-break';
+import type { AdBreakScheduler } from './ad-break-scheduler';
 
 /** Seconds after which a break that was too early is looked at again. */
 const RECHECK_MARGIN = 2;
@@ -21,8 +22,7 @@ export class MidrollFreqCapTracker extends Disposable {
 
   constructor(
     private readonly module: AdModule,
-    /** The loaded breaks with their ranges. */
-    private readonly cueRanges: ReadonlyMap<AdBreak, CueRange>,
+    private readonly scheduler: AdBreakScheduler,
   ) {
     super();
     if (this.enabled) {
@@ -38,7 +38,7 @@ export class MidrollFreqCapTracker extends Disposable {
 
   /** Whether the break would come too early, if the video played on to it from here. */
   isCapped(adBreak: AdBreak): boolean {
-    if (!this.enabled || adBreak.isPreroll() || !this.lastAdEnd) return false;
+    if (!this.enabled || adBreak.isPreroll() || adBreak.isIndependent() || !this.lastAdEnd) return false;
     return now() + Math.max(this.getSecondsTo(adBreak), 0) - this.lastAdEnd <= this.cap;
   }
 
@@ -53,7 +53,10 @@ export class MidrollFreqCapTracker extends Disposable {
     if (!this.enabled) return;
     const changed: CueRange[] = [];
     let nextCapped = Number.POSITIVE_INFINITY;
-    this.cueRanges.forEach((range, adBreak) => {
+    const { cueRanges, loadedBreaks } = this.scheduler;
+    loadedBreaks.forEach((adBreak) => {
+      const range = cueRanges.get(adBreak.id);
+      if (!range || !adBreak.isVisible) return;
       const secondsToBreak = this.getSecondsTo(adBreak);
       const isHidden = secondsToBreak > 0 && this.isCapped(adBreak);
       if (isHidden) nextCapped = Math.min(nextCapped, secondsToBreak);

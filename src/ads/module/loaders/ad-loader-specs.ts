@@ -1,34 +1,93 @@
+import { AdBreakKind } from '../../ad-break-position';
 import type { AdConfig } from '../ad-config';
 import type { AdModule } from '../ad-module';
 import type { AdBreak } from '../breaks/ad-break';
 import type { AdLoader } from './ad-loader';
 import { AdRequestType } from './ad-request-type';
+import { ForcedAdLoader } from './forced-ad-loader';
+import { RondelAdLoader } from './rondel-ad-loader';
+import { ForcedShelfAdLoader, ShelfAdLoader } from './shelf-ad-loader';
 import { TapwellAdLoader } from './tapwell-ad-loader';
+import { ZeltAdLoader } from './zelt-ad-loader';
+
+/** Loaders, as the service numbers them. */
+export const AdLoaderKind = { Zelt: 1, Tapwell: 2, Forced: 4, Rondel: 5, Shelf: 7, ForcedShelf: 8 } as const;
+type LoaderKind = (typeof AdLoaderKind)[keyof typeof AdLoaderKind];
+
+type AdLoaderClass = new (adBreak: AdBreak, module: AdModule, requestType: number) => AdLoader;
+
+/** Who asks which kind of server. */
+const adLoaders: Readonly<Record<LoaderKind, AdLoaderClass>> = {
+  [AdLoaderKind.Zelt]: ZeltAdLoader,
+  [AdLoaderKind.Tapwell]: TapwellAdLoader,
+  [AdLoaderKind.Forced]: ForcedAdLoader,
+  [AdLoaderKind.Rondel]: RondelAdLoader,
+  [AdLoaderKind.Shelf]: ShelfAdLoader,
+  [AdLoaderKind.ForcedShelf]: ForcedShelfAdLoader,
+};
 
 /** One attempt of a break to get an ad. */
 export interface AdLoaderSpec {
+  readonly kind: LoaderKind;
   readonly requestType: number;
-  create(adBreak: AdBreak, module: AdModule): AdLoader;
 }
 
-interface LoaderRule {
-  readonly loader: new (adBreak: AdBreak, module: AdModule, requestType: number) => AdLoader;
-  /** 0 where the video doesn't want this kind. */
-  getRequestType(config: AdConfig): number;
+export function createAdLoader({ kind, requestType }: AdLoaderSpec, adBreak: AdBreak, module: AdModule) {
+  return new adLoaders[kind](adBreak, module, requestType);
 }
 
-/** In the order in which a break tries them. */
+/** What the contextual network may show in place of the video. */
+export function getContextualInstreamTypes({ zeltSkippableInstream, zeltStandardInstream }: AdConfig): number {
+  return (
+    (zeltStandardInstream ? AdRequestType.Instream : 0) | (zeltSkippableInstream ? AdRequestType.SkippableInstream : 0)
+  );
+}
+
+type LoaderRule = readonly [kind: LoaderKind, getRequestType: (config: AdConfig) => number | undefined];
+
+/** In the order in which a break tries them; without a type the video doesn't want the loader. */
 const loaderRules: readonly LoaderRule[] = [
-  {
-    loader: TapwellAdLoader,
-    getRequestType: ({ tapwell, instream, paxon }) =>
-      tapwell ? Number(instream) * AdRequestType.Instream + Number(paxon) * AdRequestType.SkippableInstream : 0,
-  },
+  [
+    AdLoaderKind.Rondel,
+    ({ rondel, instream, paxon, invideo, mpu }) =>
+      rondel
+        ? (instream || paxon ? AdRequestType.Instream : 0) |
+          (invideo ? AdRequestType.Overlay : 0) |
+          (mpu ? AdRequestType.Companion : 0)
+        : undefined,
+  ],
+  [
+    AdLoaderKind.Tapwell,
+    ({ tapwell, instream, paxon, invideo, mpu, sffb }) =>
+      (tapwell &&
+        (instream ? AdRequestType.Instream : 0) |
+          (paxon ? AdRequestType.SkippableInstream : 0) |
+          (invideo && sffb ? AdRequestType.Overlay : 0) |
+          (mpu && sffb ? AdRequestType.Companion : 0)) ||
+      undefined,
+  ],
+  [AdLoaderKind.Zelt, (config) => getContextualInstreamTypes(config) || undefined],
+  [
+    AdLoaderKind.Shelf,
+    ({ independentBreakOffsets, pla }) => (pla && !independentBreakOffsets ? AdRequestType.ProductShelf : undefined),
+  ],
+  [AdLoaderKind.Zelt, ({ sffb, zelt }) => (sffb && zelt ? AdRequestType.Overlay : undefined)],
 ];
 
-export function getAdLoaderSpecs(config: AdConfig): AdLoaderSpec[] {
-  return loaderRules.flatMap(({ loader, getRequestType }) => {
+export function getAdLoaderSpecs(config: AdConfig, breakKind: number): AdLoaderSpec[] {
+  if (config.forcedAd) return [getForcedSpec(config)];
+  if (config.independentBreakOffsets && breakKind === AdBreakKind.Independent) {
+    return config.pla ? [{ kind: AdLoaderKind.Shelf, requestType: AdRequestType.ProductShelf }] : [];
+  }
+  return loaderRules.flatMap(([kind, getRequestType]) => {
     const requestType = getRequestType(config);
-    return requestType ? [{ requestType, create: (adBreak, module) => new loader(adBreak, module, requestType) }] : [];
+    return requestType === undefined ? [] : [{ kind, requestType }];
   });
+}
+
+/** Somebody tries an ad out. */
+function getForcedSpec({ forceAdType }: AdConfig): AdLoaderSpec {
+  return forceAdType?.toLowerCase() === 'pla'
+    ? { kind: AdLoaderKind.ForcedShelf, requestType: AdRequestType.ProductShelf }
+    : { kind: AdLoaderKind.Forced, requestType: 0 };
 }

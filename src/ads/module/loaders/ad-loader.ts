@@ -3,13 +3,17 @@ import { ListenerGroup } from '../../../base/events/event-dispatcher';
 import { tickVideoToAd } from '../../../base/logging/latency-timing';
 import { servicePattern } from '../../../base/page/service-settings';
 import type { AdErrorEvent } from '../../toolkit/core/ad-errors';
-import type { VideoAdsManager } from '../../toolkit/managers/video-ads-manager';
+import type { AdsManager } from '../../toolkit/managers/ads-manager';
+import type { AdsRequest } from '../../toolkit/model/ads-request';
 import type { VastAd } from '../../toolkit/model/vast-ad';
 import type { AdsManagerLoadedEvent } from '../../toolkit/requests/ads-loader';
 import { AdLogError, AdLogEvent, type AdLogFields, describeAdError } from '../ad-log';
 import type { AdModule } from '../ad-module';
 import { InstreamVideoAd } from '../ads/instream-video-ad';
+import { OverlayAd } from '../ads/overlay-ads';
+import { PlayerAd } from '../ads/player-ad';
 import type { AdBreak } from '../breaks/ad-break';
+import { fillCompanionSlot, setPageAdId, setPageCompanion } from '../page-companions';
 import { buildAdsRenderingSettings, buildAdsRequest } from '../request-settings';
 import { INSTREAM_TYPES } from './ad-request-type';
 
@@ -17,9 +21,18 @@ const MIN_WIDTH = 200;
 const MIN_HEIGHT = 200;
 const MIN_INSTREAM_HEIGHT = 190;
 
+/**
+ * Why an answer isn't shown. Some only want to know that they could have been: they are "removed", or "reserved" until the
+ * break has another ad.
+ */
+export type AdRefusal = 'refused' | 'removed' | 'reserved';
+
 /** Asks one kind of ad server for a break's ad. Whatever goes wrong, the break tries its next loader. */
 export abstract class AdLoader extends Disposable {
   protected abstract readonly adSystem: number;
+  /** Where its ad belongs. */
+  protected position = this.adBreak.position;
+  private adId = '';
   private readonly loaderEvents = this.registerDisposable(new ListenerGroup(this));
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
 
@@ -37,6 +50,7 @@ export abstract class AdLoader extends Disposable {
     const { adConfig, adsLoader, logger } = this.module;
     if (this.isPlayerTooSmall()) {
       logger.logAdError(AdLogError.PlayerTooSmall, this.getLogFields());
+      setPageCompanion();
       this.adBreak.loadAdBreak();
       return;
     }
@@ -49,10 +63,13 @@ export abstract class AdLoader extends Disposable {
     request.videoStartDelay = offset > 0 ? 1000 * offset : offset;
     this.loaderEvents.listen(adsLoader, 'adsManagerLoaded', this.onAdsManagerLoaded);
     this.loaderEvents.listen(adsLoader, 'adError', this.onRequestError);
-    this.attempt(() => {
-      this.addDisposeCallback(adsLoader.requestPlayerAds(request, this));
-      this.tick('ar');
-    });
+    this.attempt(() => this.sendAdsRequest(request));
+  }
+
+  protected sendAdsRequest(request: AdsRequest): void {
+    if (!request.adTagUrl && !request.adsResponse) throw new Error('There is no ad tag.');
+    this.addDisposeCallback(this.module.adsLoader.requestPlayerAds(request, this));
+    this.tick('ar');
   }
 
   private isPlayerTooSmall(): boolean {
@@ -72,7 +89,11 @@ export abstract class AdLoader extends Disposable {
     const { module } = this;
     this.tick('aml');
     this.attempt(() => {
-      const adsManager = event.getAdsManager(module.displayContainer, buildAdsRenderingSettings(module));
+      const settings = Object.assign(buildAdsRenderingSettings(module), {
+        surveyCreativeData: String(module.adConfig.surveyCreativeData ?? ''),
+      });
+      const adsManager = event.getAdsManager(module.displayContainer, settings);
+      this.managerEvents.listen(adsManager, 'companionBackfill', () => this.fillCompanionSlot());
       this.managerEvents.listen(adsManager, 'loaded', () => this.onAdLoaded(adsManager));
       this.managerEvents.listen(adsManager, 'adError', ({ error }: AdErrorEvent) => {
         this.managerEvents.removeAll();
@@ -83,25 +104,42 @@ export abstract class AdLoader extends Disposable {
     });
   }
 
-  /** Only ads that play in place of the video are shown so far. */
-  private onAdLoaded(adsManager: VideoAdsManager): void {
+  private onAdLoaded(adsManager: AdsManager): void {
     this.managerEvents.removeAll();
     const ad = adsManager.getCurrentAd();
-    const isLinear = ad.isLinear();
-    const fields = { ...this.getLogFields(), ad_man: isLinear ? 'instream' : 'overlay' };
-    this.module.logger.logAdEvent(AdLogEvent.ManagerLoaded, fields);
-    if (isLinear && this.isAllowed(ad)) {
-      this.adBreak.setAdBreakAd(new InstreamVideoAd(this.module, this.adSystem, adsManager));
-    } else {
-      adsManager.destroy();
-      this.adBreak.loadAdBreak();
+    this.adId = ad.id;
+    setPageAdId(ad.id);
+    this.module.logger.logAdEvent(AdLogEvent.ManagerLoaded, this.getLogFields());
+    const answer = ad.isLinear() ? this.createInstreamAd(adsManager, ad) : this.createOverlayAd(adsManager, ad);
+    if (answer instanceof PlayerAd) {
+      this.adBreak.setAdBreakAd(answer, this.position);
+      return;
     }
+    if (answer !== 'refused') this.module.logger.logAdError(AdLogError.Removed, this.getLogFields());
+    if (answer !== 'reserved') adsManager.destroy();
+    this.adBreak.loadAdBreak();
+  }
+
+  protected createInstreamAd(adsManager: AdsManager, ad: VastAd): PlayerAd | AdRefusal {
+    return this.isAllowed(ad.getClickThroughUrl()) ? this.makeInstreamAd(adsManager) : 'refused';
+  }
+
+  protected makeInstreamAd(adsManager: AdsManager): PlayerAd {
+    return new InstreamVideoAd(this.module, this.adSystem, adsManager, this.position.kind);
+  }
+
+  protected createOverlayAd(adsManager: AdsManager, _ad: VastAd): PlayerAd | AdRefusal {
+    return new OverlayAd(this.module, this.adSystem, adsManager);
   }
 
   /** Nothing leads from a zenicast to other sites. */
-  private isAllowed(ad: VastAd): boolean {
-    const url = ad.getClickThroughUrl();
+  private isAllowed(url: string | undefined): boolean {
     return !this.module.contentVideoData.zenicastModule || !url || servicePattern.test(url);
+  }
+
+  /** The page has something of its own to show beside the player. */
+  protected fillCompanionSlot(): void {
+    fillCompanionSlot(this.module, this.getLogFields());
   }
 
   private attempt(step: () => void): void {
@@ -112,14 +150,15 @@ export abstract class AdLoader extends Disposable {
     }
   }
 
-  private fail(error: unknown): void {
+  protected fail(error: unknown): void {
+    if (this.isDisposed()) return;
     this.loaderEvents.removeAll();
     this.module.logger.logAdError(AdLogError.Failed, { ...this.getLogFields(), ...describeAdError(error) });
     this.adBreak.loadAdBreak();
   }
 
   private getLogFields(): AdLogFields {
-    return this.adBreak.addBreakLogFields({});
+    return this.adBreak.addBreakLogFields(this.adId ? { ad_id: this.adId } : {});
   }
 
   private tick(name: string): void {

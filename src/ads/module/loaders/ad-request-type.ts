@@ -2,6 +2,10 @@
 export enum AdRequestType {
   Instream = 1,
   SkippableInstream = 2,
+  Overlay = 4,
+  /** Beside the player. */
+  Companion = 8,
+  ProductShelf = 16,
 }
 
 export const INSTREAM_TYPES = AdRequestType.Instream | AdRequestType.SkippableInstream;

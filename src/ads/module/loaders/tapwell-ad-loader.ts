@@ -1,7 +1,12 @@
 import { addUrlParams, parseUrlQuery } from '../../../base/net/query-strings';
-import { AdSystem } from '../ads/player-ad';
-import { AdLoader } from './ad-loader';
-import { INSTREAM_TYPES } from './ad-request-type';
+import { getFlagIgnoreCase } from '../../boolean-flags';
+import type { AdsManager } from '../../toolkit/managers/ads-manager';
+import type { VastAd } from '../../toolkit/model/vast-ad';
+import { MasterOverlayAd } from '../ads/overlay-ads';
+import { AdSystem, type PlayerAd } from '../ads/player-ad';
+import { setPageCompanion } from '../page-companions';
+import { AdLoader, type AdRefusal } from './ad-loader';
+import { AdRequestType, INSTREAM_TYPES } from './ad-request-type';
 
 /** Asks the server behind the video's own ad tag, and tells it where in the video the break lies. */
 export class TapwellAdLoader extends AdLoader {
@@ -18,12 +23,24 @@ export class TapwellAdLoader extends AdLoader {
         : [`mid,${adBreak.id}`, 'midroll'];
     return addUrlParams(tag, { scp: setPosition(parseUrlQuery(tag).scp, position), vpos });
   }
+
+  protected override createOverlayAd(adsManager: AdsManager, ad: VastAd): PlayerAd | AdRefusal {
+    const { module, requestType } = this;
+    const hasFlag = (name: string) => getFlagIgnoreCase(ad.selectedCreative?.adParameters ?? {}, name);
+    if (hasFlag('rm')) {
+      if (requestType !== AdRequestType.Instream && !module.hasSeveralAdBreaks()) setPageCompanion();
+      adsManager.pingAdUrls();
+      return 'removed';
+    }
+    const blocksAllAds = hasFlag('blockAllAds');
+    if (blocksAllAds) adsManager.pingAdUrls();
+    if (blocksAllAds || hasFlag('hideMaster')) return new MasterOverlayAd(module, adsManager, blocksAllAds);
+    return module.adConfig.noOverlays ? 'refused' : super.createOverlayAd(adsManager, ad);
+  }
 }
 
 /** The parameter is a query string of its own. */
 function setPosition(scp: string | string[] = '', position: string): string {
-  const others = String(scp)
-    .split('&')
-    .filter((item) => item && !item.startsWith('pos='));
-  return [...others, `pos=${position}`].join('&');
+  const others = String(scp && `${scp}&`).replace(/(^|&)pos=[^&]*/g, '');
+  return `${others}pos=${position}`;
 }

@@ -60,10 +60,24 @@ export class AdsRenderingSettings {
   prepareAdInfo = false;
   /** Fetches the ad before it is asked to play. */
   enablePreloading = false;
+  // Of a schedule
+  /** How long before a break its ads are asked for; -1 for the usual time. */
+  prefetchSeconds = -1;
+  /** Overlays that belong to the start of the video appear so many seconds later. */
+  delayedOverlaySeconds = 0;
+  /** An overlay that names no time of its own goes after a while. */
+  limitsOverlayTime = true;
   /** The device can show the ad within the page. */
   notFullscreenOnlyDevice = true;
   /** Which parts the ad UI has, as the ad server's own settings say. */
-  adUxConfig: unknown;
+  adUxConfig: unknown = undefined;
+  // Of overlays
+  /** They have buttons, whoever their server is. */
+  showOverlayButtons = false;
+  /** They stand in the middle. */
+  centersOverlays = false;
+  /** Replaces what the ad server has sent for a survey that allows it. */
+  surveyCreativeData = '';
   // What the ad UI has besides
   useFullAdUi = false;
   showTopBarControls = true;

@@ -25,7 +25,7 @@ export interface DisplayContainerView {
 
 /** The page's one place for ads: the player that plays them, and the element above it for their UI. */
 export class AdDisplayContainer implements DisplayContainerView {
-  private readonly videoPlayer: AdVideoPlayer | undefined;
+  private readonly servicePlayer: AdVideoPlayer | undefined;
   private readonly standalone: StandaloneDisplay | undefined;
 
   constructor(
@@ -34,17 +34,21 @@ export class AdDisplayContainer implements DisplayContainerView {
     playerApi: PlainPlayerApi | undefined,
     getErrorDetails: AdErrorDetails,
     /** Builds what shows ads outside the player, whose scripts leave it out. */
-    createStandaloneDisplay?: (container: HTMLElement, hasPlayerApi: boolean) => StandaloneDisplay,
+    createStandaloneDisplay?: (container: HTMLElement, servicePlayer?: AdVideoPlayer) => StandaloneDisplay,
   ) {
+    this.servicePlayer = playerApi && new ChromelessAdPlayer(playerApi, getErrorDetails);
     if (adsSdkSettings.embeddedInPlayer) adsSdkSettings.contentElement = container;
-    else this.standalone = createStandaloneDisplay?.(container, Boolean(playerApi));
-    const isShared = playerApi && (this.standalone?.usesServicePlayer ?? true);
-    this.videoPlayer = isShared ? new ChromelessAdPlayer(playerApi, getErrorDetails) : this.standalone?.videoPlayer;
+    else this.standalone = createStandaloneDisplay?.(container, this.servicePlayer);
+    this.standalone?.openBridge(this);
     sendAdsSdkLogPing(8, {
       enabled: this.usesServicePlayer(),
       zv: Boolean(playerApi),
       customClick: this.hasCustomClickElement(),
     });
+  }
+
+  private get videoPlayer(): AdVideoPlayer | undefined {
+    return this.standalone ? this.standalone.videoPlayer : this.servicePlayer;
   }
 
   /** Phones load media only while they handle a touch. */
@@ -95,7 +99,7 @@ export class AdDisplayContainer implements DisplayContainerView {
   }
 
   destroy(): void {
-    this.videoPlayer?.dispose();
+    this.servicePlayer?.dispose();
     this.standalone?.dispose();
   }
 }

@@ -47,7 +47,6 @@ export interface AdUi extends EventDispatcher {
   setEndcapPlayerClasses(isShown: boolean): void;
   playBrandPrecap(milliseconds: number): void;
   setAdIcons(icons: readonly VastIcon[]): void;
-  relayoutAdIcons(): void;
   /** An empty text stands for the usual one. */
   setVisitAdvertiserText(text: string): void;
   setAdVideoTitle(title: string): void;

@@ -31,6 +31,7 @@ const FULLSCREEN_CHECK_MS = 1000;
 /** A player for ads that the service's scripting interface makes. What it is told before it is ready waits for that. */
 export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
   private player: ServicePlayerApi | undefined;
+  private isRequested = false;
   /** By the method's name: only the last call of each counts. */
   private readonly pendingCalls = new Map<keyof ServicePlayerApi, (player: ServicePlayerApi) => void>();
   private readonly listeners = new Map<string, Set<ServicePlayerListener>>();
@@ -40,6 +41,12 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
 
   constructor(private readonly elementId: string) {
     super();
+  }
+
+  /** Ads that aren't videos never need it. */
+  private requestPlayer(): void {
+    if (this.isRequested) return;
+    this.isRequested = true;
     whenScriptingIsReady(() => this.createPlayer());
   }
 
@@ -107,10 +114,12 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
   }
 
   cueVideoByPlayerVars(vars: Record<string, unknown>): void {
+    this.requestPlayer();
     this.call('cueVideoByPlayerVars', vars);
   }
 
   preloadVideoByPlayerVars(vars: Record<string, unknown>): void {
+    this.requestPlayer();
     this.call('preloadVideoByPlayerVars', vars);
   }
 

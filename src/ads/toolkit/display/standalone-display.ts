@@ -21,35 +21,55 @@ export interface VideoDisplayBox extends DisposableLike {
   hide(): void;
 }
 
-/** Lets the ads of another frame show here. */
+/** Lets another frame use a media element of this one. */
+export interface RemoteProxy extends DisposableLike {
+  setElement(element: HTMLVideoElement): void;
+}
+
+/** Lets the toolkit in another frame show its ads here. */
 export interface DisplayBridge extends DisposableLike {
   setSize(width: number, height: number): void;
+}
+
+/** What the bridge asks of whoever owns the display. */
+export interface DisplayOwner {
+  getClickElement(): HTMLElement | null;
+  showVideoDisplay(): void;
+  hide(): void;
 }
 
 /** Makes what a standalone display consists of. */
 export interface StandaloneParts {
   createVideoDisplay(container: HTMLElement): VideoDisplayBox;
   createVideoPlayer(element: HTMLVideoElement): AdVideoPlayer;
-  createRemoteProxy(element: HTMLVideoElement): DisposableLike;
-  createBridge(container: HTMLElement, display: StandaloneDisplay): DisplayBridge;
+  createRemoteProxy(element: HTMLVideoElement): RemoteProxy;
+  createBridge(container: HTMLElement, display: StandaloneDisplay, owner: DisplayOwner): DisplayBridge;
 }
 
 /** Shows ads in a page without the service's player around them: in media elements of their own, or in a player for ads. */
 export class StandaloneDisplay extends Disposable {
   readonly usesServicePlayer: boolean;
   readonly prefersServiceVideo: boolean;
-  readonly videoPlayer: AdVideoPlayer | undefined;
+  videoPlayer: AdVideoPlayer | undefined;
   /** Takes the next ad while this one plays. */
-  readonly preloadVideoPlayer: AdVideoPlayer | undefined;
-  readonly videoDisplay: VideoDisplayBox | undefined;
-  readonly preloadVideoDisplay: VideoDisplayBox | undefined;
+  preloadVideoPlayer: AdVideoPlayer | undefined;
+  private videoDisplay: VideoDisplayBox | undefined;
+  private preloadVideoDisplay: VideoDisplayBox | undefined;
+  private readonly remoteProxy: RemoteProxy | undefined;
   private readonly box = document.createElement('div');
-  private readonly bridge: DisplayBridge;
+  private bridge: DisplayBridge | undefined;
+  private scriptedPlayer: ScriptedPlayer | undefined;
 
-  constructor(container: HTMLElement, hasPlayerApi: boolean, parts: StandaloneParts) {
+  /** `servicePlayer`: some devices play ads only where the content plays. */
+  constructor(
+    container: HTMLElement,
+    servicePlayer: AdVideoPlayer | undefined,
+    private readonly parts: StandaloneParts,
+  ) {
     super();
     const isMobile = isMobileDevice();
-    this.usesServicePlayer = hasPlayerApi && mustPlayAdsInContentPlayer();
+    this.usesServicePlayer = Boolean(servicePlayer) && mustPlayAdsInContentPlayer();
+    if (this.usesServicePlayer) this.videoPlayer = servicePlayer;
     if (isAdsExperimentActive(CUSTOM_PLAYBACK_EXPERIMENT)) adsSdkSettings.customPlaybackExperiment = true;
     if (adsSdkSettings.customPlaybackExperiment && !this.usesServicePlayer && !adsSdkSettings.servicePlayerMode) {
       adsSdkSettings.customPlaybackOnMobile ||= isMobile;
@@ -62,9 +82,9 @@ export class StandaloneDisplay extends Disposable {
     container.insertBefore(this.box, container.firstChild);
     if (isMobile && !this.usesServicePlayer) {
       this.videoDisplay = this.registerDisposable(parts.createVideoDisplay(this.box));
-      this.videoPlayer = parts.createVideoPlayer(this.videoDisplay.videoElement);
+      this.videoPlayer = this.registerDisposable(parts.createVideoPlayer(this.videoDisplay.videoElement));
       if (isRemote && playsServiceVideos) {
-        this.registerDisposable(parts.createRemoteProxy(this.videoDisplay.videoElement));
+        this.remoteProxy = this.registerDisposable(parts.createRemoteProxy(this.videoDisplay.videoElement));
       }
       if (canHoldTwoVideos()) {
         this.preloadVideoDisplay = this.registerDisposable(parts.createVideoDisplay(this.box));
@@ -72,19 +92,32 @@ export class StandaloneDisplay extends Disposable {
         this.preloadVideoPlayer = this.registerDisposable(parts.createVideoPlayer(videoElement));
       }
     }
-    this.bridge = this.registerDisposable(parts.createBridge(this.box, this));
+  }
+
+  /** Once the owner can answer. */
+  openBridge(owner: DisplayOwner): void {
+    this.bridge = this.registerDisposable(this.parts.createBridge(this.box, this, owner));
+  }
+
+  /** The ad that was loaded ahead plays next. */
+  swapVideoDisplays(): void {
+    const { preloadVideoDisplay, preloadVideoPlayer, remoteProxy, videoDisplay, videoPlayer } = this;
+    if (!preloadVideoDisplay || !preloadVideoPlayer) return;
+    this.videoPlayer = preloadVideoPlayer;
+    this.preloadVideoPlayer = videoPlayer;
+    this.videoDisplay = preloadVideoDisplay;
+    this.preloadVideoDisplay = videoDisplay;
+    remoteProxy?.setElement(preloadVideoDisplay.videoElement);
   }
 
   get clickElement(): HTMLElement | null {
     return this.videoDisplay?.clickElement ?? null;
   }
 
-  /** A new one each time: its owner disposes it. */
+  /** Each manager gets one of its own, but they share the frame. */
   createServicePlayer(): AdVideoPlayer {
-    const player = new ScriptedPlayer(PLAYER_ELEMENT);
-    const adPlayer = new ChromelessAdPlayer(player, undefined, false);
-    adPlayer.addDisposeCallback(() => player.dispose());
-    return adPlayer;
+    this.scriptedPlayer ??= this.registerDisposable(new ScriptedPlayer(PLAYER_ELEMENT));
+    return new ChromelessAdPlayer(this.scriptedPlayer, undefined, false);
   }
 
   initialize(): void {
@@ -107,7 +140,7 @@ export class StandaloneDisplay extends Disposable {
     else style.width = `${width}px`;
     if (height === -1) style.bottom = style.top = '0';
     else style.height = `${height}px`;
-    this.bridge.setSize(width, height);
+    this.bridge?.setSize(width, height);
   }
 
   protected override releaseResources(): void {

@@ -1,12 +1,15 @@
 import { Disposable } from '../../../base/events/disposable';
 import { adsSdkSettings } from '../core/settings';
 import type { VastAd } from '../model/vast-ad';
-import type { ActivityEventSource } from '../tracking/activity-events';
-import { getActivityMonitor } from '../tracking/activity-monitor';
-import { getDirectActivityMonitor, type VideoMetadataProvider } from '../tracking/direct-monitor';
+import { type ActivityMonitor, getActivityMonitor } from '../tracking/activity-monitor';
+import {
+  type DirectActivityMonitor,
+  getDirectActivityMonitor,
+  type VideoMetadataProvider,
+} from '../tracking/direct-monitor';
 
-/** Where the measurement of ads tells how they were seen. */
-export const getActivityEvents = (): ActivityEventSource =>
+/** Knows where the ad is, and tells how it was seen. */
+export const getActivityEvents = (): ActivityMonitor | DirectActivityMonitor =>
   adsSdkSettings.embeddedInPlayer ? getDirectActivityMonitor() : getActivityMonitor();
 
 /** Lets the measurement of ads ask how the ad of a manager stands. */

@@ -8,6 +8,7 @@ import { getSkipOffset } from '../model/skippability';
 import type { VastAd } from '../model/vast-ad';
 import type { MacroValues } from '../tracking/tracking-urls';
 import { type AdUiConfig, createAdUiConfig } from '../ui/ad-ui-config';
+import { adUnitAdUiLearnMoreTemplate, adUnitAdUiTemplate } from '../ui/overlay-templates';
 import { getPlayedCreative } from './media-choice';
 
 /** Of the address where an ad's file lies: how its advertiser wants it shown. */
@@ -51,6 +52,7 @@ export function buildAdUiConfig(
   if (servicePlayerMode || settings.useFullAdUi) return addFullUi(config, ad, mediaUrl, settings);
   if (ad.isInnermostKnownAdSystemIn('contextual', 'survey')) {
     config.learnMoreUi ||= Boolean(ad.serviceVideoId) && ad.getSkipOffsetSeconds(ad.getDuration()) > 0;
+    config.rootTemplate = config.learnMoreUi ? adUnitAdUiLearnMoreTemplate : adUnitAdUiTemplate;
   } else {
     config.showTopBarControls = config.showAttribution = config.showCountdown = false;
   }

@@ -42,7 +42,15 @@ type PlainAdEvent =
   | 'zuvioVantorCompanionShow'
   | 'zuvioVantorCompanionHide'
   | 'zuvioVideoMetadata'
-  | 'zuvioChannelMetadata';
+  | 'zuvioChannelMetadata'
+  | 'userClose'
+  | 'autoClose'
+  | 'companionBackfill'
+  | 'discardAdNotify'
+  | 'durationChange'
+  | 'expandedChanged'
+  | 'linearChanged'
+  | 'destroyInsecureFlashVpaid';
 
 /** What the others carry besides the ad. A new kind of ads manager adds its events here or above. */
 export interface AdEventData {
@@ -51,6 +59,24 @@ export interface AdEventData {
   /** An error that costs one ad, not all of them. */
   log: AdError;
   volumeChange: { readonly volume: number };
+  /** The page around the toolkit is to run the program, and to call its methods. */
+  initInsecureFlashVpaid: { readonly url: string };
+  callFlashVpaidMethod: { readonly methodName: string; readonly args: readonly unknown[] };
+  /** The same for a program that needs a frame. */
+  vpaidEvent: {
+    readonly action: 'createFriendlyIframe' | 'destroyFriendlyIframe';
+    /** Names the program in its messages. */
+    readonly sessionId: string;
+  };
+  /** What the viewer does in a creative that is a program, by the program's own names. */
+  interaction: { readonly id: unknown };
+  // Of a schedule
+  /** When its breaks are, in seconds; -1 after the video. */
+  cuePoints: readonly number[];
+  /** A break's ads are there. */
+  prefetched: { readonly adBreakTime: number };
+  /** A break will start in some seconds. "discardAdNotify" takes it back. */
+  adNotify: { readonly adBreakTime: number };
 }
 
 export type AdEventType = PlainAdEvent | keyof AdEventData;

@@ -1,5 +1,5 @@
 import { EventDispatcher, type EventHandler, ListenerGroup } from '../../../base/events/event-dispatcher';
-import { AdErrorEvent, adErrors, createAdLoadError, createAdPlayError } from '../core/ad-errors';
+import { type AdError, AdErrorEvent, adErrors, createAdLoadError, createAdPlayError } from '../core/ad-errors';
 import { AdEvent } from '../core/ad-event';
 import { viewabilityImpressionNames } from '../core/ad-events';
 import { canShowSkippableAds, isMobileDevice } from '../core/devices';
@@ -7,6 +7,7 @@ import { AdsRenderingSettings, adsSdkSettings } from '../core/settings';
 import type { DisplayContainerView } from '../display/ad-display-container';
 import type { AdUi } from '../display/ad-ui';
 import type { AdVideoPlayer } from '../display/ad-video-player';
+import { buildErrorMacros } from '../model/ad-macros';
 import { CompanionEventRelay } from '../model/companions';
 import type { VastAd } from '../model/vast-ad';
 import type { ActivityEventData } from '../tracking/activity-events';
@@ -19,7 +20,7 @@ import { CompanionHandOff, type CompanionManager } from './companion-hand-off';
 import { mergeRenderingSettings } from './rendering-settings';
 
 /** Tells managers apart without importing them all. A new kind adds its name. */
-export type AdsManagerKind = 'video';
+export type AdsManagerKind = 'video' | 'overlay' | 'vpaid' | 'flash_vpaid' | 'sequence' | 'waterfall' | 'schedule';
 
 const viewModes = ['normal', 'fullscreen'] as const;
 export type ViewMode = (typeof viewModes)[number];
@@ -286,6 +287,9 @@ export abstract class AdsManager extends EventDispatcher {
   whyThisAdClicked(): void {}
   whyThisAdClosed(): void {}
 
+  /** From the page that runs the program of a Flash ad. */
+  onHostFlashVpaidMessage(_message: unknown): void {}
+
   // Reports to the ad's servers
 
   /** The viewer leaves while the ad plays. */
@@ -297,6 +301,23 @@ export abstract class AdsManager extends EventDispatcher {
   pingAdUrls(macros?: Readonly<Record<string, unknown>>): void {
     if (!adsSdkSettings.servicePlayerMode || !this.currentAd) return;
     sendTrackingPings(this.currentAd.getImpressionUrlsOfChain(), macros);
+  }
+
+  /** Answers the error. */
+  pingAdErrorUrls(error: AdError, ad = this.currentAd): AdError {
+    if (ad) sendTrackingPings(ad.getErrorUrlsOfChain(), buildErrorMacros(error, ad, this.videoPlayer));
+    return error;
+  }
+
+  /** For managers whose ads have a program of their own: it has failed. */
+  protected raiseAdError(error: AdError): void {
+    this.dispatchEvent(new AdErrorEvent(this.pingAdErrorUrls(error)));
+  }
+
+  /** For an ad that shows nothing but its companions: they are seen in its place. */
+  leaveImpressionToCompanions(): void {
+    const service = this.companions.manager?.getCompanionService?.();
+    if (service && this.currentAd) service.impressionUrls = this.currentAd.impressionUrls.splice(0);
   }
 
   /** Tells the ad's servers, then the listeners. */

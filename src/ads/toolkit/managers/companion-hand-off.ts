@@ -10,6 +10,8 @@ export interface CompanionManager extends EventDispatcher {
   fillCompanionSlots(ad: VastAd): EventDispatcher | undefined;
   /** Answers false once an ad's servers wanted companions that can't be shown. */
   hasCompanions(): boolean;
+  /** What it knows of the page's own ad library. */
+  getCompanionService?(): { impressionUrls: readonly string[]; resetVideoSession(sessionId: number): void } | undefined;
 }
 
 /** Gives an ad's companions to whoever shows them. */

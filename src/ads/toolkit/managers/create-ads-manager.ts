@@ -6,7 +6,11 @@ import { CompanionCreative } from '../model/resource-creatives';
 import type { VastAd } from '../model/vast-ad';
 import { endcapDisplays } from '../ui/endcap-displays';
 import type { AdsManager } from './ads-manager';
+import { OverlayAdsManager } from './contextual-overlay-manager';
+import { AdsManagerSequence } from './manager-sequence';
+import { NonlinearAdsManager } from './nonlinear-ads-manager';
 import { VideoAdsManager } from './video-ads-manager';
+import { VpaidAdsManager } from './vpaid-ads-manager';
 
 /** The ways in which an ad is played. */
 export type AdPlaybackType = 'vpaid' | 'flash_vpaid' | 'overlay' | 'video';
@@ -15,14 +19,14 @@ type CreateAdsManager = (ads: readonly VastAd[]) => AdsManager;
 
 /** Who plays what. A new kind of ads manager hangs in here; without one, such ads aren't shown. */
 export const adsManagers: Partial<Record<AdPlaybackType, CreateAdsManager>> = {
+  overlay: (ads) => (ads[0].isContextualNetworkAd() ? new OverlayAdsManager(ads) : new NonlinearAdsManager(ads)),
   video: (ads) => new VideoAdsManager(ads, endcapDisplays),
+  vpaid: (ads) => new VpaidAdsManager(ads),
 };
 
-/** Managers that let others play. They hang in here, too. */
+/** Managers that let others play and hang in here, too. */
 export const managerCombinations: {
-  /** For ads of several kinds, each with a manager of its own. */
-  sequence?: (managers: readonly AdsManager[]) => AdsManager;
-  /** For an ad that others can replace. */
+  /** For an ad that others may be able to replace. */
   waterfall?: (manager: AdsManager, ad: VastAd) => AdsManager;
 } = {};
 
@@ -66,13 +70,13 @@ function isMixed(ads: readonly VastAd[]): boolean {
 
 export function createAdsManager(ads: readonly VastAd[]): AdsManager {
   if (ads.length === 0) throw new Error('Ads manager creation failure, no ads.');
-  const { sequence, waterfall } = managerCombinations;
-  if (sequence && isMixed(ads)) {
+  if (isMixed(ads)) {
     const managers = ads.filter((ad) => ad.isLinear()).map((ad) => createAdsManagerForType([ad]));
     const found = managers.filter((manager) => manager !== undefined);
-    if (found.length > 0) return sequence(found);
+    if (found.length > 0) return new AdsManagerSequence(found);
   }
   const manager = createAdsManagerForType(ads);
   if (!manager) throw new Error('Ads manager creation failure, failed to determine ad type.');
+  const { waterfall } = managerCombinations;
   return waterfall && !adsSdkSettings.servicePlayerMode ? waterfall(manager, ads[0]) : manager;
 }

@@ -13,6 +13,8 @@ import { LinearCreative, type MediaFile } from '../model/creatives';
 import type { VastAd } from '../model/vast-ad';
 import { getLatencyLogger } from '../tracking/latency-logger';
 import { openUrlInNewWindow } from '../tracking/tracking-urls';
+import { AdInfoButton } from '../ui/ad-info-button';
+import type { AdUiConfig } from '../ui/ad-ui-config';
 import { VideoAdUi } from '../ui/video-ad-ui';
 import { AdEndcap } from './ad-endcap';
 import { buildAdPlaybackOptions } from './ad-playback-options';
@@ -49,6 +51,7 @@ const passedUiEvents = ['urlNavigationRequested', 'zv-show-toast', 'videoIconCli
 /** One ad, from its file to its last event: its UI, who hears of it and what the viewer does with it. */
 export class VideoAdPlayback extends Disposable {
   readonly adUi: AdUi | undefined;
+  private readonly adInfoButton: AdInfoButton | undefined;
   readonly player = this.manager.player;
   readonly endcap = this.registerDisposable(new AdEndcap(this));
   readonly metadata = this.registerDisposable(new AdVideoMetadata(this));
@@ -95,20 +98,27 @@ export class VideoAdPlayback extends Disposable {
     ad.serviceVideoId = getVideoIdFromAdUrl(file.url) ?? ad.serviceVideoId;
     if (ad.extensions.Adlume?.uiSettings.isAudioMutedOnStart) manager.startMuted();
     if (manager.renderingSettings.useVideoAdUi) this.adUi = this.createAdUi();
+    else this.adInfoButton = this.createAdInfoButton();
     void this.metadata.pushAdInfoCards();
     this.attachEventMonitor();
     this.loadAdMedia();
   }
 
+  private buildAdUiConfig(): AdUiConfig {
+    const { ad, file, macros, manager } = this;
+    const hasFreeTouch = manager.isMobileWithoutContextualAds() && manager.display.hasCustomClickElement();
+    const config = buildAdUiConfig(ad, file.url, manager.renderingSettings, macros, hasFreeTouch);
+    config.setAdInfoTooltip(ad.getExtension('why_this_ad', true), ad.getExtension('mute', true));
+    return config;
+  }
+
   /** An ad with wrong settings for its UI plays without one. */
   private createAdUi(): AdUi | undefined {
-    const { ad, file, macros, manager } = this;
-    const { display, renderingSettings } = manager;
+    const { ad, manager } = this;
+    const container = manager.display.getUiContainer();
     try {
-      const hasFreeTouch = manager.isMobileWithoutContextualAds() && display.hasCustomClickElement();
-      const config = buildAdUiConfig(ad, file.url, renderingSettings, macros, hasFreeTouch);
-      config.setAdInfoTooltip(ad.getExtension('why_this_ad', true), ad.getExtension('mute', true));
-      const adUi = new VideoAdUi(config, display.getUiContainer(), 1000 * ad.getDuration(), ad.getBreakType());
+      const config = this.buildAdUiConfig();
+      const adUi = new VideoAdUi(config, container, 1000 * ad.getDuration(), ad.getBreakType());
       this.registerDisposable(adUi);
       adUi.setMuteToggleState(manager.isVolumeOff());
       if (this.getClickThroughUrl() && !config.showLearnMore) {
@@ -121,12 +131,19 @@ export class VideoAdPlayback extends Disposable {
     }
   }
 
+  /** Old phones show the ad in a player of their own, and only before and after it what lies in the page. */
+  private createAdInfoButton(): AdInfoButton | undefined {
+    const isWanted = getAdsSdkFlags().isEnabled('mweb_add_ad_info_button_on_fullscreen_only_devices');
+    if (!isWanted || !isHandheldIos() || getIosVersion() >= 10) return undefined;
+    return this.registerDisposable(new AdInfoButton(this.buildAdUiConfig(), this.manager.display.getUiContainer()));
+  }
+
   private attachEventMonitor(): void {
-    const { ad, adUi, macros, manager, monitor, player, sources } = this;
+    const { ad, adInfoButton, adUi, macros, manager, monitor, player, sources } = this;
     const clickElement = this.getClickThroughUrl() ? manager.display.getClickElement() : null;
     manager.tracker.trackAd(ad, ad.selectedCreative, macros);
     if (ad.isSkippable()) monitor.engagedViewSeconds = ENGAGED_VIEW;
-    monitor.startAdMonitoring(ad, { player, adUi, clickElement });
+    monitor.startAdMonitoring(ad, { player, adUi, adInfoButton, clickElement });
     sources.listen(monitor, passedEvents, ({ type }: Event) => manager.dispatchAdEvent(type as 'impression'));
     sources.listen(monitor, passedUiEvents, (event: Event) => manager.dispatchEvent(event));
     sources.listen(monitor, Object.keys(this.monitorHandlers), ({ type }: Event) => this.monitorHandlers[type]());

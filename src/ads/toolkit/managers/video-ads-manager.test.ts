@@ -77,9 +77,14 @@ function startAds(...ads: string[]): void {
   start(createAdsManager(parseAds(...ads)));
 }
 
-function start(created: AdsManager, heard: readonly (keyof AdsManagerEvents)[] = heardEvents): void {
+function start(
+  created: AdsManager,
+  heard: readonly (keyof AdsManagerEvents)[] = heardEvents,
+  settings: Partial<AdsRenderingSettings> = {},
+): void {
   manager = created;
-  manager.configure(new AdDisplayContainer(container, null, player.api, () => 'details'), new AdsRenderingSettings());
+  const display = new AdDisplayContainer(container, null, player.api, () => 'details');
+  manager.configure(display, Object.assign(new AdsRenderingSettings(), settings));
   for (const type of heard) manager.listen(type, () => events.push(type));
   manager.init();
   manager.start();
@@ -153,18 +158,27 @@ test('the viewer visits the advertiser, comes back and skips the ad', () => {
   startAds(makeAd('a', { skipOffset: '00:00:05' }));
   player.reach(1);
   player.playTo(1.2);
-  expect(container.textContent).toContain('Ad · 0:19');
+  expect(container.textContent).toContain('Ad  · 0:19');
   expect(container.textContent).toContain('You can skip to video in 4');
   clickOn('videoAdUiVisitAdvertiserLink');
   expect(window.open).toHaveBeenCalledExactlyOnceWith('http://advertiser.test/', '_blank', 'noopener');
 
   player.playTo(5.1);
-  expect(container.querySelector('.videoAdUiSkipShown')).not.toBeNull();
+  expect(container.querySelector<HTMLElement>('.videoAdUiSkipContainer')!.style.display).toBe('');
   clickOn('videoAdUiSkipButton');
   player.reach(0);
   expect(events).toEqual(['start', 'click', 'skip']);
   expect(pings.slice(3)).toEqual(['a/click', 'a/firstQuartile', 'a/progress2', 'a/skip']);
   expect(window.open).toHaveBeenCalledOnce();
+});
+
+test('an ad plays without its UI when its settings are nonsense', () => {
+  const ad = makeAd('a', { skipOffset: '00:00:05' });
+  start(createAdsManager(parseAds(ad)), heardEvents, { adUxConfig: [[[['no colour']]]] });
+  player.reach(1);
+  player.reach(0, 20);
+  expect(events).toEqual(['start', 'complete']);
+  expect(container.childElementCount).toBe(0);
 });
 
 test('a list of ads interrupts the video once, and gives it back after the last one', () => {

@@ -3,15 +3,13 @@ import { type AdError, AdErrorEvent, adErrors, createAdPlayError } from '../core
 import { adsSdkSettings, getAdsSdkFlags } from '../core/settings';
 import type { AdVideoPlayer } from '../display/ad-video-player';
 import type { EndcapDisplays } from '../display/endcap-display';
-import { buildErrorMacros } from '../model/ad-macros';
 import { LinearCreative, type MediaFile } from '../model/creatives';
 import type { VastAd } from '../model/vast-ad';
 import { getLatencyLogger } from '../tracking/latency-logger';
 import { sendAdsSdkLogPing } from '../tracking/log-ping';
-import { sendTrackingPings } from '../tracking/tracking-urls';
 import { AdEventTracker } from './ad-event-tracker';
 import { applySkipExperiments } from './ad-ui-settings';
-import { AdsManager, type ViewMode } from './ads-manager';
+import { AdsManager } from './ads-manager';
 import { ManagerSteps } from './manager-steps';
 import { chooseAdMediaFile, logMediaLoadTimeout } from './media-choice';
 import { VideoAdPlayback } from './video-ad-playback';
@@ -203,11 +201,6 @@ export class VideoAdsManager extends AdsManager {
     }
   }
 
-  pingAdErrorUrls(error: AdError): void {
-    const ad = this.currentAd;
-    if (ad) sendTrackingPings(ad.getErrorUrlsOfChain(), buildErrorMacros(error, ad, this.player));
-  }
-
   // What the owner asks for
 
   get player(): AdVideoPlayer {
@@ -264,11 +257,6 @@ export class VideoAdsManager extends AdsManager {
     const creative = this.currentAd.selectedCreative;
     if (!(creative instanceof LinearCreative)) throw createAdPlayError(adErrors.unexpectedLinearity);
     return creative.mediaFiles[0]?.url;
-  }
-
-  override resize(width: number, height: number, viewMode: ViewMode): void {
-    super.resize(width, height, viewMode);
-    this.playback?.adUi?.relayoutAdIcons();
   }
 
   // The volume, which an ad takes from the one before

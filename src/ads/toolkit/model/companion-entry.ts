@@ -16,10 +16,3 @@ export interface CompanionGroup {
   /** How many of them the ad server wants to see shown. */
   readonly required: 'all' | 'any' | 'none';
 }
-
-/** Companions that belong together. */
-export interface CompanionGroup {
-  readonly entries: readonly CompanionEntry[];
-  /** How many of them must be shown if the ad is. */
-  readonly required: 'all' | 'any' | 'none';
-}

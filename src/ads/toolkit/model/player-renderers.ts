@@ -12,7 +12,10 @@ export const makeTextRuns = (text: string) => ({ runs: [{ text }] });
 
 const makeLoggingUrls = (urls: readonly string[]) => ({ loggingUrls: urls.map((baseUrl) => ({ baseUrl })) });
 
-const makePingCommand = (urls: readonly string[]) => ({ ...makeLoggingUrls(urls), pingingEndpoint: { hack: true } });
+export const makePingCommand = (urls: readonly string[]) => ({
+  ...makeLoggingUrls(urls),
+  pingingEndpoint: { hack: true },
+});
 
 const getLink = (url: string | undefined) => (url ? sanitizeTemplateUrl(url) : '');
 
@@ -34,24 +37,29 @@ export function makeImageCompanionRenderer(ad: VastAd, creative: CompanionCreati
   };
 }
 
-export function makeShoppingCarouselRenderer(ad: VastAd, cards: readonly AdCard[]): Record<string, unknown> {
-  const advertiserName = cards[0].getProductCard().getFirstOffer().getOfferMerchant();
+/** A row of which three items show at a time. */
+export function makeHorizontalList(items: readonly object[]) {
   const makeButton = (iconType: string) => ({
     buttonRenderer: { style: 'STYLE_DEFAULT', size: 'SIZE_DEFAULT', icon: { iconType } },
   });
   return {
+    horizontalListRenderer: {
+      items,
+      visibleItemCount: 3,
+      webHorizontalListRendererExtensionData: {
+        nextButton: makeButton('CHEVRON_RIGHT'),
+        previousButton: makeButton('CHEVRON_LEFT'),
+      },
+    },
+  };
+}
+
+export function makeShoppingCarouselRenderer(ad: VastAd, cards: readonly AdCard[]): Record<string, unknown> {
+  const advertiserName = cards[0].getProductCard().getFirstOffer().getOfferMerchant();
+  return {
     shoppingCompanionCarouselRenderer: {
       shopText: makeTextRuns(translateMessage('Shop products from {$advertiserName}', { advertiserName })),
-      itemList: {
-        horizontalListRenderer: {
-          items: cards.map(toShoppingCarouselItem),
-          visibleItemCount: 3,
-          webHorizontalListRendererExtensionData: {
-            nextButton: makeButton('CHEVRON_RIGHT'),
-            previousButton: makeButton('CHEVRON_LEFT'),
-          },
-        },
-      },
+      itemList: makeHorizontalList(cards.map(toShoppingCarouselItem)),
       adBadgeText: makeTextRuns(translateMessage('Ad')),
       clickToAdvSiteEndpoint: makeNavigationEndpoint(ad.getClickThroughUrl()),
       clickTrackingEndpoints: [makeLoggingUrls(ad.getAllExtensionTrackingUrls('companionClick'))],

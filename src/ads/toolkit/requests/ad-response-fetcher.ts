@@ -49,13 +49,14 @@ const responseParsers: Readonly<Record<string, ResponseParser>> = {
 /** What the page around the toolkit may add to requests. The player needs none of it. */
 export interface RequestSurroundings {
   readonly companionSlots?: CompanionSlotSource;
-  /** The page's own ad library must know of the video before its ad server is asked. */
-  readonly publisherTagSync?: { prepareRequest(request: AdsRequest): Promise<void> };
+  /** Once for each break, the page's own ad library must know of the video before its ad server is asked. */
+  readonly startPublisherTagSync?: (request: AdsRequest) => Promise<void>;
 }
 
 /** Gets the answers for one break: that of its ad tag and those of all wrappers on the way, within one time limit. */
 export class AdResponseFetcher {
   private readonly deadline: number;
+  private publisherTagSync: Promise<void> | undefined;
 
   constructor(
     timeout: number,
@@ -84,8 +85,8 @@ export class AdResponseFetcher {
 
   private async fetchAdTagResponse(request: AdsRequest): Promise<string> {
     const { adTagUrl } = request;
-    const { companionSlots, publisherTagSync } = this.surroundings;
-    if (isPublisherAdServerUrl(adTagUrl)) await publisherTagSync?.prepareRequest(request);
+    const { companionSlots, startPublisherTagSync } = this.surroundings;
+    if (isPublisherAdServerUrl(adTagUrl)) await (this.publisherTagSync ??= startPublisherTagSync?.(request));
     if (!isDecodable(adTagUrl)) throw createAdLoadError(adErrors.invalidAdTag, undefined, adTagUrl);
     const ged = await fetchEngagement();
     const url = await buildRequestUrl(request, companionSlots);

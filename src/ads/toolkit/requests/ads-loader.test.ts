@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AdErrorEvent } from '../core/ad-errors';
 import { adsSdkSettings, setAdsSdkFlags } from '../core/settings';
 import type { AdsManager } from '../managers/ads-manager';
+import type { CuePointSchedule } from '../model/ad-break-schedule';
 import { AdsRequest } from '../model/ads-request';
 import type { VastAd } from '../model/vast-ad';
 import type { AdList } from './ad-list';
@@ -20,12 +21,11 @@ beforeEach(() => {
     if (!url.includes('gen_204')) pings.push(url);
   });
   Object.assign(adsSdkSettings, { servicePlayerMode: true, activityMonitorEnabled: false });
-  loader = new PlayerAdsLoader({
-    createAdsManager: (answered) => {
-      ads = answered;
-      return {} as AdsManager;
-    },
-  });
+  const createAdsManager = (answered: readonly VastAd[]) => {
+    ads = answered;
+    return {} as AdsManager;
+  };
+  loader = new PlayerAdsLoader({ createAdsManager }, undefined, {});
 });
 
 afterEach(() => {
@@ -170,13 +170,11 @@ test.for<[slot: string, sizes: string[], chosen: string]>([
 
 test('while a schedule plays, only its breaks are answered, each with its source', async () => {
   const schedules: unknown[] = [];
-  loader = new PlayerAdsLoader({
-    createAdsManager: () => ({}) as AdsManager,
-    createScheduleManager: (schedule) => {
-      schedules.push([...schedule.breaks.keys()]);
-      return {} as AdsManager;
-    },
-  });
+  const createScheduleManager = (schedule: CuePointSchedule) => {
+    schedules.push([...schedule.breaks.keys()]);
+    return {} as AdsManager;
+  };
+  loader = new PlayerAdsLoader({ createAdsManager: () => ({}) as AdsManager, createScheduleManager }, undefined, {});
   const tag = '<vmap:AdSource><vmap:AdTagURI>https://ads.example/tag</vmap:AdTagURI></vmap:AdSource>';
   const vmap = `<vmap:VMAP xmlns:vmap="http://www.iab.net/videosuite/vmap"><vmap:AdBreak timeOffset="start">${tag}</vmap:AdBreak></vmap:VMAP>`;
   expect(await load(serve(vmap))).toBe(0);

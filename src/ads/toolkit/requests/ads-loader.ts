@@ -7,8 +7,8 @@ import { adsSdkSession } from '../core/session';
 import { type AdsRenderingSettings, adsSdkSettings, setAdsSdkFlags } from '../core/settings';
 import { readUrlParams } from '../core/url-params';
 import type { DisplayContainerView } from '../display/ad-display-container';
+import { CompanionManager } from '../display/companion-manager';
 import type { AdContent, AdsManager } from '../managers/ads-manager';
-import type { CompanionManager } from '../managers/companion-hand-off';
 import { type AdBreakSource, CuePointSchedule } from '../model/ad-break-schedule';
 import { isKnownAdServerUrl } from '../model/ad-tag-kinds';
 import type { AdsRequest } from '../model/ads-request';
@@ -90,6 +90,7 @@ export class AdsLoader extends EventDispatcher {
     private readonly surroundings: LoaderSurroundings = {},
   ) {
     super();
+    if (surroundings.companionManager) this.registerDisposable(surroundings.companionManager);
     if (adsSdkSettings.embeddedInPlayer) getDirectActivityMonitor().init();
     adsSdkSession.topFrameRelation = getFrameRelation();
   }
@@ -190,12 +191,18 @@ export class AdsLoader extends EventDispatcher {
   }
 }
 
+/** The companions of ads go where the page has places for them. */
+export function describePage() {
+  const companionManager = new CompanionManager();
+  return { companionManager, companionSlots: companionManager.getCompanionService() };
+}
+
 /** The loader of a page or player, which tells ad servers where their ads will show. */
 export class PlayerAdsLoader extends AdsLoader {
   constructor(
     factory: AdsManagerFactory,
     private readonly container?: Element,
-    surroundings?: LoaderSurroundings,
+    surroundings: LoaderSurroundings = describePage(),
   ) {
     super(factory, surroundings);
   }

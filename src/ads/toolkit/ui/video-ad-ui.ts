@@ -1,74 +1,296 @@
-import { formatTime, translateMessage } from '../../../base/page/message-table';
-import { PublishingUiElement } from '../../../ui/ui-component';
+import { addElementClasses, setElementClass } from '../../../base/dom/element-classes';
+import { EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { getConfigValueOrUndefined } from '../../../base/page/config-registry';
+import { getPageGlobal } from '../../../base/page/page-globals';
+import { UiElement } from '../../../ui/ui-component';
+import { isMobileDevice } from '../core/devices';
+import { adsSdkSettings, getAdsSdkFlags } from '../core/settings';
+import type { AdUi } from '../display/ad-ui';
+import { getOffsetSeconds } from '../model/time-offset';
+import type { VastIcon } from '../model/vast-icon';
+import { AdIconLayer } from './ad-icon-layer';
+import { AdUiBars, type AdUiParts } from './ad-ui-bars';
+import { type AdUiConfig, getMessageField, getUxSettings, POSTROLL, UxPart } from './ad-ui-config';
+import { BrandInteractionUnit } from './brand-interaction';
+import { BrandPrecapOverlay } from './brand-precap';
+import { ClickCapture } from './click-capture';
+import { FadingSkipControl } from './fading-skip-control';
+import { MuteToggleButton } from './mute-toggle';
+import type { AdUiVariant } from './overlay-templates';
+import { AdPreviewPanel } from './preview-panel';
 import { SkipControl } from './skip-control';
+import { setElementShown } from './template-parts';
 
-export interface AdUiConfig {
-  /** After how many seconds an ad of that length can be skipped, if it can. */
-  readonly getSkipOffset?: (duration: number) => number;
-  /** The ad leads to its advertiser. */
-  readonly hasClickThrough: boolean;
-  /** There is room for few words. */
-  readonly isLinkShort: boolean;
-  /** No video follows. */
-  readonly isPostroll: boolean;
-  /** A picture of the video that follows. */
-  readonly contentThumbnailUrl?: string;
-}
+/** Such an ad is over before anyone has read what follows it. */
+const SHORT_POSTROLL_MS = 3500;
+/** Up to this width, in pixels, there is room for small texts only. */
+const SMALL_WIDTH = 400;
 
-/** Lies over an ad: how long it lasts, who it is from, and the way past it. */
-export class VideoAdUi extends PublishingUiElement<{ click: []; skip: []; skipshown: [] }> {
-  private readonly skipControl: SkipControl | undefined;
-  private attribution = '';
+const clickEvents: Readonly<Record<string, string>> = {
+  videoAdUiAuthorIcon: 'videoAuthorIconClicked',
+  videoAdUiAuthorName: 'videoAuthorClicked',
+  videoAdUiTitle: 'videoTitleClicked',
+  videoAdUiVisitAdvertiserLink: 'click',
+};
 
-  constructor(config: AdUiConfig) {
-    super({
-      tag: 'div',
-      class: 'videoAdUi',
-      children: [
-        {
-          tag: 'div',
-          class: 'videoAdUiBottomBar',
-          children: [
-            { tag: 'div', class: 'videoAdUiAttribution', text: '{{attribution}}' },
-            config.hasClickThrough ? visitAdvertiserLink(config.isLinkShort) : null,
-          ],
-        },
-      ],
-    });
-    if (config.getSkipOffset) {
-      this.skipControl = new SkipControl(config, config.getSkipOffset, (event) => this.publish(event));
-      this.registerDisposable(this.skipControl).attachTo(this.element);
+/** Lies over an ad: how long it lasts, who it is from, why it is shown, and the way past it. */
+export class VideoAdUi extends EventDispatcher implements AdUi {
+  private readonly variant = chooseVariant(this.config);
+  private readonly ui: UiElement;
+  private readonly root: HTMLElement;
+  private readonly parts: AdUiParts;
+  private readonly bars: AdUiBars;
+  private readonly icons: AdIconLayer;
+  private readonly sources = this.registerDisposable(new ListenerGroup(this));
+  private skipControl: SkipControl | undefined;
+  private readonly previewPanel: AdPreviewPanel | undefined;
+  private readonly brandPrecap: BrandPrecapOverlay | undefined;
+  private readonly brandInteraction: BrandInteractionUnit | undefined;
+  private readonly muteToggle: MuteToggleButton | undefined;
+  private clickLayer: HTMLElement | undefined;
+
+  /** Throws when the ad server's settings make no sense. */
+  constructor(
+    readonly config: AdUiConfig,
+    private readonly container: HTMLElement,
+    durationMs: number,
+    breakType: number,
+  ) {
+    super();
+    config.breakType = breakType;
+    const { adCounterText, adInfoTooltip, learnMoreText, skipOffset } = config;
+    const { variant } = this;
+    this.ui = new UiElement(config.rootTemplate({ adCounterText, adInfoTooltip, learnMoreText, variant }));
+    this.root = this.ui.element;
+    this.parts = this.ui.namedElements;
+    this.bars = this.adopt(new AdUiBars(config, variant, this.parts, durationMs));
+    this.icons = this.adopt(new AdIconLayer(this.root));
+
+    if (skipOffset) {
+      const Control = adsSdkSettings.servicePlayerMode ? FadingSkipControl : SkipControl;
+      this.skipControl = this.adopt(new Control(config, this.root));
+      this.skipControl.variant = variant;
+    } else if (this.hasPreview(durationMs)) {
+      this.previewPanel = this.adopt(new AdPreviewPanel(config, this.root));
     }
-    const link = this.namedElements.videoAdUiVisitAdvertiserLink;
-    if (link) this.listenOn(link, 'click', () => this.publish('click'));
+    if (config.showBrandPrecap) this.brandPrecap = this.adopt(new BrandPrecapOverlay(config, container));
+    if (this.hasBrandInteraction()) this.brandInteraction = this.adopt(new BrandInteractionUnit(config, this.root));
+    this.muteToggle = this.addMuteToggle();
+    this.clickLayer = this.addClickLayer();
+    this.listenToParts();
+    this.addRootClasses();
+    this.ui.hide();
+    this.ui.attachTo(container);
+    this.bars.showTime(0, Math.max(durationMs, 0) / 1000, 1, 1);
+    this.bars.updateAdUiVisibility();
   }
 
-  /** In seconds; comes many times a second. */
-  showTime(time: number, duration: number): void {
-    const timeLeft = `· ${formatTime(Math.max(Math.round(duration - time), 0))}`;
-    const attribution = translateMessage('Ad {$timeLeft}', { timeLeft });
-    if (attribution !== this.attribution) {
-      this.attribution = attribution;
-      this.updateValue('attribution', attribution);
+  // Building
+
+  /** Its events reach the owner of the UI. */
+  private adopt<Part extends EventDispatcher>(part: Part): Part {
+    part.setParentDispatcher(this);
+    return this.registerDisposable(part);
+  }
+
+  private hasPreview(durationMs: number): boolean {
+    const { breakType, showBumperCountdown, showPreviewCountdown } = this.config;
+    if (!showPreviewCountdown || breakType !== POSTROLL) return showPreviewCountdown;
+    const isPlain = getAdsSdkFlags().isEnabled('enable_simple_preview_for_postrolls_html5');
+    return durationMs >= SHORT_POSTROLL_MS && (showBumperCountdown || !isPlain);
+  }
+
+  private hasBrandInteraction(): boolean {
+    const isWanted = this.config.showBrandInteraction && adsSdkSettings.servicePlayerMode;
+    return isWanted && Boolean(getMessageField(getUxSettings(this.config, UxPart.BrandInteraction), 1));
+  }
+
+  private addMuteToggle(): MuteToggleButton | undefined {
+    const { videoAdUiBottomBar } = this.parts;
+    if (!this.config.showMuteToggle || !videoAdUiBottomBar) return undefined;
+    const toggle = this.adopt(new MuteToggleButton());
+    videoAdUiBottomBar.prepend(toggle.element);
+    return toggle;
+  }
+
+  /** Where no link leads to the advertiser, the whole ad does. */
+  private addClickLayer(): HTMLElement | undefined {
+    const { learnMoreUi, useClickLayer } = this.config;
+    if (learnMoreUi || !useClickLayer || this.variant === 'redesign2014q4') return undefined;
+    const layer = document.createElement('div');
+    layer.className = 'videoAdUiClickLayer';
+    layer.style.cssText = 'width:100%;height:100%;pointer-events:auto;';
+    return this.root.appendChild(layer);
+  }
+
+  private listenToParts(): void {
+    const { config, sources, parts, root } = this;
+    if (!config.allowTouchMove) sources.listen(root, 'touchmove', (event: TouchEvent) => event.preventDefault());
+    for (const name of Object.keys(clickEvents)) this.captureClicks(parts[name], clickEvents[name]);
+    this.captureClicks(this.bars.getShareControl(), 'videoShareClicked');
+    const isImmediate = !getAdsSdkFlags().isEnabled('mweb_disable_click_on_all_touches_for_visit_advertiser');
+    // Only where the configuration knows of the button does its event count as a click on the ad.
+    const learnMoreEvent = config.showLearnMore ? 'videoLearnMoreClicked' : 'click';
+    for (const name of ['videoAdUiLearnMore', 'videoAdUiLearnMoreText']) {
+      this.captureClicks(parts[name], learnMoreEvent, isImmediate);
     }
-    this.skipControl?.showTime(time, duration);
+    const { videoAdUiAttributionContainer: attribution, videoAdUiTopBar: topBar } = parts;
+    if (topBar && (adsSdkSettings.servicePlayerMode || !isMobileDevice())) {
+      sources.listenOnce(root, 'mouseover', () => addElementClasses(topBar, ['videoAdUiTopBarTransitions']));
+    }
+    if (!attribution || !config.adInfoPopup) return;
+    addElementClasses(attribution, ['videoAdUiWtaClickable']);
+    attribution.setAttribute('role', 'button');
+    attribution.tabIndex = 0;
+    sources.listen(attribution, 'click', this.openAdInfoPopup);
+    sources.listen(this, 'why_this_ad_got_it', () => this.setButtonsShown(true));
+  }
+
+  private captureClicks(part: HTMLElement | undefined, event: string, isImmediate = false): void {
+    const clicks = this.registerDisposable(new ClickCapture(isImmediate));
+    clicks.listen('click', () => this.dispatchEvent(event));
+    clicks.attach(part);
+  }
+
+  private addRootClasses(): void {
+    const { config, container, root, variant } = this;
+    const width = Number.parseInt(getComputedStyle(container).width, 10) || container.clientWidth;
+    if (width <= SMALL_WIDTH) addElementClasses(root, ['videoAdUi-mobile']);
+    if (config.torvikUi) addElementClasses(root, ['torvik', 'torvik-ui-for-vendral', ...describeMobilePage()]);
+    const player = this.getPlayerElement();
+    if (!player) return;
+    if (variant === 'redesign2014q4') addElementClasses(player, ['videoAdUiRedesign']);
+    setElementClass(player, 'zvp-video-ad-learn-more-ui', config.learnMoreUi);
+  }
+
+  private getPlayerElement(): Element | null {
+    return this.container.closest('.html5-video-player');
+  }
+
+  // Why this ad
+
+  private openAdInfoPopup(): void {
+    const player = this.getPlayerElement();
+    if (!player) return;
+    this.config.adInfoPopup?.openAdInfoPopup(player, this);
+    this.setButtonsShown(false);
+  }
+
+  private setButtonsShown(areShown: boolean): void {
+    this.skipControl?.setSkipControlVisible(areShown);
+    setElementShown(this.previewPanel?.button, areShown);
+  }
+
+  // What the owner calls
+
+  show(): void {
+    this.ui.show();
+  }
+
+  skip(): boolean {
+    return this.skipControl?.skip() ?? false;
+  }
+
+  /** Comes many times a second. */
+  update(time: number, bufferedTime: number, duration: number, adPosition: number, totalAds: number): void {
+    this.bars.showTime(time, duration, adPosition, totalAds);
+    if (duration > 0) {
+      this.bars.showProgress(time, bufferedTime, duration);
+      this.updateSkipControl(time, duration);
+      this.brandInteraction?.update();
+      this.previewPanel?.update(time, duration);
+    }
+    this.icons.update(time, duration);
+  }
+
+  private updateSkipControl(time: number, duration: number): void {
+    const { skipOffset } = this.config;
+    if (skipOffset?.isPercent) {
+      this.config.skipOffset = { value: getOffsetSeconds(skipOffset, duration), isPercent: false };
+    }
+    this.skipControl?.update(time, duration);
+  }
+
+  setAdStarted(): void {
+    this.bars.setAdStarted();
+  }
+
+  setAdVideoTitle(title: string): void {
+    this.bars.setAdVideoTitle(title);
+  }
+
+  setAdChannel(authorName: string, iconUrl: string): void {
+    this.bars.setAdChannel(authorName, iconUrl);
+  }
+
+  setVisitAdvertiserText(text: string): void {
+    this.bars.setVisitAdvertiserText(text);
+  }
+
+  setMuteToggleState(isMuted: boolean): void {
+    this.muteToggle?.setMuted(isMuted);
+  }
+
+  setClickLayerActive(isActive: boolean): void {
+    const { clickLayer, sources, parts } = this;
+    if (!clickLayer) return;
+    sources.unlisten(clickLayer, 'click', this.onLayerClick);
+    if (isActive) sources.listen(clickLayer, 'click', this.onLayerClick);
+    const isLink = isActive && parts.videoAdUiLearnMore?.style.display === 'none';
+    clickLayer.style.cursor = isLink ? 'pointer' : 'default';
+  }
+
+  private onLayerClick(): void {
+    this.dispatchEvent('click');
+  }
+
+  hideClickLayer(): void {
+    setElementShown(this.clickLayer, false);
+  }
+
+  disposeSkipControl(): void {
+    this.skipControl?.dispose();
+    this.skipControl = undefined;
+  }
+
+  playBrandPrecap(milliseconds: number): void {
+    this.brandPrecap?.show(milliseconds);
+  }
+
+  setAdIcons(icons: readonly VastIcon[]): void {
+    this.icons.setAdIcons(icons);
+  }
+
+  setDrawerOpen(isOpen: boolean): void {
+    setElementClass(this.root, 'zvp-iv-drawer-open', isOpen);
+  }
+
+  setEndcapPlayerClasses(isShown: boolean): void {
+    const player = this.getPlayerElement();
+    if (!player) return;
+    const isClickable = getAdsSdkFlags().isEnabled('desktop_pxn_action_endcap_background_clickable');
+    for (const name of ['zvp-ad-end-cap', 'zvp-ad-display-override']) setElementClass(player, name, isShown);
+    if (isClickable) setElementClass(player, 'zvp-endcap-background-clickable', isShown);
+  }
+
+  protected override releaseResources(): void {
+    this.ui.dispose();
+    // Its owner still hears that it closes.
+    this.config.adInfoPopup?.close();
+    super.releaseResources();
   }
 }
 
-const visitAdvertiserLink = (isShort: boolean) => ({
-  tag: 'button',
-  class: 'videoAdUiVisitAdvertiserLink',
-  children: [
-    {
-      tag: 'span',
-      class: 'videoAdUiVisitAdvertiserLinkText',
-      text: translateMessage(isShort ? 'Visit Advertiser' : "Visit Advertiser's Site"),
-    },
-    {
-      tag: 'svg',
-      class: 'videoAdUiVisitAdvertiserIcon',
-      attributes: { viewBox: '0 0 12 12' },
-      children: [{ tag: 'path', attributes: { d: 'M2 2h3v1H3v6h6V7h1v3H2zM7 1h4v4H10V2.7L5.7 7 5 6.3 9.3 2H7z' } }],
-    },
-  ],
-});
+function chooseVariant({ torvikUi }: AdUiConfig): AdUiVariant {
+  const { fixedDirectionality, servicePlayerMode } = adsSdkSettings;
+  if (servicePlayerMode) return torvikUi ? '' : 'redesign2014q4';
+  return fixedDirectionality ? 'fixedDirectionality' : '';
+}
+
+/** The service's page for phones and tablets tells which of them it is for. */
+function describeMobilePage(): string[] {
+  const settings = getPageGlobal<{ isTablet?: boolean; customControls?: boolean }>('settings');
+  if (!settings?.isTablet && !getConfigValueOrUndefined('IS_TABLET')) return ['phone'];
+  const hasControls = settings?.customControls || getConfigValueOrUndefined('USE_CUSTOM_CONTROLS');
+  return hasControls ? ['tablet', 'customControls'] : ['tablet'];
+}

@@ -77,10 +77,10 @@ export class BackChannel extends Disposable {
       }),
       undefined,
       {
-        onFrame: (content) => {
-          this.deadTimer.stop();
-          channel.receiveArrays(content);
+        onText: (text) => {
+          if (text) this.deadTimer.stop();
         },
+        onFrame: (content) => channel.receiveArrays(content),
         onEnd: (failure) => this.onEnd(failure),
       },
     );

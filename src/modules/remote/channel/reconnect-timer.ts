@@ -43,8 +43,11 @@ export class ReconnectTimer extends Disposable {
     return this.deadline - Date.now();
   }
 
+  /** An attempt ahead of time. The next one is due in any case, so that commands wait for it. */
   fireIfActive(): void {
-    this.timer.fireTimerIfPending();
+    if (!this.isActive()) return;
+    this.fire();
+    this.start();
   }
 
   private fire(): void {

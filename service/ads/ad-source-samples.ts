@@ -1,0 +1,69 @@
+import type { SampleExtras } from '../catalogue';
+import { writeAd } from './ad-server';
+
+/** Where a video's ads come from, other than its tag, and how they come. */
+export const adSourceSamples: ({ id: string; title: string } & SampleExtras)[] = [
+  {
+    id: 'zvAdForced',
+    title: 'An ad that somebody tries out',
+    ads: {
+      slots: '0',
+      getArgs: (origin) => ({
+        forced_ad: 1,
+        force_ad_type: 'instream',
+        force_ad_url: `${origin}/ads/tag?vpos=midroll`,
+      }),
+    },
+  },
+  {
+    id: 'zvAdGiven',
+    title: 'An ad that comes with the video',
+    ads: { slots: '0', getArgs: (origin) => ({ server_prefetched_vast: writeAd(origin) }) },
+  },
+  {
+    id: 'zvAdsAhead',
+    title: 'Ads that are fetched ahead, with 20 seconds between them',
+    ads: { slots: '10,20,45', getArgs: () => ({ midroll_prefetch_size: 2, midroll_freqcap: 20 }) },
+  },
+  {
+    id: 'zvAdFades',
+    title: 'A clock that fades out before its ads',
+    ads: { slots: '10,30', getArgs: () => fades },
+  },
+  {
+    id: 'zvAdSchedule',
+    title: 'A clock with an ad schedule',
+    // Else the ads of a break are asked for when it is due.
+    flags: 'sdk_ad_prefetch_time_seconds=4&enable_midroll_notify=true',
+    ads: { slots: '0', getArgs: (origin) => ({ vmap: writeSchedule(origin), ...fades }) },
+  },
+];
+
+/** Milliseconds. */
+const fades = {
+  apply_fade_on_midrolls: 1,
+  fade_out_start_milliseconds: -2000,
+  fade_out_duration_milliseconds: 2000,
+  fade_in_start_milliseconds: -2000,
+  fade_in_duration_milliseconds: 2000,
+};
+
+/** One break is written down for all its times. */
+function writeSchedule(origin: string): string {
+  const writeBreak = (timeOffset: string, tag: string, extensions = '') => `
+  <vmap:AdBreak timeOffset="${timeOffset}" breakType="linear">
+    <vmap:AdSource><vmap:VASTAdData><VAST version="3.0"><Ad id="scheduled"><Wrapper>
+      <AdSystem>Local schedule</AdSystem>
+      <VASTAdTagURI><![CDATA[${origin}/ads/tag?${tag}]]></VASTAdTagURI>
+    </Wrapper></Ad></VAST></vmap:VASTAdData></vmap:AdSource>${extensions}
+  </vmap:AdBreak>`;
+  const times = ['00:00:20', 'end'].map((time) => `<zv:BreakTime timeOffset="${time}"/>`).join('');
+  return `<vmap:VMAP xmlns:vmap="http://www.iab.net/videosuite/vmap" xmlns:zv="http://zuvio.com/vmap" version="1.0">
+  ${writeBreak('start', 'vpos=preroll')}
+  ${writeBreak(
+    '#1',
+    'vpos=[VEXAPOS]&index=[INDEX]',
+    `<vmap:Extensions><vmap:Extension type="ZVBreakTime">${times}</vmap:Extension></vmap:Extensions>`,
+  )}
+</vmap:VMAP>`;
+}

@@ -1,0 +1,46 @@
+import type { Answer } from '../answers';
+
+/**
+ * The scripting interface as the ads toolkit asks for it. Unlike that for other pages, its players take any file, and
+ * tell of it like the service's player.
+ */
+export const answerScriptingInterface = (): Answer => ({
+  status: 200,
+  type: 'text/javascript; charset=utf-8',
+  body: `
+window.ZV = {
+  Player: class {
+    constructor(elementId, { events }) {
+      const video = document.createElement('video');
+      Object.assign(video, { id: elementId, playsInline: true });
+      document.getElementById(elementId).replaceWith(video);
+      this.video = video;
+      const tell = (name, state) => events[name]({ data: state });
+      video.onplaying = () => tell('onStateChange', 1);
+      video.onpause = () => video.ended || tell('onStateChange', 2);
+      video.onended = () => tell('onStateChange', 0);
+      video.onerror = () => video.getAttribute('src') && tell('onError');
+      video.onvolumechange = () => tell('onVolumeChange');
+      setTimeout(() => tell('onReady'));
+    }
+    cueVideoByPlayerVars({ url_encoded_third_party_media: media }) {
+      const url = new URLSearchParams(media).get('url');
+      if (url) this.video.src = url;
+      else this.video.removeAttribute('src');
+      this.video.load();
+    }
+    playVideo() { this.video.play().catch(() => {}); }
+    pauseVideo() { this.video.pause(); }
+    seekTo(seconds) { this.video.currentTime = seconds; }
+    setVolume(percent) { this.video.volume = percent / 100; }
+    getVolume() { return 100 * this.video.volume; }
+    isMuted() { return this.video.muted; }
+    getCurrentTime() { return this.video.currentTime; }
+    getDuration() { return this.video.duration; }
+    getVideoLoadedFraction() { return 1; }
+    getVideoData() { return null; }
+    canPlayType(type) { return this.video.canPlayType(type) !== ''; }
+  },
+};
+window.onZuvioIframeAPIReady?.();`,
+});

@@ -1,0 +1,94 @@
+import type { Answer } from '../answers';
+import { makePage } from '../pages';
+import type { ReceivedRequest } from '../received-request';
+
+const flashType = 'application/x-shockwave-flash';
+
+interface ToolkitAd {
+  readonly id: string;
+  readonly file: string;
+  readonly type?: string;
+  /** Its place among ads that stand in for each other. */
+  readonly fallbackIndex?: number;
+}
+
+/** What the tags of the page below answer. */
+const adsByName: Readonly<Record<string, readonly ToolkitAd[]>> = {
+  video: [{ id: 'own', file: 'rails.mp4' }],
+  replaced: [
+    { id: 'gone', file: 'gone.mp4', fallbackIndex: 0 },
+    { id: 'spare', file: 'rails.mp4', fallbackIndex: 1 },
+  ],
+  movie: [{ id: 'movie', file: 'movie.swf', type: flashType }],
+};
+
+const trackedEvents = ['creativeView', 'start', 'firstQuartile', 'midpoint', 'thirdQuartile', 'complete', 'stop'];
+
+/** A page that uses the ads toolkit by itself, beside a plain video. `?ad=...` says which ad its button plays. */
+export function answerToolkitPage({ url }: ReceivedRequest, playerFolder: string): Answer {
+  if (url.pathname === '/ads/toolkit-tag') return answerTag(url);
+  return makePage(
+    'The ads toolkit without the player',
+    `<link rel="stylesheet" href="/${playerFolder}/ad.css">
+<style>
+#player { position: relative; width: 100%; max-width: 640px; aspect-ratio: 16/9; background: #000 }
+#player > *, #vak-chromeless-video { position: absolute; width: 100%; height: 100%; max-width: none; max-height: none }
+#ads:not(.playing) { visibility: hidden }
+button { min-height: 44px; margin: 12px 8px 0 0; padding: 0 16px; font: inherit }
+</style>
+<div id="player">
+<video id="content" src="/ads/tea.mp4" muted loop playsinline></video>
+<div id="ads"><div id="vak-chromeless-video"></div></div>
+</div>
+<button id="play">Play an ad</button><button id="drive">Play one from the other frame</button>
+<ol id="events"></ol>
+<script src="/zvs/jsbin/toolkit-script.js"></script>`,
+  );
+}
+
+function answerTag({ origin, searchParams }: URL): Answer {
+  const name = searchParams.get('name') ?? '';
+  const ads = Object.hasOwn(adsByName, name) ? adsByName[name] : [];
+  const body = `<VAST version="3.0">${ads.map((ad) => writeAd(ad, origin)).join('')}</VAST>`;
+  return { status: 200, type: 'text/xml; charset=utf-8', body };
+}
+
+function writeAd({ fallbackIndex, file, id, type = 'video/mp4' }: ToolkitAd, origin: string): string {
+  const getUrl = (event: string) => `<![CDATA[${origin}/ads/track?ad=${id}&event=${event}]]>`;
+  const tracking = trackedEvents.map((event) => `<Tracking event="${event}">${getUrl(event)}</Tracking>`);
+  const api = type === flashType ? 'apiFramework="VPAID"' : '';
+  const extension =
+    fallbackIndex === undefined ? '' : `<Extension type="waterfall" fallback_index="${fallbackIndex}"/>`;
+  return `<Ad id="${id}"><InLine><AdSystem>Local ads</AdSystem><AdTitle>${id}</AdTitle>
+<Error>${getUrl('error')}</Error><Impression>${getUrl('impression')}</Impression>
+<Creatives><Creative><Linear><Duration>00:00:08</Duration><TrackingEvents>${tracking.join('')}</TrackingEvents>
+<VideoClicks><ClickThrough>${origin}/ads/advertiser?ad=rails</ClickThrough></VideoClicks>
+<MediaFiles><MediaFile delivery="progressive" type="${type}" width="640" height="360" ${api}>${origin}/ads/${file}</MediaFile>
+</MediaFiles></Linear></Creative></Creatives><Extensions>${extension}</Extensions></InLine></Ad>`;
+}
+
+/** The toolkit's own frame in that page. It has the page's display show an ad. */
+export const answerBridgePage = (): Answer => ({
+  status: 200,
+  type: 'text/html; charset=utf-8',
+  body: `<!DOCTYPE html><title>Bridge</title><script>
+const channel = location.hash.slice(1);
+function send(name, type, data) {
+  parent.postMessage('vak://' + JSON.stringify({ name, type, data, sid: 'bridge', channel }), '*');
+}
+function playAd(videoUrl) {
+  send('videoDisplay', 'startTracking');
+  send('videoDisplay', 'setPlaybackOptions', { playbackOptions: { loadVideoTimeout: 60000 } });
+  send('videoDisplay', 'load', { videoUrl, mimeType: 'video/mp4' });
+  send('displayContainer', 'showVideo');
+  send('videoDisplay', 'play');
+}
+window.heard = [];
+addEventListener('message', ({ data, source }) => {
+  if (source !== parent || typeof data !== 'string' || !data.startsWith('vak://')) return;
+  const message = JSON.parse(data.slice(6));
+  heard.push(message.type);
+  if (message.type === 'end') send('displayContainer', 'hide');
+});
+</script>`,
+});

@@ -1,0 +1,71 @@
+import { AdsRenderingSettings } from '../../src/ads/toolkit/core/settings';
+import type { AdsManager } from '../../src/ads/toolkit/managers/ads-manager';
+import { AdsRequest } from '../../src/ads/toolkit/model/ads-request';
+import type { AdsManagerLoadedEvent } from '../../src/ads/toolkit/requests/ads-loader';
+import { createStandaloneDisplay, createStandaloneLoader } from '../../src/ads/toolkit/standalone/standalone-toolkit';
+import { claimFlashPlugin } from './stand-in-movie';
+
+/** The script of a page that plays ads over a video of its own. */
+const find = <Type extends HTMLElement>(selector: string) => document.querySelector<Type>(selector)!;
+const content = find<HTMLVideoElement>('#content');
+const ads = find('#ads');
+const name = new URLSearchParams(location.search).get('ad') ?? 'video';
+if (name === 'movie') claimFlashPlugin(ads);
+
+const display = createStandaloneDisplay(ads);
+const loader = createStandaloneLoader(ads);
+display.setSize(-1, -1);
+
+const shownEvents = [
+  'loaded',
+  'start',
+  'impression',
+  'click',
+  'complete',
+  'log',
+  'adError',
+  'allAdsCompleted',
+] as const;
+
+function tell(text: string): void {
+  find('#events').append(Object.assign(document.createElement('li'), { textContent: text }));
+}
+
+function showAds(areShown: boolean): void {
+  ads.classList.toggle('playing', areShown);
+  if (areShown) {
+    content.pause();
+    return;
+  }
+  display.hide();
+  void content.play();
+}
+
+loader.listen('adError', ({ error }) => tell(`adError ${error}`));
+loader.listen('adsManagerLoaded', (event: AdsManagerLoadedEvent) => {
+  const settings = new AdsRenderingSettings();
+  const manager: AdsManager = event.getAdsManager(display, settings, content);
+  for (const type of shownEvents) {
+    manager.listen(type, (raised) => tell('error' in raised ? `${type} ${raised.error}` : type));
+  }
+  manager.listen('contentPauseRequested', () => showAds(true));
+  manager.listen('contentResumeRequested', () => showAds(false));
+  manager.resize(ads.offsetWidth, ads.offsetHeight, 'normal');
+  manager.init('normal');
+  manager.start();
+});
+
+find('#play').onclick = () => {
+  display.initialize();
+  const adTagUrl = `${location.origin}/ads/toolkit-tag?name=${encodeURIComponent(name)}`;
+  loader.requestPlayerAds(Object.assign(new AdsRequest(), { adTagUrl }));
+};
+
+find('#drive').onclick = () => {
+  display.initialize();
+  ads.classList.add('playing');
+  const bridge = find<HTMLIFrameElement>('iframe[src*="/bridge"]').contentWindow as Window & {
+    playAd?(url: string): void;
+  };
+  bridge.playAd?.(`${location.origin}/ads/rails.mp4`);
+};

@@ -1,0 +1,70 @@
+import { Disposable } from '../../base/events/disposable';
+import { isLoggedIn } from '../../base/page/config-registry';
+import { isStellinRuntime } from '../../base/page/platform-tests';
+import { AdPlayerApi } from '../../player/api/ad-api';
+import { PlayerTypes } from '../../player/app/player-numbers';
+import type { PlayerStateChange } from '../../player/state/player-state';
+import { adsSdkSession, drawRandomId } from '../toolkit/core/session';
+import { adsSdkSettings } from '../toolkit/core/settings';
+import { AdDisplayContainer } from '../toolkit/display/ad-display-container';
+import { CompanionManager } from '../toolkit/display/companion-manager';
+import { createAdsManager } from '../toolkit/managers/create-ads-manager';
+import { VmapAdsManager } from '../toolkit/managers/vmap-ads-manager';
+import type { CuePointSchedule } from '../toolkit/model/ad-break-schedule';
+import { type AdsLoader, PlayerAdsLoader } from '../toolkit/requests/ads-loader';
+import type { AdModule } from './ad-module';
+import { AdPlayerErrors } from './ad-player-errors';
+
+/** The ads toolkit as the player uses it: the page has only one player for ads, whatever the video. */
+export class AdToolkit extends Disposable {
+  displayContainer!: AdDisplayContainer;
+  adsLoader!: PlayerAdsLoader;
+
+  constructor(private readonly module: AdModule) {
+    super();
+    const { config } = module.application;
+    const wrapperLevels = config.experiments.getNumber('sdk_wrapper_levels_allowed');
+    // The toolkit's parts read them when they are made.
+    Object.assign(adsSdkSettings, {
+      embeddedInPlayer: true,
+      servicePlayerMode: true,
+      activityMonitorEnabled: false,
+      capabilityBit8: false,
+      vpaidMode: 0,
+      signedIn: isLoggedIn(),
+      hideReferrerForVendorPings: !isStellinRuntime(),
+      ...(wrapperLevels > 0 && { maxWrapperLevels: wrapperLevels }),
+      ...(module.isVantorWatchPlayer() && { pageRendersCompanions: true }),
+    });
+  }
+
+  /** For the next video. */
+  startSession(): void {
+    if (this.adsLoader) adsSdkSession.secondSessionId = drawRandomId();
+    else this.createToolkit();
+  }
+
+  private createToolkit(): void {
+    const { adConfig, adsContainer, application } = this.module;
+    const { adContainer } = adsContainer;
+    const errors = new AdPlayerErrors(application);
+    this.module.subscribe('presentingplayerstatechange', (change: PlayerStateChange) =>
+      errors.recordAdPlayerError(change),
+    );
+    const adApi = this.registerDisposable(new AdPlayerApi(application, PlayerTypes.Ad));
+    this.displayContainer = new AdDisplayContainer(
+      adContainer,
+      adConfig.useVideoAdUi ? null : adsContainer.getClickTrackingElement(),
+      adApi.getPlayerApiObject(),
+      (isDetailed) => errors.getAdVideoErrorText(isDetailed),
+    );
+    this.addDisposeCallback(() => this.displayContainer.destroy());
+    const createScheduleManager = (schedule: CuePointSchedule, loader: AdsLoader) =>
+      new VmapAdsManager(schedule, loader);
+    this.adsLoader = this.registerDisposable(
+      new PlayerAdsLoader({ createAdsManager, createScheduleManager }, adContainer, {
+        companionManager: new CompanionManager(),
+      }),
+    );
+  }
+}

@@ -1,0 +1,46 @@
+import { makeSingleton } from '../../base/events/disposable';
+import { EventPublisher } from '../../base/events/event-publisher';
+import { setPageGlobal } from '../../base/page/page-globals';
+import { hasOwn } from '../../base/values/own-properties';
+import { startViewability } from '../viewability/toolkit-bridge';
+
+/** The letter by which listeners know an impression. */
+const impressionCodes: Readonly<Record<string, string>> = {
+  fully_viewable_audible_half_duration_impression: 'g',
+  measurable_impression: 'b',
+  overlay_unmeasurable_impression: 'h',
+  overlay_unviewable_impression: 'i',
+  overlay_viewable_end_of_session_impression: 'j',
+  overlay_viewable_immediate_impression: 'k',
+  viewable_impression: 'o',
+};
+
+type BridgeEvents = Record<string, [impression: { queryId: string; viewabilityString: string }]>;
+
+/** Between ads that the page shows by itself and the player. */
+export class AdsBridgeRegistry extends EventPublisher<BridgeEvents> {
+  /** What is known of an ad's video, by the ad's query id. */
+  readonly metadataGetters = new Map<string, () => object>();
+
+  constructor() {
+    super();
+    startViewability('b');
+  }
+}
+
+export const getAdsBridge = makeSingleton(AdsBridgeRegistry);
+
+/** For an ads library of the page. */
+export function exportAdsBridge(): void {
+  setPageGlobal('zvads.harnel.getVideoMetadata', (queryId: string) => {
+    return getAdsBridge().metadataGetters.get(queryId)?.() ?? {};
+  });
+  setPageGlobal(
+    'zvads.harnel.triggerExternalActivityEvent',
+    (queryId: string, viewabilityString: string, eventName: string) => {
+      const bridge = getAdsBridge();
+      if (hasOwn(impressionCodes, eventName))
+        bridge.publish(impressionCodes[eventName], { queryId, viewabilityString });
+    },
+  );
+}

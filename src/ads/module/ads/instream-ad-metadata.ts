@@ -1,0 +1,59 @@
+import type { PlayerContext, VideoDataChangeReason } from '../../../player/video/player-context';
+import type { VideoData } from '../../../videodata/video-data';
+import type { AdsManager } from '../../toolkit/managers/ads-manager';
+import type { VastAd } from '../../toolkit/model/vast-ad';
+import type { AdModule } from '../ad-module';
+import { buildAdInfoRecord, buildAdReasons } from './ad-info-record';
+
+/** Tells the page around the player what plays. */
+export class InstreamAdMetadata {
+  /** What the ad player was last seen with. */
+  private videoData: VideoData | undefined;
+  /** The service's page for phones has its own place for why an ad is shown. */
+  private readonly showAdInfoIcon =
+    this.module.adConfig.isTorvik && this.module.application.config.experiments.isEnabled('ad_info_icon_in_card');
+
+  constructor(
+    private readonly module: AdModule,
+    private readonly adsManager: AdsManager,
+    private readonly getAdSystem: () => number,
+  ) {}
+
+  private get currentAd(): VastAd | undefined {
+    return this.adsManager.hasCurrentAd() ? this.adsManager.getCurrentAd() : undefined;
+  }
+
+  onVideoDataChange(reason: VideoDataChangeReason, _player: PlayerContext, videoData: VideoData): void {
+    const isNew = reason === 'newdata' && videoData !== this.videoData;
+    this.videoData = videoData;
+    if (!isNew) return;
+    const { adsManager, module } = this;
+    videoData.zenicastModule = module.contentVideoData.zenicastModule;
+    this.tellAdInfoIcon();
+    module.setAdState(-1, buildAdInfoRecord(adsManager, this.getAdSystem(), videoData));
+  }
+
+  tellAdInfoIcon(): void {
+    if (this.showAdInfoIcon) this.tellMetadata({});
+  }
+
+  tellChannel(): void {
+    const { channelInfo, videoMetadata } = this.currentAd ?? {};
+    if (channelInfo && videoMetadata?.isListed) {
+      this.tellMetadata({
+        videoTitle: videoMetadata.title,
+        channelId: channelInfo.channelId,
+        channelThumbnailUrl: channelInfo.channelIconThumbnailUrl,
+        channelTitle: channelInfo.authorName,
+        channelVideoCount: channelInfo.videoCount,
+      });
+    } else {
+      this.tellAdInfoIcon();
+    }
+  }
+
+  private tellMetadata(metadata: object): void {
+    const { currentAd, module, showAdInfoIcon } = this;
+    module.raiseApiEvent('onAdMetadataAvailable', { ...metadata, showAdInfoIcon, ...buildAdReasons(currentAd) });
+  }
+}

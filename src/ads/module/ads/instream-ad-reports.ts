@@ -1,0 +1,76 @@
+import {
+  hasTimingTick,
+  recordCsiTick,
+  setCsiInfo,
+  startCsiAction,
+  tickVideoToAd,
+} from '../../../base/logging/latency-timing';
+import { PlayerTypes } from '../../../player/app/player-numbers';
+import { AdBreakKind } from '../../ad-break-position';
+import { addAdIdsToLogRecord } from '../../ad-log-record';
+import type { AdsManager } from '../../toolkit/managers/ads-manager';
+import { isSurveyAd } from '../../toolkit/model/ad-systems';
+import type { AdLogFields } from '../ad-log';
+import type { AdModule } from '../ad-module';
+
+const AD_TO_VIDEO = 'ad_to_video';
+const VIDEO_TO_AD = 'video_to_ad';
+
+/** What the service's reports tell of an ad that plays in place of the video. */
+export class InstreamAdReports {
+  private readonly adPlayer = this.module.application.players.getOrCreatePlayer(PlayerTypes.Ad);
+
+  constructor(
+    private readonly module: AdModule,
+    private readonly adsManager: AdsManager,
+    private readonly breakKind: number,
+  ) {}
+
+  describeAd(typeCode: string): AdLogFields {
+    const { adPlayer, adsManager } = this;
+    const { seeking, videoData } = adPlayer;
+    const fields: AdLogFields = {};
+    addAdIdsToLogRecord(adsManager.hasCurrentAd() ? adsManager.getCurrentAd() : undefined, fields);
+    return Object.assign(fields, {
+      at: typeCode,
+      format: this.getFormatCode(typeCode),
+      ad_v: videoData.videoId ?? '0',
+      ad_cpn: adsManager.getAdCpn(),
+      ad_len: seeking.getDuration() || undefined,
+      ad_mt: Math.round(1000 * Math.max(seeking.getCurrentTime(), 0)),
+    });
+  }
+
+  /** Surveys and skippable ads have codes of their own; the ad's server may know a better one. */
+  getFormatCode(typeCode: string): string {
+    if (!this.adsManager.hasCurrentAd()) return typeCode;
+    const ad = this.adsManager.getCurrentAd();
+    const format = ad.getAdFormat();
+    if (format.split('_')[2] === '4') return format;
+    if (isSurveyAd(ad)) return `${typeCode}_3`;
+    if (!ad.isSkippable()) return typeCode;
+    return `${typeCode}_${ad.hasAdSystemAndRequest() ? 1 : 2}`;
+  }
+
+  recordStart(): void {
+    if (hasTimingTick('_start', VIDEO_TO_AD)) {
+      this.describeLatency(VIDEO_TO_AD, this.breakKind !== AdBreakKind.Preroll);
+      setCsiInfo('cpn', this.module.contentVideoData.clientPlaybackNonce, VIDEO_TO_AD);
+    }
+    tickVideoToAd('apbs');
+  }
+
+  /** From here the way back to the video is measured. */
+  recordEnd(): void {
+    startCsiAction(AD_TO_VIDEO, ['pbresume']);
+    this.describeLatency(AD_TO_VIDEO);
+    recordCsiTick('adc', undefined, AD_TO_VIDEO);
+  }
+
+  private describeLatency(action: string, hasBreakKind = true): void {
+    const { clientPlaybackNonce, videoId } = this.adPlayer.videoData;
+    if (hasBreakKind) setCsiInfo('zv_abt', this.breakKind, action);
+    setCsiInfo('ad_cpn', clientPlaybackNonce, action);
+    if (videoId) setCsiInfo('ad_docid', videoId, action);
+  }
+}

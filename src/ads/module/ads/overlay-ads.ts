@@ -1,0 +1,173 @@
+import { DomListenerGroup } from '../../../base/dom/dom-listener-group';
+import { addElementClasses, removeElementClasses, setElementClass } from '../../../base/dom/element-classes';
+import { ListenerGroup } from '../../../base/events/event-dispatcher';
+import { type PlayerStateChange, StateFlag } from '../../../player/state/player-state';
+import { addAdIdsToLogRecord } from '../../ad-log-record';
+import type { AdsManager } from '../../toolkit/managers/ads-manager';
+import type { AdsManagerEvents } from '../../toolkit/managers/ads-manager-events';
+import { AdLogEvent, type AdLogFields } from '../ad-log';
+import type { AdModule } from '../ad-module';
+import { AdSystem, AdType, announceAd, describeClick, PlayerAd } from './player-ad';
+
+/** A banner over the video, which plays on: its break is over as soon as it shows. */
+export class OverlayAd extends PlayerAd {
+  private isShown = false;
+  private sizeMode: 'normal' | 'fullscreen' = 'normal';
+  /** Where the viewer has clicked last. */
+  private lastClick: MouseEvent | null = null;
+  /** Before the viewer asked why the ad is shown. */
+  private wasContentPaused = false;
+  private readonly container = this.module.adsContainer.adContainer;
+  private readonly root = this.module.application.rootView.element;
+  private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
+  private readonly domEvents = this.registerDisposable(new DomListenerGroup(this));
+
+  private readonly managerHandlers: {
+    readonly [Type in keyof AdsManagerEvents]?: (event: AdsManagerEvents[Type]) => void;
+  } = {
+    impression: () => {
+      announceAd(this.module, 'ADS_OVERLAY_IMPRESSION');
+      this.markOpen(true);
+    },
+    autoClose: () => this.markOpen(false),
+    userClose: () => this.onUserClose(),
+    click: () => this.onClick(),
+    why_this_ad_url: () => this.onReasonsOpened(),
+    why_this_ad_got_it: () => this.wasContentPaused || this.module.resumeContentSoon(),
+    adError: ({ error }) => this.publish('adError', error),
+    zuvioVantorCompanionShow: (event) => {
+      const renderer = event.getAd()?.playerRenderer;
+      if (renderer) this.module.updateVantorCompanion(renderer);
+    },
+  };
+
+  constructor(
+    protected readonly module: AdModule,
+    adSystem: number,
+    private readonly adsManager: AdsManager,
+    /** Others start and end its manager. */
+    private readonly isManaged = false,
+  ) {
+    super(adSystem, AdType.Overlay);
+  }
+
+  show(): void {
+    const { adsManager, container, module } = this;
+    this.isShown = true;
+    addElementClasses(this.root, ['ad-showing']);
+    addElementClasses(container, ['ad-overlay']);
+    this.domEvents.listen(container, 'mouseup', (event: MouseEvent) => {
+      this.lastClick = event.target === container ? null : event;
+    });
+    try {
+      for (const type of Object.keys(this.managerHandlers) as (keyof AdsManagerEvents)[]) {
+        this.managerEvents.listen(adsManager, type, this.managerHandlers[type] as (event: unknown) => void);
+      }
+      container.style.height = `${adsManager.getCurrentAd().getSize().height}px`;
+      this.checkFit();
+      if (!this.isManaged) adsManager.start();
+      if (this.isDisposed()) return;
+      this.logShow();
+      module.subscribe('resize', this.checkFit, this);
+      module.subscribe('presentingplayerstatechange', this.onPlayerState, this);
+      this.publish('adEnd');
+    } catch (error) {
+      this.publish('adError', error);
+    }
+  }
+
+  protected logShow(): void {
+    this.log(AdLogEvent.Shown);
+  }
+
+  override setSizeMode(mode: 'normal' | 'fullscreen'): void {
+    if (mode === this.sizeMode) return;
+    this.sizeMode = mode;
+    this.checkFit();
+  }
+
+  /** One that has become too large doesn't come back. */
+  protected checkFit(): void {
+    if (!this.adsManager.hasCurrentAd()) return;
+    const { height, width } = this.adsManager.getCurrentAd().getSize();
+    const { clientHeight, clientWidth } = this.container;
+    if (width > clientWidth || height > clientHeight) this.markOpen(false);
+  }
+
+  /** Captions make room for it. */
+  private markOpen(isOpen: boolean): void {
+    setElementClass(this.root, 'zvp-ad-overlay-open', isOpen);
+    setElementClass(this.root, 'zvp-ad-overlay-closed', !isOpen);
+  }
+
+  private onPlayerState({ state }: PlayerStateChange): void {
+    if (state.hasStateFlag(StateFlag.Seeking)) this.setSizeMode('normal');
+  }
+
+  private onUserClose(): void {
+    this.container.style.height = '0';
+    this.log(AdLogEvent.Closed);
+    this.markOpen(false);
+  }
+
+  private onClick(): void {
+    this.module.pauseContentSoon();
+    this.log(AdLogEvent.OverlayClicked, describeClick(this.module, this.lastClick));
+  }
+
+  private onReasonsOpened(): void {
+    const { mainPlayer } = this.module.application.players;
+    this.wasContentPaused = mainPlayer.states.state.hasStateFlag(StateFlag.Paused);
+    if (!this.wasContentPaused) this.module.pauseContentSoon();
+  }
+
+  private log(event: number, fields: AdLogFields = {}): void {
+    const ids: AdLogFields = {};
+    if (this.adsManager.hasCurrentAd()) addAdIdsToLogRecord(this.adsManager.getCurrentAd(), ids);
+    const codes = { format: this.getAdFormatCode(), at: this.getAdTypeCode() };
+    this.publish('AD_LOGGING_EVENT', event, { ...ids, ...codes, ...fields });
+  }
+
+  protected override releaseResources(): void {
+    const { module } = this;
+    module.unsubscribe('resize', this.checkFit, this);
+    module.unsubscribe('presentingplayerstatechange', this.onPlayerState, this);
+    this.managerEvents.dispose();
+    if (!this.isManaged) this.adsManager.destroy();
+    // Another ad may be on the screen.
+    if (this.isShown) this.clearScreen();
+    super.releaseResources();
+  }
+
+  private clearScreen(): void {
+    removeElementClasses(this.root, ['zvp-ad-overlay-open', 'zvp-ad-overlay-closed', 'ad-showing']);
+    removeElementClasses(this.container, ['ad-overlay']);
+    this.container.style.height = '';
+  }
+}
+
+/** Stands for a campaign that only shows companions, or that wants no other ads beside the video. */
+export class MasterOverlayAd extends OverlayAd {
+  override readonly isVisible = false;
+
+  constructor(
+    module: AdModule,
+    adsManager: AdsManager,
+    private readonly blocksAllAds: boolean,
+    isManaged = false,
+    adSystem: number = AdSystem.Tapwell,
+  ) {
+    super(module, adSystem, adsManager, isManaged);
+  }
+
+  override getAdFormatCode(): string {
+    return `${this.adSystem}_3`;
+  }
+
+  protected override checkFit(): void {}
+
+  protected override logShow(): void {
+    if (this.blocksAllAds) this.publish('AD_LOGGING_EVENT', AdLogEvent.NoAd, {});
+    else super.logShow();
+  }
+}

@@ -1,0 +1,35 @@
+import { AdLogEvent } from '../ad-log';
+import type { AdModule } from '../ad-module';
+import { disposeMpuWaiter, hasLoadedOrmetAds, loadOrmetAds, waitForMpuVisible } from '../page-companions';
+import { AdSystem, AdType, PlayerAd } from './player-ad';
+
+/** For a break without an ad: the page fills the slot beside the player. */
+export class PageMpuAd extends PlayerAd {
+  override readonly isVisible = false;
+
+  constructor(private readonly module: AdModule) {
+    super(AdSystem.Zelt, AdType.Companion);
+  }
+
+  show(): void {
+    const { module } = this;
+    const format = this.getAdFormatCode();
+    const at = this.getAdTypeCode();
+    const logImpression = () => this.end(AdLogEvent.Shown, { ad_sys: 'Adlume', at, format });
+    const logNoAd = () => this.end(AdLogEvent.NoAd, { at });
+    if (module.isVantorWatchPlayer()) {
+      module.updateVantorCompanion({ ormetMpu: { logImpression, logNoAd } });
+    } else if (hasLoadedOrmetAds()) {
+      logNoAd();
+    } else {
+      loadOrmetAds();
+      disposeMpuWaiter();
+      waitForMpuVisible().then(logImpression, logNoAd);
+    }
+  }
+
+  private end(event: number, fields: Record<string, unknown>): void {
+    this.publish('AD_LOGGING_EVENT', event, fields);
+    this.publish('adEnd');
+  }
+}

@@ -1,0 +1,124 @@
+import type { Cuepoint } from '../../../media/segments/live-metadata';
+import { PlayerTypes } from '../../../player/app/player-numbers';
+import { CueRange } from '../../../player/cues/cue-range';
+import { removePlayerCueRanges } from '../../../player/modules/player-facade';
+import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';
+import type { AdModule } from '../ad-module';
+import { getAdLoaderSpecs } from '../loaders/ad-loader-specs';
+import { AdBreak } from './ad-break';
+import { AdBreakScheduler } from './ad-break-scheduler';
+
+const LIVE_RANGE_ID = 'livead';
+const LIVE_RANGE_PRIORITY = 2;
+/** Seconds before a break by which its ads have been asked for. */
+const REQUEST_LEAD = 10;
+
+const now = () => Date.now() / 1000;
+
+/** Also plays the breaks that a live stream announces while it runs. Afterwards the viewer hasn't fallen behind. */
+export class LiveAdBreakScheduler extends AdBreakScheduler {
+  private nextLiveBreakId = this.breaks.length;
+  /** Whoever seeks back comes to an announced break again. */
+  private readonly requestedRanges = new Set<CueRange>();
+  /** Loaded, and not shown yet. */
+  private readonly readyBreaks: AdBreak[] = [];
+  /** Breaks whose time came while another one showed. */
+  private pendingShows = 0;
+  /** Seconds of the clock at which the stream was interrupted. */
+  private interruptedAt = 0;
+  private wasPeggedToLive = true;
+
+  constructor(module: AdModule) {
+    super(module);
+    module.contentVideoData.subscribe('cuepointupdated', this.onCuePointsUpdated, this);
+  }
+
+  /** Not all viewers ask for their ads at the same moment. */
+  private onCuePointsUpdated(cuePoints: readonly Cuepoint[]): void {
+    const time = this.module.getContentTime();
+    const coming = time ? cuePoints.filter(({ start }) => start > time) : [];
+    const ranges = coming.map(({ start }) => {
+      const requestTime = Math.floor(time + Math.random() * Math.max(start - REQUEST_LEAD - time, 0));
+      const options = { namespace: 'ad', id: LIVE_RANGE_ID, priority: LIVE_RANGE_PRIORITY };
+      return new CueRange(1000 * requestTime, 1000 * start, options);
+    });
+    this.module.addAdCueRanges(ranges);
+  }
+
+  override onCueRangeEnter(range: CueRange): void {
+    if (range.id !== LIVE_RANGE_ID) super.onCueRangeEnter(range);
+    else if (!this.requestedRanges.has(range)) this.createLiveAdBreak(range);
+  }
+
+  /** Its end is the time of the break. */
+  override onCueRangeExit(range: CueRange): void {
+    if (range.id !== LIVE_RANGE_ID) super.onCueRangeExit(range);
+    else if (1000 * this.module.getContentTime() >= range.start) this.reachLiveBreak(range);
+  }
+
+  private reachLiveBreak(range: CueRange): void {
+    removePlayerCueRanges(this.module.api, [range], PlayerTypes.Main);
+    this.requestedRanges.delete(range);
+    this.showNextLiveAdBreak();
+  }
+
+  private createLiveAdBreak(range: CueRange): void {
+    const second = Math.floor(range.start / 1000);
+    const position = second
+      ? new AdBreakPosition(AdBreakKind.Midroll, second)
+      : new AdBreakPosition(AdBreakKind.Preroll);
+    const specs = getAdLoaderSpecs(this.module.adConfig, position.kind);
+    const adBreak = this.registerDisposable(new AdBreak(this.module, this.nextLiveBreakId++, position, specs));
+    this.requestedRanges.add(range);
+    adBreak.subscribe('loadEnded', () => {
+      if (adBreak.state === 'loaded') this.readyBreaks.push(adBreak);
+    });
+    adBreak.loadAdBreak();
+  }
+
+  private showNextLiveAdBreak(): void {
+    if (this.currentBreak?.interruptive) {
+      this.pendingShows++;
+      return;
+    }
+    // What shows nothing in the player would only be in the way.
+    while (this.readyBreaks[0]?.isVisible === false) this.readyBreaks.shift()!.dispose();
+    const adBreak = this.readyBreaks.shift();
+    if (!adBreak) return;
+    if (this.currentBreak) this.removeAdBreak(this.currentBreak);
+    if (adBreak.interruptive && !this.interruptedAt) {
+      this.interruptedAt = now();
+      this.wasPeggedToLive = this.module.application.players.isPeggedToLive();
+    }
+    this.showAdBreak(adBreak);
+  }
+
+  protected override onAdBreakComplete(adBreak: AdBreak): void {
+    const isLiveBreak = adBreak.interruptive && !this.breaks.includes(adBreak);
+    if (isLiveBreak) this.onLiveBreakComplete(adBreak);
+    else super.onAdBreakComplete(adBreak);
+  }
+
+  private onLiveBreakComplete(adBreak: AdBreak): void {
+    this.removeAdBreak(adBreak);
+    if (this.pendingShows > 0) {
+      this.pendingShows--;
+      this.showNextLiveAdBreak();
+      if (this.currentBreak) return;
+    }
+    this.returnToStream();
+  }
+
+  private returnToStream(): void {
+    const { module } = this;
+    const missedSeconds = Math.floor(now() - this.interruptedAt);
+    this.interruptedAt = 0;
+    module.resumeContentSoon();
+    module.seekContentSoon(this.wasPeggedToLive ? Number.POSITIVE_INFINITY : module.getContentTime() + missedSeconds);
+  }
+
+  protected override releaseResources(): void {
+    this.module.contentVideoData.unsubscribe('cuepointupdated', this.onCuePointsUpdated, this);
+    super.releaseResources();
+  }
+}

@@ -1,0 +1,88 @@
+import { Disposable } from '../../../base/events/disposable';
+import { PlayerTypes } from '../../../player/app/player-numbers';
+import { CueRange, MEDIA_END } from '../../../player/cues/cue-range';
+import { removePlayerCueRanges } from '../../../player/modules/player-facade';
+import { AdBreakKind } from '../../ad-break-position';
+import type { FadeTimes } from '../ad-config';
+import type { AdModule } from '../ad-module';
+import type { AdBreak } from './ad-break';
+import { ContentFade } from './content-fade';
+
+/** Tells the ranges in which the video fades out from those of the breaks. */
+export const FADE_OUT_STYLE = 'zvp-ad-fadeout';
+const FADE_PRIORITY = 2;
+/** Milliseconds by which a break may be noticed too late. */
+export const BREAK_LATENESS = 500;
+
+export function makeFadeOutRange(id: number, start: number, end: number): CueRange {
+  return new CueRange(start, end, {
+    namespace: 'ad',
+    id: String(id),
+    priority: FADE_PRIORITY,
+    style: FADE_OUT_STYLE,
+  });
+}
+
+/** The video fades out before a break within it. Afterwards it goes back a little and fades in. */
+export class MidrollFadeController extends Disposable {
+  private readonly fade = this.registerDisposable(new ContentFade(this.module));
+  private readonly fadeOutRanges = new Map<number, CueRange>();
+  /** From a break's time to the end of the fade, where its ad begins. */
+  private readonly delay = this.times.fadeOutStart + this.times.fadeOutDuration;
+
+  constructor(
+    private readonly module: AdModule,
+    private readonly times: FadeTimes,
+  ) {
+    super();
+  }
+
+  adjustCueRangeStart(adBreak: AdBreak, start: number): number {
+    return isInterruptiveMidroll(adBreak) ? start + this.delay : start;
+  }
+
+  adjustCueRangeEnd(adBreak: AdBreak, end: number): number {
+    return adBreak.interruptive && end < MEDIA_END ? end + this.delay : end;
+  }
+
+  addFadeOutCueRange(adBreak: AdBreak): void {
+    const { fadeOutDuration, fadeOutStart } = this.times;
+    if (!isInterruptiveMidroll(adBreak) || fadeOutDuration <= 0) return;
+    const start = adBreak.getAdBreakStartMs() + fadeOutStart;
+    const range = makeFadeOutRange(adBreak.id, start, start + fadeOutDuration - 1);
+    this.fadeOutRanges.set(adBreak.id, range);
+    this.module.addAdCueRanges([range]);
+  }
+
+  removeFadeOutCueRange(id: number): void {
+    const range = this.fadeOutRanges.get(id);
+    if (range) removePlayerCueRanges(this.module.api, [range], PlayerTypes.Main);
+    this.fadeOutRanges.delete(id);
+  }
+
+  startFadeOut(adBreak: AdBreak): void {
+    this.fade.fadeOut(Math.max(this.getMsToAd(adBreak), 0));
+  }
+
+  private getMsToAd(adBreak: AdBreak): number {
+    return adBreak.getAdBreakStartMs() + this.delay - 1000 * this.module.getContentTime();
+  }
+
+  onBreakShow(adBreak: AdBreak): void {
+    if (!adBreak.interruptive) return;
+    this.removeFadeOutCueRange(adBreak.id);
+    this.fade.reset();
+  }
+
+  /** Only where the video stands at the break: the viewer may have jumped over it. */
+  onBreakComplete(adBreak: AdBreak): void {
+    if (!isInterruptiveMidroll(adBreak) || this.getMsToAd(adBreak) < -BREAK_LATENESS) return;
+    const { fadeInDuration, fadeInStart } = this.times;
+    this.module.seekContentSoon((adBreak.getAdBreakStartMs() + fadeInStart) / 1000);
+    this.fade.fadeIn(fadeInDuration);
+  }
+}
+
+function isInterruptiveMidroll({ interruptive, position }: AdBreak): boolean {
+  return interruptive && position.kind === AdBreakKind.Midroll;
+}

@@ -1,0 +1,117 @@
+import { OneShotTimer } from '../../../base/timing/timers';
+import type { AdModule } from '../ad-module';
+import { AdLoaderKind } from '../loaders/ad-loader-specs';
+import { AdBreak } from './ad-break';
+import { AdBreakScheduler } from './ad-break-scheduler';
+
+/** Seconds before the next ad may come in which it is loaded. */
+const PRELOAD_LEAD = 10;
+/** An overlay that belongs to the start is put off to this second. */
+const DELAYED_PREROLL = 10;
+
+const preloadedKinds: readonly number[] = [AdLoaderKind.Zelt, AdLoaderKind.Tapwell, AdLoaderKind.Rondel];
+
+/**
+ * Has the ads within and after the video loaded ahead, some at a time. Their slots on the timeline are placeholders:
+ * whichever comes first gets the ad that was ready first.
+ */
+export class PreloadingAdBreakScheduler extends AdBreakScheduler {
+  readonly capSeconds = this.module.adConfig.midrollFreqCap;
+  private readonly preloadQueue: AdBreak[] = [];
+  private readonly preloading = new Set<AdBreak>();
+  private readonly preloaded: AdBreak[] = [];
+  private readonly preloadTimer = this.registerDisposable(new OneShotTimer(() => this.preloadAdBreaks()));
+
+  constructor(module: AdModule) {
+    super(module);
+    const skipped = this.findSkippedBreak();
+    this.breaks.forEach((adBreak, i) => {
+      if (adBreak === skipped || !this.isPreloadableBreak(adBreak)) return;
+      const { id, loaderSpecs, position } = adBreak;
+      this.preloadQueue.push(adBreak);
+      this.breaks[i] = new AdBreak(module, id, position, loaderSpecs, true);
+    });
+    if (!this.breaks[0]?.isPreroll()) this.preloadAdBreaks();
+  }
+
+  /** Where the breaks before the start count as well, the last of them is due at once: it can't be loaded ahead. */
+  private findSkippedBreak(): AdBreak | undefined {
+    if (!this.loadsPastBreaks()) return undefined;
+    return this.breaks.filter((adBreak) => this.isPast(adBreak)).pop();
+  }
+
+  private loadsPastBreaks(): boolean {
+    const { experiments } = this.module.application.config;
+    return experiments.isEnabled('disable_fetching_previous_nonadjacent_midrolls');
+  }
+
+  private isPast(adBreak: AdBreak): boolean {
+    return adBreak.getAdBreakStartMs() <= 1000 * this.module.getContentTime();
+  }
+
+  private isPreloadableBreak(adBreak: AdBreak): boolean {
+    if (adBreak.isPreroll() || (!this.loadsPastBreaks() && this.isPast(adBreak))) return false;
+    return adBreak.loaderSpecs.some(({ kind }) => preloadedKinds.includes(kind));
+  }
+
+  private preloadAdBreaks(): void {
+    this.preloadTimer.stop();
+    const { midrollPrefetchSize } = this.module.adConfig;
+    while (this.preloadQueue.length && this.preloading.size + this.preloaded.length < midrollPrefetchSize) {
+      const adBreak = this.preloadQueue.shift()!;
+      this.preloading.add(adBreak);
+      const key = adBreak.subscribe('loadEnded', () => {
+        adBreak.unsubscribeByKey(key);
+        this.preloading.delete(adBreak);
+        this.preloaded.push(adBreak);
+      });
+      adBreak.loadAdBreak();
+    }
+  }
+
+  protected override getAdBreak(id: number): AdBreak | undefined {
+    const slot = super.getAdBreak(id);
+    const adBreak = slot?.isPlaceholder ? this.fillSlot(slot) : slot;
+    if (!adBreak?.interruptive) this.preloadAdBreaks();
+    return adBreak;
+  }
+
+  /** While nothing is ready, the slot waits for the next time that playback gets there. */
+  private fillSlot(slot: AdBreak): AdBreak | undefined {
+    const adBreak = this.preloaded.shift();
+    if (!adBreak) return undefined;
+    if (adBreak.state !== 'loaded') {
+      adBreak.dispose();
+      this.removeAdBreak(slot);
+      return undefined;
+    }
+    adBreak.id = slot.id;
+    adBreak.position = slot.position;
+    this.loadedBreaks.set(slot.id, adBreak);
+    this.breaks[this.breaks.indexOf(slot)] = adBreak;
+    slot.dispose();
+    return adBreak;
+  }
+
+  protected override onAdBreakLoadDone(adBreak: AdBreak): void {
+    const isFirst = adBreak.isPreroll() || adBreak.position.offset === DELAYED_PREROLL;
+    // No ad keeps the viewer busy at the start.
+    if (isFirst && !adBreak.interruptive) this.preloadAdBreaks();
+    super.onAdBreakLoadDone(adBreak);
+  }
+
+  /** An ad that is loaded long before it may come gets old. */
+  protected override onAdBreakComplete(adBreak: AdBreak): void {
+    if (adBreak.interruptive && this.capSeconds > PRELOAD_LEAD) {
+      this.preloadTimer.start(1000 * (this.capSeconds - PRELOAD_LEAD));
+    } else {
+      this.preloadAdBreaks();
+    }
+    super.onAdBreakComplete(adBreak);
+  }
+
+  protected override releaseResources(): void {
+    for (const adBreak of [...this.preloading, ...this.preloaded, ...this.preloadQueue]) adBreak.dispose();
+    super.releaseResources();
+  }
+}

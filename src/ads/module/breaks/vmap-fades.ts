@@ -1,0 +1,106 @@
+import { Disposable } from '../../../base/events/disposable';
+import { PlayerTypes } from '../../../player/app/player-numbers';
+import type { CueRange } from '../../../player/cues/cue-range';
+import { removePlayerCueRanges } from '../../../player/modules/player-facade';
+import type { FadeTimes } from '../ad-config';
+import type { AdModule } from '../ad-module';
+import { formatVmapTimeOffset, parseVmapTimeOffset } from '../schedule/vmap-break-times';
+import { ContentFade } from './content-fade';
+import { BREAK_LATENESS, makeFadeOutRange } from './midroll-fades';
+
+/**
+ * Fades the video out before the breaks of a schedule and in after them. Each break moves to the end of its fade, in
+ * whole seconds. Times are seconds where the schedule names them, else milliseconds.
+ */
+export class VmapFadeController extends Disposable {
+  private readonly fade = this.registerDisposable(new ContentFade(this.module));
+  private readonly videoLength = 1000 * this.module.application.players.getDuration(PlayerTypes.Main);
+  /** The breaks' own times by those to which they have moved. */
+  private readonly ownTimes = new Map<number, number>();
+  private readonly fadeOutRanges = new Map<number, CueRange>();
+
+  constructor(
+    private readonly module: AdModule,
+    private readonly times: FadeTimes,
+  ) {
+    super();
+  }
+
+  /** By how much the fade begins before the break. */
+  readonly leadSeconds = -this.times.fadeOutStart / 1000;
+
+  /** Moves the breaks of a schedule. False when there is none to which the video could fade. */
+  shiftBreakTimes({ documentElement }: XMLDocument): boolean {
+    const { fadeInStart, fadeOutDuration, fadeOutStart } = this.times;
+    const breaks = new Map<number, Element>();
+    for (const element of Array.from(documentElement.children)) {
+      const time = parseVmapTimeOffset(element.getAttribute('timeOffset'));
+      if (time) breaks.set(time, element);
+    }
+    if (![...breaks.values()].some(isLinearBreak)) return false;
+
+    const room = Math.max(Math.abs(fadeOutStart), Math.abs(fadeInStart));
+    const times = [...breaks.keys()];
+    breaks.forEach((element, time) => {
+      const isCrowded = times.some((other) => other !== time && Math.abs(other - time) <= room);
+      const shifted = Math.round((time + fadeOutStart + fadeOutDuration) / 1000);
+      const moments = [time, 1000 * shifted, time + fadeOutStart, time + fadeInStart];
+      if (isCrowded || !moments.every((moment) => moment > 0 && moment < this.videoLength)) return;
+      this.ownTimes.set(shifted, time);
+      element.setAttribute('timeOffset', formatVmapTimeOffset(1000 * shifted));
+    });
+    return this.ownTimes.size > 0;
+  }
+
+  /** Where the schedule has the break that plays at this second. */
+  unshiftedTime(seconds: number): number {
+    const time = this.ownTimes.get(seconds);
+    return time === undefined ? seconds : time / 1000;
+  }
+
+  addFadeOutCueRanges(breakTimes: readonly number[]): void {
+    const { fadeOutDuration, fadeOutStart } = this.times;
+    if (fadeOutDuration <= 0) return;
+    for (const seconds of breakTimes) {
+      const ownTime = this.ownTimes.get(seconds);
+      if (ownTime === undefined) continue;
+      this.fadeOutRanges.set(
+        seconds,
+        makeFadeOutRange(seconds, ownTime + fadeOutStart, 1000 * seconds + BREAK_LATENESS),
+      );
+    }
+    this.module.addAdCueRanges([...this.fadeOutRanges.values()]);
+  }
+
+  startFadeOut(seconds: number): void {
+    if (this.ownTimes.has(seconds)) this.fade.fadeOut(Math.max(-this.getMsSince(seconds), 0));
+  }
+
+  private getMsSince(seconds: number): number {
+    return 1000 * (this.module.getContentTime() - seconds);
+  }
+
+  /** The ad plays in the same element. */
+  onContentPause(seconds: number): void {
+    const range = this.fadeOutRanges.get(seconds);
+    if (range) removePlayerCueRanges(this.module.api, [range], PlayerTypes.Main);
+    this.fadeOutRanges.delete(seconds);
+    this.fade.reset();
+  }
+
+  onContentResume(seconds: number): void {
+    const ownTime = this.ownTimes.get(seconds);
+    if (ownTime === undefined || this.getMsSince(seconds) > BREAK_LATENESS) return;
+    this.module.seekContentSoon((ownTime + this.times.fadeInStart) / 1000);
+    this.fade.fadeIn(this.times.fadeInDuration);
+  }
+
+  reset(): void {
+    this.fade.reset();
+  }
+}
+
+function isLinearBreak(element: Element): boolean {
+  const types = element.getAttribute('breakType')?.split(',') ?? [];
+  return types.some((type) => type.trim() === 'linear');
+}

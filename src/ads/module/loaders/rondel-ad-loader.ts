@@ -1,0 +1,35 @@
+import { getFlagIgnoreCase } from '../../boolean-flags';
+import type { AdsManager } from '../../toolkit/managers/ads-manager';
+import type { VastAd } from '../../toolkit/model/vast-ad';
+import { MasterOverlayAd } from '../ads/overlay-ads';
+import { AdSystem, type PlayerAd } from '../ads/player-ad';
+import { AdLoader, type AdRefusal } from './ad-loader';
+import { buildRondelRequest } from './rondel-request';
+
+/** Asks an outside ad server, which knows the partner's videos. */
+export class RondelAdLoader extends AdLoader {
+  protected readonly adSystem = AdSystem.Rondel;
+
+  buildAdTagUrl(): string {
+    const { rondelAdTag, tpasPartnerId, tpasVideoId } = this.module.adConfig;
+    if (rondelAdTag?.trim() && this.position.getAdBreakOffset() === 0) return rondelAdTag;
+    return tpasPartnerId && tpasVideoId ? buildRondelRequest(this.module, this.position, this.requestType) : '';
+  }
+
+  /** Its ads may lead anywhere. */
+  protected override createInstreamAd(adsManager: AdsManager): PlayerAd {
+    return this.makeInstreamAd(adsManager);
+  }
+
+  protected override createOverlayAd(adsManager: AdsManager, ad: VastAd): PlayerAd | AdRefusal {
+    const hasFlag = (name: string) => getFlagIgnoreCase(ad.selectedCreative?.adParameters ?? {}, name);
+    if (hasFlag('rm')) {
+      this.adBreak.reservationManager = adsManager;
+      return 'reserved';
+    }
+    if (this.module.adConfig.noOverlays) return 'refused';
+    if (!hasFlag('hideMaster')) return super.createOverlayAd(adsManager, ad);
+    adsManager.leaveImpressionToCompanions();
+    return new MasterOverlayAd(this.module, adsManager, false, false, this.adSystem);
+  }
+}

@@ -1,0 +1,29 @@
+import type { AdsManager } from '../../toolkit/managers/ads-manager';
+import { AdSystem, type PlayerAd } from '../ads/player-ad';
+import { ProductShelfAd } from '../ads/product-shelf-ad';
+import { AdLoader, type AdRefusal } from './ad-loader';
+
+/** Brings the products that belong to the video. The request itself says which. */
+export class ShelfAdLoader extends AdLoader {
+  protected readonly adSystem = AdSystem.Shopping;
+
+  buildAdTagUrl(): string {
+    return '';
+  }
+
+  protected override createInstreamAd(): AdRefusal {
+    return 'refused';
+  }
+
+  protected override createOverlayAd(adsManager: AdsManager): PlayerAd {
+    if (!this.adBreak.isIndependent()) this.fillCompanionSlot();
+    return new ProductShelfAd(this.module, adsManager);
+  }
+}
+
+/** Somebody tries out a shelf. */
+export class ForcedShelfAdLoader extends ShelfAdLoader {
+  override buildAdTagUrl(): string {
+    return this.module.adConfig.forceAdUrl ?? '';
+  }
+}

@@ -1,0 +1,36 @@
+import { addUrlParams } from '../../../base/net/query-strings';
+import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';
+import type { AdsManager } from '../../toolkit/managers/ads-manager';
+import type { VastAd } from '../../toolkit/model/vast-ad';
+import { DELAYED_OVERLAY_SECONDS } from '../ad-log';
+import { AdSystem, type PlayerAd } from '../ads/player-ad';
+import { setCompanionSlotGlobals } from '../page-companions';
+import { AdLoader, type AdRefusal } from './ad-loader';
+import { AdRequestType } from './ad-request-type';
+
+/** Asks the contextual network, whose ads fit the video. */
+export class ZeltAdLoader extends AdLoader {
+  protected readonly adSystem = AdSystem.Zelt;
+
+  override load(): void {
+    setCompanionSlotGlobals();
+    super.load();
+  }
+
+  buildAdTagUrl(): string {
+    const { zeltAdTag, zeltInvideoAdTag } = this.module.adConfig;
+    const tag = (this.requestType === AdRequestType.Overlay && zeltInvideoAdTag) || zeltAdTag;
+    if (!tag) return '';
+    const offset = this.position.getAdBreakOffset();
+    // The page's scheme will do.
+    const url = tag.replace(/^http:/, '');
+    return addUrlParams(url, { videoad_start_delay: String(offset > 0 ? 1000 * offset : offset) });
+  }
+
+  protected override createOverlayAd(adsManager: AdsManager, ad: VastAd): PlayerAd | AdRefusal {
+    if (this.module.adConfig.noOverlays) return 'refused';
+    // The first seconds belong to the video.
+    if (this.adBreak.isPreroll()) this.position = new AdBreakPosition(AdBreakKind.Midroll, DELAYED_OVERLAY_SECONDS);
+    return super.createOverlayAd(adsManager, ad);
+  }
+}

@@ -1,0 +1,317 @@
+import { parseXmlDocument } from '../../../base/dom/xml-documents';
+import { Disposable } from '../../../base/events/disposable';
+import { type EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { startCsiAction } from '../../../base/logging/latency-timing';
+import { mainWebHost } from '../../../base/page/service-settings';
+import { PlayerTypes } from '../../../player/app/player-numbers';
+import type { CueRange } from '../../../player/cues/cue-range';
+import { PlayerListeners } from '../../../player/modules/player-listeners';
+import { type PlayerStateChange, StateFlag } from '../../../player/state/player-state';
+import { AdError, type AdErrorEvent } from '../../toolkit/core/ad-errors';
+import type { AdEvent } from '../../toolkit/core/ad-event';
+import type { AdBreakController } from '../../toolkit/managers/ad-break-controller';
+import type { AdContent } from '../../toolkit/managers/ads-manager';
+import type { AdsManagerEvents } from '../../toolkit/managers/ads-manager-events';
+import type { AdBreakFrequencyCap } from '../../toolkit/managers/frequency-cap';
+import { VmapAdsManager } from '../../toolkit/managers/vmap-ads-manager';
+import { POSTROLL_OFFSET } from '../../toolkit/model/ad-break-schedule';
+import type { AdsRequest } from '../../toolkit/model/ads-request';
+import type { VastAd } from '../../toolkit/model/vast-ad';
+import type { AdsManagerLoadedEvent } from '../../toolkit/requests/ads-loader';
+import { AdLogEvent, type AdLogFields, DELAYED_OVERLAY_SECONDS } from '../ad-log';
+import type { AdModule } from '../ad-module';
+import { PageMpuAd } from '../ads/page-mpu-ad';
+import { AdType, type PlayerAd } from '../ads/player-ad';
+import { FADE_OUT_STYLE } from '../breaks/midroll-fades';
+import { VmapFadeController } from '../breaks/vmap-fades';
+import { getContextualInstreamTypes } from '../loaders/ad-loader-specs';
+import { fillCompanionSlot, setCompanionSlotGlobals } from '../page-companions';
+import { buildAdsRenderingSettings, buildAdsRequest } from '../request-settings';
+import { createScheduledAd, getAdSystemId, getBreakKind } from './scheduled-ads';
+import { expandVmapBreakTimes } from './vmap-break-times';
+import { VmapBreakCueRanges } from './vmap-cue-ranges';
+
+/** Seconds before a break by which its ads are fetched. */
+const PREFETCH_LEAD = 4;
+
+/** What the contextual network may show, by the bits of the request type. */
+const contextualAdTypes = [undefined, 'standardvideo', 'skippablevideo', 'video'];
+
+/**
+ * Plays a video's ad schedule. The toolkit follows the video and says when it has to stop; this makes the player's ads of
+ * the toolkit's, and brings the video back.
+ */
+export class AdsController extends Disposable {
+  private fades = this.createFades();
+  adsManager: VmapAdsManager | undefined;
+  private freqCap: AdBreakFrequencyCap | undefined;
+  private breakRanges: VmapBreakCueRanges | undefined;
+  /** The toolkit's ad for which the video was stopped or went on last. */
+  private toolkitAd: VastAd | undefined;
+  /** Seconds of the video. */
+  private interruptedAt = 0;
+  private currentAd: PlayerAd | undefined;
+  /** By the seconds of their breaks. */
+  private readonly prefetchedAds = new Map<number, VastAd>();
+  private readonly loaderEvents = this.registerDisposable(new ListenerGroup(this));
+  private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
+
+  constructor(private readonly module: AdModule) {
+    super();
+  }
+
+  private createFades(): VmapFadeController | undefined {
+    const { fadeTimes } = this.module.adConfig;
+    return fadeTimes && this.registerDisposable(new VmapFadeController(this.module, fadeTimes));
+  }
+
+  // The schedule
+
+  /** Throws when the schedule's times can't be read. */
+  load(vmap: string): void {
+    const { adsLoader, timings } = this.module;
+    const document = parseXmlDocument(vmap);
+    expandVmapBreakTimes(document);
+    if (!this.fades?.shiftBreakTimes(document)) this.fades = undefined;
+    this.loaderEvents.listen(adsLoader, 'adsManagerLoaded', this.onAdsManagerLoaded);
+    this.loaderEvents.listen(adsLoader, 'adError', ({ error, userRequestContext }: AdErrorEvent) => {
+      if (userRequestContext === this) this.onScheduleError(error);
+    });
+    this.addDisposeCallback(adsLoader.requestPlayerAds(this.buildRequest(document), this));
+    timings.mark('bd');
+  }
+
+  private buildRequest(document: XMLDocument): AdsRequest {
+    const { adConfig, contentVideoData } = this.module;
+    const request = buildAdsRequest(this.module);
+    request.adsResponse = document;
+    request.macroValues = {
+      ...request.macroValues,
+      TSLA: () => this.getSecondsSinceLastAd(),
+      GET_MIDROLL_POSITION_IN_SEC: (seconds: number) => this.fades?.unshiftedTime(seconds) ?? seconds,
+      DESCRIPTION_URL: `http://${mainWebHost}/video/${contentVideoData.videoId}`,
+    };
+    request.contextualAdTypes = contextualAdTypes[getContextualInstreamTypes(adConfig)];
+    if (request.contextualAdTypes) request.contextualExperimentIds = adConfig.contextualExperimentIds;
+    return request;
+  }
+
+  private getSecondsSinceLastAd(): number {
+    const lastAdTime = this.freqCap?.lastAdTime ?? 0;
+    return lastAdTime > 0 ? Math.ceil(Date.now() / 1000 - lastAdTime) : 0;
+  }
+
+  private onAdsManagerLoaded(event: AdsManagerLoadedEvent): void {
+    if (event.userRequestContext !== this) return;
+    const { module } = this;
+    const settings = Object.assign(buildAdsRenderingSettings(module), {
+      limitsOverlayTime: false,
+      delayedOverlaySeconds: DELAYED_OVERLAY_SECONDS,
+      prefetchSeconds: PREFETCH_LEAD + (this.fades?.leadSeconds ?? 0),
+    });
+    try {
+      const content = describeContent(module);
+      const adsManager = event.getAdsManager(module.displayContainer, settings, content);
+      if (!(adsManager instanceof VmapAdsManager)) throw new Error('The schedule is none.');
+      this.adsManager = adsManager;
+      this.startSchedule(adsManager, content);
+    } catch (error) {
+      this.adsManager?.destroy();
+      this.adsManager = undefined;
+      this.onScheduleError(error);
+    }
+  }
+
+  private startSchedule(adsManager: VmapAdsManager, content: AdContent): void {
+    const { adConfig, api } = this.module;
+    this.freqCap = adsManager.createAdBreakFrequencyCap(content, adConfig.midrollFreqCap);
+    const breakTimes = adsManager.getCuePoints();
+    this.fades?.addFadeOutCueRanges(breakTimes);
+    this.breakRanges = this.registerDisposable(new VmapBreakCueRanges(this.module, adsManager, this.freqCap));
+    if (!breakTimes.includes(0)) this.module.releaseAdPlaybackHold();
+    this.listenToManager(adsManager);
+    const playerEvents = this.registerDisposable(new PlayerListeners(api));
+    playerEvents.listen('applicationplayerstatechange', (change) => this.onPlayerStateChange(change));
+    adsManager.init();
+    adsManager.start();
+  }
+
+  /** While the viewer looks for another place, what lies between isn't due. */
+  private onPlayerStateChange({ state }: PlayerStateChange): void {
+    if (state.hasStateFlag(StateFlag.Seeking | StateFlag.SeekPending)) this.adsManager?.pauseCueTracker();
+    else this.adsManager?.startCueTracker();
+  }
+
+  /** The video plays without ads. What befalls a single ad is that ad's business. */
+  private onScheduleError(error: unknown): void {
+    const { adConfig, application } = this.module;
+    if (error instanceof AdError && error.type !== 'adLoadError') return;
+    const { experiments } = application.config;
+    if (error instanceof AdError && !adConfig.mpu && experiments.isEnabled('enable_no_ads_ping_for_mpu_disable')) {
+      this.log(AdLogEvent.NoAd);
+    }
+    this.module.releaseAdPlaybackHold();
+  }
+
+  // Ads
+
+  private listenToManager(adsManager: VmapAdsManager): void {
+    const { module } = this;
+    const { application } = module;
+    const handlers: { [Type in keyof AdsManagerEvents]?: (event: AdsManagerEvents[Type]) => void } = {
+      adError: ({ error }) => this.onScheduleError(error),
+      prefetched: (event) => this.onBreakPrefetched(event),
+      loaded: (event) => this.onToolkitAdLoaded(event),
+      start: (event) => {
+        const ad = event.getAd();
+        if (ad && this.currentAd) this.currentAd.adSystem = getAdSystemId(ad);
+      },
+      complete: (event) => this.onToolkitAdComplete(event),
+      contentPauseRequested: (event) => this.onContentPauseRequested(event),
+      contentResumeRequested: (event) => this.onContentResumeRequested(event),
+      companionBackfill: (event) => this.onCompanionBackfill(event.getAd()),
+      companionInitialized: ({ data }) => module.trackCompanions(data as EventDispatcher),
+      adNotify: ({ data }) => application.events.raiseInternalEvent('adnotify', data.adBreakTime),
+      discardAdNotify: () => application.events.raiseInternalEvent('discardadnotify'),
+    };
+    for (const type of Object.keys(handlers) as (keyof AdsManagerEvents)[]) {
+      this.managerEvents.listen(adsManager, type, handlers[type] as (event: unknown) => void);
+    }
+  }
+
+  private onBreakPrefetched(event: AdsManagerEvents['prefetched']): void {
+    const { timings } = this.module;
+    const ad = event.getAd();
+    if (!ad) return;
+    const { adBreakTime } = event.data;
+    if (this.prefetchedAds.size === 0) {
+      timings.mark('bl');
+      // A preroll that comes reports when it begins.
+      if (adBreakTime !== 0 || !ad.isLinear()) timings.mark('fb');
+    }
+    this.prefetchedAds.set(adBreakTime, ad);
+  }
+
+  private onToolkitAdLoaded(event: AdEvent): void {
+    if (event.getAd()?.isLinear()) this.module.timings.mark('bs');
+    else if (this.adsManager?.getCurrentAdBreak()?.timeOffset === 0) this.module.releaseAdPlaybackHold();
+  }
+
+  private onToolkitAdComplete(event: AdEvent): void {
+    const ad = event.getAd();
+    if (!ad || ad.isLinear() || ad !== this.toolkitAd) return;
+    this.disposeCurrentAd();
+    this.toolkitAd = undefined;
+  }
+
+  private onContentPauseRequested(event: AdEvent): void {
+    const { adsManager, module } = this;
+    this.disposeCurrentAd();
+    const ad = event.getAd();
+    this.toolkitAd = ad;
+    if (!adsManager || !ad?.isLinear()) return;
+    const breakTime = adsManager.getCurrentAdBreak()?.timeOffset ?? 0;
+    this.interruptedAt = breakTime;
+    if (breakTime !== 0) startCsiAction('video_to_ad', ['apbs']);
+    module.interruptContent();
+    this.fades?.onContentPause(breakTime);
+    this.showAd(createScheduledAd(module, ad, adsManager, getBreakKind(breakTime)));
+  }
+
+  private onContentResumeRequested(event: AdEvent): void {
+    const { adsManager, freqCap, module, toolkitAd } = this;
+    const wasInterrupted = toolkitAd?.isLinear() ?? false;
+    const ad = event.getAd();
+    module.releaseAdPlaybackHold();
+    if (ad || this.currentAd?.adType !== AdType.Companion) this.disposeCurrentAd();
+    if (wasInterrupted) this.returnToContent();
+    this.toolkitAd = ad;
+    const isOverlay = ad !== undefined && ad !== toolkitAd && !ad.isLinear();
+    if (isOverlay && adsManager) this.showAd(createScheduledAd(module, ad, adsManager));
+    if (wasInterrupted && freqCap) freqCap.lastAdTime = Date.now() / 1000;
+    if (wasInterrupted || isOverlay) this.breakRanges?.update();
+  }
+
+  /** A video that is over stays so. */
+  private returnToContent(): void {
+    const { module } = this;
+    module.sendMidrollTimePing();
+    module.onInterruptionEnded();
+    const { state } = module.application.players.mainPlayer.states;
+    if (state.hasStateFlag(StateFlag.Ended)) return;
+    module.resumeContentSoon();
+    this.fades?.onContentResume(this.interruptedAt);
+  }
+
+  private showAd(playerAd: PlayerAd): void {
+    this.currentAd = playerAd;
+    const adBreak = this.adsManager?.getCurrentAdBreak();
+    playerAd.subscribe('AD_LOGGING_EVENT', (code, fields) => {
+      // Of all else, the schedule's own addresses hear.
+      const isTold = code === AdLogEvent.NoAd || code === AdLogEvent.Abandoned || playerAd.adType === AdType.Companion;
+      if (isTold) this.log(code, fields, adBreak);
+    });
+    // Some overlays only stand for the companions of a campaign.
+    if (playerAd.isVisible || playerAd.adType === AdType.Companion) playerAd.show();
+  }
+
+  private disposeCurrentAd(): void {
+    this.currentAd?.dispose();
+    this.currentAd = undefined;
+  }
+
+  /** Beside the player there is room for an ad that the schedule doesn't have. */
+  private onCompanionBackfill(ad: VastAd | undefined): void {
+    if (ad) {
+      setCompanionSlotGlobals();
+      fillCompanionSlot(this.module, this.addBreakFields({}));
+    } else if (this.module.adConfig.mpu) {
+      this.showAd(new PageMpuAd(this.module));
+    }
+  }
+
+  private log(code: number, fields: AdLogFields = {}, adBreak?: AdBreakController): void {
+    this.module.logger.logAdEvent(code, this.addBreakFields(fields, adBreak));
+  }
+
+  private addBreakFields(fields: AdLogFields, adBreak = this.adsManager?.getCurrentAdBreak()): AdLogFields {
+    if (!adBreak) return fields;
+    const { timeOffset } = adBreak;
+    return { ...fields, break_type: adBreak.getBreakKind() ?? getBreakKind(timeOffset), sst: timeOffset, sidx: 0 };
+  }
+
+  // What the player asks and tells
+
+  onCueRangeEnter({ id, style }: CueRange): void {
+    const breakTime = Number(id);
+    if (style === FADE_OUT_STYLE) {
+      if (this.prefetchedAds.get(breakTime)?.isLinear()) this.fades?.startFadeOut(breakTime);
+    } else if (breakTime === POSTROLL_OFFSET) {
+      this.module.adsLoader.completeContent();
+    }
+  }
+
+  onCueRangeExit({ style }: CueRange): void {
+    if (style === FADE_OUT_STYLE) this.fades?.reset();
+  }
+
+  protected override releaseResources(): void {
+    this.currentAd?.abandon();
+    this.disposeCurrentAd();
+    this.managerEvents.removeAll();
+    this.adsManager?.destroy();
+    super.releaseResources();
+  }
+}
+
+function describeContent({ application }: AdModule): AdContent {
+  const { players } = application;
+  return {
+    get currentTime() {
+      return players.getCurrentTime(PlayerTypes.Main);
+    },
+    get duration() {
+      return players.getDuration(PlayerTypes.Main);
+    },
+  };
+}

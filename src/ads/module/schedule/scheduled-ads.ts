@@ -1,0 +1,52 @@
+import { AdBreakKind } from '../../ad-break-position';
+import { getFlagIgnoreCase } from '../../boolean-flags';
+import type { AdsManager } from '../../toolkit/managers/ads-manager';
+import { POSTROLL_OFFSET } from '../../toolkit/model/ad-break-schedule';
+import type { VastAd } from '../../toolkit/model/vast-ad';
+import type { AdModule } from '../ad-module';
+import { InstreamVideoAd } from '../ads/instream-video-ad';
+import { MasterOverlayAd, OverlayAd } from '../ads/overlay-ads';
+import { AdSystem, type PlayerAd } from '../ads/player-ad';
+import { ProductShelfAd } from '../ads/product-shelf-ad';
+
+/** The service's numbers for those who serve ads. */
+const adSystemIds: ReadonlyMap<string, number> = new Map([
+  ['ADLUME', 2],
+  ['ADLUME/ADQUIX', 2],
+  ['ZV:ADLUME', 2],
+  ['BRENTA', 1],
+  ['BRENTA_OVLIN', 1],
+  ['BRENTA_ULMAR', 1],
+  ['TRESK', 1],
+  ['ZV:TAPWELL', 1],
+  ['RONDEL', 4],
+  ['ZV:SHOPPING', 14],
+  ['SHOPPING', 14],
+  ['ADLUME-VIRAL', 15],
+  ['ZV:ADLUME-VIRAL', 15],
+  ['VIRAL-RESERVE', 17],
+  ['ZV:VIRAL-RESERVE', 17],
+]);
+
+/** Whoever was asked first counts, not who had the ad in the end. */
+export function getAdSystemId(ad: VastAd): number {
+  return adSystemIds.get(ad.getChain()[0].adSystem.toUpperCase()) ?? 0;
+}
+
+export function getBreakKind(timeOffset: number): number {
+  if (timeOffset === POSTROLL_OFFSET) return AdBreakKind.Postroll;
+  return timeOffset > 0 ? AdBreakKind.Midroll : AdBreakKind.Preroll;
+}
+
+export function createScheduledAd(module: AdModule, ad: VastAd, adsManager: AdsManager, breakKind = 0): PlayerAd {
+  const adSystem = getAdSystemId(ad);
+  if (ad.isLinear()) return new InstreamVideoAd(module, adSystem, adsManager, breakKind, true);
+  const parameters = ad.selectedCreative?.adParameters ?? {};
+  if (getFlagIgnoreCase(parameters, 'blockAllAds')) {
+    adsManager.pingAdUrls();
+    return new MasterOverlayAd(module, adsManager, true, true);
+  }
+  if (adSystem === AdSystem.Shopping) return new ProductShelfAd(module, adsManager, true);
+  if (getFlagIgnoreCase(parameters, 'hideMaster')) return new MasterOverlayAd(module, adsManager, false, true);
+  return new OverlayAd(module, adSystem, adsManager, true);
+}

@@ -1,0 +1,110 @@
+import { EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { setGuardedTimeout } from '../../../base/timing/timers';
+import { getAdSystemChain, isAdSystemIn } from '../model/ad-systems';
+import { CompanionErrorEvent, CompanionEvent, type CompanionSlot } from '../model/companion-slot';
+import type { VastAd } from '../model/vast-ad';
+import { sendTrackingPings } from '../tracking/tracking-urls';
+import { canDoWithoutCompanions, matchCompanionSlots } from './companion-matching';
+import { CompanionService, type CompanionServiceEvent } from './companion-service';
+import { attempt } from './publisher-tag';
+
+/** Shows an ad's companions in the slots of the page, as soon as these are known. */
+export class CompanionManager extends EventDispatcher {
+  initialized = false;
+  private slots: readonly CompanionSlot[] = [];
+  /** Waits for the slots. */
+  private pendingAd: VastAd | undefined;
+  private areRequiredShown = true;
+  /** Tells of the companions of the last ad. */
+  private fillEvents: EventDispatcher | undefined;
+  private readonly sources = this.registerDisposable(new ListenerGroup(this));
+
+  constructor(private readonly service = new CompanionService()) {
+    super();
+    this.registerDisposable(service);
+    const { sources } = this;
+    sources.listen(service, ['companions_success', 'companion_initialization_failed'], this.onServiceReady);
+    sources.listen(service, 'companion_display_error', (event: CompanionServiceEvent) =>
+      this.reportCompanionDisplayError(event.getError()!),
+    );
+    sources.listen(service, 'companion_slot_init', ({ slot }: CompanionServiceEvent) => this.onSlotInit(slot!));
+    sources.listen(service, 'companion_click', ({ slot }: CompanionServiceEvent) => this.onSlotClick(slot!));
+    if (service.initialized) this.initialized = true;
+    else service.initialize();
+  }
+
+  getCompanionService(): CompanionService {
+    return this.service;
+  }
+
+  /** Answers false when the last ad can't be shown for want of its companions. */
+  hasCompanions(): boolean {
+    return this.areRequiredShown;
+  }
+
+  /** What it answers tells "companion_impression" and "companion_click". */
+  fillCompanionSlots(ad: VastAd): EventDispatcher | undefined {
+    this.fillEvents?.dispose();
+    this.fillEvents = new EventDispatcher();
+    this.pendingAd = ad;
+    this.areRequiredShown = true;
+    if (this.initialized) {
+      this.completeCompanionFill(ad);
+    } else if (!canDoWithoutCompanions(ad)) {
+      this.areRequiredShown = false;
+      this.fillEvents = this.pendingAd = undefined;
+    }
+    return this.fillEvents;
+  }
+
+  private onServiceReady(): void {
+    this.slots = this.service.getCompanionSlots();
+    this.initialized = true;
+    if (this.pendingAd) this.completeCompanionFill(this.pendingAd);
+    this.dispatchEvent('initialized');
+  }
+
+  private completeCompanionFill(ad: VastAd): void {
+    this.pendingAd = undefined;
+    const { service, slots } = this;
+    if (slots.length === 0) {
+      this.reportCompanionDisplayError(new Error('Companion slots not available.'));
+      return;
+    }
+    const { areRequiredShown, unfilledSlots } = matchCompanionSlots(ad, slots);
+    this.areRequiredShown = areRequiredShown;
+    service.setCompanionContents(slots);
+    if (unfilledSlots.length > 0) this.offerUnfilledSlots(ad, unfilledSlots);
+  }
+
+  /** The page's own ad server may have something for them. */
+  private offerUnfilledSlots(ad: VastAd, slots: readonly CompanionSlot[]): void {
+    const companionAds = this.service.getCompanionAds();
+    if (!companionAds || !isAdSystemIn(getAdSystemChain(ad)[0], 'publisherAdServer')) return;
+    this.service.setCompanionVideoSession(ad.adsRequest, false);
+    attempt(() => companionAds.notifyUnfilledSlots?.(slots.map(({ id }) => id)));
+  }
+
+  private onSlotInit(slot: CompanionSlot): void {
+    sendTrackingPings(slot.content.impressionUrls);
+    // Whoever asked for the companions listens only then.
+    setGuardedTimeout(() => this.fillEvents?.dispatchEvent(new CompanionEvent('companion_impression', slot)), 0);
+  }
+
+  private onSlotClick(slot: CompanionSlot): void {
+    sendTrackingPings(slot.content.clickUrls);
+    this.fillEvents?.dispatchEvent(new CompanionEvent('companion_click', slot));
+  }
+
+  reportCompanionDisplayError(error: Error): void {
+    this.dispatchEvent(new CompanionErrorEvent(error));
+  }
+
+  protected override releaseResources(): void {
+    this.pendingAd = undefined;
+    for (const slot of this.slots) slot.clearCompanionSlot();
+    this.fillEvents?.dispose();
+    this.fillEvents = undefined;
+    super.releaseResources();
+  }
+}

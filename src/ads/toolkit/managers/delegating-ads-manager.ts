@@ -1,0 +1,85 @@
+import type { AdsRenderingSettings } from '../core/settings';
+import { AdsManager, type ViewMode } from './ads-manager';
+
+/** Lets other managers play, one at a time: what its owner asks for is the business of the one that plays. */
+export abstract class DelegatingAdsManager extends AdsManager {
+  /** -1 until somebody tells them. */
+  width = -1;
+  height = -1;
+
+  /** The one that plays. */
+  protected abstract getDelegate(): AdsManager | undefined;
+
+  override pause(): void {
+    this.getDelegate()?.pause();
+  }
+
+  override resume(): void {
+    this.getDelegate()?.resume();
+  }
+
+  override skip(): void {
+    this.getDelegate()?.skip();
+  }
+
+  override abandon(): void {
+    this.getDelegate()?.abandon();
+  }
+
+  override getCurrentTime(): number {
+    return this.getDelegate()?.getCurrentTime() ?? -1;
+  }
+
+  override getDuration(): number {
+    return this.getDelegate()?.getDuration() ?? -1;
+  }
+
+  override getRemainingTime(): number {
+    return this.getDelegate()?.getRemainingTime() ?? -1;
+  }
+
+  override getAdCpn(): string | undefined {
+    return this.getDelegate()?.getAdCpn();
+  }
+
+  override setVolume(volume: number): void {
+    super.setVolume(volume);
+    this.getDelegate()?.setVolume(volume);
+  }
+
+  override resize(width: number, height: number, viewMode: ViewMode): void {
+    super.resize(width, height, viewMode);
+    this.width = width;
+    this.height = height;
+    this.getDelegate()?.resize(width, height, viewMode);
+  }
+
+  override setRenderingSettings(settings: Partial<AdsRenderingSettings>): void {
+    super.setRenderingSettings(settings);
+    this.getDelegate()?.setRenderingSettings(settings);
+  }
+
+  override reportSkipShown(): void {
+    this.getDelegate()?.reportSkipShown();
+  }
+
+  override muteAdClicked(): void {
+    this.getDelegate()?.muteAdClicked();
+  }
+
+  override muteAd(): void {
+    this.getDelegate()?.muteAd();
+  }
+
+  override whyThisAdClicked(): void {
+    this.getDelegate()?.whyThisAdClicked();
+  }
+
+  override whyThisAdClosed(): void {
+    this.getDelegate()?.whyThisAdClosed();
+  }
+
+  override onHostFlashVpaidMessage(message: unknown): void {
+    this.getDelegate()?.onHostFlashVpaidMessage(message);
+  }
+}

@@ -1,0 +1,139 @@
+import { type Event, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { type AdErrorEvent, adErrors, createAdPlayError } from '../core/ad-errors';
+import { forwardedEventNames } from '../core/ad-events';
+import type { AdsRenderingSettings } from '../core/settings';
+import type { DisplayContainerView } from '../display/ad-display-container';
+import type { VastAd } from '../model/vast-ad';
+import type { AdContent, AdsManager, ViewMode } from './ads-manager';
+import { DelegatingAdsManager } from './delegating-ads-manager';
+
+/** Presents another manager as itself, so that its owner needn't know when it is exchanged. */
+export abstract class ProxyAdsManager extends DelegatingAdsManager {
+  private readonly delegateEvents = this.registerDisposable(new ListenerGroup(this));
+  private isPauseSent = false;
+
+  constructor(protected delegate: AdsManager | undefined) {
+    super([]);
+  }
+
+  /** None that is over, or not ready yet. */
+  protected override getDelegate(): AdsManager | undefined {
+    return this.delegate?.isConfigured() ? this.delegate : undefined;
+  }
+
+  // Before the start
+
+  protected override ensureCurrentAd(): void {}
+
+  override configure(
+    display: DisplayContainerView,
+    settings?: Partial<AdsRenderingSettings>,
+    content?: AdContent,
+  ): void {
+    if (this.isConfigured()) return;
+    super.configure(display, settings, content);
+    if (this.delegate) this.attachDelegate(this.delegate);
+  }
+
+  protected attachDelegate(delegate: AdsManager): void {
+    const { companions, content, delegateEvents, display, renderingSettings } = this;
+    this.delegate = delegate;
+    this.currentAd = delegate.getFirstAd();
+    delegateEvents.removeAll();
+    delegateEvents.listen(delegate, forwardedEventNames, this.relayEvent);
+    delegateEvents.listen(delegate, 'adError', this.onDelegateError);
+    delegateEvents.listen(delegate, 'contentPauseRequested', this.onPauseRequest);
+    delegateEvents.listen(delegate, 'contentResumeRequested', this.onDelegateEnd);
+    delegateEvents.listen(delegate, 'userClose', () => this.dispatchAdEvent('userClose'));
+    delegateEvents.listen(delegate, 'autoClose', () => this.dispatchAdEvent('autoClose'));
+    delegate.setCompanionManager(companions.manager);
+    delegate.configure(display, renderingSettings, content);
+  }
+
+  protected releaseDelegate(): void {
+    const { delegate } = this;
+    this.delegateEvents.removeAll();
+    this.delegate = undefined;
+    delegate?.destroy();
+  }
+
+  /** In the place of one that was released. */
+  protected startDelegate(delegate: AdsManager): void {
+    const { height, viewMode, width } = this;
+    this.attachDelegate(delegate);
+    delegate.resize(width, height, viewMode);
+    delegate.init(viewMode);
+    this.start();
+  }
+
+  protected override onLoaded(): void {}
+
+  override init(viewMode?: ViewMode): void {
+    super.init(viewMode);
+    this.delegate?.init(viewMode);
+  }
+
+  override start(): void {
+    const { delegate, display, volume } = this;
+    if (!delegate) return;
+    if (delegate.kind === 'video' || delegate.kind === 'vpaid') display.showVideoDisplay();
+    if (volume !== undefined) delegate.setVolume(volume);
+    delegate.start();
+  }
+
+  // What the delegate tells
+
+  protected relayEvent(event: Event): void {
+    this.dispatchEvent(event);
+  }
+
+  protected abstract onDelegateError(event: AdErrorEvent): void;
+  protected abstract onDelegateEnd(): void;
+
+  /** The content stops once for all. */
+  private onPauseRequest(): void {
+    if (this.isPauseSent) return;
+    this.isPauseSent = true;
+    this.dispatchAdEvent('contentPauseRequested');
+  }
+
+  // What the owner asks for
+
+  override setVolume(volume: number): void {
+    super.setVolume(Math.max(volume || 0, 0));
+  }
+
+  override getVolume(): number {
+    return this.getDelegate()?.getVolume() ?? 0;
+  }
+
+  override isPlaying(): boolean {
+    return this.getDelegate()?.isPlaying() ?? false;
+  }
+
+  override getFirstAd(): VastAd | undefined {
+    return this.delegate?.getFirstAd();
+  }
+
+  override hasCurrentAd(): boolean {
+    return this.getFirstAd() !== undefined;
+  }
+
+  override getCurrentAd(): VastAd {
+    const ad = this.delegate?.getFirstAd();
+    if (ad) return ad;
+    const cause = `Proxied ads manager not available.\n${new Error().stack}`;
+    throw createAdPlayError(adErrors.invalidUsage, undefined, cause);
+  }
+
+  override stop(): void {
+    if (this.getFirstAd()?.isLinear()) this.dispatchAdEvent('contentResumeRequested');
+    this.destroy();
+  }
+
+  protected override releaseResources(): void {
+    this.releaseDelegate();
+    this.dispatchAdEvent('allAdsCompleted');
+    super.releaseResources();
+  }
+}

@@ -1,0 +1,340 @@
+import { ListenerGroup } from '../../../base/events/event-dispatcher';
+import {
+  dravonVersion,
+  getIosVersion,
+  isBrisaBrowser,
+  isHandheldIos,
+  isIos,
+  isPlayStation3,
+  isSafari,
+  isWiiU,
+  userAgentContains,
+} from '../../../base/page/platform-tests';
+import { OneShotTimer, setGuardedInterval, type TimerHandle } from '../../../base/timing/timers';
+import type { AdError } from '../core/ad-errors';
+import { isElementFullscreen } from '../core/element-measures';
+import type { AdPlaybackOptions } from '../display/ad-playback-options';
+import {
+  AdVideoPlayer,
+  type AdVideoPlayerEvent,
+  adVideoMimeTypes,
+  forwardedMediaEvents,
+} from '../display/ad-video-player';
+import { selectAdMediaFile } from '../display/media-file-selection';
+import { getVideoIdFromAdUrl } from '../model/ad-urls';
+import type { MediaFile } from '../model/creatives';
+import { sendAdsSdkLogPing } from '../tracking/log-ping';
+import { ClickCapture } from '../ui/click-capture';
+import { isPlayableType } from './playable-types';
+
+const LOAD_TIMEOUT_LOG_ID = 16;
+const DEFAULT_LOAD_TIMEOUT = 10_000;
+const FULLSCREEN_CHECK_MS = 1000;
+const RESUME_CHECK_MS = 250;
+/** Seconds that playback may jump ahead by itself. */
+const MAX_JUMP = 1.5;
+/** Seconds that must be there before playback goes on. */
+const ENOUGH_BUFFERED = 2;
+const SAMPLES = 4;
+
+/** Says that it plays before it does. */
+const startsWithFirstUpdate = () => isIos() || isPlayStation3();
+/** Shows ads in a player of its own, with a progress bar that the viewer can drag. */
+const mustSeekBack = () => isIos() || isWiiU();
+
+/** Plays ads in a media element, and makes up for what some devices tell wrongly of it. */
+export class AdVideoElement extends AdVideoPlayer {
+  private readonly sources = this.registerDisposable(new ListenerGroup(this));
+  private clickCapture: ClickCapture | undefined;
+  private loadTimeout = DEFAULT_LOAD_TIMEOUT;
+  private readonly loadTimer = this.registerDisposable(new OneShotTimer(() => this.onLoadTimeout()));
+  private fullscreenTimer: TimerHandle | undefined;
+  private resumeTimer: TimerHandle | undefined;
+  private isPausedByCall = false;
+  private lastLook = this.look();
+  // Of one file
+  private hasStarted = false;
+  private isLoaded = false;
+  private isNudged = false;
+  private isSeekingBack = false;
+  private furthestTime = 0;
+  /** The newest first. */
+  private recentTimes: readonly number[] = [];
+
+  constructor(readonly element: HTMLVideoElement) {
+    super();
+  }
+
+  private raise(event: AdVideoPlayerEvent): void {
+    this.dispatchEvent(event);
+  }
+
+  // One file
+
+  selectMediaFile(
+    files: readonly MediaFile[],
+    bitrate: number,
+    mimeTypes: readonly string[],
+    prefersServiceVideo: boolean,
+  ): MediaFile | undefined {
+    const serviceVideo = prefersServiceVideo && files.find(({ url }) => getVideoIdFromAdUrl(url));
+    if (serviceVideo) return serviceVideo;
+    const playable = files.filter(({ mimeType, url }) => url.trim() && isPlayableType(mimeType, this.element));
+    return selectAdMediaFile(playable, bitrate, mimeTypes);
+  }
+
+  getSupportedMimeTypes(): readonly string[] {
+    return adVideoMimeTypes.filter((type) => this.element.canPlayType(type));
+  }
+
+  setPlaybackOptions({ timeout }: AdPlaybackOptions): void {
+    this.loadTimeout = timeout > 0 ? timeout : DEFAULT_LOAD_TIMEOUT;
+  }
+
+  load(url: string): void {
+    this.resetAdVideoState();
+    if (url) this.element.src = url;
+    this.element.load();
+  }
+
+  unload(): void {
+    this.resetAdVideoState();
+    this.element.src = '';
+    this.element.load();
+  }
+
+  private resetAdVideoState(): void {
+    this.hasStarted = this.isLoaded = this.isNudged = this.isSeekingBack = false;
+    this.furthestTime = 0;
+    this.recentTimes = [];
+    this.loadTimer.stop();
+    clearInterval(this.resumeTimer);
+  }
+
+  getVideoUrl(): string {
+    return this.element.src;
+  }
+
+  play(): void {
+    this.isPausedByCall = false;
+    // Where nothing plays by itself, the time limit ends the wait.
+    this.element.play()?.catch(() => {});
+    if (!this.hasStarted) this.loadTimer.startTimerIfIdle(this.loadTimeout);
+  }
+
+  pause(): void {
+    this.isPausedByCall = true;
+    this.element.pause();
+    this.loadTimer.stop();
+  }
+
+  private onLoadTimeout(): void {
+    sendAdsSdkLogPing(LOAD_TIMEOUT_LOG_ID);
+    this.resetAdVideoState();
+    this.raise('mediaLoadTimeout');
+  }
+
+  // How the element stands
+
+  isPlaying(): boolean {
+    return this.hasStarted && !this.element.paused && !this.isEnded();
+  }
+
+  /** Some browsers pause what has ended. */
+  isPaused(): boolean {
+    const { currentTime, duration, paused } = this.element;
+    return paused && (!(isIos() || isBrisaBrowser()) || currentTime < duration);
+  }
+
+  isEnded(): boolean {
+    return this.element.ended;
+  }
+
+  isSeeking(): boolean {
+    return this.element.seeking;
+  }
+
+  isMuted(): boolean {
+    return this.element.muted;
+  }
+
+  setVolume(volume: number): void {
+    this.element.volume = volume;
+    this.element.muted = volume === 0;
+  }
+
+  getVolume(): number {
+    return this.element.volume;
+  }
+
+  setCurrentTime(time: number): void {
+    this.element.currentTime = time;
+  }
+
+  getCurrentTime(): number {
+    return this.element.currentTime;
+  }
+
+  /** An element that has ended may stand at 0 again. */
+  hasPlayedTo(time: number): boolean {
+    return (this.recentTimes.find((sample) => sample > 0) ?? -1) >= time;
+  }
+
+  getBufferedTime(): number {
+    const { buffered, currentTime } = this.element;
+    for (let i = buffered.length - 1; i >= 0; i--) if (buffered.start(i) <= currentTime) return buffered.end(i);
+    return 0;
+  }
+
+  getDuration(): number {
+    const { duration } = this.element;
+    return Number.isNaN(duration) ? -1 : duration;
+  }
+
+  getSize(): { width: number; height: number } {
+    const { offsetHeight: height, offsetWidth: width } = this.element;
+    return { width, height };
+  }
+
+  isFullscreen(): boolean {
+    return isElementFullscreen(this.element);
+  }
+
+  leaveFullscreen(): void {
+    const element = this.element as { webkitDisplayingFullscreen?: boolean; webkitExitFullscreen?(): void };
+    if (isHandheldIos() && element.webkitDisplayingFullscreen) element.webkitExitFullscreen?.();
+  }
+
+  getError(): AdError | undefined {
+    return undefined;
+  }
+
+  // What the element tells
+
+  startTracking(): void {
+    this.stopTracking();
+    const { element, sources } = this;
+    const tellsData = isPlayStation3() || getIosVersion() < 8;
+    sources.listen(element, forwardedMediaEvents, ({ type }: Event) => this.dispatchEvent(type));
+    sources.listen(element, 'canplay', this.nudge);
+    sources.listen(element, 'ended', this.onEnded);
+    sources.listen(element, 'webkitbeginfullscreen', () => this.raise('beginFullscreen'));
+    sources.listen(element, 'webkitendfullscreen', () => this.raise('endFullscreen'));
+    sources.listen(element, 'pause', this.onPause);
+    sources.listen(element, 'playing', this.onPlaying);
+    sources.listen(element, 'timeupdate', this.onTimeUpdate);
+    sources.listen(element, 'volumechange', () => this.raise('volumeChange'));
+    sources.listen(element, 'error', this.fail);
+    sources.listen(element, tellsData ? 'loadeddata' : 'canplay', this.onLoaded);
+    this.clickCapture = new ClickCapture();
+    this.clickCapture.attach(element);
+    sources.listen(this.clickCapture, 'click', () => this.raise('click'));
+    this.fullscreenTimer = setGuardedInterval(() => this.checkFullscreen(), FULLSCREEN_CHECK_MS);
+  }
+
+  stopTracking(): void {
+    this.clickCapture?.dispose();
+    clearInterval(this.fullscreenTimer);
+    this.sources.removeAll();
+    this.resetAdVideoState();
+  }
+
+  private onLoaded(): void {
+    if (this.isLoaded) return;
+    this.isLoaded = true;
+    this.raise('loaded');
+  }
+
+  /** Safari shows the first picture only after a seek. */
+  private nudge(): void {
+    if (this.isNudged || !isSafari() || userAgentContains('smart-tv') || userAgentContains('smarttv')) return;
+    this.isNudged = true;
+    this.element.currentTime = 0.001;
+  }
+
+  private onPlaying(): void {
+    this.raise('play');
+    if (!startsWithFirstUpdate()) this.markAdVideoStarted();
+  }
+
+  private markAdVideoStarted(): void {
+    if (this.hasStarted) return;
+    this.hasStarted = true;
+    this.loadTimer.stop();
+    this.raise('start');
+    // These play every video that way.
+    if (dravonVersion() < 3) this.raise('beginFullscreen');
+  }
+
+  private fail(): void {
+    this.loadTimer.stop();
+    this.raise('error');
+  }
+
+  private onTimeUpdate(): void {
+    const { currentTime, duration, ended } = this.element;
+    if (!this.hasStarted && startsWithFirstUpdate()) {
+      if (currentTime <= 0) return;
+      if (isPlayStation3() && ended && duration === 1) {
+        this.fail();
+        return;
+      }
+      this.markAdVideoStarted();
+    }
+    if (mustSeekBack()) {
+      this.isSeekingBack = currentTime > this.furthestTime + MAX_JUMP;
+      if (this.isSeekingBack) {
+        this.element.currentTime = this.furthestTime;
+        return;
+      }
+      this.furthestTime = Math.max(this.furthestTime, currentTime);
+    }
+    this.recentTimes = [currentTime, ...this.recentTimes].slice(0, SAMPLES);
+    this.raise('timeUpdate');
+  }
+
+  private onEnded(): void {
+    const isWhole = !mustSeekBack() || this.furthestTime >= this.element.duration - MAX_JUMP;
+    if (isWhole && !this.isSeekingBack) this.raise('end');
+  }
+
+  /** The system itself pauses for want of data, and leaves it at that. */
+  private onPause(): void {
+    const isShort = this.isSeekingBack || this.getBufferedTime() - this.getCurrentTime() < ENOUGH_BUFFERED;
+    if (!this.hasStarted || !isIos() || this.isPausedByCall || !isShort) {
+      this.raise('pause');
+      return;
+    }
+    clearInterval(this.resumeTimer);
+    this.resumeTimer = setGuardedInterval(() => this.resumeWhenBuffered(), RESUME_CHECK_MS);
+  }
+
+  private resumeWhenBuffered(): void {
+    const { currentTime, duration, ended, paused } = this.element;
+    const buffered = this.getBufferedTime() - currentTime;
+    const isEnough = buffered > 0 && (buffered >= ENOUGH_BUFFERED || duration - currentTime < ENOUGH_BUFFERED);
+    if (!ended && paused && !isEnough) return;
+    clearInterval(this.resumeTimer);
+    if (!ended && paused) this.play();
+  }
+
+  /** Not every browser tells of it. */
+  private checkFullscreen(): void {
+    const last = this.lastLook;
+    const look = this.look();
+    this.lastLook = look;
+    const isResized = look.width !== last.width || look.height !== last.height;
+    if (isResized && look.isFullscreen !== last.isFullscreen) {
+      this.raise(look.isFullscreen ? 'beginFullscreen' : 'endFullscreen');
+    }
+  }
+
+  private look() {
+    return { ...this.getSize(), isFullscreen: this.isFullscreen() };
+  }
+
+  protected override releaseResources(): void {
+    this.stopTracking();
+    super.releaseResources();
+  }
+}

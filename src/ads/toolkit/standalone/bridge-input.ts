@@ -1,0 +1,65 @@
+import { isIos, isSafari } from '../../../base/page/platform-tests';
+
+type ModifierKeys = Pick<MouseEventInit, 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey'>;
+
+/** What the viewer did in a frame, in the frame's own coordinates. */
+export interface MouseData extends ModifierKeys {
+  readonly detail: number;
+  readonly screenX: number;
+  readonly screenY: number;
+  readonly clientX: number;
+  readonly clientY: number;
+  readonly button: number;
+}
+
+type TouchPoint = Pick<Touch, 'identifier' | 'clientX' | 'clientY' | 'screenX' | 'screenY' | 'pageX' | 'pageY'>;
+
+export interface TouchData extends ModifierKeys {
+  readonly detail: number;
+  readonly touches: readonly TouchPoint[];
+  readonly targetTouches: readonly TouchPoint[];
+  readonly changedTouches: readonly TouchPoint[];
+}
+
+const common = { bubbles: true, cancelable: true, view: window };
+
+/** Lets the page around a frame see what the viewer does there, as if the frame were an element like others. */
+export function replayMouseEvent(frame: HTMLIFrameElement, type: string, data: MouseData): void {
+  const { left, top } = frame.getBoundingClientRect();
+  const { altKey, button, clientX, clientY, ctrlKey, detail, metaKey, screenX, screenY, shiftKey } = data;
+  const keys = { altKey, ctrlKey, metaKey, shiftKey };
+  const place = { screenX, screenY, clientX: clientX + left, clientY: clientY + top };
+  // Keys that follow are meant for the page. Safari would leave fullscreen.
+  if (!isSafari() || isIos() || !document.fullscreenElement) {
+    frame.blur();
+    window.focus();
+  }
+  frame.dispatchEvent(new MouseEvent(type, { ...common, ...keys, ...place, button, detail }));
+}
+
+export function replayTouchEvent(frame: HTMLIFrameElement, type: string, data: TouchData): void {
+  const { altKey, changedTouches, ctrlKey, detail, metaKey, shiftKey, targetTouches, touches } = data;
+  const toTouches = (points: readonly TouchPoint[]) => createTouchList(frame, points);
+  frame.dispatchEvent(
+    new TouchEvent(type, {
+      ...common,
+      ...{ altKey, ctrlKey, detail, metaKey, shiftKey },
+      touches: toTouches(touches),
+      targetTouches: toTouches(targetTouches),
+      changedTouches: toTouches(changedTouches),
+    }),
+  );
+}
+
+function createTouchList(frame: HTMLIFrameElement, points: readonly TouchPoint[]): Touch[] {
+  const { left, top } = frame.getBoundingClientRect();
+  return points.map(
+    ({ clientX, clientY, identifier, pageX, pageY, screenX, screenY }) =>
+      new Touch({
+        target: frame,
+        ...{ identifier, clientX, clientY, screenX, screenY },
+        pageX: pageX + left + window.scrollX,
+        pageY: pageY + top + window.scrollY,
+      }),
+  );
+}

@@ -1,0 +1,54 @@
+import { adsSdkSettings } from '../core/settings';
+import { AdDisplayContainer } from '../display/ad-display-container';
+import type { PlainPlayerApi } from '../display/chromeless-ad-player';
+import { StandaloneDisplay, type StandaloneParts } from '../display/standalone-display';
+import { adsManagers, createAdsManager, managerCombinations } from '../managers/create-ads-manager';
+import { VmapAdsManager } from '../managers/vmap-ads-manager';
+import { describePage, PlayerAdsLoader } from '../requests/ads-loader';
+import { AdVideoElement } from './ad-video-element';
+import { SdkBridgeFrame } from './bridge-frame';
+import { FlashVpaidAdsManager, SwfVpaidAdsManager } from './flash-vpaid-managers';
+import { syncPublisherTag } from './publisher-tag-sync';
+import { RemoteVideoProxy } from './remote-video-proxy';
+import { VideoDisplay } from './video-display';
+import { createWaterfallAdsManager } from './waterfall-ads-manager';
+
+const parts: StandaloneParts = {
+  createVideoDisplay: (container) => new VideoDisplay(container),
+  createVideoPlayer: (element) => new AdVideoElement(element),
+  createRemoteProxy: (element) => new RemoteVideoProxy(element),
+  createBridge: (container, display, owner) => new SdkBridgeFrame(container, display, owner),
+};
+
+const HOST_DELEGATED = 2;
+
+adsManagers.flash_vpaid = (ads) =>
+  adsSdkSettings.vpaidMode === HOST_DELEGATED ? new FlashVpaidAdsManager(ads) : new SwfVpaidAdsManager(ads);
+
+managerCombinations.waterfall = createWaterfallAdsManager;
+
+/** The place for ads in a page that has another player, or one whose API it hands over. */
+export function createStandaloneDisplay(
+  container: HTMLElement,
+  clickElement: HTMLElement | null = null,
+  playerApi?: PlainPlayerApi,
+): AdDisplayContainer {
+  return new AdDisplayContainer(
+    container,
+    clickElement,
+    playerApi,
+    () => '',
+    (box, player) => new StandaloneDisplay(box, player, parts),
+  );
+}
+
+/** Where such a page gets its ads from. */
+export function createStandaloneLoader(container: HTMLElement): PlayerAdsLoader {
+  const surroundings = describePage();
+  const { companionManager } = surroundings;
+  return new PlayerAdsLoader(
+    { createAdsManager, createScheduleManager: (schedule, loader) => new VmapAdsManager(schedule, loader) },
+    container,
+    { ...surroundings, startPublisherTagSync: (request) => syncPublisherTag(companionManager, request) },
+  );
+}

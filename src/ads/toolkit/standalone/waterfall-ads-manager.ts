@@ -1,0 +1,93 @@
+import type { Event } from '../../../base/events/event-dispatcher';
+import { AdError, AdErrorEvent, adErrors, createAdPlayError } from '../core/ad-errors';
+import type { AdsManager } from '../managers/ads-manager';
+import { createAdsManagerForType } from '../managers/create-ads-manager';
+import { ProxyAdsManager } from '../managers/proxy-ads-manager';
+import type { VastAd } from '../model/vast-ad';
+import { findWaterfallWithAdsLeft, markAdFailed } from '../requests/waterfall-list';
+
+/** Plays an ad that others stand in for: one that fails before it has started is replaced by the next. */
+export class WaterfallAdsManager extends ProxyAdsManager {
+  readonly kind = 'waterfall';
+  private hasStarted = false;
+  private isLoadedSent = false;
+
+  constructor(
+    delegate: AdsManager,
+    private readonly initialAd: VastAd,
+  ) {
+    super(delegate);
+  }
+
+  override getFirstAd(): VastAd {
+    return this.initialAd;
+  }
+
+  protected override hasNextAd(): boolean {
+    return findWaterfallWithAdsLeft(this.initialAd) !== undefined;
+  }
+
+  protected override relayEvent(event: Event): void {
+    if (event.type === 'loaded' && this.isLoadedSent) return;
+    this.isLoadedSent ||= event.type === 'loaded';
+    this.hasStarted ||= event.type === 'start';
+    super.relayEvent(event);
+  }
+
+  protected override onDelegateError(event: AdErrorEvent): void {
+    if (this.hasStarted) this.dispatchEvent(event);
+    else void this.replaceDelegate(event.error);
+  }
+
+  /** One that fails before its start may tell that it has ended, too. */
+  protected override onDelegateEnd(): void {
+    if (!this.hasStarted) return;
+    this.dispatchAdEvent('contentResumeRequested');
+    this.destroy();
+  }
+
+  private async replaceDelegate(failure: unknown): Promise<void> {
+    const failedAd = this.currentAd!;
+    markAdFailed(failedAd);
+    let ads: readonly VastAd[];
+    try {
+      const list = findWaterfallWithAdsLeft(failedAd);
+      if (!list) throw failure;
+      ads = await list.collectAllAds();
+    } catch {
+      this.giveUp(failure);
+      return;
+    }
+    if (!this.isDisposed()) this.playReplacement(ads[0], failure);
+  }
+
+  private giveUp(failure: unknown): void {
+    if (this.isDisposed()) return;
+    this.dispatchAdEvent('contentResumeRequested');
+    this.dispatchEvent(new AdErrorEvent(tellOutcome(adErrors.noReplacement, failure)));
+    this.destroy();
+  }
+
+  private playReplacement(ad: VastAd, failure: unknown): void {
+    this.dispatchAdEvent('log', tellOutcome(adErrors.replacedAd, failure));
+    const manager = createAdsManagerForType([ad]);
+    if (!manager) {
+      const cause = new Error('Ads manager creation failure, failed to determine ad type.');
+      this.dispatchEvent(new AdErrorEvent(createAdPlayError(adErrors.mediaFailed, cause)));
+      return;
+    }
+    this.releaseDelegate();
+    try {
+      this.startDelegate(manager);
+    } catch (error) {
+      void this.replaceDelegate(error);
+    }
+  }
+}
+
+const tellOutcome = ([code, message]: readonly [number, string], failure: unknown) =>
+  new AdError('adPlayError', code, message, failure);
+
+export function createWaterfallAdsManager(manager: AdsManager, ad: VastAd): AdsManager {
+  return findWaterfallWithAdsLeft(ad) ? new WaterfallAdsManager(manager, ad) : manager;
+}

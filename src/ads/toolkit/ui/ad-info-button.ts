@@ -1,0 +1,24 @@
+import { EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { renderTemplateToElement } from '../core/templates';
+import type { AdUiConfig } from './ad-ui-config';
+import { adInfoButtonTemplate } from './overlay-templates';
+
+/** Opens the popup that tells why an ad is shown, where the ad has no other UI. */
+export class AdInfoButton extends EventDispatcher {
+  private readonly element: HTMLElement;
+  private readonly sources = this.registerDisposable(new ListenerGroup(this));
+
+  constructor({ adInfoPopup, adInfoTooltip }: AdUiConfig, container: HTMLElement) {
+    super();
+    this.element = renderTemplateToElement(adInfoButtonTemplate(adInfoTooltip));
+    this.sources.listen(this.element, 'click', () =>
+      adInfoPopup?.openAdInfoPopup(this.element.closest('.html5-video-player'), this),
+    );
+    container.appendChild(this.element);
+  }
+
+  protected override releaseResources(): void {
+    this.element.remove();
+    super.releaseResources();
+  }
+}

@@ -1,0 +1,97 @@
+import { getPageGlobal } from '../../../base/page/page-globals';
+import { OneShotTimer } from '../../../base/timing/timers';
+import { getMessageField } from './ad-ui-config';
+import { type CssTransitionAnimation, fadeIn, opacityFade } from './css-transition';
+import { isDravon444, SkipControl } from './skip-control';
+
+const SINCE_OFFSET_MS = 15_000;
+const SINCE_ACTIVITY_MS = 300_000;
+/** For so long after a hover the button stays as it is. */
+const HOVER_MS = 5000;
+const DIM_OPACITY = 0.5;
+
+/** Fields of the settings. Of two that say the opposite, each may stand alone. */
+enum Field {
+  StaysBright = 8,
+  DimsLater = 9,
+  BrightensLater = 10,
+  SinceOffset = 11,
+  SinceActivity = 12,
+  Threshold = 13,
+  Opacity = 26,
+}
+
+/** Its button steps back when nobody has wanted it for a while. */
+export class FadingSkipControl extends SkipControl {
+  private readonly staysBright = this.isOn(Field.StaysBright);
+  private readonly brightensLater = this.isOn(Field.BrightensLater) || this.isOff(Field.DimsLater);
+  private readonly countsActivity = this.isOn(Field.SinceActivity) || this.isOff(Field.SinceOffset);
+  private readonly dimOpacity = Number(getMessageField(this.settings, Field.Opacity) ?? DIM_OPACITY) || 0;
+  private isDimmed = false;
+  private isHovered = false;
+  private fade: CssTransitionAnimation | undefined;
+  private readonly hoverTimer = this.registerDisposable(
+    new OneShotTimer(() => {
+      this.isHovered = false;
+    }, HOVER_MS),
+  );
+
+  private isOff(field: number): boolean {
+    const value = getMessageField(this.settings, field);
+    return value !== undefined && !value;
+  }
+
+  private getDimThreshold(): number {
+    const usual = this.countsActivity ? SINCE_ACTIVITY_MS : SINCE_OFFSET_MS;
+    return Number(getMessageField(this.settings, Field.Threshold) ?? usual);
+  }
+
+  /** Milliseconds. Pages without a clock for the viewer's activity answer none. */
+  private measureSkipElapsed(time: number): number | undefined {
+    if (!this.countsActivity) return 1000 * (time - (this.getOffset() ?? 0));
+    const getTimeSinceActive = getPageGlobal<() => unknown>('zv.util.activity.getTimeSinceActive');
+    return getTimeSinceActive && Number(getTimeSinceActive());
+  }
+
+  private mustBeDimmed(elapsed: number): boolean {
+    return elapsed >= this.getDimThreshold() !== this.brightensLater;
+  }
+
+  override update(time: number, duration: number): void {
+    super.update(time, duration);
+    if (!this.isSkippable() || this.staysBright || this.isHovered) return;
+    const elapsed = this.measureSkipElapsed(time);
+    if (elapsed && this.mustBeDimmed(elapsed) !== this.isDimmed && !isDravon444()) this.setDimmed(!this.isDimmed);
+  }
+
+  private setDimmed(isDimmed: boolean): void {
+    this.isDimmed = isDimmed;
+    const { dimOpacity, skipContainer } = this;
+    this.playFade(opacityFade(skipContainer, 0.5, 'ease-in', isDimmed ? 1 : dimOpacity, isDimmed ? dimOpacity : 1));
+  }
+
+  private playFade(fade: CssTransitionAnimation): void {
+    this.fade?.dispose();
+    this.fade = this.registerDisposable(fade);
+    fade.play();
+  }
+
+  protected override fadeSkipButtonIn(): void {
+    const elapsed = this.measureSkipElapsed(this.getOffset() ?? 0);
+    this.isDimmed = !this.staysBright && elapsed !== undefined && this.mustBeDimmed(elapsed);
+    const { dimOpacity, skipContainer } = this;
+    this.playFade(this.isDimmed ? opacityFade(skipContainer, 0.5, 'ease-in', 0, dimOpacity) : fadeIn(skipContainer));
+    if (this.staysBright) return;
+    this.sources.listen(this.container, 'mouseover', this.onMouseOver);
+    this.sources.listen(this.container, 'mouseout', () => this.hoverTimer.start());
+  }
+
+  private onMouseOver(): void {
+    this.hoverTimer.stop();
+    this.isHovered = true;
+    if (!this.isDimmed) return;
+    this.isDimmed = false;
+    this.fade?.dispose();
+    this.skipContainer.style.opacity = '1';
+  }
+}

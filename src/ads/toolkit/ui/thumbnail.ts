@@ -1,0 +1,17 @@
+import { getVideoThumbnailUrl } from '../model/ad-urls';
+import type { AdUiConfig } from './ad-ui-config';
+
+/** A picture of the video that the ad belongs to. Answers false when there is none, or none is wanted. */
+export function addContentThumbnail(
+  { contentVideoId, showContentThumbnail }: AdUiConfig,
+  parent: HTMLElement,
+): boolean {
+  const url = showContentThumbnail && getVideoThumbnailUrl(contentVideoId);
+  if (!url) return false;
+  const image = document.createElement('img');
+  image.className = 'videoAdUiPreSkipThumbnailImage';
+  image.alt = '';
+  image.src = url;
+  parent.appendChild(image);
+  return true;
+}
