@@ -65,7 +65,11 @@ test('a TV goes on with the video, is controlled from both ends, and hands it ba
   await pressOnTv('command=setSubtitlesTrack&videoId=zvSampleAll');
   await expect.poll(() => captions.getAttribute('aria-pressed')).toBe('false');
 
-  await playOn('This computer');
+  // Where the settings have no room, the way back has.
+  await page.evaluate('player.setSize(360, 203)');
+  await frame.getByTitle('Settings').waitFor({ state: 'hidden' });
+  await frame.getByTitle('Play on TV').dispatchEvent('click');
+  await frame.getByRole('menuitemradio', { name: 'This computer' }).click();
   await expect.poll(getTv).toMatchObject({ remotes: [] });
   await expect.poll(getOverlay).toBe('');
   await page.evaluate('player.playVideo()');

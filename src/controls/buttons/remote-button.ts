@@ -42,8 +42,9 @@ export class RemoteButton extends ControlButton {
     const receivers = api.getOption('remote', 'receivers');
     // The first one is this device.
     const hasScreens = Array.isArray(receivers) && receivers.length > 1;
-    this.setComponentVisible(hasScreens && api.getPlayerSize().width >= MINIMUM_WIDTH);
     const isCasting = hasScreens && Boolean(api.getOption('remote', 'casting'));
+    // However small the player is: nothing else leads back to it.
+    this.setComponentVisible(isCasting || (hasScreens && api.getPlayerSize().width >= MINIMUM_WIDTH));
     if (isCasting === this.isCasting) return;
     this.isCasting = isCasting;
     this.updateValue('icon', isCasting ? makeCastOnIcon() : makeCastOffIcon());
