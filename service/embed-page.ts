@@ -81,7 +81,12 @@ export function answerWatchPage(
   const hasModule = findModules(buildDir, playerFolder);
   const playerUrl = `${scripts}/${playerFolder}`;
   const page = describePage(url, videoId, catalogue.getVideo(videoId), undefined, playerUrl, hasModule);
-  Object.assign(page.PLAYER_CONFIG.args, { el: 'detailpage', is_embed: undefined, privembed: undefined, use_fast_sizing_on_watch_default: '0' });
+  Object.assign(page.PLAYER_CONFIG.args, {
+    el: 'detailpage',
+    is_embed: undefined,
+    privembed: undefined,
+    use_fast_sizing_on_watch_default: '0',
+  });
   return makeWatchPage(toScriptValue(page), scripts, !url.searchParams.has('plain'));
 }
 

@@ -69,7 +69,7 @@ export const makeLiveSamples = (event: LiveEvent): ({ id: string; title: string 
     title: 'Live clock with an ad break in every minute',
     live: { startTime: 0 },
     ads: { slots: '-1' },
-    info: { ...info, livestream: 1 },
+    info: { ...info, hlsdvr: 1, livestream: 1 },
     response,
   },
   {

@@ -48,16 +48,43 @@ test.each<[string, string, BrowserContextOptions, string[]]>([
   await page.close();
 });
 
-test('the toolkit in another frame plays an ad in the element of this one', async () => {
+test('the toolkit in another frame plays ads in the elements of this one, one loaded ahead', async () => {
   const page = await openToolkitPage('video', phone);
+  const [first, second] = [0, 1].map((index) => page.locator('#ads video').nth(index));
   await page.click('#drive');
   const bridge = page.frames().find((frame) => frame.url().includes('/bridge'))!;
   await bridge.waitForFunction(`heard.includes('timeupdate')`);
-  await page.locator('#ads video').first().click();
+  await page.evaluate(`document.querySelector('#ads video').pause()`);
+  await bridge.waitForFunction(`heard.includes('pause')`);
+  await page.click('#ads');
   await bridge.waitForFunction(`heard.includes('videoClick')`);
+
+  await bridge.evaluate(`
+    send('displayContainer', 'getPreloadDisplay');
+    send('preloadVideoDisplay', 'load', { videoUrl: '/ads/tea.mp4', mimeType: 'video/mp4' });
+    send('videoDisplay', 'play')`);
   await hurry(page);
   await bridge.waitForFunction(`heard.includes('end')`);
-  await page.locator('#ads video').first().waitFor({ state: 'hidden' });
+  await first.waitFor({ state: 'hidden' });
+  await bridge.evaluate(`
+    heard = [];
+    send('displayContainer', 'swapVideoDisplays');
+    send('videoDisplay', 'startTracking');
+    send('displayContainer', 'showVideo');
+    send('videoDisplay', 'play')`);
+  await bridge.waitForFunction(`heard.includes('timeupdate')`);
+  await second.waitFor({ state: 'visible' });
+  await page.close();
+});
+
+test('the page sees what the viewer does in the frame above it', async () => {
+  const page = await openToolkitPage('video');
+  const bridge = page.frames().find((frame) => frame.url().includes('/bridge'))!;
+  const place = page.evaluate(`new Promise((resolve) =>
+    document.querySelector('#ads').addEventListener('mousedown', (event) => resolve([event.clientX, event.clientY])))`);
+  const { x = 0, y = 0 } = (await page.locator('#ads').boundingBox()) ?? {};
+  await bridge.evaluate(`send('mouse', 'mousedown', { clientX: 10, clientY: 20 })`);
+  expect(await place).toEqual([Math.floor(x + 10), Math.floor(y + 20)]);
   await page.close();
 });
 

@@ -123,12 +123,12 @@ export function answerSurveyPage(): Answer {
 <title>Survey</title>
 <style>
   body { display: flex; flex-direction: column; align-items: center; justify-content: center; box-sizing: border-box;
-    height: 100vh; margin: 0; padding: 8px 16px 52px; color: #fff; font: 500 clamp(13px, 4.4vh, 20px) sans-serif; background: #1c1c1c; }
-  h1 { margin: 0 0 .8em; font-size: 1.3em; text-align: center; }
+    height: 100vh; margin: 0; padding: 8px 16px; color: #fff; font: 500 clamp(13px, 4.4vh, 20px) sans-serif; background: #1c1c1c; }
+  h1 { margin: 0 0 .6em; font-size: 1.3em; text-align: center; }
   main { display: grid; grid-template-columns: 1fr 1fr; gap: 8px; width: 100%; max-width: 520px; }
-  button { min-height: 40px; padding: 4px 12px; border: 0; border-radius: 2px; color: inherit; font: inherit; background: #444; cursor: pointer; }
+  button { min-height: min(40px, 22vh); padding: 4px 12px; border: 0; border-radius: 2px; color: inherit; font: inherit; background: #444; cursor: pointer; }
   button:hover, button:focus { background: #666; }
-  #skip { margin-top: 8px; background: none; }
+  #skip { margin-top: 2vh; background: none; }
 </style>
 <h1></h1><main></main><button id="skip">Skip survey</button>
 <script>

@@ -34,7 +34,7 @@ export const adSourceSamples: ({ id: string; title: string } & SampleExtras)[] =
     id: 'zvAdSchedule',
     title: 'A clock with an ad schedule',
     // Else the ads of a break are asked for when it is due.
-    flags: 'sdk_ad_prefetch_time_seconds=4&enable_midroll_notify=true',
+    flags: 'sdk_ad_prefetch_time_seconds=4&enable_midroll_notify=true&midroll_notify_time_seconds=5',
     ads: { slots: '0', getArgs: (origin) => ({ vmap: writeSchedule(origin), ...fades }) },
   },
 ];

@@ -66,7 +66,7 @@ export const pageAdAnswers: Record<string, (url: URL) => string> = {
 
 const getPicture = (origin: string) => `${origin}/vi/zvShelf/default.jpg`;
 
-const escape = (text: string) => text.replace(/[<&"]/g, (c) => `&#${c.charCodeAt(0)};`);
+const escapeValue = (text: string) => text.replace(/[<&"]/g, (c) => `&#${c.charCodeAt(0)};`);
 
 const getPing = (origin: string, id: string, event: string) => `${origin}/ads/track?ad=${id}&amp;event=${event}`;
 
@@ -81,8 +81,8 @@ function writeAd(origin: string, id: string, system: string, creatives: string, 
 
 function writeCard(origin: string, [headline, price, merchant, rating]: (typeof products)[number]): string {
   return `<card type="TYPE_PRODUCT" teaser_text="Things that turn"><placement show_in_promotion_shelf="true"/>
-<product_card headline="${escape(headline)}"><image image_url="${getPicture(origin)}"/>
-<offer price="${price}" merchant="${escape(merchant)}" rating="${rating}" review_text="(${Math.round(rating * 31)})">
+<product_card headline="${escapeValue(headline)}"><image image_url="${getPicture(origin)}"/>
+<offer price="${price}" merchant="${escapeValue(merchant)}" rating="${rating}" review_text="(${Math.round(rating * 31)})">
 <action target="${origin}/ads/advertiser?ad=tea"/>
 <event type="TYPE_IMPRESSION_GALLERY" base_url="${getPing(origin, 'shelf', 'shown')}&amp;by=[TRIGGER_TYPE]"/>
 </offer></product_card></card>`;

@@ -34,6 +34,7 @@ export function answerToolkitPage({ url }: ReceivedRequest, playerFolder: string
 #player { position: relative; width: 100%; max-width: 640px; aspect-ratio: 16/9; background: #000 }
 #player > *, #vak-chromeless-video { position: absolute; width: 100%; height: 100%; max-width: none; max-height: none }
 #ads:not(.playing) { visibility: hidden }
+div#vak-chromeless-video { pointer-events: none }
 button { min-height: 44px; margin: 12px 8px 0 0; padding: 0 16px; font: inherit }
 </style>
 <div id="player">

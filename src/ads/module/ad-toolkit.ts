@@ -7,7 +7,6 @@ import type { PlayerStateChange } from '../../player/state/player-state';
 import { adsSdkSession, drawRandomId } from '../toolkit/core/session';
 import { adsSdkSettings } from '../toolkit/core/settings';
 import { AdDisplayContainer } from '../toolkit/display/ad-display-container';
-import { CompanionManager } from '../toolkit/display/companion-manager';
 import { createAdsManager } from '../toolkit/managers/create-ads-manager';
 import { VmapAdsManager } from '../toolkit/managers/vmap-ads-manager';
 import type { CuePointSchedule } from '../toolkit/model/ad-break-schedule';
@@ -62,9 +61,7 @@ export class AdToolkit extends Disposable {
     const createScheduleManager = (schedule: CuePointSchedule, loader: AdsLoader) =>
       new VmapAdsManager(schedule, loader);
     this.adsLoader = this.registerDisposable(
-      new PlayerAdsLoader({ createAdsManager, createScheduleManager }, adContainer, {
-        companionManager: new CompanionManager(),
-      }),
+      new PlayerAdsLoader({ createAdsManager, createScheduleManager }, adContainer),
     );
   }
 }

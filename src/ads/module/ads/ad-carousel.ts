@@ -4,7 +4,7 @@ import { UiElement, type UiTemplate } from '../../../ui/ui-component';
 const makeButton = (name: 'prev' | 'next', title: string): UiTemplate => ({
   tag: 'button',
   classes: ['ad-carousel-nav-button', `ad-carousel-nav-${name}`],
-  attributes: { type: 'button' },
+  attributes: { type: 'button', 'aria-label': title },
   children: [
     {
       tag: 'span',

@@ -25,7 +25,10 @@ export class IframeLoadWatcher extends EventDispatcher {
   }
 
   private isIframeDocumentReady(): boolean {
-    const body = getIframeBody(this.iframe);
+    const { contentDocument, isConnected } = this.iframe;
+    // That of another site can't be read, but it has come.
+    if (!contentDocument) return isConnected;
+    const { body } = contentDocument;
     return Boolean(this.requiresContent ? body?.firstChild : body);
   }
 

@@ -7,6 +7,7 @@ import { AdEvent } from '../core/ad-event';
 import { forwardedEventNames } from '../core/ad-events';
 import { type AdsRenderingSettings, adsSdkSettings } from '../core/settings';
 import type { DisplayContainerView } from '../display/ad-display-container';
+import type { CompanionManager } from '../display/companion-manager';
 import { type AdBreakSource, PREROLL_OFFSET } from '../model/ad-break-schedule';
 import { isLargeContextualNonLinear } from '../model/ad-systems';
 import { CompanionCreative } from '../model/resource-creatives';
@@ -15,7 +16,6 @@ import { type AdsLoader, makeEmptyCompanionAd } from '../requests/ads-loader';
 import { sendAdsSdkLogPing } from '../tracking/log-ping';
 import { AdBreakAnswers } from './ad-break-answers';
 import type { AdsManager, ViewMode } from './ads-manager';
-import type { CompanionManager } from './companion-hand-off';
 import { createAdsManager } from './create-ads-manager';
 
 /** Under which the ad network counts what becomes of schedules. */

@@ -7,6 +7,7 @@ import { AdsRenderingSettings, adsSdkSettings } from '../core/settings';
 import type { DisplayContainerView } from '../display/ad-display-container';
 import type { AdUi } from '../display/ad-ui';
 import type { AdVideoPlayer } from '../display/ad-video-player';
+import type { CompanionManager } from '../display/companion-manager';
 import { buildErrorMacros } from '../model/ad-macros';
 import { CompanionEventRelay } from '../model/companions';
 import type { VastAd } from '../model/vast-ad';
@@ -16,7 +17,7 @@ import { openUrlInNewWindow, sendTrackingPings } from '../tracking/tracking-urls
 import { ActivityLink } from './activity-link';
 import { AdEventTracker } from './ad-event-tracker';
 import type { AdEventData, AdEventType, AdsManagerEvents } from './ads-manager-events';
-import { CompanionHandOff, type CompanionManager } from './companion-hand-off';
+import { CompanionHandOff } from './companion-hand-off';
 import { mergeRenderingSettings } from './rendering-settings';
 
 /** Tells managers apart without importing them all. A new kind adds its name. */
@@ -316,7 +317,7 @@ export abstract class AdsManager extends EventDispatcher {
 
   /** For an ad that shows nothing but its companions: they are seen in its place. */
   leaveImpressionToCompanions(): void {
-    const service = this.companions.manager?.getCompanionService?.();
+    const service = this.companions.manager?.getCompanionService();
     if (service && this.currentAd) service.impressionUrls = this.currentAd.impressionUrls.splice(0);
   }
 
@@ -328,7 +329,9 @@ export abstract class AdsManager extends EventDispatcher {
 
   /** For managers without an event monitor: how the ad was seen. */
   protected onActivityMonitorEvent({ type, data }: AdEvent): void {
-    const name = type === 'externalActivityEvent' ? (data as ActivityEventData).eventName : type;
+    const { eventName, queryId } = data as ActivityEventData;
+    if (queryId !== this.currentAd?.instanceId) return;
+    const name = type === 'externalActivityEvent' ? eventName : type;
     const known = viewabilityImpressionNames.find((other) => other === name);
     if (known) this.reportAdEvent(known);
   }

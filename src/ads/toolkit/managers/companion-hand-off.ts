@@ -1,18 +1,9 @@
 import { Disposable } from '../../../base/events/disposable';
 import { type EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
 import { adErrors, createAdPlayError } from '../core/ad-errors';
+import type { CompanionManager } from '../display/companion-manager';
 import type { VastAd } from '../model/vast-ad';
 import { makeEmptyCompanionAd } from '../requests/ads-loader';
-
-/** Shows companions in the places that the page has for them. */
-export interface CompanionManager extends EventDispatcher {
-  /** What it answers tells "companion_impression" and "companion_click". */
-  fillCompanionSlots(ad: VastAd): EventDispatcher | undefined;
-  /** Answers false once an ad's servers wanted companions that can't be shown. */
-  hasCompanions(): boolean;
-  /** What it knows of the page's own ad library. */
-  getCompanionService?(): { impressionUrls: readonly string[]; resetVideoSession(sessionId: number): void } | undefined;
-}
 
 /** Gives an ad's companions to whoever shows them. */
 export class CompanionHandOff extends Disposable {

@@ -60,6 +60,8 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     if (this.isDisposed()) return;
     if (this.isLarge() && !this.isContentPaused) {
       this.isContentPaused = true;
+      // Its owner asks again when the creative is gone.
+      this.getCurrentAd().reportedLinearity = true;
       this.dispatchAdEvent('contentPauseRequested');
       if (this.isDisposed()) return;
     }

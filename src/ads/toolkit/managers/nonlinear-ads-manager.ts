@@ -3,7 +3,6 @@ import { setElementClass } from '../../../base/dom/element-classes';
 import { EventDispatcher } from '../../../base/events/event-dispatcher';
 import { translateMessage } from '../../../base/page/message-table';
 import { adErrors, createAdPlayError } from '../core/ad-errors';
-import type { AdEvent } from '../core/ad-event';
 import { getElementBounds } from '../core/element-measures';
 import { adsSdkSettings } from '../core/settings';
 import { renderTemplateToElement } from '../core/templates';
@@ -12,7 +11,6 @@ import { buildTrackingMacros } from '../model/ad-macros';
 import type { Creative } from '../model/creatives';
 import { CompanionCreative, type Size } from '../model/resource-creatives';
 import type { VastAd } from '../model/vast-ad';
-import type { ActivityEventData } from '../tracking/activity-events';
 import { getLatencyLogger } from '../tracking/latency-logger';
 import { sendAdsSdkLogPing } from '../tracking/log-ping';
 import { AdInfoPopup } from '../ui/ad-info-popup';
@@ -41,10 +39,6 @@ export class NonlinearAdsManager extends AdsManager {
     super.init(viewMode);
     const types = ['measurable_impression', 'viewable_impression', 'externalActivityEvent'];
     this.events.listen(getActivityEvents(), types, this.onActivityMonitorEvent);
-  }
-
-  protected override onActivityMonitorEvent(event: AdEvent): void {
-    if ((event.data as ActivityEventData).queryId === this.currentAd?.instanceId) super.onActivityMonitorEvent(event);
   }
 
   /** Throws when there is nothing to show, or no room for it. */

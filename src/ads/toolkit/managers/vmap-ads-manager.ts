@@ -6,6 +6,7 @@ import { forwardedEventNames } from '../core/ad-events';
 import { adsSdkSession } from '../core/session';
 import { type AdsRenderingSettings, adsSdkSettings, getAdsSdkFlags } from '../core/settings';
 import type { DisplayContainerView } from '../display/ad-display-container';
+import type { CompanionManager } from '../display/companion-manager';
 import { type CuePointSchedule, POSTROLL_OFFSET, PREROLL_OFFSET } from '../model/ad-break-schedule';
 import type { VastAd } from '../model/vast-ad';
 import type { AdsLoader, ContentCompleteEvent } from '../requests/ads-loader';
@@ -13,7 +14,6 @@ import { sendAdsSdkLogPing } from '../tracking/log-ping';
 import { AdBreakController, type AdBreakOwner, SCHEDULE_LOG_ID } from './ad-break-controller';
 import type { AdContent, AdsManager, ViewMode } from './ads-manager';
 import type { AdEventData, AdEventType } from './ads-manager-events';
-import type { CompanionManager } from './companion-hand-off';
 import { CueEntry, CueTracker, type CueTrackerConfig, type CueTrackerEvent } from './cue-tracker';
 import { DelegatingAdsManager } from './delegating-ads-manager';
 import { AdBreakFrequencyCap } from './frequency-cap';
@@ -250,7 +250,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
 
   private resetAdSession(): void {
     this.loader.resetAdSession();
-    this.companionManager?.getCompanionService?.()?.resetVideoSession(adsSdkSession.sessionId);
+    this.companionManager?.getCompanionService().resetVideoSession(adsSdkSession.sessionId);
   }
 
   /** Ends the break that plays, not the schedule. */

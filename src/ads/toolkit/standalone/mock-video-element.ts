@@ -23,10 +23,11 @@ const TICK_MS = 10;
 const FILLED = 'position:absolute;width:100%;height:100%;top:0px;left:0px;';
 const playableTypes: Readonly<Record<string, string>> = { 'video/mp4': 'probably', 'video/ogg': 'maybe' };
 
-/** What users of a media element may do with it. */
-const members = [
-  ...['autoplay', 'buffered', 'canPlayType', 'controls', 'currentTime', 'duration', 'load', 'loop', 'muted', 'pause'],
-  ...['paused', 'play', 'playbackRate', 'src', 'volume'],
+/** What users of a media element find there. */
+const methods = ['canPlayType', 'load', 'pause', 'play'] as const;
+const properties = [
+  ...['autoplay', 'buffered', 'controls', 'currentTime', 'duration', 'loop', 'muted', 'paused', 'playbackRate'],
+  ...['src', 'volume'],
 ] as const;
 
 /** Plays nothing, but takes its time and tells of it like a media element. Its element shows how it stands. */
@@ -51,11 +52,11 @@ export class MockVideoElement extends Disposable {
   constructor() {
     super();
     const { element } = this;
-    for (const name of members) {
-      const value = this[name];
+    for (const name of methods) Object.assign(element, { [name]: this[name].bind(this) });
+    for (const name of properties) {
       Object.defineProperty(element, name, {
-        get: () => (typeof value === 'function' ? value.bind(this) : this[name]),
-        set: (changed) => Object.assign(this, { [name]: changed }),
+        get: () => this[name as keyof this],
+        set: (value) => Object.assign(this, { [name]: value }),
       });
     }
     element.style.cssText = FILLED;

@@ -1,0 +1,124 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { urlShortener } from '../../../base/page/ad-server-settings';
+import { PlayerModuleApi } from '../../../player/api/module-api';
+import { FakeApplication } from '../../../player/app/fake-application';
+import { VideoData } from '../../../videodata/video-data';
+import { AdsManager } from '../../toolkit/managers/ads-manager';
+import { LinearCreative } from '../../toolkit/model/creatives';
+import { VastAd } from '../../toolkit/model/vast-ad';
+import { AdsManagerLoadedEvent, PlayerAdsLoader } from '../../toolkit/requests/ads-loader';
+import { AdModule } from '../ad-module';
+
+class FakeManager extends AdsManager {
+  override readonly kind = 'video';
+}
+
+let application: FakeApplication;
+let module: AdModule;
+let answer: VastAd | undefined;
+
+/** Everything that is asked for gets the same answer. */
+function create(args: Record<string, unknown>) {
+  const requests = vi.spyOn(PlayerAdsLoader.prototype, 'requestPlayerAds').mockImplementation(function (
+    this: unknown,
+    _request,
+    context,
+  ) {
+    const loader = this as PlayerAdsLoader;
+    if (answer) loader.dispatchEvent(new AdsManagerLoadedEvent(new FakeManager([answer]), context));
+    return () => {};
+  });
+  application = new FakeApplication({});
+  application.players.mainPlayer.videoData = new VideoData({ length_seconds: '100', video_id: 'vid', ...args });
+  module = new AdModule(application, new PlayerModuleApi(application, 1));
+  module.create();
+  return { requests, adBreak: module.scheduler!.breaks[0] };
+}
+
+afterEach(() => {
+  module.dispose();
+  application.dispose();
+  answer = undefined;
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+const rondel = { tpas_ad_type_id: 1, tpas_partner_id: 'p', tpas_video_id: 't' };
+
+test.for<[name: string, args: Record<string, unknown>, tags: (string | RegExp)[]]>([
+  [
+    'contextual network',
+    { morv: 1, instream: 1, zelt_ad_tag: 'http://ads.example/a?b=1' },
+    ['//ads.example/a?b=1&videoad_start_delay=0'],
+  ],
+  [
+    'contextual network, for an overlay',
+    { zelt: 1, sffb: 1, zelt_ad_tag: '//a.example/', zelt_invideo_ad_tag: '//o.example/', ad_slots: '30' },
+    ['//o.example/?videoad_start_delay=30000'],
+  ],
+  ['partner with a tag', { ...rondel, instream: 1, rondel_ad_tag: '//tag.example/' }, ['//tag.example/']],
+  [
+    'partner without one for this place',
+    { ...rondel, instream: 1, mpu: 1, ad_slots: '30', rondel_ad_tag: '//tag.example/' },
+    [
+      /\/ad\/g\/1\?nw=10613&asnw=p&.*midroll&crtp=zuvio&flag=[^;]*;.*_fw_zv_type=long;slid=midroll1&ptgt=a&slau=midroll%3Bvideo&tpos=30;slid=page_display1.*;slid=dis&/,
+    ],
+  ],
+  ['partner who hasn’t named the video', { ...rondel, tpas_video_id: undefined, instream: 1 }, []],
+])('the tag of the %s', ([, args, tags]) => {
+  const { requests } = create(args);
+  const sent = requests.mock.calls.map(([{ adTagUrl }]) => adTagUrl);
+  expect(sent).toHaveLength(tags.length);
+  tags.forEach((tag, i) => expect(sent[i]).toEqual(tag instanceof RegExp ? expect.stringMatching(tag) : tag));
+});
+
+const tapwell = { tpwl: 1, invideo: 1, sffb: 1, ad_tag: '//ads.example/' };
+const outside = { clickThroughUrl: 'https://shop.example/' };
+
+test.for<[name: string, args: Record<string, unknown>, ad: object, format: string | undefined, second: number]>([
+  ['an overlay', tapwell, {}, '1_1', 0],
+  ['one from the network, which leaves the start alone', { zelt: 1, sffb: 1, zelt_ad_tag: '//a/' }, {}, '2_1', 10],
+  ['one that only shows companions', tapwell, { adParameters: { HideMaster: 'true' } }, '1_3', 0],
+  ['one that only wants to be counted', tapwell, { adParameters: { rm: '1' } }, undefined, 0],
+  ['a video', { tpwl: 1, instream: 1, ad_tag: '//a/' }, { isLinear: true, ...outside }, '1_2', 0],
+  [
+    'a video that leads away from a zenicast',
+    { tpwl: 1, instream: 1, ad_tag: '//a/', zenicast_playback: 1 },
+    { isLinear: true, ...outside },
+    undefined,
+    0,
+  ],
+])(
+  'what becomes of %s',
+  ([, args, { isLinear = false, ...creative }, format, second]: [
+    string,
+    Record<string, unknown>,
+    { isLinear?: boolean },
+    string | undefined,
+    number,
+  ]) => {
+    answer = Object.assign(new VastAd(), { id: 'a', reportedLinearity: isLinear });
+    answer.setSelectedCreative(Object.assign(new LinearCreative(), creative));
+    const { adBreak } = create(args);
+    expect(adBreak.ad?.getAdFormatCode()).toBe(format);
+    expect(adBreak.position.getAdBreakOffset()).toBe(second);
+  },
+);
+
+test('an ad on trial may hide behind a short link', async () => {
+  const sent: string[] = [];
+  vi.spyOn(XMLHttpRequest.prototype, 'open').mockImplementation((_method: string, url: string | URL) => {
+    sent.push(String(url));
+  });
+  vi.spyOn(XMLHttpRequest.prototype, 'send').mockImplementation(() => {});
+  const link = `https://${urlShortener.linkHost}/x?a=1&key=other`;
+  const args = { forced_ad: 1, force_ad_type: 'instream', force_ad_url: link };
+  create(args);
+  expect(sent).toEqual([]);
+  module.dispose();
+  urlShortener.key = 'KEY';
+  create(args);
+  urlShortener.key = '';
+  const { searchParams } = new URL(sent[0]);
+  expect([searchParams.getAll('key'), searchParams.get('shortUrl')]).toEqual([['KEY'], link]);
+});

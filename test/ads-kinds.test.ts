@@ -1,0 +1,76 @@
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { command, openAdPlayer, waitForVideo } from './ad-page';
+import { type LocalPages, openLocalPages } from './local-pages';
+
+let pages: LocalPages;
+
+beforeAll(async () => {
+  pages = await openLocalPages();
+});
+afterAll(() => pages?.close());
+
+/** What became of the ads, as their server heard it, sooner or later. */
+const expectTracked = (ads: Record<string, string>) =>
+  expect
+    .poll(() => {
+      const tracked = pages.service.getRequests('ad').filter(({ url }) => url.pathname === '/ads/track');
+      const getEvents = (ad: string) =>
+        tracked.filter(({ url }) => url.searchParams.get('ad') === ad).map(({ url }) => url.searchParams.get('event'));
+      return Object.fromEntries(Object.keys(ads).map((ad) => [ad, getEvents(ad).sort().join(' ')]));
+    })
+    .toEqual(ads);
+
+const waitForTime = (page: Page, seconds: number) =>
+  page.waitForFunction(`document.querySelector('video')?.currentTime > ${seconds}`);
+
+test('overlays leave video and controls usable, a large one stops the video, and one without room never shows', async () => {
+  const page = await openAdPlayer(pages, 'zvAdOverlays');
+  const picture = page.locator('.ad-overlay .image-container img');
+  await picture.waitFor();
+  const time = await page.evaluate<number>(`document.querySelector('video').currentTime`);
+  await waitForTime(page, time + 0.5);
+  await page.locator('.zvp-play-button').click();
+  await page.waitForFunction(`document.querySelector('video').paused`);
+  const [advertiser] = await Promise.all([page.waitForEvent('popup'), picture.click()]);
+  await advertiser.close();
+  await page.getByRole('button', { name: 'Close' }).click();
+  await picture.waitFor({ state: 'detached' });
+  await command(page, 'playVideo()');
+
+  await command(page, 'seekTo(14.9, true)');
+  await page.getByRole('link', { name: 'Paper Boat Tea' }).waitFor();
+  await waitForTime(page, 16);
+  await command(page, 'seekTo(29.9, true)');
+  await page.getByRole('button', { name: 'Skip Ad' }).click();
+  await waitForVideo(page);
+  await waitForTime(page, 30);
+  await command(page, 'seekTo(44.9, true)');
+  await waitForTime(page, 46);
+  expect(await page.locator('.ad-container > *').count()).toBe(0);
+  await expectTracked({
+    banner: 'click close impression start',
+    text1: 'impression start',
+    text2: '',
+    large: 'close impression start',
+    huge: 'error501',
+  });
+  await page.close();
+});
+
+test('a survey is answered or skipped before the video, or never loads', async () => {
+  for (const [button, survey] of [
+    ['Now and then', 'answer complete impression start survey_question_displayed'],
+    ['Skip survey', 'impression skip start survey_question_displayed'],
+  ]) {
+    const page = await openAdPlayer(pages, 'zvAdSurvey');
+    await page.frameLocator('.ad-container iframe').getByRole('button', { name: button }).click();
+    await waitForVideo(page);
+    await expectTracked({ survey });
+    await page.close();
+  }
+  const page = await openAdPlayer(pages, 'zvAdSurvey', (opened) => opened.route('**/survey_en.html*', () => {}));
+  await waitForVideo(page);
+  await expectTracked({ survey: 'error402' });
+  await page.close();
+});

@@ -1,0 +1,71 @@
+import type { Page } from 'playwright';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type LocalPages, openLocalPages } from './local-pages';
+
+let pages: LocalPages;
+
+beforeAll(async () => {
+  pages = await openLocalPages();
+});
+afterAll(() => pages?.close());
+
+async function openWatchPage(query: string): Promise<{ page: Page; errors: Error[] }> {
+  const page = await pages.browser.newPage({ viewport: { width: 1280, height: 720 } });
+  const errors: Error[] = [];
+  page.on('pageerror', (error) => errors.push(error));
+  pages.service.requests.length = 0;
+  await page.goto(`${pages.service.origin}/watch?${query}&autoplay=1`);
+  return { page, errors };
+}
+
+const countTracked = (event: string) =>
+  pages.service.getRequests('ad').filter(({ url }) => url.searchParams.get('event') === event).length;
+
+test('an ad fills the slot beside the player, and a button there tells why it is shown', async () => {
+  const { page } = await openWatchPage('v=zvAdBeside');
+  await page.frameLocator('#slot iframe').getByRole('img').waitFor();
+  const button = page.locator('#reasons').getByRole('button', { name: 'Why this ad?' });
+  const dialog = page.locator('#reasons').getByRole('dialog');
+  await button.focus();
+  await page.keyboard.press('Enter');
+  await dialog.getByText('The time of the day').waitFor();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  await dialog.waitFor({ state: 'hidden' });
+  expect(await button.evaluate((element) => element === document.activeElement)).toBe(true);
+  await button.click();
+  await dialog.waitFor();
+  await page.locator('h1').click();
+  await dialog.waitFor({ state: 'hidden' });
+  // However often the viewer asks.
+  await expect.poll(() => ['why_this_ad_url', 'why_this_ad_got_it'].map(countTracked)).toEqual([1, 1]);
+  await page.close();
+});
+
+test('products stand on a shelf, a page per arrow', async () => {
+  const { page } = await openWatchPage('v=zvShelf');
+  const shelf = page.locator('#shelf');
+  const seen = shelf.getByRole('link');
+  await expect.poll(() => seen.count()).toBe(5);
+  await shelf.getByRole('button', { name: 'Next' }).press('Enter');
+  await expect.poll(() => seen.count()).toBe(2);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => seen.count()).toBe(5);
+  const [product] = await Promise.all([page.waitForEvent('popup'), seen.first().click()]);
+  await product.waitForURL('**/ads/advertiser?ad=tea');
+  await shelf.getByRole('button', { name: 'Why this ad?' }).click();
+  await shelf.getByText('You are seeing this product').waitFor();
+  await page.close();
+});
+
+test.for(['zvAdBeside', 'zvShelf'])('a page without places for ads plays %s all the same', async (videoId) => {
+  const { page, errors } = await openWatchPage(`v=${videoId}&plain`);
+  const skip = page.getByRole('button', { name: 'Skip Ad' });
+  if (videoId === 'zvAdBeside') await skip.click();
+  await page.waitForFunction(
+    `!document.querySelector('.ad-interrupting') && document.querySelector('video')?.currentTime > 0`,
+  );
+  expect(errors).toEqual([]);
+  await page.close();
+});
