@@ -40,7 +40,6 @@ afterEach(() => {
   application.dispose();
   answer = undefined;
   vi.restoreAllMocks();
-  vi.unstubAllGlobals();
 });
 
 const rondel = { tpas_ad_type_id: 1, tpas_partner_id: 'p', tpas_video_id: 't' };
@@ -68,42 +67,29 @@ test.for<[name: string, args: Record<string, unknown>, tags: (string | RegExp)[]
 ])('the tag of the %s', ([, args, tags]) => {
   const { requests } = create(args);
   const sent = requests.mock.calls.map(([{ adTagUrl }]) => adTagUrl);
-  expect(sent).toHaveLength(tags.length);
-  tags.forEach((tag, i) => expect(sent[i]).toEqual(tag instanceof RegExp ? expect.stringMatching(tag) : tag));
+  expect(sent).toEqual(tags.map((tag) => (tag instanceof RegExp ? expect.stringMatching(tag) : tag)));
 });
 
 const tapwell = { tpwl: 1, invideo: 1, sffb: 1, ad_tag: '//ads.example/' };
+const contextual = { zelt: 1, sffb: 1, zelt_ad_tag: '//a/' };
 const outside = { clickThroughUrl: 'https://shop.example/' };
 
-test.for<[name: string, args: Record<string, unknown>, ad: object, format: string | undefined, second: number]>([
-  ['an overlay', tapwell, {}, '1_1', 0],
-  ['one from the network, which leaves the start alone', { zelt: 1, sffb: 1, zelt_ad_tag: '//a/' }, {}, '2_1', 10],
-  ['one that only shows companions', tapwell, { adParameters: { HideMaster: 'true' } }, '1_3', 0],
-  ['one that only wants to be counted', tapwell, { adParameters: { rm: '1' } }, undefined, 0],
-  ['a video', { tpwl: 1, instream: 1, ad_tag: '//a/' }, { isLinear: true, ...outside }, '1_2', 0],
-  [
-    'a video that leads away from a zenicast',
-    { tpwl: 1, instream: 1, ad_tag: '//a/', zenicast_playback: 1 },
-    { isLinear: true, ...outside },
-    undefined,
-    0,
-  ],
-])(
-  'what becomes of %s',
-  ([, args, { isLinear = false, ...creative }, format, second]: [
-    string,
-    Record<string, unknown>,
-    { isLinear?: boolean },
-    string | undefined,
-    number,
-  ]) => {
-    answer = Object.assign(new VastAd(), { id: 'a', reportedLinearity: isLinear });
-    answer.setSelectedCreative(Object.assign(new LinearCreative(), creative));
-    const { adBreak } = create(args);
-    expect(adBreak.ad?.getAdFormatCode()).toBe(format);
-    expect(adBreak.position.getAdBreakOffset()).toBe(second);
-  },
-);
+test.for<
+  [name: string, args: Record<string, unknown>, isLinear: boolean, creative: object, format?: string, second?: number]
+>([
+  ['an overlay', tapwell, false, {}, '1_1'],
+  ['one from the network, which leaves the start alone', contextual, false, {}, '2_1', 10],
+  ['one that only shows companions', tapwell, false, { adParameters: { HideMaster: 'true' } }, '1_3'],
+  ['one that only wants to be counted', tapwell, false, { adParameters: { rm: '1' } }],
+  ['a video', { ...tapwell, instream: 1 }, true, outside, '1_2'],
+  ['a video that leads away from a zenicast', { ...tapwell, instream: 1, zenicast_playback: 1 }, true, outside],
+])('what becomes of %s', ([, args, reportedLinearity, creative, format, second = 0]) => {
+  answer = Object.assign(new VastAd(), { id: 'a', reportedLinearity });
+  answer.setSelectedCreative(Object.assign(new LinearCreative(), creative));
+  const { adBreak } = create(args);
+  expect(adBreak.ad?.getAdFormatCode()).toBe(format);
+  expect(adBreak.position.getAdBreakOffset()).toBe(second);
+});
 
 test('an ad on trial may hide behind a short link', async () => {
   const sent: string[] = [];

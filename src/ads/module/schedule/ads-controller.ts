@@ -205,17 +205,33 @@ export class AdsController extends Disposable {
   }
 
   private onContentPauseRequested(event: AdEvent): void {
-    const { adsManager, module } = this;
-    this.disposeCurrentAd();
     const ad = event.getAd();
+    if (this.currentAd && ad === this.toolkitAd) return;
+    this.disposeCurrentAd();
     this.toolkitAd = ad;
-    if (!adsManager || !ad?.isLinear()) return;
+    if (ad?.isLinear()) this.interruptContent(ad);
+  }
+
+  private interruptContent(ad: VastAd): void {
+    const { adsManager, module } = this;
+    if (!adsManager) return;
     const breakTime = adsManager.getCurrentAdBreak()?.timeOffset ?? 0;
     this.interruptedAt = breakTime;
     if (breakTime !== 0) startCsiAction('video_to_ad', ['apbs']);
     module.interruptContent();
     this.fades?.onContentPause(breakTime);
     this.showAd(createScheduledAd(module, ad, adsManager, getBreakKind(breakTime)));
+  }
+
+  /** An ad that is there already shows at once: lists move on after the ads at a video's end. */
+  private onContentEnd(): void {
+    const ad = this.prefetchedAds.get(POSTROLL_OFFSET);
+    console.log('Error end', Boolean(ad), this.adsManager?.getCurrentAdBreak()?.timeOffset);
+    this.module.adsLoader.completeContent();
+    console.log('Error end', Boolean(ad), this.adsManager?.getCurrentAdBreak()?.timeOffset);
+    if (!ad?.isLinear() || this.adsManager?.getCurrentAdBreak()?.timeOffset !== POSTROLL_OFFSET) return;
+    this.toolkitAd = ad;
+    this.interruptContent(ad);
   }
 
   private onContentResumeRequested(event: AdEvent): void {
@@ -287,7 +303,7 @@ export class AdsController extends Disposable {
     if (style === FADE_OUT_STYLE) {
       if (this.prefetchedAds.get(breakTime)?.isLinear()) this.fades?.startFadeOut(breakTime);
     } else if (breakTime === POSTROLL_OFFSET) {
-      this.module.adsLoader.completeContent();
+      this.onContentEnd();
     }
   }
 

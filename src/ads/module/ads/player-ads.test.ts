@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PlayerModuleApi } from '../../../player/api/module-api';
+import { FakeApplication } from '../../../player/app/fake-application';
+import { VideoData } from '../../../videodata/video-data';
+import { AdsManager } from '../../toolkit/managers/ads-manager';
+import { LinearCreative } from '../../toolkit/model/creatives';
+import { VastAd } from '../../toolkit/model/vast-ad';
+import { AdLogEvent } from '../ad-log';
+import { AdModule } from '../ad-module';
+import { InstreamVideoAd } from './instream-video-ad';
+import { OverlayAd } from './overlay-ads';
+import { PageMpuAd } from './page-mpu-ad';
+import type { PlayerAd } from './player-ad';
+
+class FakeManager extends AdsManager {
+  override readonly kind = 'video';
+  override start = vi.fn();
+  override muteAdClicked = vi.fn();
+}
+
+let application: FakeApplication;
+let module: AdModule;
+let manager: FakeManager;
+let ad: PlayerAd | undefined;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  application = new FakeApplication({});
+  application.players.mainPlayer.videoData = new VideoData({ video_id: 'video' });
+  module = new AdModule(application, new PlayerModuleApi(application, 1));
+  module.create();
+  const vastAd = new VastAd();
+  vastAd.setSelectedCreative(new LinearCreative());
+  manager = new FakeManager([vastAd]);
+  manager.configure(module.displayContainer);
+});
+afterEach(() => {
+  ad?.dispose();
+  module.dispose();
+  application.dispose();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+/** What the service is told from now on. */
+function show(shown: PlayerAd): (number | string)[] {
+  ad = shown;
+  const told: (number | string)[] = [];
+  ad.subscribe('AD_LOGGING_EVENT', (code) => told.push(code));
+  ad.subscribe('adEnd', () => told.push('end'));
+  ad.show();
+  return told;
+}
+
+test('an ad starts and ends once, however often the viewer pauses', () => {
+  const told = show(new InstreamVideoAd(module, 1, manager, 1));
+  for (const event of ['start', 'pause', 'start', 'skip', 'complete'] as const) manager.dispatchAdEvent(event);
+  expect(told).toEqual([AdLogEvent.Started, AdLogEvent.Skipped, 'end']);
+  expect(['onAdStart', 'onAdEnd'].map((name) => application.takeRaised(name).length)).toEqual([1, 1]);
+});
+
+test('muting counts as one click, whoever tells of it', () => {
+  show(new InstreamVideoAd(module, 1, manager, 1));
+  const adPlayer = application.players.getOrCreatePlayer(2);
+  adPlayer.publish('internalvideodatachange', 'newdata', adPlayer, new VideoData({ video_id: 'ad' }));
+  const [[info]] = application.takeRaised('onAdInfoChange') as [[{ muteAdClicked(): void; muteAd(): void }]];
+  expect(info).toMatchObject({ videoId: 'ad', isSkippable: false, adSystem: 1 });
+  info.muteAdClicked();
+  info.muteAd();
+  expect(manager.muteAdClicked).toHaveBeenCalledOnce();
+  info.muteAd();
+  expect(manager.muteAdClicked).toHaveBeenCalledTimes(2);
+});
+
+test('an overlay leaves its break at once and nothing behind', () => {
+  const { adContainer } = module.adsContainer;
+  const root = application.rootView.element;
+  const told = show(new OverlayAd(module, 1, manager));
+  manager.dispatchAdEvent('impression');
+  expect(root.className).toContain('zvp-ad-overlay-open');
+  manager.dispatchAdEvent('userClose');
+  expect(root.className).not.toContain('zvp-ad-overlay-open');
+  expect(adContainer.style.height).toBe('0px');
+  expect(told).toEqual([AdLogEvent.Shown, 'end', AdLogEvent.Closed]);
+  ad!.dispose();
+  expect([adContainer.style.height, adContainer.className, root.className]).toEqual(['', 'ad-container', 'ad-created']);
+});
+
+test.for<[looks: string, event: number, seconds: number]>([
+  ['vvvv', AdLogEvent.Shown, 4],
+  ['vvv-v', AdLogEvent.Shown, 5],
+  ['vvv--', AdLogEvent.NoAd, 5],
+])('the slot beside the player is seen at %s', async ([looks, event, seconds]) => {
+  let count = 0;
+  vi.stubGlobal('zv', { www: { watch: { ads: { loadOrmet() {}, isOrmetAdVisible: () => looks[count++] === 'v' } } } });
+  const told = show(new PageMpuAd(module));
+  await vi.advanceTimersByTimeAsync(1000 * seconds - 1);
+  expect(told).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(told).toEqual([event, 'end']);
+  vi.unstubAllGlobals();
+});
