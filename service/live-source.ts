@@ -9,7 +9,7 @@ const CLIP_SEGMENTS = 14;
 const FIRST_SEGMENTS = 100;
 /** There is an ad break in every minute, announced so many milliseconds ahead. */
 const BREAK_INTERVAL = 60_000;
-const BREAK_NOTICE = 12_000;
+const BREAK_NOTICE = 8000;
 /** Bytes before the message, which say nothing here. */
 const EMSG_FIELDS = 22;
 

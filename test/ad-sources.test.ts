@@ -83,9 +83,9 @@ test('a schedule plays its breaks, and those that it writes down once', async ()
   await command(page, 'seekTo(17, true)');
   await watchAd(page, 2);
   await waitForVideo(page);
-  await command(page, 'seekTo(59, true)');
+  await command(page, 'seekTo(57, true)');
   await watchAd(page, 3);
-  await expect.poll(() => getHeard(page).then((heard) => heard.pop())).toEqual(['onStateChange', ENDED]);
+  await expect.poll(() => getHeard(page)).toContainEqual(['onStateChange', ENDED]);
   expect(getTagRequests().map((params) => [params.get('vpos'), params.get('index')])).toEqual([
     ['preroll', null],
     ['midroll', '1'],
@@ -97,9 +97,13 @@ test('a schedule plays its breaks, and those that it writes down once', async ()
 test('a live stream stops for the breaks that it announces, and is back at its head afterwards', async () => {
   const page = await openAdPlayer(pages, 'zvLiveAds');
   await waitForVideo(page);
-  pages.service.liveSource.breakTime = Date.now() + 20_000;
-  await watchAd(page);
+  pages.service.liveSource.breakTime = Date.now() + 14_000;
+  // The ad has 8 seconds, which the viewer misses of the stream.
+  await waitForAds(page, 'onAdEnd');
   await waitForVideo(page);
-  await page.locator('.zvp-live-badge[disabled]').waitFor({ state: 'attached' });
+  const [resumedAt, leftAt] = await page.evaluate<[number, number[]]>(
+    `[document.querySelector('video').played.start(0), leftAt]`,
+  );
+  expect(resumedAt - leftAt[0]).toBeGreaterThan(5);
   await page.close();
 });

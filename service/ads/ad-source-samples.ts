@@ -34,7 +34,12 @@ export const adSourceSamples: ({ id: string; title: string } & SampleExtras)[] =
     id: 'zvAdSchedule',
     title: 'A clock with an ad schedule',
     // Else the ads of a break are asked for when it is due.
-    flags: 'sdk_ad_prefetch_time_seconds=4&enable_midroll_notify=true&midroll_notify_time_seconds=5',
+    flags: [
+      'sdk_ad_prefetch_time_seconds=4',
+      'enable_prefetch_for_postrolls=true',
+      'enable_midroll_notify=true',
+      'midroll_notify_time_seconds=5',
+    ].join('&'),
     ads: { slots: '0', getArgs: (origin) => ({ vmap: writeSchedule(origin), ...fades }) },
   },
 ];

@@ -80,5 +80,5 @@ export function announceAd(module: AdModule, key: string): void {
 export function describeClick(module: AdModule, click: MouseEvent | null): AdLogFields {
   if (!click) return {};
   const { left, top } = module.getPlayerBounds();
-  return { ck_xy: `${Math.round(click.pageX - left)}x${Math.round(click.pageY - top)}` };
+  return { ck_xy: `${Math.round(click.clientX - left)}x${Math.round(click.clientY - top)}` };
 }

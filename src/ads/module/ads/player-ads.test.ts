@@ -3,6 +3,7 @@ import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
 import { VideoData } from '../../../videodata/video-data';
 import { AdsManager } from '../../toolkit/managers/ads-manager';
+import { AdCard } from '../../toolkit/model/ad-cards';
 import { LinearCreative } from '../../toolkit/model/creatives';
 import { VastAd } from '../../toolkit/model/vast-ad';
 import { AdLogEvent } from '../ad-log';
@@ -11,6 +12,7 @@ import { InstreamVideoAd } from './instream-video-ad';
 import { OverlayAd } from './overlay-ads';
 import { PageMpuAd } from './page-mpu-ad';
 import type { PlayerAd } from './player-ad';
+import { ProductShelfAd } from './product-shelf-ad';
 
 class FakeManager extends AdsManager {
   override readonly kind = 'video';
@@ -84,6 +86,31 @@ test('an overlay leaves its break at once and nothing behind', () => {
   expect(told).toEqual([AdLogEvent.Shown, 'end', AdLogEvent.Closed]);
   ad!.dispose();
   expect([adContainer.style.height, adContainer.className, root.className]).toEqual(['', 'ad-container', 'ad-created']);
+});
+
+test.for([false, true])('no address of a product runs a script, whoever draws the shelf', (isDrawnByPage) => {
+  const script = 'javascript:alert(1)';
+  const offer = {
+    rating: 4.5,
+    action: [{ target: script }],
+    event: [{ type: 7, base_url: '/ping?by=[TRIGGER_TYPE]' }],
+  };
+  const card = new AdCard({
+    placement: { show_in_promotion_shelf: true },
+    product_card: { headline: '{{x}}<b>', image: { image_url: script }, offer: [offer] },
+  });
+  manager.getCurrentAd().adCards = [card, new AdCard({})];
+  vi.spyOn(module, 'isVantorWatchPlayer').mockReturnValue(isDrawnByPage);
+  const promotionShelfShow = vi.fn<(shelf: HTMLElement) => void>();
+  vi.stubGlobal('zv', { www: { watch: { ads: { promotionShelfShow } } } });
+  const told = show(new ProductShelfAd(module, manager));
+  vi.unstubAllGlobals();
+  const [[shelf] = []] = application.takeRaised('onPlaShelfInfoCardsReady');
+  const drawn = isDrawnByPage ? JSON.stringify(shelf) : promotionShelfShow.mock.calls[0][0].outerHTML;
+  expect(drawn).toContain(isDrawnByPage ? '"rating":4.5' : 'width: 90%;');
+  expect(drawn).toContain(isDrawnByPage ? '{{x}}<b>' : '{{x}}&lt;b&gt;');
+  expect(drawn).not.toContain('javascript');
+  expect(told).toEqual([AdLogEvent.Shown]);
 });
 
 test.for<[looks: string, event: number, seconds: number]>([

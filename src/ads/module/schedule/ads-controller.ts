@@ -226,9 +226,7 @@ export class AdsController extends Disposable {
   /** An ad that is there already shows at once: lists move on after the ads at a video's end. */
   private onContentEnd(): void {
     const ad = this.prefetchedAds.get(POSTROLL_OFFSET);
-    console.log('Error end', Boolean(ad), this.adsManager?.getCurrentAdBreak()?.timeOffset);
     this.module.adsLoader.completeContent();
-    console.log('Error end', Boolean(ad), this.adsManager?.getCurrentAdBreak()?.timeOffset);
     if (!ad?.isLinear() || this.adsManager?.getCurrentAdBreak()?.timeOffset !== POSTROLL_OFFSET) return;
     this.toolkitAd = ad;
     this.interruptContent(ad);
