@@ -75,7 +75,11 @@ export class LocalService extends HttpServer {
       { kind: 'media', path: /^\/videoplayback(\/|$)/, answer: (request) => answerMedia(catalogue, request) },
       { kind: 'ad', path: /^\/ads\/toolkit/, answer: (request) => answerToolkitPage(request, playerFolder) },
       { kind: 'page', path: /^\/js\/core\/bridge0\.0\.0_en\.html$/, answer: answerBridgePage },
-      { kind: 'ad', path: /^\/ads\//, answer: (request) => adServer.answer(request) },
+      {
+        kind: 'ad',
+        path: /^\/(ads\/|(sitead|wospad)\/ads$|(ad|pfad)[xij]?\/)/,
+        answer: (request) => adServer.answer(request),
+      },
       { kind: 'ad', path: /^\/instream\/html5\/survey\/survey_en\.html$/, answer: answerSurveyPage },
       { kind: 'ad', path: /^\/(sitead\/id|adsid\/integrator\.js)$/, answer: answerAdIdentity },
       { kind: 'report', path: reports, answer: () => noContent },

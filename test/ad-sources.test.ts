@@ -94,16 +94,36 @@ test('a schedule plays its breaks, and those that it writes down once', async ()
   await page.close();
 });
 
+test('each kind of ad server is asked in its own way', async () => {
+  const page = await openAdPlayer(pages, 'zvAdServers');
+  await watchAd(page, 1);
+  await waitForVideo(page);
+  await command(page, 'seekTo(14, true)');
+  await watchAd(page, 2);
+  await waitForVideo(page);
+  await command(page, 'seekTo(57, true)');
+  await watchAd(page, 3);
+  const asked = pages.service.getRequests('ad').map(({ url }) => url.pathname + url.search);
+  expect(asked.filter((address) => !address.startsWith('/ads/'))).toEqual([
+    expect.stringMatching(/^\/sitead\/ads\?sdkv=.*&client=ca-clock&.*&image_size=450x50.*&ad_type=video_image&/),
+    expect.stringMatching(/^\/ad\/clock;sz=640x360;dc_output=xml_vast3;dc_sdkv=.*;ord=\d+$/),
+    expect.stringMatching(/^\/wospad\/ads\?iu=\/7\/clock&output=xml_vast3&sdkv=/),
+  ]);
+  await page.close();
+});
+
 test('a live stream stops for the breaks that it announces, and is back at its head afterwards', async () => {
   const page = await openAdPlayer(pages, 'zvLiveAds');
+  /** Seconds since the picture was recorded. */
+  const getLag = async () => Date.now() / 1000 - Number(await command(page, 'getMediaReferenceTime()'));
   await waitForVideo(page);
   pages.service.liveSource.breakTime = Date.now() + 14_000;
-  // The ad has 8 seconds, which the viewer misses of the stream.
+  const lag = await getLag();
+  await waitForAds(page, 'onAdStart');
+  // The viewer misses 16 seconds of the stream.
+  await page.evaluate(`document.querySelector('video').playbackRate = 0.5`);
   await waitForAds(page, 'onAdEnd');
   await waitForVideo(page);
-  const [resumedAt, leftAt] = await page.evaluate<[number, number[]]>(
-    `[document.querySelector('video').played.start(0), leftAt]`,
-  );
-  expect(resumedAt - leftAt[0]).toBeGreaterThan(5);
+  expect((await getLag()) - lag).toBeLessThan(8);
   await page.close();
 });

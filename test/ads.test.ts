@@ -1,5 +1,6 @@
-import type { Page, Route } from 'playwright';
+import type { Route } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { command, getHeard, openAdPlayer, waitForAds, waitForVideo, watchAd } from './ad-page';
 import { type LocalPages, openLocalPages } from './local-pages';
 
 let pages: LocalPages;
@@ -14,44 +15,6 @@ const PLAYING = 1;
 const PAUSED = 2;
 const BUFFERING = 3;
 
-type HostEvent = [name: string, data: unknown];
-
-/** Keeps what the page's host hears. */
-const keepEvents = `
-  window.heard = [];
-  const timer = setInterval(() => {
-    const player = document.querySelector('.html5-video-player');
-    if (!player?.getPlayerState) return;
-    clearInterval(timer);
-    for (const name of ['onStateChange', 'onAdStart', 'onAdEnd']) {
-      player.addEventListener(name, (data) => heard.push([name, data]));
-    }
-  }, 1);
-  // Where each picture stood when another took its place.
-  window.leftAt = [];
-  const { load } = HTMLMediaElement.prototype;
-  HTMLMediaElement.prototype.load = function () {
-    if (this.currentTime) leftAt.push(this.currentTime);
-    load.call(this);
-  };`;
-
-async function openPlayer(videoId: string, prepare?: (page: Page) => Promise<unknown>): Promise<Page> {
-  const page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
-  await prepare?.(page);
-  await page.addInitScript(keepEvents);
-  pages.service.requests.length = 0;
-  await page.goto(`${pages.service.origin}/embed/${videoId}?autoplay=1`, { waitUntil: 'commit' });
-  return page;
-}
-
-const command = (page: Page, text: string) => page.evaluate(`document.querySelector('.html5-video-player').${text}`);
-const getHeard = (page: Page) => page.evaluate<HostEvent[]>('heard');
-const waitForAds = (page: Page, event: string, count = 1) =>
-  page.waitForFunction(`window.heard?.filter(([name]) => name === '${event}').length === ${count}`);
-const waitForVideo = (page: Page) =>
-  page.waitForFunction(`!document.querySelector('.ad-showing') && document.querySelector('video')?.currentTime > 0
-    && document.querySelector('.html5-video-player').getPlayerState() === 1`);
-
 /** What became of the ads, as their server heard it. */
 const getTracked = (ad: string) =>
   pages.service
@@ -59,15 +22,8 @@ const getTracked = (ad: string) =>
     .filter(({ url }) => url.pathname === '/ads/track' && url.searchParams.get('ad') === ad)
     .map(({ url }) => url.searchParams.get('event'));
 
-/** Watches the ad in little time. */
-async function watchAd(page: Page, count: number): Promise<void> {
-  await waitForAds(page, 'onAdStart', count);
-  await page.evaluate(`document.querySelector('video').playbackRate = 6`);
-  await waitForAds(page, 'onAdEnd', count);
-}
-
 test('ads play before, in and after a video, which goes on where it stopped', async () => {
-  const page = await openPlayer('zvAds');
+  const page = await openAdPlayer(pages, 'zvAds');
   await watchAd(page, 1);
   await waitForVideo(page);
   await command(page, 'seekTo(19, true)');
@@ -102,7 +58,7 @@ test('ads play before, in and after a video, which goes on where it stopped', as
 });
 
 test('the viewer pauses, mutes, follows and skips an ad, and leaves one for another video', async () => {
-  const page = await openPlayer('zvAdBefore');
+  const page = await openAdPlayer(pages, 'zvAdBefore');
   await waitForAds(page, 'onAdStart');
   await command(page, 'pauseVideo()');
   await command(page, 'playVideo()');
@@ -148,12 +104,12 @@ test('whatever fails, the video starts by itself, and without ads nothing is ask
   ];
   await Promise.all(
     failures.map(async ([videoId, address, handler]) => {
-      const page = await openPlayer(videoId, (opened) => opened.route(address, handler));
+      const page = await openAdPlayer(pages, videoId, (opened) => opened.route(address, handler));
       await waitForVideo(page);
       await page.close();
     }),
   );
-  const page = await openPlayer('zvSampleAll');
+  const page = await openAdPlayer(pages, 'zvSampleAll');
   await waitForVideo(page);
   expect(pages.service.requests.filter(({ url }) => /\/ads\/|\/ad\.(js|css)/.test(url.pathname))).toEqual([]);
   await page.close();

@@ -70,6 +70,8 @@ export class AdServer {
   constructor(private readonly dir: string) {}
 
   answer({ url, headers }: ReceivedRequest): Answer {
+    // The tags of the parent company's own ad servers
+    if (!url.pathname.startsWith('/ads/')) return answerTag(url);
     const name = url.pathname.slice('/ads/'.length);
     if (name === 'track') return noContent;
     if (name === 'tag') return answerTag(url);

@@ -42,6 +42,11 @@ export const adSourceSamples: ({ id: string; title: string } & SampleExtras)[] =
     ].join('&'),
     ads: { slots: '0', getArgs: (origin) => ({ vmap: writeSchedule(origin), ...fades }) },
   },
+  {
+    id: 'zvAdServers',
+    title: 'A clock with ads of three ad servers, each asked in its own way',
+    ads: { slots: '0', getArgs: (origin) => ({ vmap: writeServerSchedule(origin) }) },
+  },
 ];
 
 /** Milliseconds. */
@@ -52,6 +57,19 @@ const fades = {
   fade_in_start_milliseconds: -2000,
   fade_in_duration_milliseconds: 2000,
 };
+
+function writeServerSchedule(origin: string): string {
+  const tags = {
+    start: 'sitead/ads?client=ca-clock&ad_type=video_image',
+    '00:00:15': 'ad/clock;sz=640x360;dc_output=vast',
+    end: 'wospad/ads?iu=/7/clock&output=vast&impl=s',
+  };
+  const breaks = Object.entries(tags).map(
+    ([timeOffset, tag]) => `<vmap:AdBreak timeOffset="${timeOffset}" breakType="linear"><vmap:AdSource>
+<vmap:AdTagURI templateType="vast3"><![CDATA[${origin}/${tag}]]></vmap:AdTagURI></vmap:AdSource></vmap:AdBreak>`,
+  );
+  return `<vmap:VMAP xmlns:vmap="http://www.iab.net/videosuite/vmap" version="1.0">${breaks.join('')}</vmap:VMAP>`;
+}
 
 /** One break is written down for all its times. */
 function writeSchedule(origin: string): string {

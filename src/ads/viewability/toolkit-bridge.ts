@@ -1,9 +1,10 @@
 import type { Event } from '../../base/events/event-dispatcher';
 import { loadScriptOnce } from '../../base/net/script-loader';
-import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../../base/page/page-globals';
+import { getPageGlobal, setPageGlobal } from '../../base/page/page-globals';
 import { adClientTagUrl } from '../../base/page/service-settings';
 import { isTvOrConsoleDevice } from '../toolkit/core/devices';
 import { adsSdkSettings } from '../toolkit/core/settings';
+import { exportActivityBridge } from '../toolkit/tracking/activity-bridge';
 import { getActivityMonitor } from '../toolkit/tracking/activity-monitor';
 import {
   type ActivityChannel,
@@ -132,27 +133,13 @@ function raiseImpression(name: AdEventName, queryId: string, report: string): vo
   else monitor.raiseExternalActivityEvent(queryId, report, name);
 }
 
-/** What native apps and other scripts of the page may call. An app may have put its own functions there. */
-function exportBridgeFunctions(): void {
-  const monitor = getActivityMonitor();
-  const functions = {
-    getNativeViewability: (_queryId: string, onAnswer: (data: object) => void) => onAnswer({}),
-    getVideoMetadata: () => monitor.videoMetadataProvider?.() ?? {},
-    triggerViewEvent: (queryId: string, report: string) => monitor.raiseViewableImpression(queryId, report),
-    triggerMeasurableEvent: (queryId: string, report: string) => monitor.raiseMeasurableImpression(queryId, report),
-    triggerExternalActivityEvent: (queryId: string, report: string, eventName: string) =>
-      monitor.raiseExternalActivityEvent(queryId, report, eventName),
-  };
-  for (const [name, run] of Object.entries(functions)) adoptPageGlobal(`vak.bridge.${name}`, () => run);
-}
-
 let measurement: ToolkitMeasurement | undefined;
 
 /** Has the toolkit's ads measured. The ads bridge of the page has the mode "b". */
 export function startViewability(mode?: string): ToolkitMeasurement {
   if (!measurement) {
     measurement = new ToolkitMeasurement();
-    exportBridgeFunctions();
+    exportActivityBridge();
     getDirectActivityMonitor().setMeasurement(measurement);
   }
   if (mode) measurement.setMode(mode);

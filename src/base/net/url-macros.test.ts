@@ -12,3 +12,7 @@ test.each([
 ])('%j in the place of a macro', (value, expected) => {
   expect(fillUrlMacros('/p?x=[X]', { X: value })).toBe(expected);
 });
+
+test('only the given names are macros', () => {
+  expect(fillUrlMacros('/[constructor]', {})).toBe('/[constructor]');
+});

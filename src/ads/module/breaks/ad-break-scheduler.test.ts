@@ -1,27 +1,38 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Cuepoint } from '../../../media/segments/live-metadata';
 import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
 import { PlayerState, StateFlag } from '../../../player/state/player-state';
 import { VideoData } from '../../../videodata/video-data';
+import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';
 import { AdModule } from '../ad-module';
-import { PlayerAd } from '../ads/player-ad';
+import { AdType, PlayerAd } from '../ads/player-ad';
 import { TapwellAdLoader } from '../loaders/tapwell-ad-loader';
-import type { AdBreak } from './ad-break';
+import { AdBreak } from './ad-break';
 
 class FakeAd extends PlayerAd {
   show = vi.fn();
+  override setSizeMode = vi.fn();
+}
+
+class HiddenAd extends FakeAd {
+  override isVisible = false;
 }
 
 let application: FakeApplication;
 let module: AdModule;
 let now = 0;
+/** Breaks that were asked to load. */
+let requested: number[] = [];
+let makeAd: () => PlayerAd;
 
 /** `emptySlots`: breaks for which there is no ad. */
 function create(args: Record<string, unknown>, emptySlots: number[] = []): void {
   vi.spyOn(TapwellAdLoader.prototype, 'load').mockImplementation(function (this: unknown) {
     const { adBreak } = this as { adBreak: AdBreak };
+    requested.push(adBreak.id);
     if (emptySlots.includes(adBreak.id)) adBreak.loadAdBreak();
-    else adBreak.setAdBreakAd(new FakeAd(1, 2));
+    else adBreak.setAdBreakAd(makeAd());
   });
   application = new FakeApplication({});
   const { mainPlayer } = application.players;
@@ -41,10 +52,13 @@ const getRanges = () =>
   });
 const enter = (id: number) => application.raise('crn_ad', { id: String(id) });
 const getShown = () => module.scheduler?.currentBreak?.id;
+const getAd = () => module.scheduler!.currentBreak!.ad as FakeAd;
 
 beforeEach(() => {
   vi.useFakeTimers();
   now = 0;
+  requested = [];
+  makeAd = () => new FakeAd(1, AdType.Instream);
 });
 afterEach(() => {
   module.dispose();
@@ -69,9 +83,9 @@ test.for([false, true])(
     create({ ad_slots: '30' });
     const start = vi.spyOn(application.commands, 'startPlayback');
     enter(0);
-    const { ad } = module.scheduler!.currentBreak!;
-    if (isFollowed) ad!.publish('select');
-    ad!.publish('adEnd');
+    const ad = getAd();
+    if (isFollowed) ad.publish('select');
+    ad.publish('adEnd');
     vi.advanceTimersByTime(10);
     expect(start).toHaveBeenCalledTimes(isFollowed ? 0 : 1);
     expect(getRanges()).toEqual([]);
@@ -82,7 +96,7 @@ test('a break that follows another too closely is neither promised nor shown', (
   create({ ad_slots: '30,60,-1', midroll_freqcap: '50' });
   now = 30;
   enter(0);
-  module.scheduler!.currentBreak!.ad!.publish('adEnd');
+  getAd().publish('adEnd');
   expect(getRanges()).toEqual(['1: 60-100 hidden', '2: 100-100']);
   now = 60;
   enter(1);
@@ -111,4 +125,63 @@ test('nobody is interrupted while dragging: what counts is where that ends', () 
   states.setPlayerState(new PlayerState(StateFlag.Playing));
   application.raise('endseeking');
   expect(getShown()).toBe(1);
+});
+
+test('an overlay stays till the next break', () => {
+  makeAd = () => new FakeAd(1, AdType.Overlay);
+  create({ ad_slots: '10,30' });
+  enter(0);
+  const overlay = getAd();
+  overlay.publish('adEnd');
+  enter(0);
+  expect(overlay.setSizeMode).toHaveBeenCalledExactlyOnceWith('normal');
+  enter(1);
+  expect([overlay.isDisposed(), getShown()]).toEqual([true, 1]);
+});
+
+test('a break that comes besides the others waits for the end of an ad', () => {
+  create({ ad_slots: '10', independent_break_offsets: '20', pla: '1' });
+  const shelf = new FakeAd(14, AdType.ProductShelf);
+  const independent = new AdBreak(module, 7, new AdBreakPosition(AdBreakKind.Independent, 20), []);
+  independent.setAdBreakAd(shelf);
+  module.scheduler!.loadedBreaks.set(7, independent);
+  enter(0);
+  enter(7);
+  expect(shelf.show).not.toHaveBeenCalled();
+  getAd().publish('adEnd');
+  expect(shelf.show).toHaveBeenCalledOnce();
+});
+
+test('of the ads that are loaded ahead, the first slot gets the first one; a failed one costs its slot', () => {
+  create({ ad_slots: '60,120,180,240', midroll_prefetch_size: '2' }, [1]);
+  expect(requested).toEqual([0, 1]);
+  enter(2);
+  expect(getShown()).toBe(2);
+  expect(getRanges()).toHaveLength(4);
+  getAd().publish('adEnd');
+  expect(requested).toEqual([0, 1, 2]);
+  enter(0);
+  expect(getShown()).toBeUndefined();
+  expect(getRanges().map((range) => range[0])).toEqual(['1', '3']);
+  enter(1);
+  expect(getShown()).toBe(1);
+});
+
+test('in a live stream, a break that shows nothing doesn’t hold up the next one', () => {
+  create({ livestream: '1', ad_slots: '-1' });
+  now = 100;
+  const reachBreak = (start: number, ad: PlayerAd) => {
+    makeAd = () => ad;
+    module.contentVideoData.publish('cuepointupdated', [new Cuepoint(start, 0, undefined, '', 'start')]);
+    const range = application.players.mainPlayer.cueRanges.getCueRanges().find(({ id }) => id === 'livead')!;
+    application.raise('crn_ad', range);
+    now = start;
+    application.raise('crx_ad', range);
+  };
+  const hiddenAd = new HiddenAd(2, AdType.Companion);
+  reachBreak(120, hiddenAd);
+  expect([hiddenAd.isDisposed(), getShown()]).toEqual([true, undefined]);
+  const ad = new FakeAd(1, AdType.Instream);
+  reachBreak(150, ad);
+  expect(ad.show).toHaveBeenCalledOnce();
 });

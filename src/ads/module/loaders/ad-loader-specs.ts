@@ -37,7 +37,7 @@ export function createAdLoader({ kind, requestType }: AdLoaderSpec, adBreak: AdB
 }
 
 /** What the contextual network may show in place of the video. */
-export function getContextualInstreamTypes({ zeltSkippableInstream, zeltStandardInstream }: AdConfig): number {
+export function getInstreamRequestTypes({ zeltSkippableInstream, zeltStandardInstream }: AdConfig): number {
   return (
     (zeltStandardInstream ? AdRequestType.Instream : 0) | (zeltSkippableInstream ? AdRequestType.SkippableInstream : 0)
   );
@@ -66,7 +66,7 @@ const loaderRules: readonly LoaderRule[] = [
           (mpu && sffb ? AdRequestType.Companion : 0)) ||
       undefined,
   ],
-  [AdLoaderKind.Zelt, (config) => getContextualInstreamTypes(config) || undefined],
+  [AdLoaderKind.Zelt, (config) => getInstreamRequestTypes(config) || undefined],
   [
     AdLoaderKind.Shelf,
     ({ independentBreakOffsets, pla }) => (pla && !independentBreakOffsets ? AdRequestType.ProductShelf : undefined),

@@ -24,7 +24,7 @@ import { PageMpuAd } from '../ads/page-mpu-ad';
 import { AdType, type PlayerAd } from '../ads/player-ad';
 import { FADE_OUT_STYLE } from '../breaks/midroll-fades';
 import { VmapFadeController } from '../breaks/vmap-fades';
-import { getContextualInstreamTypes } from '../loaders/ad-loader-specs';
+import { getInstreamRequestTypes } from '../loaders/ad-loader-specs';
 import { fillCompanionSlot, setCompanionSlotGlobals } from '../page-companions';
 import { buildAdsRenderingSettings, buildAdsRequest } from '../request-settings';
 import { createScheduledAd, getAdSystemId, getBreakKind } from './scheduled-ads';
@@ -91,7 +91,7 @@ export class AdsController extends Disposable {
       GET_MIDROLL_POSITION_IN_SEC: (seconds: number) => this.fades?.unshiftedTime(seconds) ?? seconds,
       DESCRIPTION_URL: `http://${mainWebHost}/video/${contentVideoData.videoId}`,
     };
-    request.contextualAdTypes = contextualAdTypes[getContextualInstreamTypes(adConfig)];
+    request.contextualAdTypes = contextualAdTypes[getInstreamRequestTypes(adConfig)];
     if (request.contextualAdTypes) request.contextualExperimentIds = adConfig.contextualExperimentIds;
     return request;
   }

@@ -52,6 +52,9 @@ export const adErrors = {
 
 /** An ad can't be had ("adLoadError") or can't be shown ("adPlayError"). */
 export class AdError extends Error {
+  /** A server that leaves its place empty on purpose needn't hear of it. */
+  isIntended = false;
+
   constructor(
     readonly type: 'adLoadError' | 'adPlayError',
     readonly code: number,

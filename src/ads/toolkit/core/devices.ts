@@ -49,8 +49,8 @@ export function mustPlayAdsInContentPlayer(): boolean {
   return adsSdkSettings.embeddedInPlayer || isIos() || isOldDravonDevice() || isTvOrConsoleDevice();
 }
 
-/** Whether the toolkit can draw over the ads of that player. */
-export function canUseSdkAdUi(player: { usesContentElement(): boolean } | undefined): boolean {
-  if (!player || player.usesContentElement() || adsSdkSettings.servicePlayerMode) return false;
+/** Whether the toolkit plays its ads there by itself, and can draw over them. */
+export function canUseSdkAdUi(display: { usesServicePlayer(): boolean } | undefined): boolean {
+  if (!display || display.usesServicePlayer() || adsSdkSettings.servicePlayerMode) return false;
   return !isHandheldIos() && !isTvOrConsoleDevice() && !isOldDravonDevice();
 }

@@ -9,7 +9,7 @@ export type SlotSize = readonly [width: number, height: number];
 const TOKEN_LIFETIME = 3_600_000;
 
 /** Counts how often a value came in a row. */
-export class RepeatCounter {
+class RepeatCounter {
   private last: unknown;
   private count = 0;
 
@@ -21,7 +21,7 @@ export class RepeatCounter {
 }
 
 /** What all requests of one page have in common. The page around the toolkit may fill in the rest. */
-export class AdsSdkSession {
+class AdsSdkSession {
   sessionId = drawRandomId();
   secondSessionId = drawRandomId();
   /** 0 in the page itself, 1 in a frame, 2 in one that can't read the page, -1 not known. */

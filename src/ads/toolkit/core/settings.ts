@@ -1,3 +1,5 @@
+import { getPageUrlSignals } from './page-signals';
+
 /** Set by whoever runs the toolkit before anything else here is made. */
 export const adsSdkSettings = {
   /** The toolkit runs in the player's own document. */
@@ -31,7 +33,7 @@ export const adsSdkSettings = {
   skipExperiment: false,
   preSkipLayout: false,
   /** What ad servers get to know of the page's place on the web. */
-  pageContextValue: undefined as string | undefined,
+  pageContextValue: getPageUrlSignals()?.[0],
 };
 
 /** How an ads manager shows its ads. */

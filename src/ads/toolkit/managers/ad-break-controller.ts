@@ -46,7 +46,7 @@ export class AdBreakController extends EventDispatcher {
     new AdBreakAnswers(this.sources, this.owner.loader, (hasFailed) => this.onAnswer(hasFailed)),
   );
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
-  private readonly overlayTimer = this.registerDisposable(new OneShotTimer(() => this.endBreak()));
+  private readonly overlayTimer = this.registerDisposable(new OneShotTimer(() => this.endOverlay()));
   /** Plays the current answer. */
   manager: AdsManager | undefined;
   private isAnnounced = false;
@@ -218,6 +218,11 @@ export class AdBreakController extends EventDispatcher {
   private onAnswerPlayed(): void {
     this.answers.advance();
     this.playNextAnswer();
+  }
+
+  private endOverlay(): void {
+    this.dispatchEvent('autoClose');
+    this.endBreak();
   }
 
   private endBreak(): void {

@@ -1,5 +1,5 @@
 import { getFlagIgnoreCase } from '../../boolean-flags';
-import { trackedEventNames, viewabilityImpressionNames } from '../core/ad-events';
+import { trackedEventNames } from '../core/ad-events';
 import { adsSdkSettings } from '../core/settings';
 import { setVendorViewabilityMacro } from '../model/ad-macros';
 import { type Creative, LinearCreative } from '../model/creatives';
@@ -89,7 +89,7 @@ export class AdEventTracker {
   }
 
   private addExtensionTracking(extension: VastExtension): void {
-    for (const name of new Set([...trackedEventNames, ...viewabilityImpressionNames])) {
+    for (const name of trackedEventNames) {
       this.addTrackingEntries(extension.trackingEvents.getTrackingEntries(name));
     }
     this.addFrameEvents(extension.checkedEventIds);
@@ -110,7 +110,7 @@ export class AdEventTracker {
   }
 
   /** Outside the player, the measurement may take a moment to answer. */
-  trackAdEvent(type: string, urls: readonly string[] = this.trackingEvents.getTrackingUrls(type)): void {
+  private trackAdEvent(type: string, urls: readonly string[] = this.trackingEvents.getTrackingUrls(type)): void {
     if (adsSdkSettings.embeddedInPlayer) {
       this.sendTrackedEvent(type, urls, getDirectActivityMonitor().handleVastEventDirectly(type, this.adInstanceId));
     } else {

@@ -3,6 +3,7 @@ import { translateMessage } from '../../../base/page/message-table';
 import { isMobileDevice, isTvOrConsoleDevice } from '../core/devices';
 import { isAdsExperimentActive } from '../core/experiments';
 import { type AdsRenderingSettings, adsSdkSettings } from '../core/settings';
+import { isPharmaUrl } from '../model/ad-urls';
 import { LinearCreative } from '../model/creatives';
 import { getSkipOffset } from '../model/skippability';
 import type { VastAd } from '../model/vast-ad';
@@ -11,12 +12,9 @@ import { type AdUiConfig, createAdUiConfig } from '../ui/ad-ui-config';
 import { adUnitAdUiLearnMoreTemplate, adUnitAdUiTemplate } from '../ui/overlay-templates';
 import { getPlayedCreative } from './media-choice';
 
-/** Of the address where an ad's file lies: how its advertiser wants it shown. */
-const getMediaFragment = (url: string) => (splitUrl(url).fragment ?? '').toLowerCase();
-
 /** Ads for medicine say more of themselves. */
 export function isPharmaAd(ad: VastAd, mediaUrl: string): boolean {
-  return getMediaFragment(mediaUrl) === 'pharma' || Boolean(ad.extensions.Adlume?.isPharma);
+  return isPharmaUrl(mediaUrl) || Boolean(ad.extensions.Adlume?.isPharma);
 }
 
 export const showsAdvertiserDomain = () => adsSdkSettings.servicePlayerMode && !isMobileDevice();
@@ -39,7 +37,7 @@ export function buildAdUiConfig(
   hasFreeTouch: boolean,
 ): AdUiConfig {
   const { servicePlayerMode } = adsSdkSettings;
-  const isAnnotated = ['modules', 'pharma'].includes(getMediaFragment(mediaUrl));
+  const isAnnotated = isPharmaUrl(mediaUrl) || splitUrl(mediaUrl).fragment?.toLowerCase() === 'modules';
   const learnMore = showsAdvertiserDomain() || isAnnotated || Boolean(ad.extensions.Adlume?.showsAnnotations);
   const isBumper = ad.isBumper();
   const skipOffset = isBumper ? undefined : getSkipOffset(ad);

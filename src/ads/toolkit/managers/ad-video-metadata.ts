@@ -22,7 +22,7 @@ interface VideoList {
 }
 
 /** What the service knows of an ad that is one of its videos. */
-export class AdVideoInfo {
+export class AdVideoMetadata {
   readonly videoId: string | undefined;
   readonly title: string;
   readonly channelId: string;
@@ -36,7 +36,8 @@ export class AdVideoInfo {
     this.title = snippet?.title ?? '';
     this.channelId = snippet?.channelId ?? '';
     this.isListed = status?.privacyStatus !== 'unlisted';
-    this.viewCount = Number.parseInt(String(statistics?.viewCount), 10) || -1;
+    const viewCount = Number(statistics?.viewCount);
+    this.viewCount = Number.isNaN(viewCount) ? -1 : viewCount;
   }
 }
 
@@ -50,7 +51,7 @@ const channelFields = [
 ];
 
 const lookUpVideoMetadata = async (id: string) =>
-  new AdVideoInfo(await sendDataApiRequest('videos', id, 'snippet,status,statistics', videoFields));
+  new AdVideoMetadata(await sendDataApiRequest('videos', id, 'snippet,status,statistics', videoFields));
 
 const lookUpChannelMetadata = async (id: string) =>
   new ChannelInfo(await sendDataApiRequest('channels', id, 'snippet,statistics,brandingSettings', channelFields));
@@ -67,7 +68,7 @@ async function sendDataApiRequest(kind: string, id: string, part: string, fields
 }
 
 /** Completes an ad that is a video of the service: its title and channel, its cards and companions. */
-export class AdVideoMetadata extends Disposable {
+export class AdVideoLookup extends Disposable {
   constructor(private readonly playback: VideoAdPlayback) {
     super();
   }
@@ -112,19 +113,19 @@ export class AdVideoMetadata extends Disposable {
     if (!isAnswered || this.isDisposed()) throw new Error('The answer is for another ad.');
   }
 
-  private applyVideoMetadata(video: AdVideoInfo): void {
+  private applyVideoMetadata(video: AdVideoMetadata): void {
     const { ad, adUi, manager } = this.playback;
     if (video.isListed) adUi?.setAdVideoTitle(video.title);
     ad.videoMetadata = video;
     manager.dispatchAdEvent('zuvioVideoMetadata');
   }
 
-  private async lookUpChannel({ channelId, isListed }: AdVideoInfo): Promise<ChannelInfo | undefined> {
+  private async lookUpChannel({ channelId, isListed }: AdVideoMetadata): Promise<ChannelInfo | undefined> {
     const isWanted = channelId && (isListed || hasOnlyWebsiteCards(this.playback.ad));
     return isWanted ? lookUpChannelMetadata(channelId) : undefined;
   }
 
-  private applyChannelMetadata({ isListed }: AdVideoInfo, channel: ChannelInfo | undefined): void {
+  private applyChannelMetadata({ isListed }: AdVideoMetadata, channel: ChannelInfo | undefined): void {
     const { ad, adUi, manager } = this.playback;
     if (isListed && adUi) this.assertWanted(channel !== undefined);
     if (isListed && channel) adUi?.setAdChannel(channel.authorName ?? '', channel.channelIconThumbnailUrl ?? '');
@@ -132,7 +133,7 @@ export class AdVideoMetadata extends Disposable {
     manager.dispatchAdEvent('zuvioChannelMetadata');
   }
 
-  private addWebsiteActionCompanions(video: AdVideoInfo, channel: ChannelInfo | undefined): void {
+  private addWebsiteActionCompanions(video: AdVideoMetadata, channel: ChannelInfo | undefined): void {
     const { ad, adUi } = this.playback;
     if (!channel) return;
     const isHeldBack = getAdsSdkFlags().isEnabled('website_actions_holdback');

@@ -96,7 +96,9 @@ export class CueTracker extends EventDispatcher {
       return;
     }
     for (const entry of this.getDueEntries()) this.requestAndPlay(entry);
-    const next = this.entries.find((entry) => !entry.isRequested && this.isNear(entry, this.config.prefetch));
+    const next = this.entries.find(
+      (entry) => !entry.isRequested && !entry.isPlayed && this.isNear(entry, this.config.prefetch),
+    );
     if (next) this.request(next);
     this.updateNotice();
   }
@@ -118,8 +120,8 @@ export class CueTracker extends EventDispatcher {
   }
 
   private requestAndPlay(entry: CueEntry): void {
-    this.request(entry);
     if (entry.isPlayed) return;
+    this.request(entry);
     entry.isPlayed = true;
     this.dispatchEvent(new CueTrackerEvent('playAds', entry));
   }

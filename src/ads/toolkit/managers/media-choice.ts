@@ -16,11 +16,12 @@ enum LogId {
 }
 
 /** What plays: the contextual network sends its videos with the wrapper. */
-export function getPlayedCreative({ selectedCreative, wrapperParent }: VastAd): LinearCreative | undefined {
-  const redirected = wrapperParent?.getVast2TrackingUrl() ? wrapperParent.creatives[0] : undefined;
-  if (redirected instanceof LinearCreative) return redirected;
-  return selectedCreative instanceof LinearCreative ? selectedCreative : undefined;
+export function getPlayedCreative(ad: VastAd): LinearCreative | undefined {
+  const { selectedCreative } = ad;
+  return ad.getRedirectedCreative() ?? (selectedCreative instanceof LinearCreative ? selectedCreative : undefined);
 }
+
+const getMediaFiles = (ad: VastAd): readonly MediaFile[] => getPlayedCreative(ad)?.mediaFiles ?? [];
 
 /** The file that the player plays best. The choice stays with the ad. */
 export function chooseAdMediaFile(
@@ -32,7 +33,7 @@ export function chooseAdMediaFile(
   const creative = ad.selectedCreative;
   if (!(creative instanceof LinearCreative)) throw createAdPlayError(adErrors.unexpectedLinearity);
   if (creative.selectedMediaFile) return creative.selectedMediaFile;
-  const files = getPlayedCreative(ad)?.mediaFiles ?? [];
+  const files = getMediaFiles(ad);
   const prefersServiceVideo = adsSdkSettings.servicePlayerMode || display.prefersServiceVideo() || isMobileDevice();
   const file = player.selectMediaFile(files, bitrate, mimeTypes, prefersServiceVideo);
   if (!file) {
@@ -58,11 +59,10 @@ function logNothingPlayable(ad: VastAd, files: readonly MediaFile[], player: AdV
 }
 
 export function logMediaLoadTimeout(ad: VastAd, bitrate: number): void {
-  const { mediaFiles = [], selectedMediaFile } = getPlayedCreative(ad) ?? {};
-  const file =
-    ad.selectedCreative instanceof LinearCreative ? ad.selectedCreative.selectedMediaFile : selectedMediaFile;
+  const { selectedCreative } = ad;
+  const file = selectedCreative instanceof LinearCreative ? selectedCreative.selectedMediaFile : undefined;
   sendAdsSdkLogPing(LogId.LoadTimeout, {
-    ...describeOffer(ad, mediaFiles, bitrate),
+    ...describeOffer(ad, getMediaFiles(ad), bitrate),
     ...(file ? { ...describeChoice(file), murl: file.url } : { selbr: -1, selmt: '', murl: '', iyh: '0' }),
   });
 }

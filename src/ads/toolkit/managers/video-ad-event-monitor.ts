@@ -75,7 +75,7 @@ export class VideoAdEventMonitor extends EventDispatcher {
     if (adUi) {
       sources.listen(adUi, passedEvents, (event: Event) => this.dispatchEvent(event));
       this.relay(adUi, singleUiEvents, this.emitOnce);
-      this.relay(adUi, ['click', 'MUTE_AD', ...adUiClickEvents], this.emitVideoAdEvent);
+      this.relay(adUi, ['MUTE_AD', ...adUiClickEvents], this.emitVideoAdEvent);
     }
     const adInfo = adUi ?? adInfoButton;
     if (adInfo) this.relay(adInfo, adInfoEvents, this.emitVideoAdEvent);
@@ -106,10 +106,12 @@ export class VideoAdEventMonitor extends EventDispatcher {
     sources.listen(player, 'play', this.onPlay);
     sources.listen(player, 'end', this.reportAdComplete);
     this.relay(player, ['beginFullscreen', 'endFullscreen'], this.emitVideoAdEvent);
-    if (clickElement) this.relay(clickElement, ['click'], this.emitVideoAdEvent);
-    else if (!adUi) this.relay(player, ['click'], this.emitVideoAdEvent);
+    const clickSources = [clickElement, adUi].filter((source) => source != null);
+    for (const source of clickSources.length > 0 ? clickSources : [player]) {
+      this.relay(source, ['click'], this.emitVideoAdEvent);
+    }
     for (const type of ['impression', 'creativeview', 'start']) this.emitOnce(type);
-    this.onVolumeChange();
+    if (this.parts) this.onVolumeChange();
   }
 
   private emitOnce(type: string): void {
@@ -125,26 +127,28 @@ export class VideoAdEventMonitor extends EventDispatcher {
     // There a click beside the link only pauses the ad.
     const hasLearnMore = adUi?.config.showLearnMore;
     if (!hasLearnMore || type !== 'click') {
-      if (hasLearnMore && type === 'videoLearnMoreClicked') this.tracker.trackAdEvent('click');
+      if (hasLearnMore && type === 'videoLearnMoreClicked') this.tracker.trackEvent('click');
       if (type in engageCodes) player.sendEngageEvent(engageCodes[type]);
-      this.tracker.trackAdEvent(type);
+      this.tracker.trackEvent(type);
     }
     this.dispatchEvent(new Event(type));
   }
 
   private onTimeUpdate(): void {
     const { player } = this.parts!;
-    const time = player.getCurrentTime();
     const duration = player.getDuration();
     if (duration >= 0) {
-      for (const [type, fraction] of quartiles) if (time >= fraction * duration) this.emitOnce(type);
-      this.tracker.trackProgress(time, duration);
+      for (const [type, fraction] of quartiles) if (player.hasPlayedTo(fraction * duration)) this.emitOnce(type);
+      this.tracker.trackProgress(player.getCurrentTime(), duration);
     }
-    this.checkEngagedView(time);
+    this.checkEngagedView(player);
   }
 
-  private checkEngagedView(time: number): void {
-    if (this.engagedViewSeconds >= 0 && time >= this.engagedViewSeconds) this.emitOnce('engagedview');
+  private checkEngagedView(player: AdVideoPlayer): void {
+    const { engagedViewSeconds } = this;
+    if (engagedViewSeconds >= 0 && (player.hasPlayedTo(engagedViewSeconds) || player.isEnded())) {
+      this.emitOnce('engagedview');
+    }
   }
 
   private onVolumeChange(): void {
@@ -173,7 +177,7 @@ export class VideoAdEventMonitor extends EventDispatcher {
 
   private reportAdComplete(): void {
     const { player } = this.parts!;
-    this.checkEngagedView(Number.POSITIVE_INFINITY);
+    this.checkEngagedView(player);
     if (adsSdkSettings.servicePlayerMode) this.tracker.trackProgress(Number.POSITIVE_INFINITY, player.getDuration());
     this.emitOnce('complete');
   }

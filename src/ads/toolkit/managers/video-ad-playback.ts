@@ -20,7 +20,7 @@ import { AdEndcap } from './ad-endcap';
 import { buildAdPlaybackOptions } from './ad-playback-options';
 import { buildAdUiConfig, getAdvertiserDomain, isPharmaAd, showsAdvertiserDomain } from './ad-ui-settings';
 import { AdVideoLinks } from './ad-video-links';
-import { AdVideoMetadata } from './ad-video-metadata';
+import { AdVideoLookup } from './ad-video-metadata';
 import type { AdEventType } from './ads-manager-events';
 import { InterstitialNotice } from './interstitial-notice';
 import { getPlayedCreative } from './media-choice';
@@ -54,7 +54,7 @@ export class VideoAdPlayback extends Disposable {
   private readonly adInfoButton: AdInfoButton | undefined;
   readonly player = this.manager.player;
   readonly endcap = this.registerDisposable(new AdEndcap(this));
-  readonly metadata = this.registerDisposable(new AdVideoMetadata(this));
+  readonly metadata = this.registerDisposable(new AdVideoLookup(this));
   readonly links = new AdVideoLinks(this);
   private readonly macros = buildTrackingMacros(this.ad, this.player);
   private readonly monitor = this.registerDisposable(new VideoAdEventMonitor(this.manager.tracker));
@@ -277,14 +277,14 @@ export class VideoAdPlayback extends Disposable {
   }
 
   private onAdInfoOpened(): void {
-    const { player } = this;
+    const { manager, player } = this;
     this.wasPausedBeforeAdInfo = player.isPaused();
-    player.pause();
+    manager.pause();
     this.dispatchOnce('why_this_ad_url');
   }
 
   private onAdInfoClosed(): void {
-    if (!this.wasPausedBeforeAdInfo) this.player.play();
+    if (!this.wasPausedBeforeAdInfo) this.manager.resume();
     this.dispatchOnce('why_this_ad_got_it');
   }
 

@@ -198,6 +198,32 @@ test('a list of ads interrupts the video once, and gives it back after the last 
   expect(() => manager.resume()).toThrow('not correctly configured');
 });
 
+test.each(['contentPauseRequested', 'start', 'midpoint'] as const)('a listener may end everything at "%s"', (event) => {
+  manager = createAdsManager(parseAds(makeAd('a')));
+  manager.listen(event, () => {
+    events.push(event);
+    manager.destroy();
+  });
+  start(manager, []);
+  player.reach(1, 0);
+  player.playTo(15);
+  player.reach(0, 20);
+  expect(events).toEqual([event]);
+  expect(container.childElementCount).toBe(0);
+});
+
+test('an ad that nothing can play costs only itself once another one was seen', () => {
+  start(createAdsManager(parseAds(makeAd('a'), makeAd('b', { type: 'video/strange' }))), [
+    'complete',
+    'log',
+    'adError',
+  ]);
+  player.reach(1, 0);
+  player.reach(0, 20);
+  expect(events).toEqual(['complete', 'log']);
+  expect(pings).toContain('b/error?code=403');
+});
+
 class FakeEndcap extends EventDispatcher implements EndcapDisplay {
   start = vi.fn();
   play = vi.fn();

@@ -196,7 +196,9 @@ export class VideoAdsManager extends AdsManager {
       if (!this.isDisposed()) this.start();
     } else {
       if (!this.hasShownAd) this.companions.emptyCompanionSlots();
-      this.dispatchEvent(new AdErrorEvent(error));
+      // Where others have played, one that can't even be loaded costs only itself.
+      if (this.hasShownAd && !this.playback) this.dispatchAdEvent('log', error);
+      else this.dispatchEvent(new AdErrorEvent(error));
       this.stop();
     }
   }

@@ -219,6 +219,22 @@ test('a break that comes too soon is left out, the next one plays', async () => 
   expect(await watchAds()).toBe('pause b resume');
 });
 
+test('a break that was too early to be fetched ahead plays when the viewer comes back later', async () => {
+  setFlags({ sdk_ad_prefetch_time_seconds: 10 });
+  await start([
+    [300, [source(video('a'))]],
+    [600, [source(video('b'))]],
+  ]);
+  manager.createAdBreakFrequencyCap(content, 60).lastAdTime = Date.now() / 1000 - 30;
+  jumpTo(295);
+  jumpTo(100);
+  vi.setSystemTime(Date.now() + 60_000);
+  jumpTo(300);
+  expect(await watchAds()).toBe('resume pause a resume');
+  jumpTo(600);
+  expect(await watchAds()).toBe('pause b resume end');
+});
+
 test('ads are fetched ahead and announced, unless the viewer goes elsewhere', async () => {
   setFlags({ sdk_ad_prefetch_time_seconds: 10, enable_midroll_notify: 1, midroll_notify_time_seconds: 5 });
   await start([[300, [source(video('a'))]]]);

@@ -136,12 +136,19 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     while (!this.eventInHand) {
       const event = this.queue.dequeueItem();
       if (!event) return;
-      const { adBreak } = event.entry!;
-      if (!this.breaks.has(adBreak) || this.frequencyCap?.isCapped(adBreak)) continue;
-      if (event.type === 'playAds' && !this.cueTracker?.isStillDue(event.entry!)) continue;
+      const entry = event.entry!;
+      const { adBreak } = entry;
+      const isRequest = event.type === 'requestAds';
+      if (!this.breaks.has(adBreak)) continue;
+      if (this.frequencyCap?.isCapped(adBreak)) {
+        // The viewer may come back when it isn't too soon any more.
+        if (isRequest) entry.isRequested = false;
+        continue;
+      }
+      if (!isRequest && !(entry.isRequested && this.cueTracker?.isStillDue(entry))) continue;
       this.eventInHand = event;
-      if (event.type === 'requestAds') this.requestBreak(adBreak);
-      else this.playBreak(event.entry!);
+      if (isRequest) this.requestBreak(adBreak);
+      else this.playBreak(entry);
     }
   }
 
@@ -169,15 +176,24 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
   }
 
   private playBreak({ adBreak, timeOffset }: CueEntry): void {
-    if (this.currentBreak?.isPlaying()) this.disposeBreak(this.currentBreak);
-    this.currentBreak = adBreak;
+    if (this.currentBreak?.isPlaying()) {
+      // An overlay makes room for other ads only.
+      if (!adBreak.getFirstAd()) {
+        this.onBreakCompleted(adBreak);
+        return;
+      }
+      this.disposeBreak(this.currentBreak);
+    }
     const { delayedOverlaySeconds } = this.renderingSettings;
     if (adBreak.hasDelayedOverlay() && timeOffset < delayedOverlaySeconds) {
       const laterEntry = new CueEntry(adBreak, delayedOverlaySeconds);
       laterEntry.isRequested = true;
       this.cueTracker?.addEntry(laterEntry);
+      this.releaseEventOf(adBreak);
+      // Without the ad: whoever hears of one makes room for it.
       this.resumeContent();
     } else {
+      this.currentBreak = adBreak;
       adBreak.start();
     }
   }

@@ -1,5 +1,5 @@
 import { getAdsSdkFlags } from '../core/settings';
-import type { AdVideoInfo } from '../managers/ad-video-metadata';
+import type { AdVideoMetadata } from '../managers/ad-video-metadata';
 import type { AdList } from '../requests/ad-list';
 import type { AdCard } from './ad-cards';
 import { getAdFormat } from './ad-format';
@@ -86,7 +86,7 @@ export class VastAd {
   /** The service's video that is its file. */
   serviceVideoId: string | undefined;
   /** What the service knows of that video and of its channel. */
-  videoMetadata: AdVideoInfo | undefined;
+  videoMetadata: AdVideoMetadata | undefined;
   channelInfo: ChannelInfo | undefined;
   companionsAllowed = true;
   /** A creative with a program of its own may decide whether it interrupts the video. */

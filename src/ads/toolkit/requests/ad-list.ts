@@ -38,7 +38,7 @@ export class AdList {
   /** Ads with a number belong together; the others are for those who show only one. */
   protected selectAds(): readonly VastAd[] {
     const podAds = this.answeredAds.filter((ad) => getPodSequence(ad) > 0);
-    const standaloneAds = this.answeredAds.filter((ad) => getPodSequence(ad) === -1);
+    const standaloneAds = this.answeredAds.filter(isStandaloneAd);
     if (!this.multipleAdsAllowed) return standaloneAds.slice(0, 1);
     return podAds.length > 0 ? podAds.sort((a, b) => getPodSequence(a) - getPodSequence(b)) : standaloneAds;
   }
@@ -146,16 +146,18 @@ export class AdList {
   }
 }
 
-export function getPodSequence({ extensions, sequence }: VastAd): number {
+function getPodSequence({ extensions, sequence }: VastAd): number {
   return sequence === -1 ? (extensions.pod?.sequence ?? -1) : sequence;
 }
 
-/** An ad server that leaves its place empty on purpose needn't hear of it. */
+export const isStandaloneAd = (ad: VastAd) => getPodSequence(ad) === -1;
+
 function refuseAd(ad: VastAd): AdError {
   const isEmpty = ad.creatives.length === 0;
   const template = isEmpty ? adErrors.malformedVast : ad.isLinear() ? adErrors.noAssets : adErrors.nonLinearTooLarge;
   const error = createAdLoadError(template);
-  return getFlagIgnoreCase(ad.getMergedAdParameters(), 'rm') ? error : pingAdErrorUrls(ad, error);
+  error.isIntended = getFlagIgnoreCase(ad.getMergedAdParameters(), 'rm');
+  return pingAdErrorUrls(ad, error);
 }
 
 function describeWrapperError(error: unknown): AdError {
@@ -170,6 +172,7 @@ function toToldError(error: AdError): AdError {
 
 /** The service counts the breaks that stay empty by itself. Answers the error. */
 function pingAdErrorUrls(ad: VastAd, error: AdError): AdError {
+  if (error.isIntended) return error;
   const isCounted = adsSdkSettings.servicePlayerMode && error.code === adErrors.emptyWrapper[0];
   const isCounter = (url: string) => servicePattern.test(url) && /\/api\/stats\/ads\b/.test(url);
   const urls = isCounted ? ad.errorUrls.filter((url) => !isCounter(url)) : ad.errorUrls;

@@ -2,6 +2,7 @@ import { parseXmlDocument } from '../../../base/dom/xml-documents';
 import { type PromiseAjaxError, sendPromiseRequest } from '../../../base/net/promise-requests';
 import { addUrlParams } from '../../../base/net/query-strings';
 import type { RequestOptions } from '../../../base/net/requests';
+import { joinUrl, splitUrl } from '../../../base/net/url-parts';
 import { postRequestPattern } from '../../../base/page/ad-server-settings';
 import { isSecureUrl } from '../../../base/page/service-settings';
 import { hasOwn } from '../../../base/values/own-properties';
@@ -20,7 +21,7 @@ import { getActivityMonitor } from '../tracking/activity-monitor';
 import { getLatencyLogger } from '../tracking/latency-logger';
 import { sendAdsSdkLogPing } from '../tracking/log-ping';
 import { addGedParameter, upgradeToHttpsIfAllowed } from '../tracking/tracking-urls';
-import { AdList } from './ad-list';
+import { AdList, isStandaloneAd } from './ad-list';
 import { createAdRequestBuilder, getRequestTypeLabel } from './ad-request-builders';
 import type { ParsedAdResponse } from './parsed-ad-response';
 import type { CompanionSlotSource } from './request-parameters';
@@ -56,6 +57,8 @@ export interface RequestSurroundings {
 /** Gets the answers for one break: that of its ad tag and those of all wrappers on the way, within one time limit. */
 export class AdResponseFetcher {
   private readonly deadline: number;
+  /** When the last answer was asked for. */
+  private requestTime = Date.now();
   private publisherTagSync: Promise<void> | undefined;
 
   constructor(
@@ -66,7 +69,6 @@ export class AdResponseFetcher {
   }
 
   async fetch(request: AdsRequest): Promise<AdList | CuePointSchedule> {
-    const requestTime = Date.now();
     const { adsResponse } = request;
     const isGiven = typeof adsResponse === 'string' ? adsResponse.trim() : adsResponse;
     const answer = isGiven ? adsResponse! : await this.fetchAdTagResponse(request);
@@ -77,8 +79,9 @@ export class AdResponseFetcher {
       return schedule;
     }
     if (!ads) throw createAdLoadError(adErrors.emptyVast);
-    for (const ad of ads) completeAd(ad, request, requestTime);
-    const firstStandalone = ads.find(({ sequence }) => sequence === -1);
+    getLatencyLogger().allowLatencySending();
+    for (const ad of ads) completeAd(ad, request, this.requestTime);
+    const firstStandalone = ads.find(isStandaloneAd);
     const isWaterfall = firstStandalone && getWaterfallIndex(firstStandalone) >= 0;
     return new (isWaterfall ? WaterfallAdList : AdList)(ads, request, this);
   }
@@ -115,6 +118,7 @@ export class AdResponseFetcher {
   private async send({ url, ...options }: SentRequest, withCredentials: boolean): Promise<string> {
     const timeout = this.deadline - performance.now();
     if (timeout <= 0) throw createAdLoadError(adErrors.requestTimeout);
+    this.requestTime = Date.now();
     const response = await sendPromiseRequest(url, {
       ...options,
       format: 'RAW',
@@ -146,8 +150,8 @@ type SentRequest = { readonly url: string } & Pick<RequestOptions, 'method' | 'h
 /** Some servers want to read their parameters, or a part of them, in the request's body. */
 function buildSentRequest(url: string, { midrollHeaders, usePost }: AdsRequest): SentRequest {
   if (usePost && postRequestPattern.test(url)) {
-    const [address, query = ''] = url.split('?');
-    return { url: address, method: 'POST', postBody: query };
+    const { query, ...address } = splitUrl(url);
+    return { url: joinUrl(address), method: 'POST', postBody: query };
   }
   if (!isMidrollInfoUrl(url)) return { url };
   // They hold the viewer's token.

@@ -93,6 +93,12 @@ test.for<[name: string, tag: () => string, code: number, pings?: string[]]>([
   ['another document', () => serve('<toString/>'), 1010],
   ['nothing to play', () => serve(vast(video('a', '', ''))), 100, ['a-100']],
   ['a wrapper around nothing', () => serve(vast(wrapper('w', serve(vast())))), 303, ['w-303']],
+  [
+    'a wrapper around a place that is empty on purpose',
+    () => serve(vast(wrapper('w', serve(vast(video('a', '', '<Linear><AdParameters>rm=1</AdParameters></Linear>')))))),
+    200,
+    ['a'],
+  ],
   ['a wrapper that leads nowhere', () => serve(vast(wrapper('w', 'blob:nothing'))), 301, ['w-301']],
   [
     'an ad that leads to itself',
@@ -199,6 +205,16 @@ test('while a schedule plays, only its breaks are answered, each with its source
       [2, 1005],
     ]),
   );
+});
+
+test('some servers find the whole query in the body', async () => {
+  const open = vi.spyOn(XMLHttpRequest.prototype, 'open');
+  const send = vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
+  const adTagUrl = 'https://secure.adserving.norbix.com/a?url=https://b.example/?c&d=e';
+  const giveUp = loader.requestPlayerAds(Object.assign(new AdsRequest(), { adTagUrl, usePost: true }));
+  await vi.waitFor(() => expect(send).toHaveBeenCalledWith('url=https://b.example/?c&d=e'));
+  expect(open.mock.calls[0].slice(0, 2)).toEqual(['POST', 'https://secure.adserving.norbix.com/a']);
+  giveUp();
 });
 
 test('no time left is no time at all', async () => {

@@ -52,8 +52,9 @@ export class ContextualAdRequestBuilder {
   }
 
   build(): string {
-    const address = this.request.adTagUrl.replace(/[?#][\s\S]*$/, '').replace(/^((?:https?:)?\/\/[^/:]+):\d+/i, '$1');
-    return writeTagParams(forceHttps(address), this.collectParameters());
+    const address = forceHttps(this.request.adTagUrl.replace(/[?#][\s\S]*$/, ''));
+    // A port of http has no https.
+    return writeTagParams(address.replace(/^(https:\/\/[^/:]+):\d+/i, '$1'), this.collectParameters());
   }
 
   /** In the order that the network knows. Whatever has no value is left out. */
@@ -104,8 +105,9 @@ export class ContextualAdRequestBuilder {
       max_ad_duration: max_ad_duration > 0 ? stretch(max_ad_duration) : undefined,
       sdmax: sdmax > 0 ? stretch(sdmax) : undefined,
       ...getCompanionSizeParams(companionSlots),
-      ...(servicePlayerMode && this.getPlayerParams()),
+      video_doc_id: servicePlayerMode ? getVideoDocumentId(description_url) : undefined,
       description_url,
+      ...(servicePlayerMode && this.getPlayerParams()),
       ms: adsSdkSession.msValue ?? settings.ms,
       vid_kw: request.contentKeywords?.join(),
       vid_d: request.contentDuration,
@@ -152,9 +154,7 @@ export class ContextualAdRequestBuilder {
   /** What only the service's own player tells. */
   private getPlayerParams(): RequestParams {
     const { request, settings } = this;
-    const videoId = getVideoIdFromAdUrl(settings.description_url ?? '');
     return {
-      video_doc_id: videoId && `zv_${videoId}`,
       lact: getLastActivityValue(request),
       loeid: settings.loeid,
       lsv: settings.lsv,
@@ -170,6 +170,11 @@ export class ContextualAdRequestBuilder {
       v_p: settings.v_p,
     };
   }
+}
+
+function getVideoDocumentId(descriptionUrl = ''): string | undefined {
+  const videoId = getVideoIdFromAdUrl(descriptionUrl);
+  return videoId && `zv_${videoId}`;
 }
 
 function getImageSizeParams(request: AdsRequest, { overlay }: ContextualTagSettings): RequestParams {

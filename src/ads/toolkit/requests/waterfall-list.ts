@@ -1,12 +1,12 @@
 import { adsSdkSession } from '../core/session';
 import type { AdsRequest } from '../model/ads-request';
 import type { VastAd } from '../model/vast-ad';
-import { AdList } from './ad-list';
+import { AdList, isStandaloneAd } from './ad-list';
 
 /** Ads that stand in for each other: the next one is there only for the case that all before have failed. */
 export class WaterfallAdList extends AdList {
   protected override selectAds(): readonly VastAd[] {
-    return this.answeredAds;
+    return this.answeredAds.filter(isStandaloneAd);
   }
 
   protected override hasOwnAdLeft(): boolean {

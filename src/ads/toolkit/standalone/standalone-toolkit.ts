@@ -5,6 +5,8 @@ import { StandaloneDisplay, type StandaloneParts } from '../display/standalone-d
 import { adsManagers, createAdsManager, managerCombinations } from '../managers/create-ads-manager';
 import { VmapAdsManager } from '../managers/vmap-ads-manager';
 import { describePage, PlayerAdsLoader } from '../requests/ads-loader';
+import { exportActivityBridge } from '../tracking/activity-bridge';
+import { startLatencyLogging } from '../tracking/latency-start';
 import { AdVideoElement } from './ad-video-element';
 import { SdkBridgeFrame } from './bridge-frame';
 import { FlashVpaidAdsManager, SwfVpaidAdsManager } from './flash-vpaid-managers';
@@ -27,6 +29,8 @@ adsManagers.flash_vpaid = (ads) =>
 
 managerCombinations.waterfall = createWaterfallAdsManager;
 
+exportActivityBridge();
+
 /** The place for ads in a page that has another player, or one whose API it hands over. */
 export function createStandaloneDisplay(
   container: HTMLElement,
@@ -44,6 +48,7 @@ export function createStandaloneDisplay(
 
 /** Where such a page gets its ads from. */
 export function createStandaloneLoader(container: HTMLElement): PlayerAdsLoader {
+  startLatencyLogging();
   const surroundings = describePage();
   const { companionManager } = surroundings;
   return new PlayerAdsLoader(

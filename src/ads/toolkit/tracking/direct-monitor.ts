@@ -2,9 +2,9 @@ import { makeSingleton } from '../../../base/events/disposable';
 import type { EventDispatcher } from '../../../base/events/event-dispatcher';
 import { runGuarded } from '../../library/shared-reporting';
 import { type ElementBounds, getElementBounds, isElementFullscreen } from '../core/element-measures';
+import { getPageUrlSignals } from '../core/page-signals';
 import { adsSdkSettings } from '../core/settings';
 import { ActivityEventSource } from './activity-events';
-import { getPageUrlSignals } from './page-signals';
 
 /** What is known of an ad at one of its events, as texts for tracking addresses. */
 export interface ViewabilityReport {

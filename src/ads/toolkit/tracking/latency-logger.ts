@@ -28,6 +28,11 @@ class AdsSdkLatencyLogger {
     this.reporter.recordTiming({ label, type: MARK, value: this.reporter.getTime(), duration: 0 });
   }
 
+  /** There are ads whose way to the screen can be measured. */
+  allowLatencySending(): void {
+    this.reporter?.allowSending();
+  }
+
   stopLatencyLogging(): void {
     this.reporter?.disable();
     this.reporter = undefined;

@@ -11,7 +11,9 @@ const LATENCY_EXPERIMENT = 21592081;
 
 /** For pages that use the toolkit without the player, which measures itself. Some of them tell how long its steps take. */
 export function startLatencyLogging(): void {
-  if (adsSdkSettings.servicePlayerMode || !isAdsExperimentActive(LATENCY_EXPERIMENT)) return;
+  const logger = getLatencyLogger();
+  if (adsSdkSettings.servicePlayerMode || logger.isLoggingEnabled()) return;
+  if (!isAdsExperimentActive(LATENCY_EXPERIMENT)) return;
   const reporter = new LatencyReporter({
     samplingRate: 1,
     scheme: 'https:',
@@ -22,7 +24,6 @@ export function startLatencyLogging(): void {
     window: getTopReachableWindow(),
     events: initSharedErrorReporting().timer.events,
   });
-  const logger = getLatencyLogger();
   logger.setReporter(reporter);
   logger.setLatencyParameter('c', String(getPageCorrelator()));
   logger.setLatencyParameter('e', getAdsExperimentRegistry().getActiveAdsExperimentIds());

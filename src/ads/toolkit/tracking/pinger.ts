@@ -28,7 +28,7 @@ export function sendPrivately(url: string): void {
   else sendPing(url, undefined, true);
 }
 
-export function isVendorUrl(url: string): boolean {
+function isVendorUrl(url: string): boolean {
   return (
     /#.*\bocr\b/.test(url) ||
     url.includes(`://${adNetworkHost}/sitead/gen_204?id=zv3p&sr=1&`) ||
@@ -38,7 +38,7 @@ export function isVendorUrl(url: string): boolean {
   );
 }
 
-const PROBE = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAICRAEAOw==';
+const PROBE = 'data:image/gif;base64,R0lGODlhAQABAIAAAP///wAAACH5BAEAAAAALAAAAAABAAEAAAICRAEAOw==';
 const PROBE_TIMEOUT = 300;
 let imageProbe: Promise<boolean> | undefined;
 

@@ -5,9 +5,9 @@ import { splitUrl } from '../../../base/net/url-parts';
 import { engagementHostSuffix, knownSecurePattern, plainHttpPattern } from '../../../base/page/ad-server-settings';
 import { servicePattern, upgradeToHttps } from '../../../base/page/service-settings';
 import { getAdsExperimentRegistry } from '../core/experiments';
+import { getPageUrlSignals } from '../core/page-signals';
 import { adsSdkSettings } from '../core/settings';
 import type { ViewabilityReport } from './direct-monitor';
-import { getPageUrlSignals } from './page-signals';
 import { type PingTransport, sendAutomatic, sendPlain, sendPrivately } from './pinger';
 
 /** Values by the name of the macro. One with a text form of its own is asked anew for each address. */
@@ -97,16 +97,12 @@ const MAX_URL_LENGTH = 2048;
 /** The page is described in texts of several lengths: the first that fits is sent. */
 function addPageSignals(url: string, pageSignals: readonly string[] | undefined): string {
   if (!url.includes(`[${SIGNALS}]`)) return url;
-  try {
-    const signals = pageSignals ?? getPageUrlSignals() ?? [];
-    const filled = signals.map((signal) => fillUrlMacros(url, { [SIGNALS]: signal }));
-    return filled.find(({ length }) => length < MAX_URL_LENGTH) ?? url;
-  } catch {
-    return url;
-  }
+  const signals = pageSignals ?? getPageUrlSignals() ?? [];
+  const filled = signals.map((signal) => fillUrlMacros(url, { [SIGNALS]: signal }));
+  return filled.find(({ length }) => length < MAX_URL_LENGTH) ?? url;
 }
 
 /** The advertiser's page can't reach back to this one. */
 export function openUrlInNewWindow(url: string): void {
-  if (isSafeUrl(url)) window.open(url, '_blank', 'noopener');
+  if (url.trim() && isSafeUrl(url)) window.open(url, '_blank', 'noopener');
 }

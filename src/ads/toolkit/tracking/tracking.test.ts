@@ -5,7 +5,7 @@ import { adsSdkSettings } from '../core/settings';
 import { ActivityMonitor } from './activity-monitor';
 import { type ActivityChannel, DirectActivityMonitor, type ViewabilityMeasurement } from './direct-monitor';
 import { sendPlain } from './pinger';
-import { addGedParameter, isUsableHttpUrl, prepareTrackingUrl } from './tracking-urls';
+import { addGedParameter, isUsableHttpUrl, openUrlInNewWindow, prepareTrackingUrl } from './tracking-urls';
 
 beforeEach(() => {
   Object.assign(adsSdkSettings, { embeddedInPlayer: true, servicePlayerMode: true, activityMonitorEnabled: true });
@@ -29,6 +29,12 @@ test('which addresses can be pages, and which hosts hear how the page treats its
     'https://x.g.adserving.norbix.com/?a=1&ged=e',
   );
   expect(addGedParameter('https://a.example/', 'e')).toBe('https://a.example/');
+});
+
+test('an ad that leads nowhere, or to a script, opens no window', () => {
+  const open = vi.spyOn(window, 'open').mockReturnValue(null);
+  for (const url of ['', ' ', 'javascript:alert(1)', 'https://a.example/']) openUrlInNewWindow(url);
+  expect(open.mock.calls).toEqual([['https://a.example/', '_blank', 'noopener']]);
 });
 
 test('a refused beacon becomes an image', () => {

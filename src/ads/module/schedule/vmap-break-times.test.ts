@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { parseXmlDocument } from '../../../base/dom/xml-documents';
+import { expandVmapBreakTimes, parseVmapTimeOffset } from './vmap-break-times';
+
+test.for<[text: string, time: number | undefined]>([
+  ['01:30', 90_000],
+  ['00:00:05.5', 5500],
+  ['7', 7000],
+  ['end', undefined],
+  ['1:2:3:4', undefined],
+])('the time "%s" is %s ms', ([text, time]) => {
+  expect(parseVmapTimeOffset(text)).toBe(time);
+});
+
+const parse = (breaks: string) => parseXmlDocument(`<v:VMAP xmlns:v="v" xmlns:vmap="vmap">${breaks}</v:VMAP>`);
+const getTimes = ({ documentElement }: XMLDocument) =>
+  Array.from(documentElement.children).map((child) => child.getAttribute('timeOffset'));
+
+test('a break that is written down once comes at each of its times', () => {
+  const vmap = parse(`<a timeOffset="start"/><b timeOffset="#1">
+    <VASTAdTagURI>http://a.test/?[INDEX],[POSITION],[START],[VEXAPOS],[OTHER]</VASTAdTagURI>
+    <vmap:Extensions><e type="ZVBreakTime"><t timeOffset="00:05:00"/><t timeOffset="end"/></e></vmap:Extensions>
+    </b><c timeOffset="01:00:00"/>`);
+  expandVmapBreakTimes(vmap);
+  expect(getTimes(vmap)).toEqual(['start', '00:05:00', 'end', '01:00:00']);
+  expect(Array.from(vmap.querySelectorAll('VASTAdTagURI')).map(({ textContent }) => textContent)).toEqual([
+    'http://a.test/?1,mid,300000,midroll,[OTHER]',
+    'http://a.test/?2,post,-1,postroll,[OTHER]',
+  ]);
+});
