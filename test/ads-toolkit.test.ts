@@ -44,6 +44,8 @@ test.each<[string, string, BrowserContextOptions, string[]]>([
   await hurry(page);
   await waitForEvent(page, 'allAdsCompleted');
   await page.waitForFunction(`!document.querySelector('#content').paused`);
+  const own = page.locator('#ads video[title=Advertisement]');
+  expect(await own.evaluateAll((videos) => videos.filter((video) => (video as HTMLElement).offsetParent))).toEqual([]);
   await expect.poll(getTracked).toEqual(events.sort());
   await page.close();
 });

@@ -33,10 +33,11 @@ for (const row of toolkitRows) {
   for (const folder of folders) layers[folder] = [...toolkit, ...folders];
   toolkit.push(...folders);
 }
-/** For pages without the service's player: no shipped script holds it. */
-const standalone = 'ads/toolkit/standalone';
-layers[standalone] = [...toolkit];
 layers['ads/viewability'] = ['base', 'ads/library', 'ads/toolkit/core', 'ads/toolkit/tracking'];
+/** For pages without the service's player: no shipped script holds these. */
+const standalone = ['ads/viewability/standalone', 'ads/toolkit/standalone'];
+layers['ads/viewability/standalone'] = [...layers['ads/viewability'], 'ads/viewability'];
+layers['ads/toolkit/standalone'] = [...toolkit, 'ads/viewability', 'ads/viewability/standalone'];
 layers['ads/module'] = [...layers.modules, ...toolkit, 'ads/viewability'];
 
 const srcDir = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../src');
@@ -46,7 +47,7 @@ const files = readdirSync(srcDir, { recursive: true, encoding: 'utf8' }).filter(
 const faults = files.flatMap((file) => {
   const layer = findLayer(file);
   // The entry files in scripts/ wire everything together.
-  const shipped = Object.keys(layers).filter((folder) => folder !== standalone);
+  const shipped = Object.keys(layers).filter((folder) => !standalone.includes(folder));
   const allowed = layer === 'scripts' ? shipped : (layers[layer] ?? []);
   return listImportedFolders(file)
     .filter((folder) => folder !== layer && !allowed.includes(folder))

@@ -33,12 +33,8 @@ function tell(text: string): void {
 
 function showAds(areShown: boolean): void {
   ads.classList.toggle('playing', areShown);
-  if (areShown) {
-    content.pause();
-    return;
-  }
-  display.hide();
-  void content.play();
+  if (areShown) content.pause();
+  else void content.play();
 }
 
 loader.listen('adError', ({ error }) => tell(`adError ${error}`));

@@ -4,12 +4,12 @@ import type { AdStateFlag } from './ad-state-flags';
 import { ImpressionCriterion, type ImpressionThresholds, ViewableImpressionCriterion } from './impression-criteria';
 import { ElementKind, MeasuredAd, PlayState } from './measured-ad';
 import { Measurement } from './measurement';
-import type { NativeViewabilityData } from './native-viewability';
 import { getMeasurementTime, getPageVisibilityCode } from './page-measures';
 import type { Size } from './rectangles';
 import type { ReportRecord } from './report-encoding';
 import { buildEventReport, buildReportRecord } from './report-record';
 import { emptyReport, type ReportStrings, serialize } from './report-tables';
+import type { NativeViewabilityData } from './standalone/native-viewability';
 import { sendUnmeasurablePing } from './unmeasurable-ping';
 import { DENSE_TIMER } from './viewability-state';
 
@@ -135,8 +135,9 @@ export abstract class ViewabilityEventHandler {
     return { sv: VERSION, cb: state.mode, nas, msg, e: event && getAdEventId(event) };
   }
 
-  protected describeNow(ad: MeasuredAd): ReportRecord {
-    return buildReportRecord(ad, this.measurement.state, { hasDeltas: true, isPageVisible: false });
+  /** Changes nothing of what the next event tells. */
+  protected describeNow(ad: MeasuredAd, isPageVisible = false): ReportRecord {
+    return buildReportRecord(ad, this.measurement.state, { hasDeltas: true, isPageVisible });
   }
 
   private handleEvent(ad: MeasuredAd, options: AdEventOptions, name: AdEventName): ReportRecord | undefined {
@@ -176,7 +177,7 @@ export abstract class ViewabilityEventHandler {
     const { methods, state, tracker } = this.measurement;
     if (state.obstacle !== 'i') tracker.isDone = false;
     ad.onFailure = (reason) => this.onUnmeasurable(ad, reason);
-    if (methods.provider) ad.attachElementObserver(methods.provider);
+    if (methods.environments?.update) methods.environments.attachElementObserver(ad);
     ad.observation.startElementObservation(state.method);
     const startTime = options.opt_nativeTime ?? getMeasurementTime();
     state.measurementStart = startTime;
@@ -192,8 +193,7 @@ export abstract class ViewabilityEventHandler {
 
   private measure(ad: MeasuredAd, options: AdEventOptions): void {
     const { pass, tracker } = this.measurement;
-    const nativeData = options.opt_nativeViewBounds && options;
-    pass.runMeasurementPass([ad], !tracker.isPageVisible(), nativeData);
+    pass.runMeasurementPass([ad], !tracker.isPageVisible(), options);
   }
 
   // What each event does
@@ -259,7 +259,7 @@ export abstract class ViewabilityEventHandler {
 
   // The ads
 
-  protected createMeasuredAd(queryId: string, element: Element | undefined, startTime?: number): MeasuredAd {
+  protected createMeasuredAd(queryId: string, element?: Element, startTime?: number): MeasuredAd {
     this.thresholds ??= this.createThresholds();
     const thresholds = this.isImpressionsDisabled ? undefined : this.thresholds;
     const ad = new MeasuredAd(this.measurement.state, queryId, {
@@ -287,16 +287,8 @@ export abstract class ViewabilityEventHandler {
     return ad;
   }
 
-  /** For ads that a native app shows. */
-  protected createElementlessTrackedAd(queryId: string, sdkName: string, time: number): MeasuredAd {
-    const ad = this.createMeasuredAd(queryId, undefined, time);
-    ad.sdkName = sdkName;
-    this.track(ad);
-    return ad;
-  }
-
   /** How the tracker measures is known only after the first event of the page's first ad. */
-  private track(ad: MeasuredAd): void {
+  protected track(ad: MeasuredAd): void {
     const { methods, state, tracker } = this.measurement;
     tracker.add(ad);
     if (methods.isInitialized && !state.obstacle) tracker.startTracker();

@@ -44,12 +44,17 @@ export class AdStateFlags {
     return this.takeNewBits(~0);
   }
 
+  /** They are still to be reported. */
+  getNewStickyBits(): number {
+    return this.raisedBits & ~this.reportedBits;
+  }
+
   cumulativeStickyBits(): number {
     return this.raisedBits;
   }
 
   private takeNewBits(wanted: number): number {
-    const bits = this.raisedBits & ~this.reportedBits & wanted;
+    const bits = this.getNewStickyBits() & wanted;
     this.reportedBits |= bits;
     return bits;
   }

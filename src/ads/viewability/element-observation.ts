@@ -1,5 +1,4 @@
 import { clamp } from '../../base/values/geometry';
-import { getPageAdContext } from '../library/page-windows';
 import { runGuarded } from '../library/shared-reporting';
 import type { ExposureState } from './exposure-states';
 import { areaRatio, emptyRect, intersectRects, makeRect, type Rect, rectArea, shiftRect } from './rectangles';
@@ -18,7 +17,8 @@ interface ObservingMethod {
   readonly entriesErrorCode: string;
 }
 
-const observingMethods: Partial<Record<MeasurementMethod, ObservingMethod>> = {
+/** Others come with `standalone/`. */
+export const observingMethods: Partial<Record<MeasurementMethod, ObservingMethod>> = {
   nio: {
     startErrorCode: 152,
     entriesErrorCode: 'osd_adblock::nioc',
@@ -27,12 +27,6 @@ const observingMethods: Partial<Record<MeasurementMethod, ObservingMethod>> = {
       observer.observe(element);
       return () => observer.disconnect();
     },
-  },
-  aio: {
-    startErrorCode: 151,
-    entriesErrorCode: 'osd_adblock::aioc',
-    start: (_, handleEntries) =>
-      getPageAdContext(window)?.observeIntersection?.((entries) => handleEntries(entries as IntersectionEntry[])),
   },
 };
 

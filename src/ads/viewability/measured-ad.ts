@@ -1,16 +1,8 @@
 import { type AdStateFlag, AdStateFlags } from './ad-state-flags';
 import { isAudible, isVisible, type VideoExposureState } from './exposure-states';
 import { ViewabilityStats } from './exposure-statistics';
-import type { ExternalMeasurement } from './external-measurement';
 import type { ImpressionCriterion } from './impression-criteria';
 import { MediaProgress } from './media-progress';
-import {
-  getVisibleNativeRect,
-  NativeViewability,
-  type NativeViewabilityData,
-  toNativeRect,
-} from './native-viewability';
-import type { PresenceCounters } from './page-activity';
 import { QuartileRecords } from './quartile-records';
 import { truncateDecimals } from './rectangles';
 import { type Observation, TrackedElement } from './tracked-element';
@@ -72,7 +64,6 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
   readonly stateFlags = new AdStateFlags();
   readonly progress = new MediaProgress();
   readonly quartiles = new QuartileRecords();
-  readonly native = new NativeViewability(this.queryId, (data) => this.onNativeViewability(data));
   readonly measurableCriterion: ImpressionCriterion | undefined;
   readonly viewableCriteria: readonly ImpressionCriterion[];
   getVideoState: () => VideoState = () => ({});
@@ -94,8 +85,6 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
   decisionBits = 0;
   /** Which fields the last video state lacked. */
   missingStateBits = 0;
-  presence: PresenceCounters | undefined;
-  external: ExternalMeasurement | undefined;
   private pendingEvents = new Set<string>();
   private midpointTime = -1;
 
@@ -236,37 +225,6 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
 
   private isKnown(time: number): boolean {
     return this.state.flags.getFlagValue('gmpd') === 1 ? time > 0 : time !== -1;
-  }
-
-  // What a native app tells
-
-  onNativeViewability(data: NativeViewabilityData): void {
-    if (data.opt_nativeViewAttached !== undefined) this.native.isAttached = Boolean(data.opt_nativeViewAttached);
-    const isVolumeKnown = this.sdkName === 'n' || this.sdkName === 'ml';
-    this.setPosition(toNativeRect(data.opt_nativeViewBounds));
-    this.updateExposure({
-      viewport: getVisibleNativeRect(data),
-      now: data.opt_nativeTime || -1,
-      isHidden: false,
-      isConservative: true,
-      isMeasurable: true,
-      extra: isVolumeKnown ? { volume: data.opt_nativeVolume } : {},
-    });
-  }
-
-  /** For whoever measures the ad in another way and wants to compare. */
-  getMeasurementSnapshot(): Record<string, unknown> {
-    const { currentState, position, presence, state } = this;
-    return {
-      insideIframe: Number(state.isInIframe),
-      unmeasurable: this.isUnmeasurable,
-      position,
-      exposure: currentState.exposure,
-      documentSize: state.documentSize,
-      viewportSize: state.viewportSize,
-      ...(presence && { presenceData: presence }),
-      screenShare: currentState.screenShare,
-    };
   }
 }
 

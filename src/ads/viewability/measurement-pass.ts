@@ -1,25 +1,24 @@
-import { getTopReachableWindow } from '../library/page-windows';
+import type { AdEventOptions } from './ad-event-handler';
 import { hitTestFraction } from './hit-testing';
 import type { MeasuredAd } from './measured-ad';
 import type { Measurement } from './measurement';
-import type { NativeViewabilityData } from './native-viewability';
 import { getMeasurementTime } from './page-measures';
 import { type Rect, rectArea, shiftRect } from './rectangles';
 import type { MeasurementMethod } from './viewability-state';
-import { measurementPeriod } from './viewability-tracker';
 
-interface PassDetails {
+export interface PassDetails {
   readonly measurement: Measurement;
   readonly now: number;
   readonly isHidden: boolean;
   readonly viewport: Rect | undefined;
-  readonly nativeData: NativeViewabilityData | undefined;
+  /** What came with the event that asks for the pass. */
+  readonly options: AdEventOptions;
 }
 
-type UpdateElement = (ad: MeasuredAd, details: PassDetails) => void;
+export type UpdateElement = (ad: MeasuredAd, details: PassDetails) => void;
 
 /** The element's own observer knows; in a hidden page it is silent. */
-const updateObserved: UpdateElement = (ad, { now, isHidden }) => {
+export const updateObserved: UpdateElement = (ad, { now, isHidden }) => {
   const { currentState, observation, position } = ad;
   const { exposure, intersection } = observation;
   ad.updateExposure({
@@ -54,37 +53,18 @@ const updateByHitTest: UpdateElement = (ad, { now, isHidden }) => {
   ad.updateExposure({ viewport, now, isHidden, isConservative: true, isMeasurable: true });
 };
 
-/** An observer of the chosen environment knows. */
-const updateFromObserver: UpdateElement = (ad, { measurement, now, isHidden }) => {
-  if (!ad.observer) return;
-  ad.computePosition(getTopReachableWindow(), !measurement.state.isInIframe);
-  const { exposure, isOwnMeasure, page, screenShare } = ad.observer.refreshSample();
-  if (page.viewport) ad.viewportSize = page.viewportSize;
-  const isMeasurable = isOwnMeasure || page.viewport !== undefined;
-  ad.updateExposure({ viewport: exposure, now, isHidden, isConservative: true, isMeasurable, screenShare });
-};
-
-const updatesByMethod: Readonly<Record<MeasurementMethod, UpdateElement>> = {
+/** The other methods come with `standalone/`. */
+export const updatesByMethod: Partial<Record<MeasurementMethod, UpdateElement>> = {
   geo: updateGeometric,
   iem: updateByHitTest,
   nio: updateObserved,
-  aio: updateObserved,
-  exc: updateObserved,
-  nis(ad, { nativeData, now }) {
-    if (nativeData) ad.onNativeViewability(nativeData);
-    else ad.native.requestNativeViewability(now);
-  },
-  gsv(ad, { measurement, nativeData, now }) {
-    if (nativeData) ad.native.onPushedViewability(nativeData);
-    else ad.native.requestPushedViewability(now, measurementPeriod(measurement.state, now));
-  },
 };
 
 /** Looks at ads. The tracker's timer starts anew with each pass and rests while the page is hidden. */
 export class MeasurementPass {
   constructor(private readonly measurement: Measurement) {}
 
-  runMeasurementPass(ads: readonly MeasuredAd[], isHidden: boolean, nativeData?: NativeViewabilityData): void {
+  runMeasurementPass(ads: readonly MeasuredAd[], isHidden: boolean, options: AdEventOptions = {}): void {
     const { measurement } = this;
     const { geometry, methods, state, tracker } = measurement;
     if (tracker.isDone) return;
@@ -95,9 +75,9 @@ export class MeasurementPass {
       const viewport = geometry.takePageGeometrySnapshot();
       const now = getMeasurementTime();
       state.lastPassTime = now;
-      const update = methods.provider ? updateFromObserver : updatesByMethod[state.method];
-      const details = { measurement, now, isHidden, viewport, nativeData };
-      for (const ad of ads) if (ad.isMeasuring) update(ad, details);
+      const update = methods.environments?.update ?? updatesByMethod[state.method];
+      const details = { measurement, now, isHidden, viewport, options };
+      for (const ad of ads) if (ad.isMeasuring) update?.(ad, details);
       tracker.countPass(performance.now() - started);
     } finally {
       if (isHidden) for (const ad of ads) ad.currentState.exposure = 0;

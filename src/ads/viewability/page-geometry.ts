@@ -26,7 +26,7 @@ export class PageGeometry {
 
   private findViewportSize(): Size | undefined {
     const { methods, state } = this.measurement;
-    if (methods.provider) return methods.provider.environment.sample.viewportSize;
+    if (methods.environments?.update) return methods.environments.viewportSize;
     if (!state.isFrameDataMode) {
       // Each pass comes here: no need to fail again.
       return state.isInIframe ? unreadableSize : getWindowSize(true, window, this.usesInnerSize);

@@ -78,7 +78,6 @@ export function buildReportRecord(ad: MeasuredAd, state: ViewabilityState, optio
     gmm: '4',
     gdr: Number(ad.durationRuleMet(stats.measuredTimer.total, true)),
     efpf: HIT_TEST_INSET,
-    nnut: ad.native.emptyAnswers || undefined,
     tcm: ad.getTimeMode(),
     nmt: progress.backwardTime,
     bt: progress.bufferingTime,
@@ -96,9 +95,8 @@ export function buildReportRecord(ad: MeasuredAd, state: ViewabilityState, optio
     ...describeCriteria(ad),
     vds: ad.decisionBits || undefined,
     vmmk: ad.missingStateBits || undefined,
-    avms: ad.observer?.getMethodName() || state.method,
-    ...ad.observer?.getParams(),
-    ...(state.method === 'exc' && { avms: 'exc', ...ad.external?.getReportFields() }),
+    avms: state.method,
+    ...ad.source?.getReportFields(),
     ...(options.isPageVisible
       ? { c: truncateDecimals(currentState.exposure, 2), ss: truncateDecimals(currentState.screenShare, 2) }
       : { tth: now - state.hiddenSince }),
@@ -109,13 +107,11 @@ export function buildReportRecord(ad: MeasuredAd, state: ViewabilityState, optio
     lte: truncateDecimals(ad.initialExposure, 2),
     ...describeQuartile(ad.quartiles.getQuartileStats(options.quartileIndex)),
     qi: ad.queryId,
-    nvat: ad.native.isAttached === undefined ? undefined : Number(ad.native.isAttached),
     psm: visibleSeconds.getSeen(),
     psv: visibleSeconds.getValue(),
     psfv: stats.fullyVisibleSeconds.getValue(),
     psa: stats.audibleSeconds.getValue(),
     veid: state.flags.experimentIds.length > 0 ? state.flags.experimentIds : undefined,
-    ...ad.presence?.getPresenceFields(),
   };
 }
 
@@ -135,7 +131,7 @@ function takeDeltas(ad: MeasuredAd, resets: boolean): ReportRecord {
   const { exposureTimers, audibleExposureTimers } = stats;
   const isViewable = stats.isViewable();
   const fields = {
-    ic: stateFlags.takeAllNewStickyBits(),
+    ic: resets ? stateFlags.takeAllNewStickyBits() : stateFlags.getNewStickyBits(),
     dvpt: stats.measuredTimer.sinceReport,
     dvs: exposureTimers.sinceReportAt(0.5),
     dfvs: exposureTimers.sinceReportAt(1),

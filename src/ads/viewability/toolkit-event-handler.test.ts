@@ -101,7 +101,10 @@ test('impressions are told once, each with the whole report', () => {
     'measurable_impression ad1',
     'viewable_impression ad1',
   ]);
-  expect(new URLSearchParams(impressions[1][2]).get('pngs')).toBe('9s,15s');
+  const told = new URLSearchParams(impressions[1][2]);
+  expect([told.get('pngs'), told.get('c')]).toEqual(['9s,15s', '1']);
+  // The address of the impression itself still hears what is new.
+  expect(sendEvent('viewable_impression').get('ic')).toBe(told.get('ic'));
 });
 
 test('a hidden page is no view; its time is told', () => {

@@ -1,10 +1,7 @@
 import { type AdEventOptions, ViewabilityEventHandler } from './ad-event-handler';
 import type { AdEventName } from './ad-events';
-import { ExternalMeasurement } from './external-measurement';
 import type { ImpressionThresholds } from './impression-criteria';
 import type { MeasuredAd, VideoState } from './measured-ad';
-import { PresenceCounters } from './page-activity';
-import type { Rect, Size } from './rectangles';
 import { serializeFullReport } from './report-tables';
 
 /** What the ads' toolkit lets the measurement know and do. */
@@ -14,19 +11,6 @@ export interface AdsToolkit {
   findVideoState(queryId: string): (() => VideoState) | undefined;
   /** The ad had one of its impressions. */
   onImpression(name: AdEventName, queryId: string, report: string): void;
-}
-
-/** What an outside measurer tells of an ad. */
-export interface ExternalViewabilityData {
-  readonly nativeVolume?: number;
-  readonly exposure?: number;
-  readonly unmeasurable?: boolean;
-  readonly presenceData?: Partial<PresenceCounters>;
-  readonly insideIframe?: number;
-  readonly position?: Rect;
-  readonly documentSize?: Size;
-  readonly viewportSize?: Size;
-  readonly screenShare?: number;
 }
 
 /** Every ad that meets a criterion has its impression. */
@@ -54,8 +38,6 @@ const toMilliseconds = (seconds: number | undefined) =>
 
 /** Measures the ads of the toolkit. */
 export class ToolkitEventHandler extends ViewabilityEventHandler {
-  private nativeVolume: number | undefined;
-
   constructor(private readonly toolkit: AdsToolkit) {
     super(toolkit.isTvOrConsole);
   }
@@ -64,21 +46,26 @@ export class ToolkitEventHandler extends ViewabilityEventHandler {
     return noThresholds;
   }
 
-  protected override findOrCreateTrackedAd(
-    queryId: string,
-    { opt_adElement, opt_nativeTime = -1 }: AdEventOptions,
-  ): MeasuredAd | undefined {
-    const { state, tracker } = this.measurement;
-    const tracked = tracker.find((ad) => ad.queryId === queryId);
+  protected override findOrCreateTrackedAd(queryId: string, options: AdEventOptions): MeasuredAd | undefined {
+    const tracked = this.measurement.tracker.find((ad) => ad.queryId === queryId);
     if (tracked) return tracked;
-    const isNative = state.method === 'nis' || state.method === 'gsv' || state.method === 'exc';
-    if (!opt_adElement && !isNative) return undefined;
+    const { opt_adElement } = options;
     const ad = opt_adElement
       ? this.findOrCreateTrackedAdForElement(queryId, opt_adElement)
-      : this.createElementlessTrackedAd(queryId, this.getSdkLetter(), opt_nativeTime);
-    const getState = this.toolkit.findVideoState(queryId);
-    ad.getVideoState = () => checkVideoStateRecord({ volume: this.nativeVolume, ...getState?.() }, ad);
+      : this.createElementlessTrackedAd(queryId, options);
+    if (!ad) return undefined;
+    const getState = this.findVideoState(queryId);
+    ad.getVideoState = () => checkVideoStateRecord(getState?.() ?? {}, ad);
     return ad;
+  }
+
+  /** Such an ad can't be found in the page. */
+  protected createElementlessTrackedAd(_queryId: string, _options: AdEventOptions): MeasuredAd | undefined {
+    return undefined;
+  }
+
+  protected findVideoState(queryId: string): (() => VideoState) | undefined {
+    return this.toolkit.findVideoState(queryId);
   }
 
   /** The ad may have ended without an event. */
@@ -92,32 +79,9 @@ export class ToolkitEventHandler extends ViewabilityEventHandler {
     for (const criterion of [measurableCriterion, ...viewableCriteria]) {
       if (!criterion?.isMet || criterion.isRaised) continue;
       criterion.isRaised = true;
-      const record = { ...this.makeReportBase(criterion.name), ...this.describeNow(ad) };
+      const report = this.describeNow(ad, this.measurement.tracker.isPageVisible());
+      const record = { ...this.makeReportBase(criterion.name), ...report };
       this.toolkit.onImpression(criterion.name, queryId, serializeFullReport(record));
     }
-  }
-
-  /** The app around the ads goes to sleep or comes back. */
-  onAppStateChanged(appState: string): void {
-    for (const ad of this.measurement.tracker.allTracked()) ad.isSuspended = appState === 'background';
-  }
-
-  /** Takes over what an outside measurer has found out. */
-  onExternalMeasurement(queryId: string, data: ExternalViewabilityData): void {
-    const { state } = this.measurement;
-    if (state.method !== 'exc') return;
-    this.nativeVolume = data.nativeVolume;
-    const ad = this.findOrCreateTrackedAd(queryId, {});
-    if (!ad) return;
-    const { exposure = 0, presenceData, screenShare = 0, unmeasurable = false } = data;
-    if (presenceData) ad.presence = Object.assign(ad.presence ?? new PresenceCounters(), presenceData);
-    ad.external ??= new ExternalMeasurement(ad.stats.measuredTimer.total);
-    ad.external.add(exposure, unmeasurable);
-    if (data.insideIframe === 0) state.isInIframe = false;
-    ad.isUnmeasurable ||= unmeasurable;
-    if (data.position) ad.setPosition(data.position);
-    state.documentSize = data.documentSize ?? state.documentSize;
-    state.viewportSize = data.viewportSize ?? state.viewportSize;
-    ad.observation.setObservedExposure(exposure, screenShare);
   }
 }

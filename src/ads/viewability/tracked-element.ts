@@ -1,12 +1,10 @@
 import { getTopReachableWindow } from '../library/page-windows';
 import { runGuarded } from '../library/shared-reporting';
 import { ElementObservation } from './element-observation';
-import type { ElementObserver } from './element-observers';
 import { type ExposureState, isVisible } from './exposure-states';
 import { ExposureStats } from './exposure-statistics';
 import { FlagRegistry } from './flag-registry';
 import { isOccluded } from './hit-testing';
-import type { EnvironmentProvider, MeasurementEnvironment } from './measurement-environments';
 import { getPageVisibilityCode } from './page-measures';
 import {
   areaRatio,
@@ -19,6 +17,7 @@ import {
   rectArea,
   type Size,
 } from './rectangles';
+import type { ReportRecord } from './report-encoding';
 import type { ViewabilityState } from './viewability-state';
 
 const elementFlags = [
@@ -50,6 +49,13 @@ export interface Observation<Extra = unknown> {
   readonly extra?: Extra;
 }
 
+/** Whoever measures one element in place of the page. */
+export interface ElementSource {
+  /** Added to the element's reports. */
+  getReportFields(): ReportRecord;
+  dispose(): void;
+}
+
 /** An element of the page, and for how long how much of it has been seen. */
 export class TrackedElement<State extends ExposureState = ExposureState, Extra = unknown> {
   position = emptyRect;
@@ -68,9 +74,9 @@ export class TrackedElement<State extends ExposureState = ExposureState, Extra =
   isUnmeasurable = false;
   readonly flags = new FlagRegistry<(typeof elementFlags)[number][0]>();
   readonly observation = new ElementObservation(this);
-  observer: ElementObserver | undefined;
+  source: ElementSource | undefined;
   onUpdate: () => void = () => {};
-  onFailure: (reason: string, environment: MeasurementEnvironment) => void = () => {};
+  onFailure: (reason: string) => void = () => {};
 
   constructor(
     protected readonly state: ViewabilityState,
@@ -108,23 +114,11 @@ export class TrackedElement<State extends ExposureState = ExposureState, Extra =
     this.setPosition(this.element ? findPagePosition(this.element, target) : emptyRect);
   }
 
-  // Who observes it
-
-  attachElementObserver(provider: EnvironmentProvider): void {
-    this.observer?.dispose();
-    this.observer = provider.create(this);
-    this.observer?.startObserving();
-  }
-
   /** Nothing of its measurement is left afterwards. */
   detachElementObserver(): void {
     this.observation.stop();
-    this.observer?.dispose();
-    this.observer = undefined;
-  }
-
-  onEnvironmentStateChange(environment: MeasurementEnvironment): void {
-    if (environment.hasFailed()) this.onFailure(environment.getFailureReason(), environment);
+    this.source?.dispose();
+    this.source = undefined;
   }
 
   // One look at it
@@ -185,9 +179,9 @@ export class TrackedElement<State extends ExposureState = ExposureState, Extra =
   }
 }
 
-/** Two looks in the same millisecond count as one; a gap that is too long counts as nothing. */
+/** Two looks in the same millisecond count as one; a gap that is too long, or that nobody knows, counts as nothing. */
 export function getWallTime(last: number, now: number, maximum: number): number {
-  if (last === -1) return 0;
+  if (last === -1 || now === -1) return 0;
   const wall = now - last || 1;
   return wall > maximum ? 1 : wall;
 }

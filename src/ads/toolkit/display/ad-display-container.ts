@@ -15,6 +15,7 @@ export interface DisplayContainerView {
   getCreativeContainer(): HTMLElement;
   getVideoPlayer(): AdVideoPlayer;
   showVideoDisplay(): void;
+  hide(): void;
   /** Ads play in the player that shows the video. */
   usesServicePlayer(): boolean;
   /** Of an ad's files, that which is a video of the service fits best. */

@@ -6,6 +6,7 @@ import { ProxyAdsManager } from './proxy-ads-manager';
 /** Has managers of different kinds play one after the other. One that fails costs only its ad. */
 export class AdsManagerSequence extends ProxyAdsManager {
   readonly kind = 'sequence';
+  protected override readonly missingDelegateText = 'Current ads manager not available.';
   private index = 0;
 
   constructor(private readonly managers: readonly AdsManager[]) {

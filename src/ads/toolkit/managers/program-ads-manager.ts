@@ -95,6 +95,7 @@ export abstract class ProgramAdsManager extends AdsManager {
 
   /** The content goes on only now: whoever hears of it may start the next manager. */
   protected override releaseResources(): void {
+    if (this.isConfigured()) this.display.hide();
     if (this.linear) this.dispatchAdEvent('contentResumeRequested');
     this.dispatchAdEvent('allAdsCompleted');
     super.releaseResources();

@@ -9,6 +9,7 @@ import { DelegatingAdsManager } from './delegating-ads-manager';
 
 /** Presents another manager as itself, so that its owner needn't know when it is exchanged. */
 export abstract class ProxyAdsManager extends DelegatingAdsManager {
+  protected readonly missingDelegateText: string = 'Proxied ads manager not available.';
   private readonly delegateEvents = this.registerDisposable(new ListenerGroup(this));
   private isPauseSent = false;
 
@@ -122,7 +123,7 @@ export abstract class ProxyAdsManager extends DelegatingAdsManager {
   override getCurrentAd(): VastAd {
     const ad = this.delegate?.getFirstAd();
     if (ad) return ad;
-    const cause = `Proxied ads manager not available.\n${new Error().stack}`;
+    const cause = `${this.missingDelegateText}\n${new Error().stack}`;
     throw createAdPlayError(adErrors.invalidUsage, undefined, cause);
   }
 

@@ -59,6 +59,8 @@ export class VideoAdPlayback extends Disposable {
   private readonly macros = buildTrackingMacros(this.ad, this.player);
   private readonly monitor = this.registerDisposable(new VideoAdEventMonitor(this.manager.tracker));
   private readonly sources = this.registerDisposable(new ListenerGroup(this));
+  /** The ad's file, as the player writes its address. */
+  private loadedUrl = '';
   hasStarted = false;
   private isDurationChecked = false;
   private wasPausedBeforeAdInfo = false;
@@ -163,6 +165,7 @@ export class VideoAdPlayback extends Disposable {
     };
     player.setPlaybackOptions(buildAdPlaybackOptions(ad, manager.renderingSettings, adUi, traits));
     player.load(file.url, file.mimeType);
+    this.loadedUrl = player.getVideoUrl();
   }
 
   // On the screen
@@ -297,6 +300,6 @@ export class VideoAdPlayback extends Disposable {
   /** The player may belong to another ad by now. */
   protected override releaseResources(): void {
     super.releaseResources();
-    if (this.player.getVideoUrl() === this.file.url) this.player.unload();
+    if (this.player.getVideoUrl() === this.loadedUrl) this.player.unload();
   }
 }

@@ -341,6 +341,7 @@ export class VideoAdsManager extends AdsManager {
     if (this.hasShownAd && !this.display.usesServicePlayer()) this.releaseOwnElement();
     this.releaseAd();
     if (this.hasShownAd) {
+      this.display.hide();
       this.dispatchAdEvent('contentResumeRequested');
       this.dispatchAdEvent('allAdsCompleted');
     }

@@ -49,7 +49,7 @@ let container: HTMLElement;
 let loader: PlayerAdsLoader;
 let manager: VmapAdsManager;
 let content: { currentTime: number; duration: number };
-/** What the player hears: "pause", "resume", "start" with the ad's id, "end". */
+/** What the player hears: "pause", "resume", the ids of ads that start, "close" of an overlay, "end". */
 let heard: string[];
 let startedAds: VastAd[];
 
@@ -97,6 +97,7 @@ async function start(breaks: [number, AdBreakSource[]][], settings?: Partial<Ads
   manager.listen('contentResumeRequested', () => heard.push('resume'));
   manager.listen('allAdsCompleted', () => heard.push('end'));
   manager.listen('adError', () => heard.push('error'));
+  manager.listen('autoClose', () => heard.push('close'));
   manager.listen('start', (event: AdEvent) => {
     startedAds.push(event.getAd()!);
     heard.push(event.getAd()!.id);
@@ -252,11 +253,12 @@ test('ads are fetched ahead and announced, unless the viewer goes elsewhere', as
   expect(await watchAds()).toBe('resume pause a resume end');
 });
 
-test('an overlay leaves the video playing, waits some seconds at its start and goes by itself', async () => {
+test('an overlay leaves the video playing, waits some seconds at its start, stays in spite of an empty break, and goes by itself', async () => {
   const settings = { delayedOverlaySeconds: 10 };
   await start(
     [
       [0, [source(overlay('overlay'))]],
+      [12, [source('')]],
       [30, [source(video('a'))]],
     ],
     settings,
@@ -264,9 +266,12 @@ test('an overlay leaves the video playing, waits some seconds at its start and g
   expect(await takeHeard()).toBe('resume');
   jumpTo(10);
   expect(await takeHeard()).toBe('resume overlay');
+  jumpTo(12);
+  expect(await takeHeard()).toBe('error');
   vi.advanceTimersByTime(7000);
   expect(manager.getCurrentAdBreak()?.timeOffset).toBe(0);
   vi.advanceTimersByTime(1000);
+  expect(await takeHeard()).toBe('close');
   expect(manager.getCurrentAdBreak()).toBeUndefined();
   jumpTo(30);
   expect(await watchAds()).toBe('pause a resume end');

@@ -46,7 +46,8 @@ export interface ViewabilityMeasurement {
   /** The first ads are about to be asked for. */
   start?(channel: ActivityChannel | undefined): void;
   handleVastEvent(eventName: string, queryId: string, options: VastEventOptions): ViewabilityReport | undefined;
-  computeEngagementString(getElement: () => Element | undefined, options: { fullscreen?: boolean }): string;
+  /** Ad servers get to know it before they send an ad. */
+  computeEngagementString?(getElement: () => Element | undefined, options: { fullscreen?: boolean }): string;
   setExperimentIds(ids: readonly number[]): void;
   /** 0 on pages that don't tell whether they are visible. */
   getMeasurementState?(): number;
@@ -117,11 +118,11 @@ export class DirectActivityMonitor extends ActivityEventSource {
     options: VastEventOptions = {},
   ): ViewabilityReport {
     if (!this.isInitialized) return {};
-    const { customHandler, measurement } = this;
-    if (customHandler) return customHandler(eventName, queryId, options) ?? {};
-    if (!measurement) return {};
-    this.completeOptions(options, osdId);
-    const measure = () => measurement.handleVastEvent(eventName, queryId, options);
+    const measure = () => {
+      if (this.customHandler) return this.customHandler(eventName, queryId, options);
+      this.completeOptions(options, osdId);
+      return this.measurement?.handleVastEvent(eventName, queryId, options);
+    };
     return runGuarded('tavrel::handlevast_html5', measure) ?? {};
   }
 
@@ -144,10 +145,10 @@ export class DirectActivityMonitor extends ActivityEventSource {
 
   /** What ad servers get to know of the place where their ad will show. */
   getEngagementString(osdId?: string, isFullscreen?: boolean): string {
-    if (!adsSdkSettings.activityMonitorEnabled || !this.measurement) return '';
+    if (!adsSdkSettings.activityMonitorEnabled) return '';
     const options = isFullscreen === undefined ? {} : { fullscreen: isFullscreen };
     try {
-      return this.measurement.computeEngagementString(() => this.findAdElement(osdId), options);
+      return this.measurement?.computeEngagementString?.(() => this.findAdElement(osdId), options) ?? '';
     } catch (error) {
       const { name, message } = error as Error;
       return `sdktle;${name.slice(0, 12)};${message.slice(0, 40)}`;

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { Event, EventDispatcher } from '../../base/events/event-dispatcher';
-import { adsSdkSettings } from '../toolkit/core/settings';
-import { type ActivityChannel, getDirectActivityMonitor } from '../toolkit/tracking/direct-monitor';
-import { ToolkitMeasurement } from './toolkit-bridge';
+import { Event, EventDispatcher } from '../../../base/events/event-dispatcher';
+import { adsSdkSettings } from '../../toolkit/core/settings';
+import { type ActivityChannel, getDirectActivityMonitor } from '../../toolkit/tracking/direct-monitor';
+import { StandaloneMeasurement } from './standalone-measurement';
 
 /** The toolkit's frame, from which the page is asked. */
 class Channel extends EventDispatcher implements ActivityChannel {
@@ -18,14 +18,14 @@ class Channel extends EventDispatcher implements ActivityChannel {
 }
 
 let channel: Channel;
-let measurement: ToolkitMeasurement;
+let measurement: StandaloneMeasurement;
 
 beforeEach(() => {
   document.body.innerHTML = '<div style="position: fixed; left: 0; top: 0; width: 100px; height: 50px"></div>';
   adsSdkSettings.activityMonitorEnabled = false;
   adsSdkSettings.contentElement = document.body.firstElementChild as HTMLElement;
   channel = new Channel();
-  measurement = new ToolkitMeasurement();
+  measurement = new StandaloneMeasurement();
 });
 afterEach(() => measurement.getHandler().measurement.tracker.reset());
 

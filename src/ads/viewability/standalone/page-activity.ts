@@ -1,6 +1,6 @@
-import { DomListenerGroup } from '../../base/dom/dom-listener-group';
-import { runGuarded } from '../library/shared-reporting';
-import { getFrameNestingType } from './page-measures';
+import { DomListenerGroup } from '../../../base/dom/dom-listener-group';
+import { runGuarded } from '../../library/shared-reporting';
+import { getFrameNestingType } from '../page-measures';
 
 /** What the viewer did while an ad was there. */
 export class PresenceCounters {
@@ -34,11 +34,9 @@ const countedEvents: readonly (readonly [name: string, activity: Activity, error
 /** Nobody needs to know it better. */
 const MAX_COUNT = 100_000;
 
-/** Counts what the viewer does, in the page and in those around it. It hears every mouse move: make it only for counters. */
+/** Counts what the viewer does, in the page and in those around it. It hears every mouse move. */
 export class PageActivityMonitor extends DomListenerGroup {
-  private readonly counters = new Set<PresenceCounters>();
-
-  constructor() {
+  constructor(private readonly counters: PresenceCounters) {
     super();
     this.watchWindow(window);
     if (getFrameNestingType() !== '1') return;
@@ -52,10 +50,6 @@ export class PageActivityMonitor extends DomListenerGroup {
     }
   }
 
-  addCounters(counters: PresenceCounters): void {
-    this.counters.add(counters);
-  }
-
   private watchWindow(target: Window): void {
     for (const [name, activity, errorCode] of countedEvents) {
       const count = () => runGuarded(errorCode, () => this.count(activity));
@@ -64,6 +58,6 @@ export class PageActivityMonitor extends DomListenerGroup {
   }
 
   private count(activity: Activity): void {
-    for (const counters of this.counters) if (counters[activity] <= MAX_COUNT) counters[activity]++;
+    if (this.counters[activity] <= MAX_COUNT) this.counters[activity]++;
   }
 }

@@ -1,10 +1,11 @@
-import { runGuarded } from '../library/shared-reporting';
-import { getScreenRect, type IntersectionEntry, toRect } from './element-observation';
-import { isOccluded } from './hit-testing';
+import { runGuarded } from '../../library/shared-reporting';
+import { getScreenRect, type IntersectionEntry, toRect } from '../element-observation';
+import { isOccluded } from '../hit-testing';
+import { getMeasurementTime } from '../page-measures';
+import { areaRatio, emptyRect, findPagePosition, intersectRects, makeRect, type Rect, shiftRect } from '../rectangles';
+import type { ReportRecord } from '../report-encoding';
+import type { ElementSource, TrackedElement } from '../tracked-element';
 import type { MeasurementEnvironment, PageSample } from './measurement-environments';
-import { getMeasurementTime } from './page-measures';
-import { areaRatio, emptyRect, findPagePosition, intersectRects, makeRect, type Rect, shiftRect } from './rectangles';
-import type { TrackedElement } from './tracked-element';
 
 /** How an element was seen last. */
 export interface ElementSample {
@@ -22,10 +23,10 @@ export interface ElementSample {
 
 const unseen = { visible: emptyRect, exposure: 0, viewportShare: 0, screenShare: 0 };
 
-export type ObserverOwner = Pick<TrackedElement, 'element' | 'flags' | 'onEnvironmentStateChange'>;
+export type ObserverOwner = Pick<TrackedElement, 'element' | 'flags' | 'onFailure'>;
 
 /** Measures one element inside an environment. */
-export abstract class ElementObserver {
+export abstract class ElementObserver implements ElementSource {
   protected sample: ElementSample;
   /** The one whose data count. */
   protected active = this.environment;
@@ -48,18 +49,17 @@ export abstract class ElementObserver {
     return this.sample;
   }
 
-  getMethodName(): string {
+  protected getMethodName(): string {
     return this.active.getMethodName();
   }
 
-  /** What reports add of the method. */
-  getParams(): Record<string, unknown> {
-    return this.active.getParams();
+  getReportFields(): ReportRecord {
+    return { avms: this.getMethodName() || 'geo', ...this.active.getParams() };
   }
 
   onEnvironmentStateChange(environment: MeasurementEnvironment): void {
     this.active = environment;
-    this.owner.onEnvironmentStateChange(environment);
+    if (environment.hasFailed()) this.owner.onFailure(environment.getFailureReason());
   }
 
   onEnvironmentData(): void {
@@ -179,11 +179,11 @@ export class IntersectionElementObserver extends ElementObserver {
     this.observer = undefined;
   }
 
-  override getMethodName(): string {
+  protected override getMethodName(): string {
     return 'nio';
   }
 
-  override getParams(): Record<string, unknown> {
-    return { ...super.getParams(), niot_obs: this.startTime, niot_cbk: this.firstCallbackTime };
+  override getReportFields(): ReportRecord {
+    return { ...super.getReportFields(), niot_obs: this.startTime, niot_cbk: this.firstCallbackTime };
   }
 }

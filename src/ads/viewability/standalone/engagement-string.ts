@@ -1,7 +1,7 @@
-import { isWindowAccessible } from '../library/page-windows';
-import { getDocumentSize, getTopViewport, getWindowSize, listSize } from './page-measures';
-import { areaRatio, findPagePosition, intersectRects, truncateDecimals } from './rectangles';
-import { encodeReport } from './report-encoding';
+import { isWindowAccessible } from '../../library/page-windows';
+import { getDocumentSize, getTopViewport, getWindowSize, listSize } from '../page-measures';
+import { areaRatio, findPagePosition, intersectRects, truncateDecimals } from '../rectangles';
+import { encodeReport } from '../report-encoding';
 
 /** What can be told of the place where an ad will show, before anyone is asked for it. */
 export function computeEngagementString(

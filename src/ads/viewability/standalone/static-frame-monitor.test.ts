@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ViewabilityState } from '../viewability-state';
 import type { PageSample } from './measurement-environments';
 import { OsdFrameMonitor, parseFrameMessage } from './static-frame-monitor';
-import { ViewabilityState } from './viewability-state';
 
 type NetworkWindow = Window & { norbix_osd_static_frame?: { postMessage(text: string): void } };
 

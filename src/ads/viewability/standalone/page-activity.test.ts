@@ -2,9 +2,8 @@ import { expect, test } from 'vitest';
 import { PageActivityMonitor, PresenceCounters } from './page-activity';
 
 test('what the viewer does is counted up to a limit', () => {
-  const monitor = new PageActivityMonitor();
   const counters = new PresenceCounters();
-  monitor.addCounters(counters);
+  const monitor = new PageActivityMonitor(counters);
   counters.mousemove = 100_000;
   for (const type of ['mousedown', 'mousemove', 'mousemove', 'touchmove']) document.dispatchEvent(new Event(type));
   window.dispatchEvent(new Event('scroll'));

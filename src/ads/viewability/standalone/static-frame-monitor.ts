@@ -1,8 +1,8 @@
-import { runGuarded } from '../library/shared-reporting';
+import { runGuarded } from '../../library/shared-reporting';
+import { getDocumentSize, getMeasurementTime } from '../page-measures';
+import type { Rect, Size } from '../rectangles';
+import type { FrameIdentity, ViewabilityState } from '../viewability-state';
 import { EnvironmentState, MeasurementEnvironment } from './measurement-environments';
-import { getDocumentSize, getMeasurementTime } from './page-measures';
-import type { Rect, Size } from './rectangles';
-import type { FrameIdentity, ViewabilityState } from './viewability-state';
 
 /** Fields of a message go by numbers. */
 enum Field {
@@ -183,7 +183,8 @@ export class OsdFrameMonitor extends MeasurementEnvironment {
     let current = this.window as NetworkWindow;
     if (current.Norb_Adlume_getAdAdapterInstance) return current;
     for (let level = 0; level <= MAX_LEVELS; level++) {
-      const frame = readFrame(() => current.norbix_osd_static_frame ?? current.trelmo_0?.norbix_osd_static_frame);
+      const frame =
+        readFrame(() => current.norbix_osd_static_frame) ?? readFrame(() => current.trelmo_0?.norbix_osd_static_frame);
       if (frame || current.parent === current) return frame;
       current = current.parent as NetworkWindow;
     }
@@ -251,7 +252,7 @@ function readSize(message: FrameMessage, widthField: Field, heightField: Field):
   return Number.isFinite(width) && Number.isFinite(height) ? ({ width, height } as Size) : undefined;
 }
 
-/** Windows of other sites keep theirs. */
+/** Windows of other sites keep theirs. Frames inside them may belong to this one. */
 function readFrame(read: () => Window | undefined): Window | undefined {
   try {
     return read();

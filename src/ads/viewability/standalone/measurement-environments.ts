@@ -1,8 +1,8 @@
+import { getPageVisibilityCode, getWindowSize } from '../page-measures';
+import type { Rect, Size } from '../rectangles';
+import type { TrackedElement } from '../tracked-element';
+import type { ViewabilityState } from '../viewability-state';
 import { type ElementObserver, GeometryElementObserver, IntersectionElementObserver } from './element-observers';
-import { getPageVisibilityCode, getWindowSize } from './page-measures';
-import type { Rect, Size } from './rectangles';
-import type { TrackedElement } from './tracked-element';
-import type { ViewabilityState } from './viewability-state';
 
 export enum EnvironmentState {
   Failed,

@@ -1,14 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type AdsToolkit, ToolkitEventHandler } from './toolkit-event-handler';
+import type { AdsToolkit } from '../toolkit-event-handler';
+import { StandaloneEventHandler } from './standalone-event-handler';
+import './standalone-measurement';
 
 const toolkit: AdsToolkit = { isTvOrConsole: false, findVideoState: () => undefined, onImpression: () => {} };
-let handler: ToolkitEventHandler;
+let handler: StandaloneEventHandler;
 let element: HTMLElement;
 
 beforeEach(() => {
   document.body.innerHTML = '<div style="position: fixed; left: -50px; top: 0; width: 100px; height: 90px"></div>';
   element = document.body.firstElementChild as HTMLElement;
-  handler = new ToolkitEventHandler(toolkit);
+  handler = new StandaloneEventHandler(toolkit);
 });
 afterEach(() => {
   handler.measurement.tracker.reset();
@@ -54,10 +56,11 @@ test('where no method works, ads are told as unmeasurable', () => {
 });
 
 test('a native app is asked for what it shows', () => {
-  const answers = [
-    {},
-    { opt_nativeViewBounds: { width: 10, height: 10 }, opt_nativeViewVisibleBounds: { width: 10, height: 4 } },
-  ];
+  const shown = {
+    opt_nativeViewBounds: { width: 10, height: 10 },
+    opt_nativeViewVisibleBounds: { width: 10, height: 4 },
+  };
+  const answers = [{}, { ...shown, opt_nativeTime: 1000 }, { ...shown, opt_nativeTime: 3000 }, {}];
   vi.stubGlobal('vak', {
     bridge: { getNativeViewability: (_: string, onAnswer: (data: object) => void) => onAnswer(answers.shift()!) },
   });
@@ -65,4 +68,38 @@ test('a native app is asked for what it shows', () => {
   const start = sendEvent('start', { opt_adElement: undefined });
   expect([start.get('sdk'), start.get('nnut'), start.get('c')]).toEqual(['n', '1', '0']);
   expect(sendEvent('firstquartile').get('c')).toBe('0.4');
+  // An answer without a time takes none away.
+  for (const event of ['midpoint', 'thirdquartile']) expect(sendEvent(event).get('vpt')).toBe('2000');
+});
+
+test('a native app pushes its numbers when it is asked', () => {
+  const getViewability = vi.fn();
+  vi.stubGlobal('vak', { mobvane: { getViewability } });
+  handler.measurement.state.method = 'gsv';
+  const options = { opt_adElement: undefined };
+  expect(sendEvent('start', options).get('sdk')).toBe('m');
+  expect(getViewability).toHaveBeenCalledWith('ad1');
+  const bounds = { width: 10, height: 10 };
+  const pushed = { ...options, opt_nativeViewBounds: bounds, opt_nativeViewVisibleBounds: bounds };
+  expect(sendEvent('progress', { ...pushed, opt_nativeViewAttached: true }).get('nvat')).toBe('1');
+  expect(sendEvent('progress', pushed).get('c')).toBe('1');
+  expect(getViewability).toHaveBeenCalledTimes(1);
+});
+
+test('the page around the frame of an ad tells what shows of it', () => {
+  let tell = (_entries: object[]) => {};
+  const stop = vi.fn();
+  const observeIntersection = (callback: typeof tell) => {
+    tell = callback;
+    return stop;
+  };
+  vi.stubGlobal('norbix_ad_context', { observeIntersection });
+  handler.measurement.state.method = 'aio';
+  sendEvent('start');
+  const [boundingClientRect, intersectionRect] = [new DOMRect(0, 0, 10, 10), new DOMRect(0, 0, 10, 7)];
+  tell([{ time: 5, boundingClientRect, intersectionRect }]);
+  const report = sendEvent('progress');
+  expect([report.get('avms'), report.get('c')]).toEqual(['aio', '0.7']);
+  sendEvent('complete');
+  expect(stop).toHaveBeenCalledOnce();
 });

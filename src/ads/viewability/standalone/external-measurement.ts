@@ -1,0 +1,85 @@
+import type { MeasuredAd } from '../measured-ad';
+import { getMeasurementTime } from '../page-measures';
+import type { Rect, Size } from '../rectangles';
+import type { ReportRecord } from '../report-encoding';
+import { ThresholdTimerSet } from '../threshold-timers';
+import type { ElementSource } from '../tracked-element';
+import type { ViewabilityState } from '../viewability-state';
+import { PageActivityMonitor, PresenceCounters } from './page-activity';
+
+/** What an outside measurer tells of an ad. */
+export interface ExternalViewabilityData {
+  readonly nativeVolume?: number;
+  readonly exposure?: number;
+  readonly unmeasurable?: boolean;
+  readonly presenceData?: Partial<PresenceCounters>;
+  /** 0 or 1. */
+  readonly insideIframe?: number;
+  readonly position?: Rect;
+  readonly documentSize?: Size;
+  readonly viewportSize?: Size;
+  readonly screenShare?: number;
+}
+
+/** What an outside measurer has told of an ad, as far as reports count it. */
+export class ExternalMeasurement implements ElementSource {
+  private readonly firstTime = getMeasurementTime();
+  private readonly firstPlayTime = this.ad.stats.measuredTimer.total;
+  private count = 0;
+  private unmeasurableCount = 0;
+  /** Counts in place of times. */
+  private readonly exposures = new ThresholdTimerSet();
+  presence: PresenceCounters | undefined;
+  private activity: PageActivityMonitor | undefined;
+
+  constructor(private readonly ad: MeasuredAd) {}
+
+  add({ exposure = 0, presenceData, unmeasurable }: ExternalViewabilityData): void {
+    this.count++;
+    if (unmeasurable) this.unmeasurableCount++;
+    this.exposures.update(exposure, exposure, false, 1, false);
+    if (!presenceData) return;
+    this.presence ??= new PresenceCounters();
+    this.activity ??= new PageActivityMonitor(this.presence);
+    Object.assign(this.presence, presenceData);
+  }
+
+  getReportFields(): ReportRecord {
+    return {
+      avms: 'exc',
+      femt: this.firstTime,
+      femvt: this.firstPlayTime,
+      emc: this.count,
+      emb: this.exposures.bandTimes(),
+      emuc: this.unmeasurableCount,
+      ...this.presence?.getPresenceFields(),
+    };
+  }
+
+  dispose(): void {
+    this.activity?.dispose();
+  }
+}
+
+/** That of an ad, made when its first numbers come. */
+export function getExternalMeasurement(ad: MeasuredAd): ExternalMeasurement {
+  if (ad.source instanceof ExternalMeasurement) return ad.source;
+  const external = new ExternalMeasurement(ad);
+  ad.source = external;
+  return external;
+}
+
+/** What this measurement would tell another one of an ad. */
+export function getMeasurementSnapshot(ad: MeasuredAd, state: ViewabilityState): ExternalViewabilityData {
+  const { currentState, isUnmeasurable, position, source } = ad;
+  return {
+    insideIframe: Number(state.isInIframe),
+    unmeasurable: isUnmeasurable,
+    position,
+    exposure: currentState.exposure,
+    documentSize: state.documentSize,
+    viewportSize: state.viewportSize,
+    presenceData: source instanceof ExternalMeasurement ? source.presence : undefined,
+    screenShare: currentState.screenShare,
+  };
+}
