@@ -81,6 +81,7 @@ test('the viewer pauses, mutes, follows and skips an ad, and leaves one for anot
   await waitForAds(page, 'onAdEnd', 2);
   await waitForVideo(page);
   expect(await page.locator('.videoAdUi').count()).toBe(0);
+  expect(pages.service.requests.filter(({ url }) => url.search.includes('vpos=preroll'))).toHaveLength(2);
   await page.close();
 });
 

@@ -100,3 +100,19 @@ test('where a page does not tell whether it is visible, the ad plays and its ser
   expect(pings.map(({ url }) => url.searchParams.get('r'))).toEqual(['pv']);
   await page.close();
 });
+
+test('a toolkit in a frame of its own asks the page how its ad is seen', async () => {
+  const page = await pages.browser.newPage({ viewport: { width: 640, height: 600 } });
+  await page.goto(`${pages.service.origin}/ads/toolkit`);
+  await page.click('#drive');
+  const toolkit = page.frames().find((frame) => frame.url().includes('/bridge'))!;
+  const report = await toolkit.evaluate<string>(`new Promise((resolve) => {
+    addEventListener('message', ({ data }) => {
+      const { type, data: answer } = JSON.parse(data.slice('vak://'.length));
+      if (type === 'viewability') resolve(answer.viewabilityData.viewability);
+    });
+    send('activityMonitor', 'reportVastEvent', { queryId: 'ad1', vastEvent: 'start', osdId: 'ads', eventId: 1 });
+  })`);
+  expect(Object.fromEntries(new URLSearchParams(report))).toMatchObject({ qi: 'ad1', avms: 'geo', c: '1' });
+  await page.close();
+});

@@ -130,7 +130,8 @@ function lookUpSharedFiles(held, used) {
         if (pluginData === 'resolving') return undefined;
         const resolved = await resolve(imported, { ...options, pluginData: 'resolving' });
         const name = path.relative(projectDir, resolved.path);
-        if (resolved.errors.length > 0 || !held.has(name)) return resolved;
+        // What a plugin has resolved is compiled without tsconfig.json: longer, and with other class fields.
+        if (resolved.errors.length > 0 || !held.has(name)) return undefined;
         used.add(name);
         return { path: name, namespace: 'shared' };
       });

@@ -2,34 +2,51 @@ import type { Answer } from '../answers';
 import type { SampleExtras } from '../catalogue';
 import { escapeText } from '../pages';
 
-/** Ads that aren't videos: they lie over the clock, or ask something in its place. */
+/** Schedules, most of them with ads that aren't videos: they lie over the clock, or ask something in its place. */
 export const adKindSamples: ({ id: string; title: string } & SampleExtras)[] = [
+  {
+    id: 'zvAdBreaks',
+    title: 'Four ad breaks, the first with ads of two tags',
+    ads: {
+      slots: '0',
+      getArgs: (origin) => ({
+        vmap: writeSchedule(origin, [
+          ['start', 'vpos=preroll'],
+          ['start', 'vpos=midroll'],
+          ['00:00:15', 'vpos=postroll'],
+          ['00:00:35', 'vpos=midroll'],
+          ['end', 'vpos=postroll'],
+        ]),
+      }),
+    },
+  },
   {
     id: 'zvAdOverlays',
     title: 'Ads over the clock: a picture, texts, a large picture and one without room',
     ads: {
       slots: '0',
       getArgs: (origin) => ({
-        vmap: writeSchedule(origin, {
-          '00:00:01': 'overlay',
-          '00:00:15': 'texts',
-          '00:00:30': 'largeoverlay',
-          '00:00:45': 'hugeoverlay',
-        }),
+        vmap: writeSchedule(origin, [
+          ['00:00:01', 'name=overlay'],
+          ['00:00:15', 'name=texts'],
+          ['00:00:30', 'name=largeoverlay'],
+          ['00:00:45', 'name=hugeoverlay'],
+        ]),
       }),
     },
   },
   {
     id: 'zvAdSurvey',
     title: 'A question before the clock',
-    ads: { slots: '0', getArgs: (origin) => ({ vmap: writeSchedule(origin, { start: 'survey' }) }) },
+    ads: { slots: '0', getArgs: (origin) => ({ vmap: writeSchedule(origin, [['start', 'name=survey']]) }) },
   },
 ];
 
-function writeSchedule(origin: string, tags: Record<string, string>): string {
-  const breaks = Object.entries(tags).map(
-    ([timeOffset, name]) => `<vmap:AdBreak timeOffset="${timeOffset}" breakType="linear,nonlinear"><vmap:AdSource>
-<vmap:AdTagURI templateType="vast3"><![CDATA[${origin}/ads/tag?name=${name}]]></vmap:AdTagURI></vmap:AdSource></vmap:AdBreak>`,
+/** Tags of the same time share a break. */
+function writeSchedule(origin: string, tags: [timeOffset: string, tag: string][]): string {
+  const breaks = tags.map(
+    ([timeOffset, tag]) => `<vmap:AdBreak timeOffset="${timeOffset}" breakType="linear,nonlinear"><vmap:AdSource>
+<vmap:AdTagURI templateType="vast3"><![CDATA[${origin}/ads/tag?${tag}]]></vmap:AdTagURI></vmap:AdSource></vmap:AdBreak>`,
   );
   return `<vmap:VMAP xmlns:vmap="http://www.iab.net/videosuite/vmap" version="1.0">${breaks.join('')}</vmap:VMAP>`;
 }

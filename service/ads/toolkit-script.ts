@@ -3,6 +3,9 @@ import type { AdsManager } from '../../src/ads/toolkit/managers/ads-manager';
 import { AdsRequest } from '../../src/ads/toolkit/model/ads-request';
 import type { AdsManagerLoadedEvent } from '../../src/ads/toolkit/requests/ads-loader';
 import { createStandaloneDisplay, createStandaloneLoader } from '../../src/ads/toolkit/standalone/standalone-toolkit';
+import { getDirectActivityMonitor } from '../../src/ads/toolkit/tracking/direct-monitor';
+import { startStandaloneViewability } from '../../src/ads/viewability/standalone/standalone-measurement';
+import { setPageGlobal } from '../../src/base/page/page-globals';
 import { claimFlashPlugin } from './stand-in-movie';
 
 /** The script of a page that plays ads over a video of its own. */
@@ -12,6 +15,11 @@ const ads = find('#ads');
 const name = new URLSearchParams(location.search).get('ad') ?? 'video';
 if (name === 'movie') claimFlashPlugin(ads);
 
+// The ad network's own tag isn't here.
+setPageGlobal('vak.video.client.tagged', true);
+startStandaloneViewability();
+// By this name the other frame asks how its ads are seen.
+getDirectActivityMonitor().adElements.set('ads', ads);
 const display = createStandaloneDisplay(ads);
 const loader = createStandaloneLoader(ads);
 display.setSize(-1, -1);

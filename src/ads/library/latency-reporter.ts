@@ -37,8 +37,10 @@ export class LatencyReporter extends PerformanceTimer {
   private readonly metrics = new Map<string, string>();
   private readonly unloadCallbacks: (() => void)[] = [];
   private readonly flushTimer = new OneShotTimer(() => this.flushLatencyBeacon());
+  /** Whatever has been sent by then, the page's load brings more. */
+  private readonly loadTimer = new OneShotTimer(() => this.flushLatencyBeacon());
   private readonly errors = new SampledErrorReporter(adErrorScriptHost);
-  private readonly onLoad = () => this.flushTimer.start(LOAD_DELAY);
+  private readonly onLoad = () => this.loadTimer.start(LOAD_DELAY);
   private readonly onUnload = () => this.handleUnload();
 
   constructor(private readonly options: LatencyReporterOptions) {
@@ -77,6 +79,7 @@ export class LatencyReporter extends PerformanceTimer {
   override disable(): void {
     super.disable();
     this.flushTimer.stop();
+    this.loadTimer.stop();
     this.metrics.clear();
     this.window.removeEventListener('load', this.onLoad);
     this.window.removeEventListener('unload', this.onUnload);

@@ -147,7 +147,6 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   destroy(): void {
     if (!this.created) return;
     const { config, rootView } = this.application;
-    this.created = false;
     if (this.adState === 1) this.setAdStarted(false);
     this.playerEvents.dispose();
     this.breakPlayer?.dispose();
@@ -157,6 +156,8 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     resetPageCompanions();
     if (!config.experiments.isEnabled('disable_new_pause_state3')) removeCueRangeNamespace(this.api, AD_NAMESPACE);
     this.restoreAfterAd();
+    // Not before: when its ad leaves the screen, the player makes ads for the video if there are none.
+    this.created = false;
     removeElementClasses(rootView.element, ['ad-created']);
   }
 

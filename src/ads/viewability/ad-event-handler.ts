@@ -125,8 +125,9 @@ export abstract class ViewabilityEventHandler {
     if (methods.isPageUnusable) return serialize(this.makeReportBase(name, 'ue'));
     if (!ad) return serialize(this.makeReportBase(name, 'nf'));
     const record = name ? this.handleEvent(ad, options, name) : this.describeNow(ad);
+    const report = record ? serialize({ ...this.makeReportBase(name), ...record }) : emptyReport;
     if (ad.playState === PlayState.Completed) this.removeTrackedAd(ad);
-    return record ? serialize({ ...this.makeReportBase(name), ...record }) : emptyReport;
+    return report;
   }
 
   protected makeReportBase(event?: AdEventName, msg?: string): ReportRecord {

@@ -4,7 +4,7 @@ import { ThresholdTimer, ThresholdTimerSet } from './threshold-timers';
 const screenShares = [1, 0.9, 0.8, 0.7, 0.6, 0.5, 0.4, 0.3, 0.2, 0.1, 0];
 
 /** The lowest and the highest of some values; -1 before the first. */
-export class ValueRange {
+class ValueRange {
   minimum = -1;
   maximum = -1;
 
@@ -43,7 +43,7 @@ export class ExposureStats<State extends ExposureState = ExposureState> {
 }
 
 /** For each of the first seconds of a video, whether something held whenever it was looked at. */
-export class SecondBitmap {
+class SecondBitmap {
   seen = 0;
   private value = 0;
 

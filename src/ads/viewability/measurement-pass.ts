@@ -6,7 +6,7 @@ import { getMeasurementTime } from './page-measures';
 import { type Rect, rectArea, shiftRect } from './rectangles';
 import type { MeasurementMethod } from './viewability-state';
 
-export interface PassDetails {
+interface PassDetails {
   readonly measurement: Measurement;
   readonly now: number;
   readonly isHidden: boolean;

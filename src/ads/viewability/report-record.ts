@@ -18,7 +18,7 @@ const quartileIndexes: Partial<Record<AdEventName, number>> = {
 
 const HALF_DURATION = 'fully_viewable_audible_half_duration_impression';
 
-export interface ReportOptions {
+interface ReportOptions {
   /** Tells what has happened since the last such report. */
   readonly hasDeltas?: boolean;
   /** The next one begins here. */

@@ -71,4 +71,4 @@ export class ThresholdTimerSet {
   }
 }
 
-export const toBands = (sums: readonly number[]) => sums.map((sum, index) => sum - (sums[index - 1] ?? 0));
+const toBands = (sums: readonly number[]) => sums.map((sum, index) => sum - (sums[index - 1] ?? 0));

@@ -87,7 +87,7 @@ test('an ad from its start to its end: what shows, what is heard, what stands st
   sendEvent('resume');
   play(2);
   const end = sendEvent('complete');
-  expect([readTimes(end, 'vpt'), readTimes(end, 'bt'), end.get('e')]).toEqual([[8], [3], '4']);
+  expect([readTimes(end, 'vpt'), readTimes(end, 'bt'), end.get('e'), end.get('nas')]).toEqual([[8], [3], '4', '1']);
   expect(end.get('pt')?.split(',')).toHaveLength(5);
   expect(vi.getTimerCount()).toBe(0);
 });

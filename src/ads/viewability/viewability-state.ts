@@ -38,10 +38,10 @@ const stateFlags = [
   ['inapp', true],
 ] as const;
 
-export type StateFlagName = (typeof stateFlags)[number][0];
+type StateFlagName = (typeof stateFlags)[number][0];
 
 /** Why nothing can be measured on the page: no method works, or it doesn't say whether it is visible. */
-export type Obstacle = 'i' | 'pv';
+type Obstacle = 'i' | 'pv';
 
 /** Tells measurements apart where several frames share one observer. */
 export interface FrameIdentity {

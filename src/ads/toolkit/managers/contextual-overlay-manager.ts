@@ -78,7 +78,8 @@ export class OverlayAdsManager extends NonlinearAdsManager {
   }
 
   private getUiSettings(): ContextualAdUiSettings {
-    return this.items[0]?.ad.extensions.Adlume?.uiSettings ?? new ContextualAdUiSettings();
+    const item = this.items.find(({ ad }) => ad.extensions.Adlume);
+    return item?.ad.extensions.Adlume?.uiSettings ?? new ContextualAdUiSettings();
   }
 
   // The overlay

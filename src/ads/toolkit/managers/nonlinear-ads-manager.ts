@@ -191,11 +191,18 @@ export class NonlinearAdsManager extends AdsManager {
   }
 
   protected closeOverlay(isByUser: boolean): void {
+    if (!this.frame) return;
+    this.removeFrame();
+    this.dispatchAdEvent(isByUser ? 'userClose' : 'autoClose');
+  }
+
+  private removeFrame(): void {
     const { frame } = this;
     if (!frame) return;
-    frame.stop();
+    this.frame = undefined;
+    getActivityEvents().overlayElement = undefined;
     frame.getElement().remove();
-    this.dispatchAdEvent(isByUser ? 'userClose' : 'autoClose');
+    frame.dispose();
   }
 
   // What the owner asks for
@@ -217,16 +224,10 @@ export class NonlinearAdsManager extends AdsManager {
   }
 
   protected override releaseResources(): void {
-    const { frame } = this;
-    this.frame = undefined;
     this.isShown = false;
     this.deferredActions = [];
     this.adInfoPopup?.close();
-    if (frame) {
-      getActivityEvents().overlayElement = undefined;
-      frame.getElement().remove();
-      frame.dispose();
-    }
+    this.removeFrame();
     super.releaseResources();
   }
 }

@@ -8,7 +8,7 @@ import type { ElementSource, TrackedElement } from '../tracked-element';
 import type { MeasurementEnvironment, PageSample } from './measurement-environments';
 
 /** How an element was seen last. */
-export interface ElementSample {
+interface ElementSample {
   readonly page: PageSample;
   readonly position: Rect;
   /** The part that shows, as seen from the element's corner. */
@@ -23,7 +23,7 @@ export interface ElementSample {
 
 const unseen = { visible: emptyRect, exposure: 0, viewportShare: 0, screenShare: 0 };
 
-export type ObserverOwner = Pick<TrackedElement, 'element' | 'flags' | 'onFailure'>;
+type ObserverOwner = Pick<TrackedElement, 'element' | 'flags' | 'onFailure'>;
 
 /** Measures one element inside an environment. */
 export abstract class ElementObserver implements ElementSource {

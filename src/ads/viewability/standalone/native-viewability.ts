@@ -29,7 +29,7 @@ const ANSWER_TIMEOUT = 1000;
 type NativeQuery = (queryId: string, callback?: (data: NativeViewabilityData) => void) => void;
 
 /** Asks the app around the page how much of an ad shows. */
-export class NativeViewability implements ElementSource {
+class NativeViewability implements ElementSource {
   /** Answers that said nothing. */
   private emptyAnswers = 0;
   /** Whether the app has its view on the screen. */
