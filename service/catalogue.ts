@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
+import { adExtraSamples } from './ads/ad-extras';
 import { adKindSamples } from './ads/ad-kinds';
 import { type AdOptions, adSamples } from './ads/ad-samples';
 import { adSourceSamples } from './ads/ad-source-samples';
@@ -129,6 +130,7 @@ export class Catalogue {
         ...adSamples,
         ...adSourceSamples,
         ...adKindSamples,
+        ...adExtraSamples,
         ...pageAdSamples,
         ...identitySamples,
         ...suggestedVideos,

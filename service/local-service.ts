@@ -43,7 +43,7 @@ interface Route {
 }
 
 const reports =
-  /^\/(api\/stats\/(qoe|playback|watchtime|delayplay|engage|ads)|mac_204|sitead\/gen_204|(csi|error|player|live|generate|ad_data)_204|sharing_services|ptracking|zvi\/[\w.]+\/(log_event|log_interaction))$/;
+  /^\/(api\/stats\/(qoe|playback|watchtime|delayplay|engage|ads)|mac_204|(sitead\/)?gen_204|(csi|error|player|live|generate|ad_data)_204|sharing_services|ptracking|zvi\/[\w.]+\/(log_event|log_interaction))$/;
 
 const reminders = /^\/zvi\/\w+\/notification\/(add|remove)_upcoming_event_reminder$/;
 

@@ -30,10 +30,13 @@ test('overlays leave video and controls usable, a large one stops the video, and
   await picture.waitFor();
   const time = await page.evaluate<number>(`document.querySelector('video').currentTime`);
   await waitForTime(page, time + 0.5);
-  await page.locator('.zvp-play-button').click();
-  await page.waitForFunction(`document.querySelector('video').paused`);
+  // While the video stands, neither the bars nor the overlay go before a slow machine has clicked.
+  await command(page, 'pauseVideo()');
   const [advertiser] = await Promise.all([page.waitForEvent('popup'), picture.click()]);
   await advertiser.close();
+  await page.locator('.zvp-play-button').click();
+  await page.waitForFunction(`!document.querySelector('video').paused`);
+  await command(page, 'pauseVideo()');
   await page.getByRole('button', { name: 'Close' }).click();
   await picture.waitFor({ state: 'detached' });
   await command(page, 'playVideo()');

@@ -115,8 +115,12 @@ ${origin}/instream/html5/survey/survey.html</MediaFile></MediaFiles></Linear>`;
   return writeAd(origin, 'survey', '402', creative, `<Extension type="survey">${tracking}</Extension>`);
 }
 
-/** The picture of an overlay. */
+const boat = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 96 96"><circle cx="48" cy="48" r="48" fill="#fff"/>
+<path d="M16 56h64L66 72H30zM48 20v34H22z" fill="#b3472e"/></svg>`;
+
+/** The picture of an overlay, or the advertiser's mark. */
 export function answerBanner({ searchParams }: URL): Answer {
+  if (searchParams.get('ad') === 'mark') return { status: 200, type: 'image/svg+xml', body: boat };
   const height = searchParams.get('ad') === 'large' ? 100 : 60;
   const width = height === 100 ? 300 : 468;
   return {

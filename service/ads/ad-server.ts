@@ -4,6 +4,7 @@ import { type Answer, noContent, notFound } from '../answers';
 import { answerBytes } from '../media';
 import { escapeText, makePage } from '../pages';
 import type { ReceivedRequest } from '../received-request';
+import { adExtraAnswers } from './ad-extras';
 import { adKindAnswers, answerBanner } from './ad-kinds';
 import { pageAdAnswers } from './page-ads';
 
@@ -59,6 +60,7 @@ const answersByName: Record<string, (url: URL) => string> = {
   broken: () => '<VAST version="3.0"><Ad id="broken"><InLine></Ad>',
   minute: (url) => makeVast(makeInlineAd(clock, url.origin)),
   ...adKindAnswers,
+  ...adExtraAnswers,
   ...pageAdAnswers,
   nofile: (url) => makeVast(makeInlineAd({ ...findAd(url), clip: 'gone' as Ad['clip'] }, url.origin)),
 };

@@ -70,10 +70,11 @@ const escapeValue = (text: string) => text.replace(/[<&"]/g, (c) => `&#${c.charC
 
 const getPing = (origin: string, id: string, event: string) => `${origin}/ads/track?ad=${id}&amp;event=${event}`;
 
-const writeTracking = (origin: string, id: string, ...events: string[]) =>
+export const writeTracking = (origin: string, id: string, ...events: string[]) =>
   events.map((event) => `<Tracking event="${event}">${getPing(origin, id, event)}</Tracking>`).join('');
 
-function writeAd(origin: string, id: string, system: string, creatives: string, extensions: string): string {
+/** The whole answer of a tag. */
+export function writeAd(origin: string, id: string, system: string, creatives: string, extensions: string): string {
   return `<VAST version="3.0"><Ad id="${id}"><InLine><AdSystem>${system}</AdSystem><AdTitle>${id}</AdTitle>
 <Impression>${getPing(origin, id, 'impression')}</Impression><Creatives>${creatives}</Creatives>
 <Extensions>${extensions}</Extensions></InLine></Ad></VAST>`;

@@ -10,7 +10,12 @@ interface ToolkitAd {
   readonly type?: string;
   /** Its place among ads that stand in for each other. */
   readonly fallbackIndex?: number;
+  /** What stays when it is over. */
+  readonly slate?: string;
 }
+
+const slate = `<div style="box-sizing:border-box;width:480px;height:270px;padding:80px 20px;color:#333;background:#f3e7d0">
+<h1>Slow Rails</h1><a href="/ads/advertiser?ad=rails">See the timetable</a></div>`;
 
 /** What the tags of the page below answer. */
 const adsByName: Readonly<Record<string, readonly ToolkitAd[]>> = {
@@ -19,6 +24,7 @@ const adsByName: Readonly<Record<string, readonly ToolkitAd[]>> = {
     { id: 'gone', file: 'gone.mp4', fallbackIndex: 0 },
     { id: 'spare', file: 'rails.mp4', fallbackIndex: 1 },
   ],
+  slate: [{ id: 'slate', file: 'rails.mp4', slate }],
   movie: [{ id: 'movie', file: 'movie.swf', type: flashType }],
 };
 
@@ -54,10 +60,14 @@ function answerTag({ origin, searchParams }: URL): Answer {
   return { status: 200, type: 'text/xml; charset=utf-8', body };
 }
 
-function writeAd({ fallbackIndex, file, id, type = 'video/mp4' }: ToolkitAd, origin: string): string {
+function writeAd({ fallbackIndex, file, id, slate, type = 'video/mp4' }: ToolkitAd, origin: string): string {
   const getUrl = (event: string) => `<![CDATA[${origin}/ads/track?ad=${id}&event=${event}]]>`;
   const tracking = trackedEvents.map((event) => `<Tracking event="${event}">${getUrl(event)}</Tracking>`);
   const api = type === flashType ? 'apiFramework="VPAID"' : '';
+  const companion = slate
+    ? `<Creative><CompanionAds><Companion width="480" height="270"><HTMLResource><![CDATA[${slate}]]></HTMLResource>
+</Companion></CompanionAds></Creative>`
+    : '';
   const extension =
     fallbackIndex === undefined ? '' : `<Extension type="waterfall" fallback_index="${fallbackIndex}"/>`;
   return `<Ad id="${id}"><InLine><AdSystem>Local ads</AdSystem><AdTitle>${id}</AdTitle>
@@ -65,7 +75,7 @@ function writeAd({ fallbackIndex, file, id, type = 'video/mp4' }: ToolkitAd, ori
 <Creatives><Creative><Linear><Duration>00:00:08</Duration><TrackingEvents>${tracking.join('')}</TrackingEvents>
 <VideoClicks><ClickThrough>${origin}/ads/advertiser?ad=rails</ClickThrough></VideoClicks>
 <MediaFiles><MediaFile delivery="progressive" type="${type}" width="640" height="360" ${api}>${origin}/ads/${file}</MediaFile>
-</MediaFiles></Linear></Creative></Creatives><Extensions>${extension}</Extensions></InLine></Ad>`;
+</MediaFiles></Linear></Creative>${companion}</Creatives><Extensions>${extension}</Extensions></InLine></Ad>`;
 }
 
 /** The toolkit's own frame in that page. It has the page's display show an ad. */

@@ -1,4 +1,4 @@
-import { AdsRenderingSettings } from '../../src/ads/toolkit/core/settings';
+import { AdsRenderingSettings, adsSdkSettings } from '../../src/ads/toolkit/core/settings';
 import type { AdsManager } from '../../src/ads/toolkit/managers/ads-manager';
 import { AdsRequest } from '../../src/ads/toolkit/model/ads-request';
 import type { AdsManagerLoadedEvent } from '../../src/ads/toolkit/requests/ads-loader';
@@ -14,6 +14,7 @@ const content = find<HTMLVideoElement>('#content');
 const ads = find('#ads');
 const name = new URLSearchParams(location.search).get('ad') ?? 'video';
 if (name === 'movie') claimFlashPlugin(ads);
+if (name === 'slate') adsSdkSettings.usesCompanionsAsEndSlate = true;
 
 // The ad network's own tag isn't here.
 setPageGlobal('vak.video.client.tagged', true);
@@ -62,7 +63,8 @@ loader.listen('adsManagerLoaded', (event: AdsManagerLoadedEvent) => {
 find('#play').onclick = () => {
   display.initialize();
   const adTagUrl = `${location.origin}/ads/toolkit-tag?name=${encodeURIComponent(name)}`;
-  loader.requestPlayerAds(Object.assign(new AdsRequest(), { adTagUrl }));
+  const size = { linearSlotWidth: ads.offsetWidth, linearSlotHeight: ads.offsetHeight };
+  loader.requestPlayerAds(Object.assign(new AdsRequest(), { adTagUrl, ...size }));
 };
 
 find('#drive').onclick = () => {

@@ -11,6 +11,9 @@ export class HtmlCompanionCreative extends CompanionCreative {
     const content = document.createElement('div');
     content.append(cleanMarkup(this.resource));
     this.attachClickHandler(content);
-    return this.buildCreativeWrapper(content);
+    const wrapper = this.buildCreativeWrapper(content);
+    // Else it could lie over the player and take its clicks.
+    if (this.width > 0 && this.height > 0) wrapper.style.overflow = 'hidden';
+    return wrapper;
   }
 }

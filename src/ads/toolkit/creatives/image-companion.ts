@@ -13,14 +13,21 @@ export class ImageCompanionCreative extends CompanionCreative {
   }
 
   override getHtml(): string {
-    return this.getHtmlWithPicture(this.getElement());
+    const element = this.getElement();
+    if (!this.isCompanion) return element.outerHTML;
+    // In a document that no window shows, the copy doesn't load it either.
+    const copy = document.implementation.createHTMLDocument('').importNode(element, true);
+    copy.querySelector('img')?.setAttribute('src', this.getPictureUrl());
+    return copy.outerHTML;
   }
 
-  override getFittedHtml(): string {
-    return this.getHtmlWithPicture(this.getElement(true));
+  override getFittedElement(): HTMLElement {
+    const element = super.getFittedElement();
+    element.querySelector('img')?.setAttribute('src', this.getPictureUrl());
+    return element;
   }
 
-  /** A companion's picture loads only where its markup is put into the page: until then nobody may see it. */
+  /** A companion's picture loads only where it is shown: until then nobody may see it. */
   protected override buildElement(isFitted: boolean): HTMLElement {
     if (this.isHidden()) return renderTemplateToElement(makeImageContainer(this));
     const image = {
@@ -35,14 +42,6 @@ export class ImageCompanionCreative extends CompanionCreative {
     const element = renderTemplateToElement(makeImageContainer(this, { isFitted, children: [link] }));
     this.attachClickHandler(element.querySelector('a')!);
     return element;
-  }
-
-  private getHtmlWithPicture(element: HTMLElement): string {
-    if (!this.isCompanion) return element.outerHTML;
-    // In a document that no window shows, the copy doesn't load it either.
-    const copy = document.implementation.createHTMLDocument('').importNode(element, true);
-    copy.querySelector('img')?.setAttribute('src', this.getPictureUrl());
-    return copy.outerHTML;
   }
 
   private getPictureUrl(): string {

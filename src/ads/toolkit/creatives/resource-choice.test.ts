@@ -40,10 +40,21 @@ test('a companion keeps its other forms', () => {
   const frames = Array.from(element.querySelectorAll('iframe'), ({ src }) => src.slice('https://ads.example/'.length));
   expect(frames).toEqual(['start', 'start', 'creativeView']);
 
-  // Its picture is loaded only by the page that gets the markup.
+  // Its picture is loaded only where it is shown.
   const { creative } = entry.alternatives[1];
   expect(creative.getElement().querySelector('img')!.hasAttribute('src')).toBe(false);
   expect(creative.getHtml()).toContain(`src="${image.content}"`);
+  expect(creative.getFittedElement().querySelector('img')!.src).toBe(image.content);
+});
+
+test('markup keeps to its place', () => {
+  const content = '<a href="#" style="position:absolute;top:0;width:999px;height:999px">x</a>';
+  const element = createResourceCreative('a', size, [{ resourceType: 'Html', content }]).getElement();
+  document.body.appendChild(element);
+  const { bottom, left, top } = element.getBoundingClientRect();
+  expect(element.contains(document.elementFromPoint(left + 1, top + 1))).toBe(true);
+  expect(element.contains(document.elementFromPoint(left + 1, bottom + 1))).toBe(false);
+  element.remove();
 });
 
 test('the plug-in decides over its movies', () => {

@@ -33,7 +33,7 @@ const preferences: readonly ((resource: VastResource) => boolean)[] = [
   (resource) => isStatic(resource, 'Text'),
 ];
 
-export function chooseResource(resources: readonly VastResource[]): VastResource {
+function chooseResource(resources: readonly VastResource[]): VastResource {
   for (const isPreferred of preferences) {
     const resource = resources.find(isPreferred);
     if (resource) return resource;

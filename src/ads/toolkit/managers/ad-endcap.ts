@@ -50,7 +50,7 @@ export class AdEndcap extends Disposable {
     slate.className = 'controls';
     const content = slate.appendChild(document.createElement('div'));
     content.className = 'adDisplay endslate';
-    const element = content.appendChild(creative.getElement());
+    const element = content.appendChild(creative.getFittedElement());
     element.style.margin = '0 auto';
     this.sources.listen(element, 'click', this.onSlateClick, true);
     manager.display.getCreativeContainer().appendChild(slate);

@@ -13,7 +13,7 @@ import { CompanionEventRelay } from '../model/companions';
 import type { VastAd } from '../model/vast-ad';
 import type { ActivityEventData } from '../tracking/activity-events';
 import type { AdActivitySnapshot } from '../tracking/direct-monitor';
-import { openUrlInNewWindow, sendTrackingPings } from '../tracking/tracking-urls';
+import { sendTrackingPings } from '../tracking/tracking-urls';
 import { ActivityLink } from './activity-link';
 import { AdEventTracker } from './ad-event-tracker';
 import type { AdEventData, AdEventType, AdsManagerEvents } from './ads-manager-events';
@@ -341,10 +341,9 @@ export abstract class AdsManager extends EventDispatcher {
     if (time >= 0 && duration >= 0) this.adUi?.update(time, 0, duration, 0, 0);
   }
 
-  protected onVideoIconClicked({ data }: AdsManagerEvents['videoIconClicked']): void {
-    if (this.renderingSettings.suppressClickThrough || !data.clickThroughUrl) return;
-    openUrlInNewWindow(data.clickThroughUrl);
-    this.pause();
+  /** The icon's own link opens the page. */
+  protected onVideoIconClicked(): void {
+    if (!this.renderingSettings.suppressClickThrough) this.pause();
   }
 
   // Companions

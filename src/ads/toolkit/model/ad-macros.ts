@@ -57,7 +57,7 @@ export function buildErrorMacros({ code, message }: AdError, ad: VastAd, player?
 function buildCommonMacros(ad: VastAd, player: AdVideoPlayer | undefined): Record<string, unknown> {
   const [namespace, type = 0, subtype = 0] = ad.getAdFormat().split('_');
   return {
-    CACHEBUSTING: live(() => String(Math.random()).slice(2, 10).padEnd(8, '0')),
+    CACHEBUSTING: live(() => String(Math.floor(1e8 * (1 + Math.random()))).slice(1)),
     TIMESTAMP: live(() => new Date().toISOString()),
     WT: live(Date.now),
     ASSETURI: live(() => player?.getVideoUrl()),

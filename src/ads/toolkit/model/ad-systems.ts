@@ -3,7 +3,7 @@ import { CompanionCreative } from './resource-creatives';
 import type { VastAd } from './vast-ad';
 
 /** Who served an ad, as far as it changes how the ad is treated or told of. */
-export const adSystemGroups = {
+const adSystemGroups = {
   contextual: ['ADLUME', 'ADLUME/ADQUIX'],
   legacyAdServer: ['BRENTA', 'BRENTA_OVLIN', 'BRENTA_ULMAR'],
   publisherAdServer: ['TRESK'],

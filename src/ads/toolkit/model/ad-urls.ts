@@ -19,7 +19,7 @@ export function getVideoIdFromAdUrl(url: string): string | undefined {
   return servicePattern.test(url) ? getVideoIdFromServiceUrl(url) : undefined;
 }
 
-export function getVideoIdFromServiceUrl(url: string): string | undefined {
+function getVideoIdFromServiceUrl(url: string): string | undefined {
   const isShortLink = url.split('/')[2] === shortLinkHost;
   const path = isShortLink ? /\/\/[^/]+\/([\w-]+)$/ : /\/\/[^/]+\/(?:video|watch)\/([\w-]+)$/;
   const values = readUrlParams(url);

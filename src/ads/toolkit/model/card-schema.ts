@@ -1,7 +1,7 @@
 import { hasOwn } from '../../../base/values/own-properties';
 
 /** Reads a field from an attribute. */
-export type CardFieldReader = (text: string) => unknown;
+type CardFieldReader = (text: string) => unknown;
 
 /** The fields of a part of a card: an attribute's reader, another part, or a list of such parts. */
 export interface CardSchema {

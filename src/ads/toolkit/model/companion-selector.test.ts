@@ -25,6 +25,7 @@ test.for<[width: number, height: number, criteria: CompanionSelectionCriteria, f
   [300, 240, { ...near, nearMatchPercent: 99 }, false],
   [300, 224, { ...near, nearMatchPercent: 150 }, false],
   [600, 500, { ...near, resizeCriteria: 'ResizeSmaller' }, true],
+  [340, 297, { ...near, resizeCriteria: 'ResizeSmaller' }, true],
   [600, 500, { ...near, resizeCriteria: 'Other' as 'ResizeSmaller' }, false],
   [1, 1, { sizeCriteria: 'IgnoreSize' }, true],
   [300, 250, { resourceType: 'Html' }, false],

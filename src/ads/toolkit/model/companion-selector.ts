@@ -71,8 +71,9 @@ export class CompanionSelector {
     if (sizeCriteria === 'IgnoreSize' || (width === slotSize.width && height === slotSize.height)) return true;
     if (sizeCriteria === 'SelectExactMatch') return false;
     const scale = resizeCriteria === 'ResizeSmaller' ? getFittingScale({ width, height }, slotSize) : 1;
+    // What was made to fit does so, whatever rounding says.
     const isNear = (size: number, room: number) =>
-      size * scale <= room && size * scale >= (room * nearMatchPercent) / 100;
+      (scale < 1 || size <= room) && size * scale >= (room * nearMatchPercent) / 100;
     return isNear(width, slotSize.width) && isNear(height, slotSize.height);
   }
 }

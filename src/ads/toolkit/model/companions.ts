@@ -21,7 +21,7 @@ export function prepareCompanions(ad: VastAd): void {
   }
 }
 
-export function setCompanionOwner({ creative, alternatives }: CompanionEntry, ad: VastAd): void {
+function setCompanionOwner({ creative, alternatives }: CompanionEntry, ad: VastAd): void {
   creative.ad = ad;
   for (const alternative of alternatives) setCompanionOwner(alternative, ad);
 }

@@ -129,8 +129,9 @@ export class CompanionCreative extends ResourceCreative {
     return false;
   }
 
-  getFittedHtml(): string {
-    return this.hasFittedHtml() ? this.getElement(true).outerHTML : '';
+  /** For the player itself, where it is seen at once. */
+  getFittedElement(): HTMLElement {
+    return this.getElement(this.hasFittedHtml());
   }
 
   /** Without listeners the creative tells nobody of clicks. Those of an earlier owner are given up. */

@@ -29,7 +29,7 @@ function getOwnSkipOffset(ad: VastAd): TimeOffset | undefined {
 }
 
 /** Who wants to hear of skips allows them. */
-export function getSkippabilityType(ad: VastAd): 'implicit' | 'explicit' | 'none' {
+function getSkippabilityType(ad: VastAd): 'implicit' | 'explicit' | 'none' {
   if (ad.getAllExtensionTrackingUrls('skip').length > 0) return 'implicit';
   const type = ad.extensions.ULMAR?.skippableAdType;
   if (type === 'Pravelin') return 'implicit';

@@ -32,7 +32,7 @@ export function parseInfoCardsTrackingExtension(extension: Element): InfoCardsEx
 }
 
 /** Attributes are an element's own fields, its children its parts. Whatever the schema doesn't name is left out. */
-export function readCardRecord(element: Element, schema: CardSchema): CardData {
+function readCardRecord(element: Element, schema: CardSchema): CardData {
   const data: CardData = {};
   for (const { name, value } of Array.from(element.attributes)) {
     const read = hasOwn(schema, name) && schema[name];

@@ -12,9 +12,9 @@ export function extractDocument(element: Element): XMLDocument | string {
   }
 }
 
-/** A wrapper may lead to an extension of its own answer: "thismessage://extensions/name". */
+/** A wrapper may lead to an extension of its own answer: "thismessage://extensions/name". In lower case, as types are. */
 export function getLocalRedirectName(adTagUri: string): string | undefined {
-  return /^thismessage:\/\/extensions\/([^?#\s]+)/i.exec(adTagUri)?.[1];
+  return /^thismessage:\/\/extensions\/([^?#\s]+)/i.exec(adTagUri)?.[1].toLowerCase();
 }
 
 /** The ad behind the wrapper. Nobody can choose among several. */

@@ -54,17 +54,18 @@ function parseVideoClicks(element: Element, creative: LinearCreative): void {
 }
 
 function parseMediaFile(element: Element): MediaFile {
-  const getNumber = (name: string) => parseNumberText(element.getAttribute(name)) || 0;
-  const bitrate = getNumber('bitrate');
-  const [minBitrate, maxBitrate] = [getNumber('minBitrate'), getNumber('maxBitrate')];
+  const getNumber = (name: string) => parseNumberText(element.getAttribute(name));
+  // What is missing follows from the others.
+  const minBitrate = getNumber('minBitrate');
+  const maxBitrate = getNumber('maxBitrate') || minBitrate || getNumber('bitrate') || 0;
   return {
     url: upgradeToHttpsIfAllowed(readText(element)),
     delivery: getLowerCaseAttribute(element, 'delivery') ?? '',
     mimeType: getLowerCaseAttribute(element, 'type') ?? '',
-    minBitrate: minBitrate || maxBitrate || bitrate,
-    maxBitrate: maxBitrate || minBitrate || bitrate,
-    width: getNumber('width'),
-    height: getNumber('height'),
+    minBitrate: Number.isNaN(minBitrate) ? maxBitrate : minBitrate,
+    maxBitrate,
+    width: getNumber('width') || 0,
+    height: getNumber('height') || 0,
     apiFramework: element.getAttribute('apiFramework') ?? undefined,
   };
 }

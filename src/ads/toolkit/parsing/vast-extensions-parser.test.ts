@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { parseXmlDocument } from '../../../base/dom/xml-documents';
 import type { VastExtensions } from '../model/vast-extensions';
+import { getLocalRedirectName } from './inline-documents';
 import { parseVastExtensions } from './vast-extensions-parser';
 
 const parse = (extensions: string, localRedirectName?: string) =>
@@ -101,7 +102,10 @@ test('the ad behind a wrapper may come along, as elements or as a text, and be r
     `<Extensions>${extension('Inner', '<AdXml><VAST version="3.0"><Ad/></VAST></AdXml><VASTAdTagURI>tag</VASTAdTagURI>')}</Extensions>`,
   );
   for (const _ of [1, 2]) {
-    const { LocalRedirect } = parseVastExtensions(document.documentElement, 'inner');
+    const { LocalRedirect } = parseVastExtensions(
+      document.documentElement,
+      getLocalRedirectName('thismessage://extensions/Inner'),
+    );
     expect(LocalRedirect!.adTagUri).toBe('tag');
     expect((LocalRedirect!.inlineAd as XMLDocument).querySelector('VAST[version="3.0"] > Ad')).not.toBeNull();
   }

@@ -128,9 +128,10 @@ export class AdInfoPopup {
     popup.update(values);
     this.onClick(popup, 'videoAdUiPopupCloseIcon', () => this.close());
     popup.listen('keydown', (event: KeyboardEvent) => {
-      if (event.key !== 'Escape') return;
-      event.stopPropagation();
-      this.close();
+      const closes = event.key === 'Escape';
+      // The player would seek at the keys that lead from one answer to the next.
+      if (closes || event.target instanceof HTMLInputElement) event.stopPropagation();
+      if (closes) this.close();
     });
     popup.listenOn(popup.namedElements.videoAdUiPopupFrame, 'submit', (event: Event) => event.preventDefault());
     popup.attachTo(this.player!);

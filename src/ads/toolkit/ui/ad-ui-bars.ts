@@ -70,20 +70,22 @@ export class AdUiBars extends EventDispatcher {
     return this.parts.videoAdUiTopButtonShare ?? this.parts.videoAdUiShare;
   }
 
-  /** A button above the ad, or a text below it. Phones have that text in place of the link to the advertiser. */
+  /**
+   * A button above the ad, which outside the player comes with the start, or a text below it. Phones have that text in
+   * place of the link to the advertiser.
+   */
   private updateLearnMoreVisibility(): void {
     const { config, parts } = this;
-    const { servicePlayerMode, skipExperiment } = adsSdkSettings;
-    const waits = config.learnMoreWaitsForStart && skipExperiment && !this.hasStarted;
+    const { servicePlayerMode } = adsSdkSettings;
+    const waits = !servicePlayerMode && config.learnMoreWaitsForStart && !this.hasStarted;
     const isShown = this.hasTopBarControls() && config.showLearnMore && !waits;
-    const isHeldBack = !servicePlayerMode && config.learnMoreWaitsForStart && !skipExperiment;
-    setElementShown(parts.videoAdUiLearnMore, isShown && !isHeldBack);
+    setElementShown(parts.videoAdUiLearnMore, isShown);
     const hasText = servicePlayerMode && (config.learnMoreUi || this.leadsToAdvertiser);
     setElementShown(parts.videoAdUiLearnMoreText, hasText && !isShown);
   }
 
   setAdStarted(): void {
-    if (adsSdkSettings.skipExperiment && !adsSdkSettings.servicePlayerMode) this.hasStarted = true;
+    this.hasStarted = true;
     this.updateLearnMoreVisibility();
   }
 
