@@ -8,7 +8,7 @@ import { adsSdkSession, drawRandomId } from '../toolkit/core/session';
 import { adsSdkSettings } from '../toolkit/core/settings';
 import { AdDisplayContainer } from '../toolkit/display/ad-display-container';
 import { createAdsManager } from '../toolkit/managers/create-ads-manager';
-import { VmapAdsManager } from '../toolkit/managers/vmap-ads-manager';
+import { VmapAdsManager } from '../toolkit/managers/schedules/vmap-ads-manager';
 import type { CuePointSchedule } from '../toolkit/model/ad-break-schedule';
 import { type AdsLoader, PlayerAdsLoader } from '../toolkit/requests/ads-loader';
 import type { AdModule } from './ad-module';

@@ -4,8 +4,8 @@ import { PlayerTypes } from '../../../player/app/player-numbers';
 import { AFTER_MEDIA_END, CueRange } from '../../../player/cues/cue-range';
 import { removePlayerCueRanges } from '../../../player/modules/player-facade';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
-import type { AdBreakFrequencyCap } from '../../toolkit/managers/frequency-cap';
-import type { VmapAdsManager } from '../../toolkit/managers/vmap-ads-manager';
+import type { AdBreakFrequencyCap } from '../../toolkit/managers/schedules/frequency-cap';
+import type { VmapAdsManager } from '../../toolkit/managers/schedules/vmap-ads-manager';
 import { POSTROLL_OFFSET } from '../../toolkit/model/ad-break-schedule';
 import type { AdModule } from '../ad-module';
 

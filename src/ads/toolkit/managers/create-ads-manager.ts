@@ -6,11 +6,11 @@ import { CompanionCreative } from '../model/resource-creatives';
 import type { VastAd } from '../model/vast-ad';
 import { endcapDisplays } from '../ui/endcap-displays';
 import type { AdsManager } from './ads-manager';
-import { OverlayAdsManager } from './contextual-overlay-manager';
 import { AdsManagerSequence } from './manager-sequence';
-import { NonlinearAdsManager } from './nonlinear-ads-manager';
-import { VideoAdsManager } from './video-ads-manager';
-import { VpaidAdsManager } from './vpaid-ads-manager';
+import { OverlayAdsManager } from './overlays/contextual-overlay-manager';
+import { NonlinearAdsManager } from './overlays/nonlinear-ads-manager';
+import { VpaidAdsManager } from './programs/vpaid-ads-manager';
+import { VideoAdsManager } from './video/video-ads-manager';
 
 /** The ways in which an ad is played. */
 export type AdPlaybackType = 'vpaid' | 'flash_vpaid' | 'overlay' | 'video';

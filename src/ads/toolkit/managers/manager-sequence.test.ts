@@ -5,8 +5,8 @@ import { AdDisplayContainer } from '../display/ad-display-container';
 import { LinearCreative } from '../model/creatives';
 import { VastAd } from '../model/vast-ad';
 import { AdsManager } from './ads-manager';
-import { FakeAdPlayer } from './fake-ad-player';
 import { AdsManagerSequence } from './manager-sequence';
+import { FakeAdPlayer } from './video/fake-ad-player';
 
 /** Plays until the test ends it. */
 class FakeManager extends AdsManager {

@@ -1,5 +1,5 @@
 import { getAdsSdkFlags } from '../core/settings';
-import type { AdVideoMetadata } from '../managers/ad-video-metadata';
+import type { AdVideoMetadata } from '../managers/video/ad-video-metadata';
 import type { AdList } from '../requests/ad-list';
 import type { AdCard } from './ad-cards';
 import { getAdFormat } from './ad-format';

@@ -3,7 +3,7 @@ import { parseXmlDocument } from '../../../base/dom/xml-documents';
 import type { AdErrorEvent } from '../core/ad-errors';
 import { adsSdkSettings } from '../core/settings';
 import { AdDisplayContainer } from '../display/ad-display-container';
-import { FakeAdPlayer } from '../managers/fake-ad-player';
+import { FakeAdPlayer } from '../managers/video/fake-ad-player';
 import { parseVastAds } from '../parsing/vast-parser';
 import { FlashVpaidAdsManager, SwfVpaidAdsManager } from './flash-vpaid-managers';
 

@@ -3,7 +3,7 @@ import { AdDisplayContainer } from '../display/ad-display-container';
 import type { PlainPlayerApi } from '../display/chromeless-ad-player';
 import { StandaloneDisplay, type StandaloneParts } from '../display/standalone-display';
 import { adsManagers, createAdsManager, managerCombinations } from '../managers/create-ads-manager';
-import { VmapAdsManager } from '../managers/vmap-ads-manager';
+import { VmapAdsManager } from '../managers/schedules/vmap-ads-manager';
 import { describePage, PlayerAdsLoader } from '../requests/ads-loader';
 import { exportActivityBridge } from '../tracking/activity-bridge';
 import { startLatencyLogging } from '../tracking/latency-start';

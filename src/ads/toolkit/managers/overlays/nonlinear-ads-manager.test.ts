@@ -1,0 +1,123 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { AdsRenderingSettings, adsSdkSettings } from '../../core/settings';
+import { AdDisplayContainer } from '../../display/ad-display-container';
+import { parseVastAds } from '../../parsing/vast-parser';
+import type { AdsManager } from '../ads-manager';
+import { createAdsManager } from '../create-ads-manager';
+import { FakeAdPlayer } from '../video/fake-ad-player';
+
+const track = (id: string, event: string) => `<Tracking event="${event}">http://ads.test/${id}/${event}</Tracking>`;
+
+const makeAd = (id: string, system = 'Test', size = 'width="300" height="50"', type = 'image/png') => `
+  <Ad id="${id}"><InLine>
+    <AdSystem>${system}</AdSystem><AdTitle>${id}</AdTitle>
+    <Error>http://ads.test/${id}/error[ERRORCODE]</Error><Impression>http://ads.test/${id}/impression</Impression>
+    <Creatives><Creative><NonLinearAds>
+      <NonLinear ${size}>
+        <StaticResource creativeType="${type}">data:image/gif;base64,R0lGODlhAQABAAAAACw=</StaticResource>
+        <NonLinearClickThrough>http://advertiser.test/</NonLinearClickThrough>
+        <NonLinearClickTracking>http://ads.test/${id}/click</NonLinearClickTracking>
+      </NonLinear>
+      <TrackingEvents>${track(id, 'start') + track(id, 'creativeView') + track(id, 'close')}</TrackingEvents>
+    </NonLinearAds></Creative></Creatives>
+    <Extensions>
+      <Extension type="Adlume"><ConversionUrl>http://ads.test/${id}/conversion</ConversionUrl></Extension>
+      <Extension type="TextAd"><Line1>Tea ${id}</Line1><Line2>Fresh</Line2></Extension>
+    </Extensions>
+  </InLine></Ad>`;
+
+let page: HTMLElement;
+let pings: string[];
+let events: string[];
+let manager: AdsManager;
+
+beforeEach(() => {
+  Object.assign(adsSdkSettings, { embeddedInPlayer: true, servicePlayerMode: true });
+  vi.useFakeTimers();
+  page = document.body.appendChild(document.createElement('div'));
+  page.innerHTML = `<div class="html5-video-player"></div><div class="html5-video-player">
+    <div id="ads" style="position:relative;width:640px;height:300px"></div></div>`;
+  pings = [];
+  events = [];
+  const { set } = Object.getOwnPropertyDescriptor(HTMLImageElement.prototype, 'src')!;
+  vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation(function (this: HTMLImageElement, url) {
+    if (url.startsWith('data:')) set!.call(this, url);
+    else if (!url.includes('gen_204')) pings.push(url.replace('http://ads.test/', ''));
+  });
+});
+
+afterEach(() => {
+  manager.destroy();
+  page.remove();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+const heardEvents = [
+  'contentPauseRequested',
+  'contentResumeRequested',
+  'impression',
+  'start',
+  'click',
+  'why_this_ad_url',
+  'userClose',
+  'autoClose',
+] as const;
+
+function startAds(...ads: string[]): void {
+  const document = new DOMParser().parseFromString(`<VAST version="3.0">${ads.join('')}</VAST>`, 'text/xml');
+  const parsed = parseVastAds(document);
+  for (const ad of parsed) ad.setSelectedCreative(ad.creatives[0]);
+  manager = createAdsManager(parsed);
+  const display = new AdDisplayContainer(find('#ads'), null, new FakeAdPlayer().api, () => '');
+  for (const type of heardEvents) manager.listen(type, () => events.push(type));
+  manager.configure(display, Object.assign(new AdsRenderingSettings(), { showOverlayButtons: true }));
+  manager.init();
+  manager.start();
+}
+
+const find = (selector: string) => page.querySelector<HTMLElement>(selector)!;
+
+test('an overlay is counted, followed, explained over its own player, and closed', () => {
+  startAds(makeAd('a'));
+  const link = find('#ads .image-container a');
+  link.addEventListener('click', (event) => event.preventDefault());
+  link.click();
+  find('.ad-info-padding').click();
+  expect(find('.html5-video-player:last-child > .videoAdUiPopupBackground')).toBeTruthy();
+  find('.videoAdUiWhyThisAdCloseButton').click();
+  find('.close-padding').click();
+  expect(events).toEqual(['impression', 'start', 'click', 'why_this_ad_url', 'userClose']);
+  expect(pings).toEqual(['a/impression', 'a/creativeView', 'a/start', 'a/click', 'a/close']);
+  expect(find('#ads').childElementCount).toBe(0);
+});
+
+test.each(['Test', 'ADLUME'])('an overlay of %s without room is taken away, and its server hears why', (system) => {
+  expect(() => startAds(makeAd('a', system, 'width="650" height="50"'))).toThrow('fits the ad slot');
+  expect(pings).toEqual(['a/error501']);
+  expect(find('#ads').childElementCount).toBe(0);
+});
+
+test('of several texts the player shows the first, which fades but stays; a click counts for that ad only', () => {
+  startAds(...['a', 'b', 'c'].map((id) => makeAd(id, 'ADLUME', '', 'text')));
+  vi.advanceTimersByTime(60_000);
+  expect(find('#ads').textContent).toMatch(/^Tea a.*Ads by Norbix$/);
+  expect(find('.vak-container-dimmed')).toBeTruthy();
+  const link = find('.text-title');
+  link.addEventListener('click', (event) => event.preventDefault());
+  link.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }));
+  const [report, ...others] = pings.slice(-2);
+  expect(decodeURIComponent(report)).toMatch(
+    /^a\/conversion\?label=elementclick&value=0;aw=\d+;ah=63;nx=-?\d+;ny=-?\d+/,
+  );
+  expect(others).toEqual(['a/click']);
+  expect(events).toEqual(['impression', 'start', 'click']);
+});
+
+test('a large overlay stops the content until it goes', () => {
+  startAds(makeAd('a', 'ADLUME', 'width="300" height="100"'));
+  expect(events).toEqual(['impression', 'start', 'contentPauseRequested']);
+  vi.advanceTimersByTime(15_400);
+  expect(events.slice(3)).toEqual(['userClose', 'contentResumeRequested']);
+  expect(pings).toContain('a/close');
+});

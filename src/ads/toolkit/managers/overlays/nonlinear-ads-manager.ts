@@ -1,0 +1,241 @@
+import { DomListenerGroup } from '../../../../base/dom/dom-listener-group';
+import { setElementClass } from '../../../../base/dom/element-classes';
+import { EventDispatcher } from '../../../../base/events/event-dispatcher';
+import { translateMessage } from '../../../../base/page/message-table';
+import { adErrors, createAdPlayError } from '../../core/ad-errors';
+import { getElementBounds } from '../../core/element-measures';
+import { adsSdkSettings } from '../../core/settings';
+import { renderTemplateToElement } from '../../core/templates';
+import { adInfoEvents } from '../../display/ad-ui';
+import { buildTrackingMacros } from '../../model/ad-macros';
+import type { Creative } from '../../model/creatives';
+import { CompanionCreative, type Size } from '../../model/resource-creatives';
+import type { VastAd } from '../../model/vast-ad';
+import { getLatencyLogger } from '../../tracking/latency-logger';
+import { sendAdsSdkLogPing } from '../../tracking/log-ping';
+import { AdInfoPopup } from '../../ui/ad-info-popup';
+import { overlayActionTrayTemplate } from '../../ui/popup-templates';
+import { getActivityEvents } from '../activity-link';
+import type { AdEventTracker } from '../ad-event-tracker';
+import { AdsManager, type ViewMode } from '../ads-manager';
+import { OverlayFrame } from './overlay-frames';
+
+const UNFIT_LOG_ID = 38;
+/** Overlays from that width on have no room for buttons beside them. */
+const WIDE_OVERLAY = 728;
+
+/** Shows an ad over the content, which plays on. */
+export class NonlinearAdsManager extends AdsManager {
+  readonly kind = 'overlay';
+  protected frame: OverlayFrame | undefined;
+  protected isShown = false;
+  /** What happens to the overlay counts only once it is in the page. */
+  private deferredActions: (() => void)[] = [];
+  private adInfoPopup: AdInfoPopup | undefined;
+  private readonly adInfoEvents = this.registerDisposable(new EventDispatcher());
+  protected readonly domEvents = this.registerDisposable(new DomListenerGroup(this));
+
+  override init(viewMode?: ViewMode): void {
+    super.init(viewMode);
+    const types = ['measurable_impression', 'viewable_impression', 'externalActivityEvent'];
+    this.events.listen(getActivityEvents(), types, this.onActivityMonitorEvent);
+  }
+
+  /** Throws when there is nothing to show, or no room for it. */
+  override start(): void {
+    super.start();
+    this.tracker.trackEvent('show_ad');
+    const element = this.buildOverlay();
+    getActivityEvents().overlayElement = getOverlayCreative(this.currentAd)?.getElement() ?? element;
+    this.display.getCreativeContainer().appendChild(element);
+    this.checkOverlayFits();
+    this.isShown = true;
+    const actions = this.deferredActions;
+    this.deferredActions = [];
+    for (const action of actions) if (!this.isDisposed()) action();
+  }
+
+  protected runOnceShown(action: () => void): void {
+    if (this.isShown) action();
+    else this.deferredActions.push(action);
+  }
+
+  // The overlay
+
+  protected buildOverlay(): HTMLElement {
+    const ad = this.currentAd!;
+    const creative = getOverlayCreative(ad);
+    if (!creative) throw this.pingAdErrorUrls(createAdPlayError(adErrors.noAssets));
+    creative.setCreativeEventHandler(this.domEvents);
+    creative.setClickHandler((event) => this.onOverlayClick(event));
+    creative.setCreativeViewHandler(() => this.onCreativeView(ad, creative));
+    this.showCompanions(ad);
+    this.trackOverlay(this.tracker, ad, creative);
+    return this.showOverlay([creative.getElement()]);
+  }
+
+  private showCompanions(ad: VastAd): void {
+    if (adsSdkSettings.pageRendersCompanions && ad.playerRenderer) {
+      this.dispatchAdEvent('zuvioVantorCompanionShow');
+      return;
+    }
+    try {
+      this.fillCompanions(ad);
+    } catch (error) {
+      throw this.pingAdErrorUrls(createAdPlayError(adErrors.missingCompanions, error));
+    }
+  }
+
+  protected trackOverlay(tracker: AdEventTracker, ad: VastAd, creative: CompanionCreative): void {
+    tracker.trackAd(ad, creative, buildTrackingMacros(ad, this.videoPlayer));
+    for (const url of creative.getChainClickTrackingUrls()) tracker.trackingEvents.addTrackingUrl('click', url);
+  }
+
+  protected showOverlay(elements: readonly HTMLElement[]): HTMLElement {
+    this.frame?.dispose();
+    const frame = this.createOverlayFrame(elements, () => this.closeOverlay(false));
+    this.frame = frame;
+    const element = frame.getElement();
+    const isFullscreen = adsSdkSettings.servicePlayerMode && this.viewMode === 'fullscreen';
+    setElementClass(element, 'autoalign', this.renderingSettings.centersOverlays);
+    setElementClass(element, 'viewmode-fullscreen', isFullscreen);
+    this.domEvents.listen(element, 'click', (event: MouseEvent) => event.stopPropagation());
+    if (this.currentAd?.isContextualNetworkAd() || this.renderingSettings.showOverlayButtons) {
+      this.addActionTray(frame.displayElement);
+    }
+    return element;
+  }
+
+  protected createOverlayFrame(elements: readonly HTMLElement[], close: () => void): OverlayFrame {
+    return new OverlayFrame(elements, close);
+  }
+
+  protected addActionTray(element: HTMLElement): void {
+    const template = overlayActionTrayTemplate(translateMessage('Ad info'), translateMessage('Close'));
+    const tray = renderTemplateToElement(template);
+    const [infoButton, closeButton] = ['ad-info-padding', 'close-padding'].map(
+      (name) => tray.getElementsByClassName(name)[0],
+    );
+    this.attachAdInfo(infoButton);
+    this.domEvents.listen(closeButton, 'click', () => this.onCloseClicked());
+    setElementClass(element, 'wide-overlay-ad', this.getOverlayWidth() >= WIDE_OVERLAY);
+    element.appendChild(tray);
+  }
+
+  private getOverlayWidth(): number {
+    return this.currentAd?.getSize().width ?? 0;
+  }
+
+  private attachAdInfo(button: Element): void {
+    const ad = this.currentAd;
+    if (!ad) return;
+    const popup = new AdInfoPopup(ad.getExtension('why_this_ad', true), ad.getExtension('mute', true));
+    this.adInfoPopup = popup;
+    this.domEvents.listen(button, 'click', () =>
+      popup.openAdInfoPopup(button.closest('.html5-video-player'), this.adInfoEvents),
+    );
+    for (const type of adInfoEvents) this.adInfoEvents.listen(type, () => this.onAdInfoEvent(type));
+    // The viewer doesn't want to see it any more.
+    this.adInfoEvents.listen('MUTE_AD', () => this.closeOverlay(true));
+  }
+
+  private onAdInfoEvent(type: (typeof adInfoEvents)[number]): void {
+    if (type === 'why_this_ad_url' || type === 'why_this_ad_got_it') this.reportAdEvent(type);
+    else this.tracker.trackEvent(type);
+  }
+
+  /** An overlay that is too large goes, and its servers hear why. */
+  protected checkOverlayFits(extraWidth = 0, extraHeight = 0): void {
+    const { currentAd, frame } = this;
+    if (!frame) return;
+    const room = getElementBounds(this.display.getCreativeContainer());
+    const { displayElement } = frame;
+    const content = adsSdkSettings.servicePlayerMode ? displayElement.firstElementChild : null;
+    const overlay = getElementBounds(content ?? displayElement);
+    if (overlay.width + extraWidth <= room.width && overlay.height + extraHeight <= room.height) return;
+    const fields = {
+      ...(currentAd?.adsRequest && { pid: getLatencyLogger().publisherId }),
+      cz: formatSize(overlay),
+      sz: formatSize(room),
+      ct: getOverlayCreative(currentAd)?.creativeType,
+      vm: this.viewMode,
+    };
+    sendAdsSdkLogPing(UNFIT_LOG_ID, fields, true);
+    const error = this.pingAdErrorUrls(createAdPlayError(adErrors.nonLinearTooLarge));
+    this.stop();
+    throw error;
+  }
+
+  // What happens to it
+
+  /** Counts once. */
+  protected onCreativeView(ad: VastAd, creative: CompanionCreative): void {
+    creative.setCreativeViewHandler(() => {});
+    this.runOnceShown(() => this.recordOverlayImpression(ad, creative));
+  }
+
+  protected recordOverlayImpression(_ad: VastAd, _creative: CompanionCreative): void {
+    this.reportAdEvent('impression');
+    this.tracker.trackEvent('creativeview');
+    this.reportAdEvent('start');
+  }
+
+  private onOverlayClick(event: MouseEvent): void {
+    event.stopPropagation();
+    this.reportAdEvent('click');
+  }
+
+  protected onCloseClicked(): void {
+    this.tracker.trackEvent('close');
+    this.closeOverlay(true);
+  }
+
+  protected closeOverlay(isByUser: boolean): void {
+    if (!this.frame) return;
+    this.removeFrame();
+    this.dispatchAdEvent(isByUser ? 'userClose' : 'autoClose');
+  }
+
+  private removeFrame(): void {
+    const { frame } = this;
+    if (!frame) return;
+    this.frame = undefined;
+    getActivityEvents().overlayElement = undefined;
+    frame.getElement().remove();
+    frame.dispose();
+  }
+
+  // What the owner asks for
+
+  override expand(): void {
+    this.frame?.show();
+    this.tracker.trackEvent('expand');
+  }
+
+  override collapse(): void {
+    this.frame?.hide();
+    this.tracker.trackEvent('collapse');
+  }
+
+  override resize(width: number, height: number, viewMode: ViewMode): void {
+    super.resize(width, height, viewMode);
+    this.checkOverlayFits();
+    if (this.isShown) this.tracker.trackEvent('overlay_resize');
+  }
+
+  protected override releaseResources(): void {
+    this.isShown = false;
+    this.deferredActions = [];
+    this.adInfoPopup?.close();
+    this.removeFrame();
+    super.releaseResources();
+  }
+}
+
+export function getOverlayCreative(ad: VastAd | undefined): CompanionCreative | undefined {
+  const creative: Creative | undefined = ad?.selectedCreative;
+  return creative instanceof CompanionCreative ? creative : undefined;
+}
+
+/** Such as "480x70". */
+export const formatSize = ({ width, height }: Size) => `${Math.round(width)}x${Math.round(height)}`;

@@ -1,0 +1,58 @@
+import { Disposable } from '../../../../base/events/disposable';
+import { ListenerGroup } from '../../../../base/events/event-dispatcher';
+import { makeHexNonce } from '../../../../base/values/nonces';
+import { parseFrameMessage } from '../../display/frame-channel';
+
+export type CreativeMessage = Readonly<Record<string, unknown>> & { readonly type: string };
+
+/**
+ * Talks to an ad's program in a frame of the toolkit. Where the page around the toolkit runs the program, that page passes
+ * the messages on.
+ */
+export class CreativeChannel extends Disposable {
+  readonly sessionId = makeHexNonce();
+  private isReady = false;
+  private waiting: [type: string, members?: object][] = [];
+
+  constructor(
+    /** Nobody else may speak for the program. */
+    private readonly getTarget: () => Window | null | undefined,
+    private readonly isRelayed: boolean,
+    private readonly onMessage: (message: CreativeMessage) => void,
+  ) {
+    super();
+    this.registerDisposable(new ListenerGroup(this)).listen(window, 'message', this.receive);
+  }
+
+  post(type: string, members?: object): void {
+    this.getTarget()?.postMessage(JSON.stringify({ ...members, session: this.sessionId, type }), '*');
+  }
+
+  /** Waits until the program is asked to begin. */
+  queue(type: string, members?: object): void {
+    if (this.isReady) this.post(type, members);
+    else this.waiting.push([type, members]);
+  }
+
+  begin(members: object): void {
+    this.post('initAd', members);
+    this.isReady = true;
+    for (const message of this.waiting.splice(0)) this.post(...message);
+  }
+
+  private receive({ data, source }: MessageEvent): void {
+    if (!source || source !== this.getTarget()) return;
+    const message = parseMessage(this.isRelayed ? parseFrameMessage(data)?.data : data);
+    if (message?.session === this.sessionId) this.onMessage(message);
+  }
+}
+
+function parseMessage(text: unknown): CreativeMessage | undefined {
+  if (typeof text !== 'string') return undefined;
+  try {
+    const message = JSON.parse(text);
+    return typeof message === 'object' && message ? message : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,103 @@
+import { type AdError, adErrors, createAdPlayError } from '../../core/ad-errors';
+import { viewabilityImpressionNames } from '../../core/ad-events';
+import type { AdsRenderingSettings } from '../../core/settings';
+import type { DisplayContainerView } from '../../display/ad-display-container';
+import { LinearCreative } from '../../model/creatives';
+import { parseCompanionAdsXml } from '../../parsing/resource-parser';
+import { getActivityEvents } from '../activity-link';
+import { type AdContent, AdsManager, type ViewMode } from '../ads-manager';
+
+/** Plays a creative that is a program: it draws the ad and tells by itself what happens to it. */
+export abstract class ProgramAdsManager extends AdsManager {
+  /** In place of the content; else over it. */
+  protected linear = true;
+
+  override configure(
+    display: DisplayContainerView,
+    settings?: Partial<AdsRenderingSettings>,
+    content?: AdContent,
+  ): void {
+    super.configure(display, settings, content);
+    this.linear = this.currentAd?.selectedCreative instanceof LinearCreative;
+  }
+
+  /** The program tells when it is. */
+  protected override onLoaded(): void {}
+
+  override init(viewMode?: ViewMode): void {
+    super.init(viewMode);
+    const activityTypes = [...viewabilityImpressionNames, 'externalActivityEvent'];
+    this.events.listen(getActivityEvents(), activityTypes, this.onActivityMonitorEvent);
+  }
+
+  /** Of its files, the program counts as the one that plays. */
+  protected selectProgramFile(url: string): void {
+    const creative = this.currentAd?.selectedCreative;
+    if (!(creative instanceof LinearCreative)) return;
+    creative.selectedMediaFile = creative.mediaFiles.find((file) => file.url === url) ?? creative.selectedMediaFile;
+  }
+
+  /** A program may know some when its ad server has sent none. */
+  protected takeCompanions(xml: unknown): void {
+    const ad = this.currentAd;
+    if (!ad || ad.companionGroups.length > 0 || typeof xml !== 'string') return;
+    const groups = parseCompanionAdsXml(xml, ad.selectedCreative?.sequence ?? 0);
+    if (groups.length > 0) ad.setCompanionGroups(groups);
+  }
+
+  /** Answers false when the ad is over because its companions can't be shown. */
+  protected showCompanions(): boolean {
+    const ad = this.currentAd;
+    try {
+      if (ad && ad.getCompanionEntries().length > 0) this.fillCompanions(ad);
+      return true;
+    } catch (error) {
+      this.endWithError(createAdPlayError(adErrors.missingCompanions, error));
+      return false;
+    }
+  }
+
+  isLinear(): boolean {
+    return this.linear;
+  }
+
+  /** Answers whether it was different before. */
+  protected setLinear(isLinear: boolean): boolean {
+    const hasChanged = isLinear !== this.linear;
+    this.linear = isLinear;
+    if (this.currentAd) this.currentAd.reportedLinearity = isLinear;
+    if (hasChanged) this.dispatchAdEvent(isLinear ? 'contentPauseRequested' : 'contentResumeRequested');
+    return hasChanged;
+  }
+
+  protected onVolumeTold(volume: number): void {
+    const before = this.volume;
+    this.volume = volume;
+    if (volume === before) return;
+    this.dispatchAdEvent('volumeChange', { volume });
+    if (volume === 0) this.reportAdEvent('mute');
+    else if (before === 0) this.tracker.trackEvent('unmute');
+  }
+
+  protected endWithProgramError(cause: string): void {
+    this.endWithError(createAdPlayError(adErrors.vpaidFailed, new Error(cause)));
+  }
+
+  protected endWithLoadTimeout(): void {
+    const seconds = this.renderingSettings.loadTimeout / 1000;
+    this.endWithError(createAdPlayError(adErrors.mediaLoadTimeout, undefined, seconds));
+  }
+
+  private endWithError(error: AdError): void {
+    this.raiseAdError(error);
+    this.stop();
+  }
+
+  /** The content goes on only now: whoever hears of it may start the next manager. */
+  protected override releaseResources(): void {
+    if (this.isConfigured()) this.display.hide();
+    if (this.linear) this.dispatchAdEvent('contentResumeRequested');
+    this.dispatchAdEvent('allAdsCompleted');
+    super.releaseResources();
+  }
+}

@@ -1,0 +1,104 @@
+import { Disposable } from '../../../../base/events/disposable';
+import { ListenerGroup } from '../../../../base/events/event-dispatcher';
+import { getFlagIgnoreCase } from '../../../boolean-flags';
+import type { AdBreakSource } from '../../model/ad-break-schedule';
+import type { VastAd } from '../../model/vast-ad';
+import type { AdBreakAnswerEvent, AdsLoader } from '../../requests/ads-loader';
+
+/** So many answers may lie ready, the one that plays among them. */
+const MAX_WAITING = 2;
+
+interface AdBreakAnswer {
+  readonly source: AdBreakSource;
+  readonly ads: readonly VastAd[];
+}
+
+/** Asks the sources of a break one after the other. What they answer plays in the same order. */
+export class AdBreakAnswers extends Disposable {
+  private answers: AdBreakAnswer[] = [];
+  /** Of the answer that plays. */
+  private index = 0;
+  private askedCount = 0;
+  private awaitedSource: AdBreakSource | undefined;
+  private giveUpRequest = () => {};
+  private readonly loaderEvents = this.registerDisposable(new ListenerGroup(this));
+
+  constructor(
+    private readonly sources: readonly AdBreakSource[],
+    private readonly loader: AdsLoader,
+    /** Hears of each answer, be it ads or not. */
+    private readonly onAnswer: (hasFailed: boolean) => void,
+  ) {
+    super();
+  }
+
+  /** Only one source is asked at a time. */
+  askNextSource(): void {
+    if (this.awaitedSource || !this.hasSourceLeft()) return;
+    const source = this.sources[this.askedCount];
+    this.awaitedSource = source;
+    this.loaderEvents.listen(this.loader, ['adsLoaderSdkAdLoaded', 'adsLoaderSdkAdError'], this.onLoaderAnswer);
+    this.giveUpRequest = this.loader.requestAdsForBreak(source.request, source);
+  }
+
+  /** The loader serves all breaks. */
+  private onLoaderAnswer({ ads, error, source }: AdBreakAnswerEvent): void {
+    if (source !== this.awaitedSource) return;
+    this.awaitedSource = undefined;
+    this.loaderEvents.removeAll();
+    this.askedCount++;
+    for (const ad of ads) {
+      if (source.breakType) ad.breakTypeOverride = source.breakType;
+      if (source.isBumper) ad.companionsAllowed = false;
+    }
+    if (ads.length > 0) this.answers.push({ source, ads });
+    this.onAnswer(error !== undefined);
+  }
+
+  hasSourceLeft(): boolean {
+    return this.askedCount < this.sources.length;
+  }
+
+  /** Bumpers alone aren't enough: the ads that they announce may still come. */
+  hasEnough(): boolean {
+    const waiting = this.answers.slice(this.index);
+    return waiting.length >= MAX_WAITING && waiting.some(({ source }) => !source.isBumper);
+  }
+
+  isEmpty(): boolean {
+    return this.answers.length === 0;
+  }
+
+  dropLoneBumpers(): void {
+    if (this.answers.every(({ source }) => source.isBumper)) {
+      this.answers = this.answers.filter(({ source }) => source.showBumper);
+    }
+  }
+
+  /** The ads that play now, or next. */
+  getCurrentAds(): readonly VastAd[] {
+    return this.answers[this.index]?.ads ?? [];
+  }
+
+  /** An ad server may leave its place empty on purpose. */
+  isCurrentPlayable(): boolean {
+    const [ad] = this.getCurrentAds();
+    return Boolean(ad) && !getFlagIgnoreCase(ad.getMergedAdParameters(), 'rm');
+  }
+
+  advance(): void {
+    this.index++;
+  }
+
+  /** Counts through the whole break. A source that hasn't answered stands for one ad. */
+  numberAd({ podInfo }: VastAd): void {
+    const countAds = (answers: readonly AdBreakAnswer[]) => answers.reduce((sum, { ads }) => sum + ads.length, 0);
+    podInfo.totalAds = countAds(this.answers) + this.sources.length - this.askedCount;
+    podInfo.position = countAds(this.answers.slice(0, this.index)) + podInfo.positionInList;
+  }
+
+  protected override releaseResources(): void {
+    this.giveUpRequest();
+    super.releaseResources();
+  }
+}

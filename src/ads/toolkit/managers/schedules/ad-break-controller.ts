@@ -1,0 +1,253 @@
+import { EventDispatcher, ListenerGroup } from '../../../../base/events/event-dispatcher';
+import { logError } from '../../../../base/logging/error-log';
+import { OneShotTimer } from '../../../../base/timing/timers';
+import { AdBreakKind } from '../../../ad-break-position';
+import { AdError, AdErrorEvent, adErrors, createAdLoadError } from '../../core/ad-errors';
+import { AdEvent } from '../../core/ad-event';
+import { forwardedEventNames } from '../../core/ad-events';
+import { type AdsRenderingSettings, adsSdkSettings } from '../../core/settings';
+import type { DisplayContainerView } from '../../display/ad-display-container';
+import type { CompanionManager } from '../../display/companion-manager';
+import { type AdBreakSource, PREROLL_OFFSET } from '../../model/ad-break-schedule';
+import { isLargeContextualNonLinear } from '../../model/ad-systems';
+import { CompanionCreative } from '../../model/resource-creatives';
+import type { VastAd } from '../../model/vast-ad';
+import { type AdsLoader, makeEmptyCompanionAd } from '../../requests/ads-loader';
+import { sendAdsSdkLogPing } from '../../tracking/log-ping';
+import type { AdsManager, ViewMode } from '../ads-manager';
+import { createAdsManager } from '../create-ads-manager';
+import { AdBreakAnswers } from './ad-break-answers';
+
+/** Under which the ad network counts what becomes of schedules. */
+export const SCHEDULE_LOG_ID = 44;
+/** Seconds that an overlay stays when its server names none. */
+const OVERLAY_TIME = 15;
+
+const numberedEvents = ['loaded', 'start', 'adMetadata', 'companionBackfill', 'firstquartile'];
+
+/** What a schedule shares with its breaks. */
+export interface AdBreakOwner {
+  readonly loader: AdsLoader;
+  readonly display: DisplayContainerView;
+  readonly renderingSettings: AdsRenderingSettings;
+  readonly companionManager: CompanionManager | undefined;
+  readonly width: number;
+  readonly height: number;
+  readonly viewMode: ViewMode;
+  readonly volume: number | undefined;
+}
+
+/**
+ * One break of a schedule. Raises "adBreakInitialized" when its ads are there, then what their managers raise, and
+ * "allAdsCompleted" at its end. The content stops once for all its ads and goes on after the last.
+ */
+export class AdBreakController extends EventDispatcher {
+  private readonly answers = this.registerDisposable(
+    new AdBreakAnswers(this.sources, this.owner.loader, (hasFailed) => this.onAnswer(hasFailed)),
+  );
+  private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
+  private readonly overlayTimer = this.registerDisposable(new OneShotTimer(() => this.endOverlay()));
+  /** Plays the current answer. */
+  manager: AdsManager | undefined;
+  private isAnnounced = false;
+  private isStarted = false;
+  private isPauseSent = false;
+
+  constructor(
+    readonly sources: readonly AdBreakSource[],
+    /** In seconds; -1 after the content. */
+    readonly timeOffset: number,
+    /** 0 before the content, -1 after it, else its number. */
+    readonly podIndex: number,
+    private readonly owner: AdBreakOwner,
+  ) {
+    super();
+  }
+
+  getBreakKind(): number | undefined {
+    return this.sources[0]?.breakType;
+  }
+
+  isPlaying(): boolean {
+    return this.isStarted;
+  }
+
+  /** Of those that play now, or next. */
+  getFirstAd(): VastAd | undefined {
+    return this.answers.getCurrentAds()[0];
+  }
+
+  /** An overlay of the contextual network mustn't lie on the first seconds of the content. */
+  hasDelayedOverlay(): boolean {
+    const ad = this.getFirstAd();
+    if (!ad || !adsSdkSettings.servicePlayerMode || this.timeOffset !== PREROLL_OFFSET) return false;
+    const isOverlay = ad.creatives.some((creative) => creative instanceof CompanionCreative);
+    return isOverlay && !ad.getJavaScriptVpaidUrl() && ad.getAdSystemList()[0].toUpperCase() === 'ADLUME';
+  }
+
+  // Asking for ads
+
+  init(): void {
+    this.continueLoading();
+  }
+
+  private onAnswer(hasFailed: boolean): void {
+    if (hasFailed) {
+      this.logMissingAds();
+      // Whoever hears of it gives the whole break up.
+      if (this.answers.isEmpty() && !this.answers.hasSourceLeft()) {
+        this.dispatchEvent(new AdErrorEvent(createAdLoadError(adErrors.noValidAds)));
+      }
+    }
+    if (!this.isDisposed()) this.continueLoading();
+  }
+
+  private logMissingAds(): void {
+    this.dispatchEvent(new AdEvent('log', undefined, createAdLoadError(adErrors.noValidAds)));
+  }
+
+  private continueLoading(): void {
+    if (this.answers.hasSourceLeft() && !this.answers.hasEnough()) {
+      this.answers.askNextSource();
+    } else if (!this.isAnnounced) {
+      this.isAnnounced = true;
+      this.answers.dropLoneBumpers();
+      this.dispatchEvent('adBreakInitialized');
+    }
+  }
+
+  // Playing the answers
+
+  start(): void {
+    this.isStarted = true;
+    if (this.answers.isEmpty()) this.endEmptyBreak();
+    else this.playNextAnswer();
+  }
+
+  private endEmptyBreak(): void {
+    if (adsSdkSettings.companionBackfill === 'always') {
+      this.owner.companionManager?.fillCompanionSlots(makeEmptyCompanionAd());
+      if (adsSdkSettings.servicePlayerMode && this.getBreakKind() !== AdBreakKind.Independent) {
+        this.dispatchEvent(new AdEvent('companionBackfill'));
+      }
+    }
+    this.logMissingAds();
+    if (this.timeOffset === PREROLL_OFFSET) this.dispatchEvent('contentResumeRequested');
+    this.endBreak();
+  }
+
+  /** What can't be played is passed over. */
+  private playNextAnswer(): void {
+    this.releaseManager();
+    if (this.isDisposed()) return;
+    if (!this.answers.isCurrentPlayable()) {
+      this.dispatchEvent('contentResumeRequested');
+      this.endBreak();
+      return;
+    }
+    const ads = this.answers.getCurrentAds();
+    try {
+      this.play(ads);
+    } catch (error) {
+      if (!(error instanceof AdError)) logError(error);
+      // Unless the next ones play already.
+      if (this.answers.getCurrentAds() === ads) this.onAnswerPlayed();
+    }
+    if (!this.isDisposed()) this.answers.askNextSource();
+  }
+
+  private play(ads: readonly VastAd[]): void {
+    const manager = createAdsManager(ads);
+    this.manager = manager;
+    this.listenToManager(manager);
+    const { companionManager, display, height, renderingSettings, viewMode, volume, width } = this.owner;
+    manager.setCompanionManager(companionManager);
+    manager.configure(display, renderingSettings, { currentTime: 0 });
+    manager.resize(width, height, viewMode);
+    manager.init(viewMode);
+    if (volume !== undefined) manager.setVolume(volume);
+    if (leavesContentPlaying(manager)) this.dispatchEvent('contentResumeRequested');
+    // Listeners may have had enough.
+    if (this.manager !== manager) return;
+    const overlayTime = this.getOverlayTime(manager);
+    manager.start();
+    if (this.manager === manager && overlayTime > 0) this.overlayTimer.start(1000 * overlayTime);
+  }
+
+  private listenToManager(manager: AdsManager): void {
+    const { managerEvents } = this;
+    managerEvents.listen(manager, forwardedEventNames, this.onAdEvent);
+    managerEvents.listen(manager, 'adError', this.onManagerError);
+    managerEvents.listen(manager, 'contentPauseRequested', this.onPauseRequest);
+    managerEvents.listen(manager, 'contentResumeRequested', this.onAnswerPlayed);
+    managerEvents.listen(manager, ['userClose', 'autoClose'], ({ type }) => this.dispatchEvent(type));
+  }
+
+  /** Seconds after which an overlay goes by itself, 0 for none. */
+  private getOverlayTime({ kind }: AdsManager): number {
+    const ad = this.getFirstAd();
+    const creative = ad?.selectedCreative;
+    if (kind !== 'overlay' || !ad || isLargeContextualNonLinear(ad) || !(creative instanceof CompanionCreative))
+      return 0;
+    if (creative.minSuggestedDuration > 0) return creative.minSuggestedDuration;
+    return this.owner.renderingSettings.limitsOverlayTime ? OVERLAY_TIME : 0;
+  }
+
+  private onAdEvent(event: AdEvent): void {
+    if (event.type === 'impression') sendAdsSdkLogPing(SCHEDULE_LOG_ID, { imp: true });
+    const ad = event.getAd?.();
+    if (ad && numberedEvents.includes(event.type)) {
+      this.answers.numberAd(ad);
+      Object.assign(ad.podInfo, { podIndex: this.podIndex, timeOffset: this.timeOffset });
+    }
+    this.dispatchEvent(event);
+  }
+
+  private onPauseRequest(): void {
+    if (this.isPauseSent) return;
+    this.isPauseSent = true;
+    this.dispatchEvent('contentPauseRequested');
+  }
+
+  private onManagerError({ error }: AdErrorEvent): void {
+    sendAdsSdkLogPing(SCHEDULE_LOG_ID, { ec: error.code });
+    this.onAnswerPlayed();
+  }
+
+  /** A manager tells it while it ends, and is released again. */
+  private onAnswerPlayed(): void {
+    this.answers.advance();
+    this.playNextAnswer();
+  }
+
+  private endOverlay(): void {
+    this.dispatchEvent('autoClose');
+    this.endBreak();
+  }
+
+  private endBreak(): void {
+    this.releaseManager();
+    this.isStarted = false;
+    this.dispatchEvent('allAdsCompleted');
+  }
+
+  private releaseManager(): void {
+    const { manager } = this;
+    this.managerEvents.removeAll();
+    this.overlayTimer.stop();
+    this.manager = undefined;
+    manager?.destroy();
+  }
+
+  protected override releaseResources(): void {
+    this.releaseManager();
+    this.isStarted = false;
+    super.releaseResources();
+  }
+}
+
+/** Programs of ads decide by themselves whether they lie over the content or interrupt it. */
+function leavesContentPlaying(manager: AdsManager): boolean {
+  const isProgram = manager.kind === 'vpaid' || manager.kind === 'flash_vpaid';
+  return manager.kind === 'overlay' || (isProgram && !manager.getFirstAd()?.isLinear());
+}

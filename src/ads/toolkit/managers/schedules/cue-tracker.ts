@@ -1,0 +1,175 @@
+import { Event, EventDispatcher } from '../../../../base/events/event-dispatcher';
+import { clearGuardedTimeout, setGuardedInterval, type TimerHandle } from '../../../../base/timing/timers';
+import { AdBreakKind } from '../../../ad-break-position';
+import { adErrors, createAdPlayError } from '../../core/ad-errors';
+import { POSTROLL_OFFSET } from '../../model/ad-break-schedule';
+import type { AdContent } from '../ads-manager';
+import type { AdBreakController } from './ad-break-controller';
+
+const POLL_INTERVAL = 250;
+/** The length of a video is often told in whole seconds. */
+const END_TOLERANCE = 2;
+
+/** Seconds before a break; without them nothing happens before it. */
+interface CueLead {
+  readonly midroll?: number;
+  readonly postroll?: number;
+}
+
+export interface CueTrackerConfig {
+  /** When the ads of a break are asked for ahead. */
+  readonly prefetch: CueLead;
+  /** When the viewer is told that ads will come. */
+  readonly notice: CueLead;
+}
+
+/** What has become of a break so far. */
+export class CueEntry {
+  isRequested = false;
+  isPlayed = false;
+  isPrefetched = false;
+  hasFailed = false;
+
+  constructor(
+    readonly adBreak: AdBreakController,
+    readonly timeOffset = adBreak.timeOffset,
+  ) {}
+}
+
+/** "requestAds" and "playAds" of one entry each, "adNotify" of a break that comes soon, "discardAdNotify". */
+export class CueTrackerEvent extends Event {
+  constructor(
+    type: string,
+    readonly entry?: CueEntry,
+  ) {
+    super(type);
+  }
+}
+
+/** Follows the content and tells which break is due. Each break comes once, however the viewer jumps about. */
+export class CueTracker extends EventDispatcher {
+  /** By time; that after the content stands first. */
+  private entries: readonly CueEntry[] = [];
+  private timer: TimerHandle | undefined;
+  private lastTime: number | undefined;
+  private isNoticeShown = false;
+
+  constructor(
+    private readonly content: AdContent,
+    breaks: readonly AdBreakController[],
+    private readonly config: CueTrackerConfig,
+  ) {
+    super();
+    if (!(content.currentTime >= 0)) {
+      throw createAdPlayError(adErrors.invalidValue, undefined, 'content', 'currentTime');
+    }
+    for (const adBreak of breaks) this.addEntry(new CueEntry(adBreak));
+  }
+
+  addEntry(entry: CueEntry): void {
+    this.entries = [...this.entries, entry].sort((a, b) => a.timeOffset - b.timeOffset);
+  }
+
+  getEntriesOf(adBreak: AdBreakController): CueEntry[] {
+    return this.entries.filter((entry) => entry.adBreak === adBreak);
+  }
+
+  startCueTracker(): void {
+    if (!this.isDisposed()) this.timer ??= setGuardedInterval(() => this.poll(), POLL_INTERVAL);
+  }
+
+  pauseCueTracker(): void {
+    clearGuardedTimeout(this.timer);
+    this.timer = undefined;
+  }
+
+  private poll(): void {
+    if (this.content.currentTime !== this.lastTime) this.onTimeUpdate();
+  }
+
+  onTimeUpdate(): void {
+    const time = this.content.currentTime;
+    this.lastTime = time;
+    if (!(time >= 0)) {
+      // There is no content any more.
+      this.pauseCueTracker();
+      return;
+    }
+    for (const entry of this.getDueEntries()) this.requestAndPlay(entry);
+    const next = this.entries.find(
+      (entry) => !entry.isRequested && !entry.isPlayed && this.isNear(entry, this.config.prefetch),
+    );
+    if (next) this.request(next);
+    this.updateNotice();
+  }
+
+  /** Of the breaks that the content has passed, only the last one counts; those of the service's own come besides. */
+  private getDueEntries(): CueEntry[] {
+    const passed = this.entries.filter(
+      ({ timeOffset }) => timeOffset !== POSTROLL_OFFSET && timeOffset <= this.content.currentTime,
+    );
+    return passed.filter(
+      (entry, i) => !passed.slice(i + 1).some((later) => isIndependent(later) === isIndependent(entry)),
+    );
+  }
+
+  private request(entry: CueEntry): void {
+    if (entry.isRequested) return;
+    entry.isRequested = true;
+    this.dispatchEvent(new CueTrackerEvent('requestAds', entry));
+  }
+
+  private requestAndPlay(entry: CueEntry): void {
+    if (entry.isPlayed) return;
+    this.request(entry);
+    entry.isPlayed = true;
+    this.dispatchEvent(new CueTrackerEvent('playAds', entry));
+  }
+
+  /** The content is over. */
+  playPostroll(): void {
+    const entry = this.entries.find(({ timeOffset }) => timeOffset === POSTROLL_OFFSET);
+    if (entry) this.requestAndPlay(entry);
+  }
+
+  /** The viewer may have gone elsewhere while a break's ads were on their way. Such a break waits for its next time. */
+  isStillDue(entry: CueEntry): boolean {
+    const isDue =
+      entry.timeOffset === POSTROLL_OFFSET
+        ? this.isNear(entry, { postroll: END_TOLERANCE }) || !this.hasDuration()
+        : this.getDueEntries().includes(entry);
+    if (!isDue) entry.isPlayed = false;
+    return isDue;
+  }
+
+  private hasDuration(): boolean {
+    return Number(this.content.duration) > 0;
+  }
+
+  private isNear({ timeOffset }: CueEntry, { midroll, postroll }: CueLead): boolean {
+    const { currentTime, duration = -1 } = this.content;
+    if (timeOffset !== POSTROLL_OFFSET) {
+      return midroll !== undefined && currentTime >= timeOffset - midroll && currentTime < timeOffset;
+    }
+    return postroll !== undefined && this.hasDuration() && currentTime >= duration - postroll;
+  }
+
+  private updateNotice(): void {
+    const { notice } = this.config;
+    const entry = this.entries.find((one) => one.isPrefetched && !one.hasFailed && this.isNear(one, notice));
+    if (!entry && this.isNoticeShown) {
+      this.isNoticeShown = false;
+      this.dispatchEvent(new CueTrackerEvent('discardAdNotify'));
+    } else if (entry && !this.isNoticeShown && !entry.isPlayed) {
+      this.isNoticeShown = true;
+      this.dispatchEvent(new CueTrackerEvent('adNotify', entry));
+    }
+  }
+
+  protected override releaseResources(): void {
+    this.pauseCueTracker();
+    super.releaseResources();
+  }
+}
+
+const isIndependent = ({ adBreak }: CueEntry) => adBreak.getBreakKind() === AdBreakKind.Independent;

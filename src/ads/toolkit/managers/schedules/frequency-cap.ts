@@ -1,0 +1,29 @@
+import { AdBreakKind } from '../../../ad-break-position';
+import { adsSdkSettings, getAdsSdkFlags } from '../../core/settings';
+import { type AdBreakSource, PREROLL_OFFSET } from '../../model/ad-break-schedule';
+import type { AdContent } from '../ads-manager';
+
+interface CappedBreak {
+  readonly timeOffset: number;
+  readonly sources: readonly AdBreakSource[];
+}
+
+/** Keeps the breaks of a schedule from following one another too closely. */
+export class AdBreakFrequencyCap {
+  /** When the last ad ended, in seconds of the wall clock. Whoever shows the ads tells it. */
+  lastAdTime = -1;
+
+  constructor(
+    private readonly content: AdContent,
+    readonly capSeconds: number,
+  ) {}
+
+  /** Whether the break would come too early, if the content played on to it from here. */
+  isCapped({ sources: [source], timeOffset }: CappedBreak): boolean {
+    if (timeOffset === PREROLL_OFFSET || this.capSeconds <= 0 || this.lastAdTime <= 0) return false;
+    if (source.frequencyCapExempt && getAdsSdkFlags().isEnabled('disable_freqcap_for_tessil')) return false;
+    if (source.breakType === AdBreakKind.Independent && adsSdkSettings.servicePlayerMode) return false;
+    const secondsToBreak = Math.max(timeOffset - this.content.currentTime, 0);
+    return Date.now() / 1000 + secondsToBreak - this.lastAdTime <= this.capSeconds;
+  }
+}

@@ -1,0 +1,303 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AdEvent } from '../../core/ad-event';
+import { type AdsRenderingSettings, adsSdkSettings, setAdsSdkFlags } from '../../core/settings';
+import { AdDisplayContainer } from '../../display/ad-display-container';
+import { type AdBreakSource, CuePointSchedule } from '../../model/ad-break-schedule';
+import { AdsRequest } from '../../model/ads-request';
+import type { VastAd } from '../../model/vast-ad';
+import { type AdsManagerLoadedEvent, PlayerAdsLoader } from '../../requests/ads-loader';
+import { AdsManager } from '../ads-manager';
+import { adsManagers, createAdsManager } from '../create-ads-manager';
+import { FakeAdPlayer } from '../video/fake-ad-player';
+import { VmapAdsManager } from './vmap-ads-manager';
+
+const makeAd = (id: string, creative: string) => `
+  <Ad id="${id}"><InLine><AdSystem>${id.includes('overlay') ? 'ADLUME' : 'Test'}</AdSystem><AdTitle>${id}</AdTitle>
+  <Impression>http://ads.test/</Impression><Creatives><Creative>${creative}</Creative></Creatives></InLine></Ad>`;
+const video = (id: string, parameters = '') =>
+  makeAd(
+    id,
+    `<Linear><Duration>00:00:20</Duration><AdParameters>${parameters}</AdParameters><MediaFiles>
+    <MediaFile delivery="progressive" type="video/mp4" width="640" height="360">http://ads.test/a.mp4</MediaFile>
+    </MediaFiles></Linear>`,
+  );
+const overlay = (id: string) =>
+  makeAd(
+    id,
+    `<NonLinearAds><NonLinear width="300" height="50" minSuggestedDuration="00:00:08">
+    <StaticResource creativeType="image/png">http://ads.test/a.png</StaticResource></NonLinear></NonLinearAds>`,
+  );
+
+/** What a source answers. */
+function source(answer: string, properties: Partial<AdBreakSource> = {}): AdBreakSource {
+  const request = Object.assign(new AdsRequest(), { adsResponse: `<VAST version="3.0">${answer}</VAST>` });
+  return { request, isBumper: false, showBumper: false, ...properties };
+}
+
+/** Only tells its owner of itself. */
+class FakeOverlayManager extends AdsManager {
+  override readonly kind = 'overlay';
+
+  override start(): void {
+    super.start();
+    this.dispatchAdEvent('start');
+  }
+}
+
+let player: FakeAdPlayer;
+let container: HTMLElement;
+let loader: PlayerAdsLoader;
+let manager: VmapAdsManager;
+let content: { currentTime: number; duration: number };
+/** What the player hears: "pause", "resume", the ids of ads that start, "close" of an overlay, "end". */
+let heard: string[];
+let startedAds: VastAd[];
+
+beforeEach(() => {
+  Object.assign(adsSdkSettings, { embeddedInPlayer: true, servicePlayerMode: true, activityMonitorEnabled: false });
+  setFlags({});
+  vi.useFakeTimers();
+  vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation(() => {});
+  adsManagers.overlay = (ads) => new FakeOverlayManager(ads);
+  player = new FakeAdPlayer();
+  container = document.body.appendChild(document.createElement('div'));
+  loader = new PlayerAdsLoader({
+    createAdsManager,
+    createScheduleManager: (schedule, adsLoader) => new VmapAdsManager(schedule, adsLoader),
+  });
+  content = { currentTime: 0, duration: 1000 };
+  heard = [];
+  startedAds = [];
+});
+
+afterEach(() => {
+  manager.destroy();
+  loader.dispose();
+  container.remove();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+});
+
+/** A missing number is 0, as in the player. */
+function setFlags(flags: Record<string, number>): void {
+  setAdsSdkFlags({
+    isEnabled: (name) => Boolean(flags[name]),
+    getNumber: (name) => flags[name] ?? 0,
+    getString: () => '',
+  });
+}
+
+/** Breaks by their time. */
+async function start(breaks: [number, AdBreakSource[]][], settings?: Partial<AdsRenderingSettings>): Promise<void> {
+  const schedule = new CuePointSchedule();
+  for (const [offset, sources] of breaks) schedule.addAdsAtTimeOffset(sources, offset);
+  manager = new VmapAdsManager(schedule, loader);
+  manager.configure(new AdDisplayContainer(container, null, player.api, () => ''), settings, content);
+  manager.listen('contentPauseRequested', () => heard.push('pause'));
+  manager.listen('contentResumeRequested', () => heard.push('resume'));
+  manager.listen('allAdsCompleted', () => heard.push('end'));
+  manager.listen('adError', () => heard.push('error'));
+  manager.listen('autoClose', () => heard.push('close'));
+  manager.listen('start', (event: AdEvent) => {
+    startedAds.push(event.getAd()!);
+    heard.push(event.getAd()!.id);
+  });
+  manager.init();
+  manager.start();
+  await settle();
+}
+
+/** Time for sources to answer and for ads to start. */
+async function settle(): Promise<void> {
+  for (let i = 0; i < 10; i++) await vi.advanceTimersByTimeAsync(1);
+}
+
+function jumpTo(time: number): void {
+  content.currentTime = time;
+  vi.advanceTimersByTime(250);
+}
+
+async function takeHeard(): Promise<string> {
+  await settle();
+  return heard.splice(0).join(' ');
+}
+
+/** Plays the ads that stand ready, one after the other. */
+async function watchAds(): Promise<string> {
+  await settle();
+  let cuedCount = -1;
+  while (cuedCount !== player.cued.length && player.cued.at(-1)?.ad_id) {
+    cuedCount = player.cued.length;
+    player.reach(1, 0);
+    player.reach(0, 20);
+    await settle();
+  }
+  return takeHeard();
+}
+
+test('each break plays once, in its place, while the viewer jumps about', async () => {
+  const offsets = [0, 300, 600, -1];
+  await start(offsets.map((offset) => [offset, [source(video(`at${offset}`))]]));
+  expect(manager.getCuePoints()).toEqual(offsets);
+  expect(await watchAds()).toBe('pause at0 resume');
+  jumpTo(299);
+  expect(await watchAds()).toBe('');
+  jumpTo(700);
+  expect(await watchAds()).toBe('pause at600 resume');
+  // Gone again before the ads are there
+  jumpTo(350);
+  jumpTo(100);
+  expect(await watchAds()).toBe('');
+  jumpTo(300);
+  expect(await watchAds()).toBe('pause at300 resume');
+  jumpTo(650);
+  expect(await watchAds()).toBe('');
+
+  const clearSession = vi.spyOn(loader, 'resetAdSession');
+  jumpTo(1000);
+  loader.completeContent();
+  expect(clearSession).not.toHaveBeenCalled();
+  expect(loader.acceptsPublicRequests).toBe(false);
+  expect(await watchAds()).toBe('pause at-1 resume end');
+  expect(clearSession).toHaveBeenCalledOnce();
+  expect(loader.acceptsPublicRequests).toBe(true);
+  expect(startedAds.map(({ podInfo }) => podInfo.podIndex)).toEqual([0, 2, 1, -1]);
+});
+
+test.for<[name: string, sources: AdBreakSource[], heard: string]>([
+  ['no ads', [source('')], 'error resume end'],
+  ['no answer that can be read', [source('<Ad'), source(video('a'))], 'pause a resume end'],
+  ['a last one without ads', [source(video('a')), source('')], 'pause a resume end'],
+  ['ads that nobody can play', [source(makeAd('a', '<Linear/>')), source(video('b'))], 'pause b resume end'],
+  ['a place left empty on purpose', [source(video('a', 'rm=true'))], 'resume end'],
+  ['a bumper without ads', [source(video('a'), { isBumper: true }), source('')], 'resume end'],
+  ['a bumper for itself', [source(video('a'), { isBumper: true, showBumper: true })], 'pause a resume end'],
+  [
+    'bumpers and ads',
+    [source(video('a'), { isBumper: true }), source(video('b'), { isBumper: true }), source(video('c'))],
+    'pause a b c resume end',
+  ],
+])('a break before the video with %s', async ([, sources, expected]) => {
+  await start([[0, sources]]);
+  expect(await watchAds()).toBe(expected);
+});
+
+test('a video that goes on from the middle doesn’t wait for a break without ads', async () => {
+  content.currentTime = 400;
+  await start([
+    [0, [source(video('a'))]],
+    [300, [source('')]],
+  ]);
+  expect(await takeHeard()).toBe('error resume');
+});
+
+test('each source is asked once, and no sooner than needed; its ads count through the whole break', async () => {
+  const request = vi.spyOn(loader, 'requestAdsForBreak');
+  await start([[0, [source(video('a') + video('b')), ...['c', 'd', 'e'].map((id) => source(video(id)))]]]);
+  expect(request).toHaveBeenCalledTimes(3);
+  expect(await watchAds()).toBe('pause a b c d e resume end');
+  expect(request).toHaveBeenCalledTimes(4);
+  expect(startedAds.map(({ podInfo }) => `${podInfo.position}/${podInfo.totalAds}`)).toEqual([
+    '1/5',
+    '2/5',
+    '3/5',
+    '4/5',
+    '5/5',
+  ]);
+});
+
+test('a break that comes too soon is left out, the next one plays', async () => {
+  await start([
+    [300, [source(video('a'))]],
+    [600, [source(video('b'))]],
+  ]);
+  const cap = manager.createAdBreakFrequencyCap(content, 60);
+  cap.lastAdTime = Date.now() / 1000 - 30;
+  jumpTo(300);
+  expect(await watchAds()).toBe('resume');
+  vi.setSystemTime(Date.now() + 60_000);
+  jumpTo(600);
+  expect(await watchAds()).toBe('pause b resume');
+});
+
+test('a break that was too early to be fetched ahead plays when the viewer comes back later', async () => {
+  setFlags({ sdk_ad_prefetch_time_seconds: 10 });
+  await start([
+    [300, [source(video('a'))]],
+    [600, [source(video('b'))]],
+  ]);
+  manager.createAdBreakFrequencyCap(content, 60).lastAdTime = Date.now() / 1000 - 30;
+  jumpTo(295);
+  jumpTo(100);
+  vi.setSystemTime(Date.now() + 60_000);
+  jumpTo(300);
+  expect(await watchAds()).toBe('resume pause a resume');
+  jumpTo(600);
+  expect(await watchAds()).toBe('pause b resume end');
+});
+
+test('ads are fetched ahead and announced, unless the viewer goes elsewhere', async () => {
+  setFlags({ sdk_ad_prefetch_time_seconds: 10, enable_midroll_notify: 1, midroll_notify_time_seconds: 5 });
+  await start([[300, [source(video('a'))]]]);
+  const notices: unknown[] = [];
+  for (const type of ['prefetched', 'adNotify', 'discardAdNotify'] as const) {
+    manager.listen(type, ({ data }: AdEvent) => notices.push(type, data));
+  }
+  for (const time of [289, 290, 295, 296, 100, 297]) {
+    jumpTo(time);
+    await settle();
+  }
+  const data = { adBreakTime: 300 };
+  expect(notices).toEqual(['prefetched', data, 'adNotify', data, 'discardAdNotify', undefined, 'adNotify', data]);
+  jumpTo(300);
+  expect(await watchAds()).toBe('resume pause a resume end');
+});
+
+test('an overlay leaves the video playing, waits some seconds at its start, stays in spite of an empty break, and goes by itself', async () => {
+  const settings = { delayedOverlaySeconds: 10 };
+  await start(
+    [
+      [0, [source(overlay('overlay'))]],
+      [12, [source('')]],
+      [30, [source(video('a'))]],
+    ],
+    settings,
+  );
+  expect(await takeHeard()).toBe('resume');
+  jumpTo(10);
+  expect(await takeHeard()).toBe('resume overlay');
+  jumpTo(12);
+  expect(await takeHeard()).toBe('error');
+  vi.advanceTimersByTime(7000);
+  expect(manager.getCurrentAdBreak()?.timeOffset).toBe(0);
+  vi.advanceTimersByTime(1000);
+  expect(await takeHeard()).toBe('close');
+  expect(manager.getCurrentAdBreak()).toBeUndefined();
+  jumpTo(30);
+  expect(await watchAds()).toBe('pause a resume end');
+});
+
+test('a muted ad ends its break; a disposed schedule gives the loader back', async () => {
+  const timerCount = vi.getTimerCount();
+  await start([
+    [0, [source(video('a')), source(video('b'))]],
+    [30, [source(video('c'))]],
+  ]);
+  player.reach(1, 0);
+  manager.muteAd();
+  expect(await takeHeard()).toBe('pause a resume');
+  jumpTo(30);
+  await settle();
+  manager.destroy();
+  expect(loader.acceptsPublicRequests).toBe(true);
+  expect(vi.getTimerCount()).toBe(timerCount);
+});
+
+test('an answer with breaks comes with their manager', async () => {
+  const adsResponse = `<Playlist><Midroll timeOffset="00:00:05"><Ad>http://ads.test/</Ad></Midroll></Playlist>`;
+  const loaded = new Promise<AdsManagerLoadedEvent>((resolve) => loader.listen('adsManagerLoaded', resolve));
+  loader.requestPlayerAds(Object.assign(new AdsRequest(), { adsResponse }));
+  const display = new AdDisplayContainer(container, null, player.api, () => '');
+  manager = (await loaded).getAdsManager(display, manager.renderingSettings, content) as VmapAdsManager;
+  expect(manager.getCuePoints()).toEqual([5]);
+});

@@ -1,0 +1,43 @@
+import { createXmlDocument, serializeXml } from '../../../../base/dom/xml-documents';
+import type { AdCard } from '../../model/ad-cards';
+import { isWebsiteCard } from '../../model/card-companions';
+import type { ChannelInfo } from '../../model/channel-info';
+import type { VastAd } from '../../model/vast-ad';
+
+const hasPlacement = (card: AdCard, name: string) => card.getCardPlacement().getCardFlag(name);
+
+/** Leads to the advertiser's site while the ad plays. */
+export const findCallToActionCard = ({ adCards }: VastAd) =>
+  adCards.find((card) => isWebsiteCard(card) && hasPlacement(card, 'show_in_cta'));
+
+/** The player shows cards in its drawer by itself. */
+export const hasCardsBesideDrawer = ({ adCards }: VastAd) =>
+  adCards.some((card) => hasPlacement(card, 'hide_in_drawer'));
+
+/** That card as the player's cards read it. What it lacks comes from the ad's channel. */
+export function buildWebsiteCardInfoCardsXml(ad: VastAd, channel: ChannelInfo): string {
+  const card = findCallToActionCard(ad);
+  if (!card) return '';
+  const website = card.getWebsiteCard();
+  const action = card.getCardAction();
+  const xml = createXmlDocument('Extension');
+  const add = (parent: Element, name: string, attributes: Readonly<Record<string, string>>) => {
+    const element = parent.appendChild(xml.createElement(name));
+    for (const attribute of Object.keys(attributes)) element.setAttribute(attribute, attributes[attribute]);
+    return element;
+  };
+  xml.documentElement.setAttribute('type', 'InfoCards');
+  const root = add(xml.documentElement, 'card', { type: 'TYPE_WEBSITE' });
+  add(root, 'action', {
+    target: action.getCardTarget(),
+    title: action.getCardTitle() || ' ',
+    type: 'TYPE_EXTERNAL',
+  });
+  add(root, 'placement', { hide_in_drawer: 'true', show_in_cta: 'true' });
+  const content = add(root, 'website_card', {
+    headline: website.getCardHeadline() || (channel.authorName ?? ''),
+    description: website.getCardDescription(),
+  });
+  add(content, 'icon', { image_url: website.getCardIcon().getImageUrl() || (channel.channelIconThumbnailUrl ?? '') });
+  return serializeXml(xml.documentElement);
+}

@@ -1,0 +1,305 @@
+import { Disposable } from '../../../../base/events/disposable';
+import { type Event, ListenerGroup } from '../../../../base/events/event-dispatcher';
+import { logError } from '../../../../base/logging/error-log';
+import { getIosVersion, isHandheldIos } from '../../../../base/page/platform-tests';
+import { adErrors, createAdPlayError } from '../../core/ad-errors';
+import { isMobileDevice } from '../../core/devices';
+import { adsSdkSettings, getAdsSdkFlags } from '../../core/settings';
+import type { AdUi } from '../../display/ad-ui';
+import { buildTrackingMacros } from '../../model/ad-macros';
+import { getVideoIdFromAdUrl } from '../../model/ad-urls';
+import { hasOnlyWebsiteCards } from '../../model/card-companions';
+import { LinearCreative, type MediaFile } from '../../model/creatives';
+import type { VastAd } from '../../model/vast-ad';
+import { getLatencyLogger } from '../../tracking/latency-logger';
+import { openUrlInNewWindow } from '../../tracking/tracking-urls';
+import { AdInfoButton } from '../../ui/ad-info-button';
+import type { AdUiConfig } from '../../ui/ad-ui-config';
+import { VideoAdUi } from '../../ui/video-ad-ui';
+import type { AdEventType } from '../ads-manager-events';
+import { AdEndcap } from './ad-endcap';
+import { buildAdPlaybackOptions } from './ad-playback-options';
+import { buildAdUiConfig, getAdvertiserDomain, isPharmaAd, showsAdvertiserDomain } from './ad-ui-settings';
+import { AdVideoLinks } from './ad-video-links';
+import { AdVideoLookup } from './ad-video-metadata';
+import { InterstitialNotice } from './interstitial-notice';
+import { getPlayedCreative } from './media-choice';
+import { VideoAdEventMonitor } from './video-ad-event-monitor';
+import type { VideoAdsManager } from './video-ads-manager';
+
+/** Seconds after which a viewer who could have skipped the ad wanted to see it. */
+const ENGAGED_VIEW = 30;
+/** Seconds by which a file may differ from the length that its response has promised. */
+const DURATION_TOLERANCE = 2;
+const PRECAP_MS = 2000;
+
+/** What listeners hear as the monitor tells it. */
+const passedEvents = [
+  'impression',
+  'viewable_impression',
+  'firstquartile',
+  'midpoint',
+  'thirdquartile',
+  'pause',
+  'resume',
+  'videoClicked',
+] as const satisfies readonly AdEventType[];
+
+/** Other parts of the ad UI's work that go on to the listeners as they are. */
+const passedUiEvents = ['urlNavigationRequested', 'zv-show-toast', 'videoIconClicked'];
+
+/** One ad, from its file to its last event: its UI, who hears of it and what the viewer does with it. */
+export class VideoAdPlayback extends Disposable {
+  readonly adUi: AdUi | undefined;
+  private readonly adInfoButton: AdInfoButton | undefined;
+  readonly player = this.manager.player;
+  readonly endcap = this.registerDisposable(new AdEndcap(this));
+  readonly metadata = this.registerDisposable(new AdVideoLookup(this));
+  readonly links = new AdVideoLinks(this);
+  private readonly macros = buildTrackingMacros(this.ad, this.player);
+  private readonly monitor = this.registerDisposable(new VideoAdEventMonitor(this.manager.tracker));
+  private readonly sources = this.registerDisposable(new ListenerGroup(this));
+  /** The ad's file, as the player writes its address. */
+  private loadedUrl = '';
+  hasStarted = false;
+  private isDurationChecked = false;
+  private wasPausedBeforeAdInfo = false;
+  private readonly dispatchedOnce = new Set<string>();
+
+  private readonly monitorHandlers: Readonly<Record<string, () => void>> = {
+    start: () => this.onStart(),
+    complete: () => this.onComplete(),
+    click: () => this.onClick(),
+    skipshown: () => this.manager.dispatchAdEvent('skippableStateChanged'),
+    skip: () => (this.endcap.isShown() ? this.endcap.skip() : this.manager.skipAd()),
+    engagedview: () => {
+      this.links.sendStatsPing();
+      this.manager.dispatchAdEvent('engagedview');
+    },
+    error: () => this.manager.onMediaError(),
+    mediaLoadTimeout: () => this.manager.onMediaLoadTimeout(),
+    videoLearnMoreClicked: () => this.onLearnMore(),
+    videoAuthorIconClicked: () => this.links.openChannelPage(),
+    videoAuthorClicked: () => this.links.openChannelPage(),
+    videoTitleClicked: () => this.links.openWatchPage(),
+    videoShareClicked: () => this.links.openShareUrl(),
+    videoShareShown: () => this.links.sendShareShownPing(),
+    videoMuteClicked: () => this.manager.muteVolume(),
+    videoUnmuteClicked: () => this.manager.unmuteVolume(),
+    why_this_ad_url: () => this.onAdInfoOpened(),
+    why_this_ad_got_it: () => this.onAdInfoClosed(),
+    MUTE_AD: () => this.manager.endMutedAd(),
+  };
+
+  constructor(
+    readonly manager: VideoAdsManager,
+    readonly ad: VastAd,
+    private readonly file: MediaFile,
+  ) {
+    super();
+    ad.serviceVideoId = getVideoIdFromAdUrl(file.url) ?? ad.serviceVideoId;
+    if (ad.extensions.Adlume?.uiSettings.isAudioMutedOnStart) manager.startMuted();
+    if (manager.renderingSettings.useVideoAdUi) this.adUi = this.createAdUi();
+    else this.adInfoButton = this.createAdInfoButton();
+    void this.metadata.pushAdInfoCards();
+    this.attachEventMonitor();
+    this.loadAdMedia();
+  }
+
+  private buildAdUiConfig(): AdUiConfig {
+    const { ad, file, macros, manager } = this;
+    const hasFreeTouch = manager.isMobileWithoutContextualAds() && manager.display.hasCustomClickElement();
+    const config = buildAdUiConfig(ad, file.url, manager.renderingSettings, macros, hasFreeTouch);
+    config.setAdInfoTooltip(ad.getExtension('why_this_ad', true), ad.getExtension('mute', true));
+    return config;
+  }
+
+  /** An ad with wrong settings for its UI plays without one. */
+  private createAdUi(): AdUi | undefined {
+    const { ad, manager } = this;
+    const container = manager.display.getUiContainer();
+    try {
+      const config = this.buildAdUiConfig();
+      const adUi = new VideoAdUi(config, container, 1000 * ad.getDuration(), ad.getBreakType());
+      this.registerDisposable(adUi);
+      adUi.setMuteToggleState(manager.isVolumeOff());
+      if (this.getClickThroughUrl() && !config.showLearnMore) {
+        adUi.setVisitAdvertiserText(showsAdvertiserDomain() ? getAdvertiserDomain(ad) : '');
+      }
+      return adUi;
+    } catch (error) {
+      logError(error);
+      return undefined;
+    }
+  }
+
+  /** Old phones show the ad in a player of their own, and only before and after it what lies in the page. */
+  private createAdInfoButton(): AdInfoButton | undefined {
+    const isWanted = getAdsSdkFlags().isEnabled('mweb_add_ad_info_button_on_fullscreen_only_devices');
+    if (!isWanted || !isHandheldIos() || getIosVersion() >= 10) return undefined;
+    return this.registerDisposable(new AdInfoButton(this.buildAdUiConfig(), this.manager.display.getUiContainer()));
+  }
+
+  private attachEventMonitor(): void {
+    const { ad, adInfoButton, adUi, macros, manager, monitor, player, sources } = this;
+    const clickElement = this.getClickThroughUrl() ? manager.display.getClickElement() : null;
+    manager.tracker.trackAd(ad, ad.selectedCreative, macros);
+    if (ad.isSkippable()) monitor.engagedViewSeconds = ENGAGED_VIEW;
+    monitor.startAdMonitoring(ad, { player, adUi, adInfoButton, clickElement });
+    sources.listen(monitor, passedEvents, ({ type }: Event) => manager.dispatchAdEvent(type as 'impression'));
+    sources.listen(monitor, passedUiEvents, (event: Event) => manager.dispatchEvent(event));
+    sources.listen(monitor, Object.keys(this.monitorHandlers), ({ type }: Event) => this.monitorHandlers[type]());
+    sources.listen(player, 'loaded', () => manager.dispatchAdEvent('adCanPlay'));
+    sources.listen(player, 'timeUpdate', this.onAdTimeUpdate);
+    sources.listen(player, 'volumeChange', () => manager.onDisplayVolumeChange());
+    sources.listen(player, 'cardsStateChange', () => adUi?.setDrawerOpen(player.isInfoCardDrawerOpen()));
+    sources.listen(player, 'shareClicked', () => this.links.onShareClicked());
+  }
+
+  private loadAdMedia(): void {
+    const { ad, adUi, file, manager, metadata, player } = this;
+    const traits = {
+      isPharma: isPharmaAd(ad, file.url),
+      hasCallToAction: metadata.appliesWebsiteActionCta(),
+      hasOnlyWebsiteCards: hasOnlyWebsiteCards(ad),
+    };
+    player.setPlaybackOptions(buildAdPlaybackOptions(ad, manager.renderingSettings, adUi, traits));
+    player.load(file.url, file.mimeType);
+    this.loadedUrl = player.getVideoUrl();
+  }
+
+  // On the screen
+
+  show(): void {
+    const { ad, adUi } = this;
+    if (!adUi) return;
+    adUi.setClickLayerActive(Boolean(this.getClickThroughUrl()));
+    const { selectedCreative } = ad;
+    if (selectedCreative instanceof LinearCreative && selectedCreative.icons.length > 0) {
+      adUi.setAdIcons(selectedCreative.icons);
+    }
+    adUi.show();
+  }
+
+  /** After whatever has to be seen before the ad. */
+  play(): void {
+    const { brandPrecapAdId, showBrandPrecap } = this.adUi?.config ?? {};
+    const isForThisAd = brandPrecapAdId === undefined || brandPrecapAdId === this.ad.id;
+    if (showBrandPrecap && isForThisAd && !isMobileDevice()) this.runBrandPrecap();
+    else this.playAfterNotice();
+  }
+
+  private runBrandPrecap(): void {
+    const { adUi, manager, player } = this;
+    const flags = getAdsSdkFlags();
+    const isForced = flags.isEnabled('use_forced_brand_precap_duration');
+    const duration = isForced ? flags.getNumber('forced_brand_precap_duration_ms') : PRECAP_MS;
+    player.hideControls();
+    adUi?.playBrandPrecap(duration);
+    manager.steps.runAfter(duration, () => {
+      player.showControls();
+      this.playAfterNotice();
+    });
+  }
+
+  /** Some phones show ads in a player of their own: before it takes the screen, viewers read that an ad follows. */
+  private playAfterNotice(): void {
+    const { display, renderingSettings } = this.manager;
+    const playsInline = renderingSettings.notFullscreenOnlyDevice && getIosVersion() >= 10;
+    if (!isHandheldIos() || playsInline) this.player.play();
+    else this.registerDisposable(new InterstitialNotice(() => this.player.play())).attachTo(display.getUiContainer());
+  }
+
+  private onStart(): void {
+    const { adUi, manager } = this;
+    this.hasStarted = true;
+    getLatencyLogger().markLatency('ff');
+    manager.dispatchAdEvent('start');
+    this.showPageCompanion();
+    adUi?.setAdStarted();
+  }
+
+  /** Some pages draw the companions by themselves. */
+  showPageCompanion(): void {
+    const { servicePlayerMode, pageRendersCompanions } = adsSdkSettings;
+    if (!servicePlayerMode || !pageRendersCompanions || !this.hasStarted || !this.ad.playerRenderer) return;
+    this.manager.dispatchAdEvent('zuvioVantorCompanionShow');
+  }
+
+  onAdTimeUpdate(): void {
+    const { adUi, endcap, manager, player } = this;
+    const duration = manager.getDuration();
+    const time = manager.getCurrentTime();
+    if (duration < 0 || time < 0) return;
+    if (!this.isDurationChecked) this.checkDuration();
+    const { position, totalAds } = this.ad.podInfo;
+    adUi?.update(time, endcap.isShown() ? duration : player.getBufferedTime(), duration, position, totalAds);
+  }
+
+  /** Tells the ad's servers of a wrong length; playback goes on. */
+  private checkDuration(): void {
+    this.isDurationChecked = true;
+    const { ad, manager, player } = this;
+    const promised = ad.getDuration();
+    const difference = Math.abs(player.getDuration() - promised);
+    if (ad.vastVersion === 3 && promised > 0 && difference > DURATION_TOLERANCE) {
+      manager.pingAdErrorUrls(createAdPlayError(adErrors.durationMismatch, undefined, difference.toFixed(2)));
+    }
+  }
+
+  private onComplete(): void {
+    if (!this.endcap.showEndcap()) this.manager.completeAd();
+  }
+
+  // What the viewer does
+
+  getClickThroughUrl(): string | undefined {
+    return getPlayedCreative(this.ad)?.clickThroughUrl;
+  }
+
+  /** Where a link leads to the advertiser, the rest of the ad only stops and goes on. */
+  private onClick(): void {
+    if (!this.adUi?.config.showLearnMore) this.openClickThrough();
+    else if (this.player.isPaused()) this.manager.resume();
+    else this.manager.pause();
+  }
+
+  private onLearnMore(): void {
+    this.endcap.reportAction();
+    if (!adsSdkSettings.servicePlayerMode) this.links.sendStatsPing();
+    this.openClickThrough();
+    this.player.pause();
+  }
+
+  private openClickThrough(): void {
+    const { embeddedInPlayer, servicePlayerMode } = adsSdkSettings;
+    const opensPage = embeddedInPlayer || servicePlayerMode;
+    const url = this.getClickThroughUrl();
+    if (opensPage && url) openUrlInNewWindow(url);
+    if (opensPage ? url : this.hasStarted) this.manager.dispatchAdEvent('click');
+  }
+
+  private onAdInfoOpened(): void {
+    const { manager, player } = this;
+    this.wasPausedBeforeAdInfo = player.isPaused();
+    manager.pause();
+    this.dispatchOnce('why_this_ad_url');
+  }
+
+  private onAdInfoClosed(): void {
+    if (!this.wasPausedBeforeAdInfo) this.manager.resume();
+    this.dispatchOnce('why_this_ad_got_it');
+  }
+
+  private dispatchOnce(type: 'why_this_ad_url' | 'why_this_ad_got_it'): void {
+    if (this.dispatchedOnce.has(type)) return;
+    this.dispatchedOnce.add(type);
+    this.manager.dispatchAdEvent(type);
+  }
+
+  /** The player may belong to another ad by now. */
+  protected override releaseResources(): void {
+    super.releaseResources();
+    if (this.player.getVideoUrl() === this.loadedUrl) this.player.unload();
+  }
+}
