@@ -61,3 +61,20 @@ test('an ad ends with a card, then the video plays', async () => {
   expect(await link.count()).toBe(0);
   await page.close();
 });
+
+test('outside the player an ad ends with its companion, which waits for whoever follows its link', async () => {
+  const page = await pages.browser.newPage();
+  await page.addInitScript('window.zvTestRunner = true');
+  await page.goto(`${pages.service.origin}/ads/toolkit?ad=slate`);
+  await page.click('#play');
+  await page.locator('#events li', { hasText: 'start' }).waitFor();
+  await page.evaluate(`for (const video of document.querySelectorAll('#ads video')) video.playbackRate = 6`);
+  const link = page.getByRole('link', { name: 'See the timetable' });
+  const [timetable] = await Promise.all([page.waitForEvent('popup'), link.click()]);
+  await timetable.waitForURL('**/ads/advertiser?ad=rails');
+  await timetable.close();
+  await page.getByRole('button', { name: 'Skip Ad' }).click();
+  await page.waitForFunction(`!document.querySelector('#content').paused`);
+  expect(await link.count()).toBe(0);
+  await page.close();
+});

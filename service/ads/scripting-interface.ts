@@ -39,6 +39,8 @@ window.ZV = {
     getDuration() { return this.video.duration; }
     getVideoLoadedFraction() { return 1; }
     getVideoData() { return null; }
+    showControls() {}
+    hideControls() {}
     canPlayType(type) { return this.video.canPlayType(type) !== ''; }
   },
 };

@@ -11,7 +11,7 @@ import { SkipControl } from './skip-control';
 import { div } from './template-parts';
 import { TimedAdDisplay } from './timed-display';
 
-export type FullslotMode = 'endslate' | 'fullslot';
+type FullslotMode = 'endslate' | 'fullslot';
 
 /** Up to these sizes, in pixels, there is room for small controls only. */
 const SMALL_WIDTH = 400;
@@ -20,7 +20,7 @@ const SMALL_MARGIN = { x: 165, y: 65 };
 const CONTROLS_HEIGHT = 65;
 const MIN_TOP = 5;
 
-export interface FullslotOptions {
+interface FullslotOptions {
   readonly attribution?: { readonly url: string; readonly text: string };
   /** Tells when it closes by itself. */
   readonly hasCountdown?: boolean;

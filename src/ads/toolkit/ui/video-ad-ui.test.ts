@@ -54,6 +54,15 @@ test.for<[changes: Partial<AdUiConfig>, time: number, position: number, total: n
   expect(find('videoAdUiAttribution').textContent).toBe(text);
 });
 
+test('outside the player the button that leads to the advertiser comes when the ad starts', () => {
+  adsSdkSettings.servicePlayerMode = false;
+  show({ showLearnMore: true, learnMoreWaitsForStart: true });
+  const { style } = find('videoAdUiLearnMore');
+  expect(style.display).toBe('none');
+  adUi.setAdStarted();
+  expect(style.display).toBe('');
+});
+
 test('the countdown leads to a button that skips once', () => {
   show({}, { value: 25, isPercent: true });
   update(0, 0);
