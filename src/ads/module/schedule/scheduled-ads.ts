@@ -30,7 +30,7 @@ const adSystemIds: ReadonlyMap<string, number> = new Map([
 
 /** Whoever was asked first counts, not who had the ad in the end. */
 export function getAdSystemId(ad: VastAd): number {
-  return adSystemIds.get(ad.getChain()[0].adSystem.toUpperCase()) ?? 0;
+  return adSystemIds.get(ad.getAdSystemList()[0].toUpperCase()) ?? 0;
 }
 
 export function getBreakKind(timeOffset: number): number {
