@@ -29,7 +29,7 @@ export class CompanionManager extends EventDispatcher {
     );
     sources.listen(service, 'companion_slot_init', ({ slot }: CompanionServiceEvent) => this.onSlotInit(slot!));
     sources.listen(service, 'companion_click', ({ slot }: CompanionServiceEvent) => this.onSlotClick(slot!));
-    if (service.initialized) this.initialized = true;
+    if (service.initialized) this.onServiceReady();
     else service.initialize();
   }
 

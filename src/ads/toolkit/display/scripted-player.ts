@@ -38,6 +38,8 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
   private fullscreenTimer: TimerHandle | undefined;
   private wasFullscreen = false;
   private volume = -1;
+  /** While it tells of an error. */
+  errorText = '';
 
   constructor(private readonly elementId: string) {
     super();
@@ -55,7 +57,7 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
     if (!Player || this.isDisposed()) return;
     const events: Record<string, (event: { data: unknown }) => void> = {
       onReady: () => this.onReady(player),
-      onError: () => this.tell('onAdStateChange', 0),
+      onError: () => this.onError(),
     };
     for (const name of Object.keys(eventNames)) events[name] = ({ data }) => this.tell(eventNames[name], data);
     const remoteVars = { remoteve: adsSdkSession.remoteVideoElement, remotevewin: 'discover' };
@@ -82,6 +84,14 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
     this.pendingCalls.clear();
   }
 
+  /** Players in their own page go back to the state before the start, and end there. */
+  private onError(): void {
+    this.errorText = 'unexpected.player.error';
+    this.tell('onAdStateChange', -1);
+    this.tell('onAdStateChange', 0);
+    this.errorText = '';
+  }
+
   private tell(event: string, data: unknown): void {
     for (const listener of [...(this.listeners.get(event) ?? [])]) listener({ data: data as never });
   }
@@ -99,6 +109,9 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
 
   removeEventListener(event: string, listener: ServicePlayerListener): void {
     this.listeners.get(event)?.delete(listener);
+    if ([...this.listeners.values()].some(({ size }) => size > 0)) return;
+    clearInterval(this.fullscreenTimer);
+    this.fullscreenTimer = undefined;
   }
 
   /** A frame doesn't tell of it. */
@@ -118,13 +131,15 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
     this.call('cueVideoByPlayerVars', vars);
   }
 
+  /** One that isn't ready has nothing to play meanwhile. */
   preloadVideoByPlayerVars(vars: Record<string, unknown>): void {
-    this.requestPlayer();
-    this.call('preloadVideoByPlayerVars', vars);
+    if (this.player) this.player.preloadVideoByPlayerVars(vars);
+    else this.cueVideoByPlayerVars(vars);
   }
 
   loadVideoByPlayerVars(vars: Record<string, unknown>): void {
-    this.call('loadVideoByPlayerVars', vars);
+    if (this.player) this.player.loadVideoByPlayerVars(vars);
+    else this.playVideo();
   }
 
   playVideo(): void {

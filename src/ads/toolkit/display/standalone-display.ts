@@ -117,7 +117,8 @@ export class StandaloneDisplay extends Disposable {
   /** Each manager gets one of its own, but they share the frame. */
   createServicePlayer(): AdVideoPlayer {
     this.scriptedPlayer ??= this.registerDisposable(new ScriptedPlayer(PLAYER_ELEMENT));
-    return new ChromelessAdPlayer(this.scriptedPlayer, undefined, false);
+    const player = this.scriptedPlayer;
+    return new ChromelessAdPlayer(player, (isDetailed) => (isDetailed ? '' : player.errorText), false);
   }
 
   initialize(): void {

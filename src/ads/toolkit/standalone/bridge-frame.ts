@@ -91,7 +91,11 @@ export class SdkBridgeFrame extends Disposable implements DisplayBridge {
     this.channel = this.registerDisposable(new SdkFrameChannel(name, '*'));
     // Nobody else may speak for it.
     this.channel.targetWindow = frame.contentWindow!;
-    listeners.listenOnce(frame, 'load', () => this.channel.connect());
+    listeners.listenOnce(frame, 'load', () => {
+      // Outside the page, it had no window yet.
+      this.channel.targetWindow = frame.contentWindow!;
+      this.channel.connect();
+    });
     this.listenToFrame();
     this.takePlayer();
     getPublisherTagProxy();

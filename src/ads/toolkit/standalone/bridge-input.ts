@@ -1,3 +1,4 @@
+import { getFullscreenElement } from '../../../base/page/fullscreen-interface';
 import { isIos, isSafari } from '../../../base/page/platform-tests';
 
 type ModifierKeys = Pick<MouseEventInit, 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey'>;
@@ -30,7 +31,7 @@ export function replayMouseEvent(frame: HTMLIFrameElement, type: string, data: M
   const keys = { altKey, ctrlKey, metaKey, shiftKey };
   const place = { screenX, screenY, clientX: clientX + left, clientY: clientY + top };
   // Keys that follow are meant for the page. Safari would leave fullscreen.
-  if (!isSafari() || isIos() || !document.fullscreenElement) {
+  if (!isSafari() || isIos() || !getFullscreenElement()) {
     frame.blur();
     window.focus();
   }

@@ -13,12 +13,6 @@ const getTestConfig = () => getPageGlobal<TestConfig>('vak.testConfig') ?? {};
 
 export const isMockWanted = () => Boolean(getTestConfig().useVideoElementMock);
 
-enum ReadyState {
-  Nothing = 0,
-  CurrentData = 2,
-  EnoughData = 4,
-}
-
 const TICK_MS = 10;
 const FILLED = 'position:absolute;width:100%;height:100%;top:0px;left:0px;';
 const playableTypes: Readonly<Record<string, string>> = { 'video/mp4': 'probably', 'video/ogg': 'maybe' };
@@ -44,7 +38,6 @@ export class MockVideoElement extends Disposable {
   private length = Number(getTestConfig().videoElementMockDuration ?? Number.NaN);
   private loudness = 1;
   private loadCount = 0;
-  private readyState = ReadyState.Nothing;
   private hasEnded = false;
   private ticker: TimerHandle | undefined;
   private lastTick = 0;
@@ -124,7 +117,6 @@ export class MockVideoElement extends Disposable {
 
   load(): void {
     this.stopTicker();
-    this.readyState = ReadyState.Nothing;
     this.paused = true;
     this.raise('loadstart');
     this.duration = Number.isNaN(this.length) ? 10 + 20 * Math.random() : this.length;
@@ -143,9 +135,7 @@ export class MockVideoElement extends Disposable {
     }
     if (this.paused) {
       this.paused = false;
-      this.raise('play');
-      this.readyState = ReadyState.EnoughData;
-      this.raise('playing');
+      this.raise('play', 'playing');
     }
     this.stopTicker();
     this.lastTick = Date.now();
@@ -164,7 +154,7 @@ export class MockVideoElement extends Disposable {
   private advance(): void {
     const elapsed = Date.now() - this.lastTick;
     this.lastTick += elapsed;
-    if (this.readyState > ReadyState.CurrentData) this.time = Math.min(this.time + elapsed / 1000, this.length);
+    if (!this.paused) this.time = Math.min(this.time + elapsed / 1000, this.length);
     this.raise('timeupdate');
     if (this.time !== this.length) return;
     this.hasEnded = this.paused = true;

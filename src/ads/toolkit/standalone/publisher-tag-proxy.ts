@@ -45,7 +45,8 @@ export class PublisherTagProxy extends ListenerGroup {
     const answer = attempt(() => answerRequest(request.messageType, data));
     if (answer === undefined) return;
     data.returnValue = answer;
-    this.frames.send(request);
+    // Objects of the library may be more than a message can carry.
+    attempt(() => this.frames.send(request));
   }
 }
 

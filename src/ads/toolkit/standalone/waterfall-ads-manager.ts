@@ -55,16 +55,16 @@ export class WaterfallAdsManager extends ProxyAdsManager {
       if (!list) throw failure;
       ads = await list.collectAllAds();
     } catch {
-      this.giveUp(failure);
+      this.giveUp(tellOutcome(adErrors.noReplacement, failure));
       return;
     }
     if (!this.isDisposed()) this.playReplacement(ads[0], failure);
   }
 
-  private giveUp(failure: unknown): void {
+  private giveUp(error: AdError): void {
     if (this.isDisposed()) return;
     this.dispatchAdEvent('contentResumeRequested');
-    this.dispatchEvent(new AdErrorEvent(tellOutcome(adErrors.noReplacement, failure)));
+    this.dispatchEvent(new AdErrorEvent(error));
     this.destroy();
   }
 
@@ -73,7 +73,7 @@ export class WaterfallAdsManager extends ProxyAdsManager {
     const manager = createAdsManagerForType([ad]);
     if (!manager) {
       const cause = new Error('Ads manager creation failure, failed to determine ad type.');
-      this.dispatchEvent(new AdErrorEvent(createAdPlayError(adErrors.mediaFailed, cause)));
+      this.giveUp(createAdPlayError(adErrors.mediaFailed, cause));
       return;
     }
     this.releaseDelegate();

@@ -1,5 +1,6 @@
 import { isHandheldIos, isIos } from '../../../../base/page/platform-tests';
 import { type AdError, AdErrorEvent, adErrors, createAdPlayError } from '../../core/ad-errors';
+import { canUseSdkAdUi } from '../../core/devices';
 import { adsSdkSettings, getAdsSdkFlags } from '../../core/settings';
 import type { AdVideoPlayer } from '../../display/ad-video-player';
 import type { EndcapDisplays } from '../../display/endcap-display';
@@ -50,7 +51,7 @@ export class VideoAdsManager extends AdsManager {
   // Before the first ad
 
   protected override onLoaded(): void {
-    if (this.renderingSettings.enablePreloading && !this.display.usesServicePlayer()) this.preloadCurrentAd();
+    if (this.renderingSettings.enablePreloading && canUseSdkAdUi(this.display)) this.preloadCurrentAd();
     super.onLoaded();
     this.dispatchAdEvent('adMetadata');
   }
