@@ -5,6 +5,8 @@ type HostEvent = [name: string, data: unknown];
 
 /** Keeps what the page's host hears, and where each picture stood when another took its place. */
 const keepEvents = `
+  // Without it the ads try something out on a few of a hundred pages.
+  window.zvTestRunner = true;
   window.heard = [];
   const timer = setInterval(() => {
     const player = document.querySelector('.html5-video-player');
