@@ -23,17 +23,18 @@ const keepEvents = `
     load.call(this);
   };`;
 
-/** A page whose video starts by itself, and has ads. */
+/** A page whose video starts by itself, and has ads. `video`: its id, perhaps with player arguments. */
 export async function openAdPlayer(
   pages: LocalPages,
-  videoId: string,
+  video: string,
   prepare?: (page: Page) => Promise<unknown>,
 ): Promise<Page> {
   const page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
   await prepare?.(page);
   await page.addInitScript(keepEvents);
   pages.service.requests.length = 0;
-  await page.goto(`${pages.service.origin}/embed/${videoId}?autoplay=1`, { waitUntil: 'commit' });
+  const separator = video.includes('?') ? '&' : '?';
+  await page.goto(`${pages.service.origin}/embed/${video}${separator}autoplay=1`, { waitUntil: 'commit' });
   return page;
 }
 

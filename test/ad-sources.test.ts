@@ -94,6 +94,20 @@ test('a schedule plays its breaks, and those that it writes down once', async ()
   await page.close();
 });
 
+test('a list waits for the ads that a schedule has at the end of a video', async () => {
+  const page = await openAdPlayer(pages, 'zvAdBreaks?playlist=zvSampleAll');
+  for (const ad of [1, 2]) await watchAd(page, ad);
+  await waitForVideo(page);
+  await command(page, 'seekTo(57, true)');
+  await watchAd(page, 3);
+  await waitForVideo(page);
+  await command(page, 'seekTo(59, true)');
+  await watchAd(page, 4);
+  await waitForVideo(page);
+  expect(await command(page, 'getVideoData()')).toMatchObject({ video_id: 'zvSampleAll' });
+  await page.close();
+});
+
 test('each kind of ad server is asked in its own way', async () => {
   const page = await openAdPlayer(pages, 'zvAdServers');
   await watchAd(page, 1);

@@ -278,6 +278,10 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     return this.adState;
   }
 
+  isEndPending(): boolean {
+    return this.controller?.isEndPending ?? false;
+  }
+
   /** The companion belongs to the video, not to the ad. */
   updateVantorCompanion(companion: object): void {
     this.raiseApiEvent('updatevantorcompanion', { contentVideoId: this.contentVideoData.videoId, ...companion });

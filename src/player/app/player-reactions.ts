@@ -146,8 +146,8 @@ export class PlayerReactions {
   }
 
   private onVideoEnd(): void {
-    const { config, players, playlists, states } = this.application;
-    if (players.presentingPlayer?.playerType === PlayerTypes.Ad) return;
+    const { config, modules, players, playlists, states } = this.application;
+    if (players.presentingPlayer?.playerType === PlayerTypes.Ad || modules.slots.ad?.isEndPending?.()) return;
     // A second screen goes on by itself.
     if (states.isRemotePlaybackLoaded()) return;
     const movesOn = config.isEmbeddedPage() || playlists.isFullscreenApart();

@@ -73,6 +73,8 @@ export interface AdModule extends LoadableModule {
   create(): void;
   destroy(): void;
   getAdState(): number;
+  /** The video is over, and ads for that moment are still on their way. */
+  isEndPending?(): boolean;
   /** The ad listens to "control_play" and "control_pause". */
   publish(event: string): void;
   getStatsParams(): Record<string, unknown> | undefined;

@@ -51,6 +51,8 @@ export class AdsController extends Disposable {
   /** Seconds of the video. */
   private interruptedAt = 0;
   private currentAd: PlayerAd | undefined;
+  /** The video is over, and ads for that moment are on their way. */
+  isEndPending = false;
   /** By the seconds of their breaks. */
   private readonly prefetchedAds = new Map<number, VastAd>();
   private readonly loaderEvents = this.registerDisposable(new ListenerGroup(this));
@@ -159,7 +161,11 @@ export class AdsController extends Disposable {
     const { module } = this;
     const { application } = module;
     const handlers: { [Type in keyof AdsManagerEvents]?: (event: AdsManagerEvents[Type]) => void } = {
-      adError: ({ error }) => this.onScheduleError(error),
+      adError: ({ error }) => {
+        this.onScheduleError(error);
+        this.onEndAnswered();
+      },
+      allAdsCompleted: () => this.onEndAnswered(),
       prefetched: (event) => this.onBreakPrefetched(event),
       loaded: (event) => this.onToolkitAdLoaded(event),
       start: (event) => {
@@ -207,6 +213,7 @@ export class AdsController extends Disposable {
   private onContentPauseRequested(event: AdEvent): void {
     const ad = event.getAd();
     if (this.currentAd && ad === this.toolkitAd) return;
+    this.isEndPending = false;
     this.disposeCurrentAd();
     this.toolkitAd = ad;
     if (ad?.isLinear()) this.interruptContent(ad);
@@ -223,13 +230,22 @@ export class AdsController extends Disposable {
     this.showAd(createScheduledAd(module, ad, adsManager, getBreakKind(breakTime)));
   }
 
-  /** An ad that is there already shows at once: lists move on after the ads at a video's end. */
+  /** An ad that is there already shows at once. While others are asked for, a list doesn't move on. */
   private onContentEnd(): void {
     const ad = this.prefetchedAds.get(POSTROLL_OFFSET);
     this.module.adsLoader.completeContent();
-    if (!ad?.isLinear() || this.adsManager?.getCurrentAdBreak()?.timeOffset !== POSTROLL_OFFSET) return;
+    if (this.adsManager?.getCurrentAdBreak()?.timeOffset !== POSTROLL_OFFSET) return;
+    this.isEndPending = !ad?.isLinear();
+    if (!ad?.isLinear()) return;
     this.toolkitAd = ad;
     this.interruptContent(ad);
+  }
+
+  /** There is no ad for the video's end. */
+  private onEndAnswered(): void {
+    if (!this.isEndPending) return;
+    this.isEndPending = false;
+    this.module.application.reactions.onReturnFromAd();
   }
 
   private onContentResumeRequested(event: AdEvent): void {
@@ -244,6 +260,7 @@ export class AdsController extends Disposable {
     if (isOverlay && adsManager) this.showAd(createScheduledAd(module, ad, adsManager));
     if (wasInterrupted && freqCap) freqCap.lastAdTime = Date.now() / 1000;
     if (wasInterrupted || isOverlay) this.breakRanges?.update();
+    this.onEndAnswered();
   }
 
   /** A video that is over stays so. */
