@@ -21,9 +21,6 @@ async function openPlayer(id: string, options: BrowserContextOptions = {}): Prom
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 }, ...options });
   requested = [];
   page.on('request', (request) => requested.push(request.url()));
-  await page.addInitScript(`addEventListener('loadeddata', () => {
-    window.firstFrameTime = performance.timeOrigin + performance.now();
-  }, { capture: true, once: true })`);
   await page.goto(`${pages.service.origin}/embed/${id}?autoplay=1`);
 }
 
@@ -90,13 +87,15 @@ test('a folded promotion unfolds at the first tap, and leads away at the next', 
 });
 
 test('nothing is asked for before the first frame', async () => {
+  const delayMs = 1000;
+  pages.service.misbehave({ kind: 'media', delayMs });
   await openPlayer('zvCards');
   await waitForCards();
-  const firstFrameTime = await page.evaluate<number>('firstFrameTime');
   const isForCards = ({ url }: { url: URL }) => /annotations|zvMore/.test(url.pathname);
   const times = pages.service.requests.filter(isForCards).map(({ receivedAt }) => receivedAt);
   expect(times.length).toBeGreaterThan(2);
-  expect(Math.min(...times)).toBeGreaterThanOrEqual(firstFrameTime);
+  const [firstMedia] = pages.service.getRequests('media');
+  expect(Math.min(...times)).toBeGreaterThanOrEqual(firstMedia!.receivedAt + delayMs);
 });
 
 test.each([
