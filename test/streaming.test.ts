@@ -87,10 +87,19 @@ test.concurrent('a far seek fetches what is there, a seek back into the buffer n
   expect(getRanges(service, '137')[before]![0]).toBe(await page.evaluate(segmentStart));
 
   await page.waitForFunction('streaming.source.mediaSource.readyState === "ended"');
-  const all = service.getRequests('media').length;
+  const getStarts = () =>
+    service
+      .getRequests('media')
+      .map(({ url }) => `${url.searchParams.get('itag')} ${url.searchParams.get('range')!.split('-')[0]}`);
+  const fetched = getStarts();
   await page.evaluate('streaming.seek(3)');
   await waitUntilPlaying(page, 3.5, 10);
-  expect(service.getRequests('media')).toHaveLength(all);
+  // Who looks late may see it go on behind the buffer.
+  expect(
+    getStarts()
+      .slice(fetched.length)
+      .filter((start) => fetched.includes(start)),
+  ).toEqual([]);
 });
 
 test.concurrent.for<[string, object, string[]]>([
