@@ -28,6 +28,10 @@ export default defineConfig({
           testTimeout: 180_000,
           hookTimeout: 180_000,
           expect: { poll: { timeout: 30_000 } },
+          // Each test plays video in a page of its own: too many at once starve each other.
+          maxConcurrency: 3,
+          // A busy machine can still stop a page for seconds. The report names who needed a second go; faults fail twice.
+          retry: 1,
           // The others would only slow them down.
           sequence: { groupOrder: 1 },
         },

@@ -79,9 +79,11 @@ test.concurrent('a far seek fetches what is there, a seek back into the buffer n
   const { page, service } = await openPage(context);
   await play(page);
   await waitUntilPlaying(page, 1, 10);
+  // Whoever plays on asks for more.
+  await page.evaluate('streaming.element.pause()');
   await waitUntilFilled(page);
   const before = getRanges(service, '137').length;
-  await page.evaluate('streaming.seek(49)');
+  await page.evaluate('streaming.seek(49); streaming.element.play()');
   await waitUntilPlaying(page, 49.5, 60);
   const segmentStart = 'streaming.loader.manifest.streams[137].index.getByteOffset(12)';
   expect(getRanges(service, '137')[before]![0]).toBe(await page.evaluate(segmentStart));
