@@ -198,8 +198,10 @@ test.concurrent('a full buffer is made smaller and playback goes on', async (con
   context.onTestFinished(() => smallBrowser.close());
   const { page } = await openPage(context, smallBrowser);
   await play(page, { videoItags: ['264'], policy: { initialReadaheadSeconds: 0 } });
+  // What is played makes room: on a slow machine the buffer would never be full.
+  await page.evaluate('streaming.element.pause()');
   await page.waitForFunction('streaming.loader.policy.videoBufferBytes < 20 * 2 ** 20');
-  await page.evaluate('streaming.element.playbackRate = 8');
+  await page.evaluate('streaming.element.playbackRate = 8; streaming.element.play()');
   await page.waitForFunction('streaming.element.ended');
   expect(await page.evaluate('streaming.errors')).toEqual([]);
 });
