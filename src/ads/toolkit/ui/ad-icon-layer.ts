@@ -1,5 +1,7 @@
 import { EventDispatcher } from '../../../base/events/event-dispatcher';
 import { AdEvent } from '../core/ad-event';
+import { renderTemplateToElement } from '../core/templates';
+import { makeLink } from '../creatives/creative-templates';
 import type { VastIcon } from '../model/vast-icon';
 import { sendTrackingPings } from '../tracking/tracking-urls';
 import { ClickCapture } from './click-capture';
@@ -17,6 +19,7 @@ export class AdIconLayer extends EventDispatcher {
     for (const icon of icons) {
       const element = icon.getElement();
       Object.assign(element.style, getIconPosition(icon));
+      addLink(element, icon);
       this.root.appendChild(element);
       const clicks = this.registerDisposable(new ClickCapture(true));
       clicks.listen('click', () => this.onClick(icon));
@@ -34,6 +37,13 @@ export class AdIconLayer extends EventDispatcher {
   update(time: number, duration: number): void {
     for (const icon of this.icons) icon.update(time, duration);
   }
+}
+
+/** Pictures are links already. Of a click in a frame nobody hears, so the link lies over it. */
+function addLink(element: HTMLElement, { program, settings: { clickThroughUrl } }: VastIcon): void {
+  if (!clickThroughUrl?.trim() || element.querySelector('a[href]')) return;
+  const attributes = { 'aria-label': '{{program}}', style: 'position:absolute;top:0;right:0;bottom:0;left:0' };
+  element.appendChild(renderTemplateToElement(makeLink(clickThroughUrl, { attributes }), { program }));
 }
 
 /** From the edges that the ad names, so that it holds when the player changes its size. */

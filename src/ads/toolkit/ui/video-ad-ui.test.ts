@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { AdsRenderingSettings, adsSdkSettings } from '../core/settings';
 import { createResourceCreative } from '../creatives/resource-choice';
+import type { VastResource } from '../model/resource-creatives';
 import type { TimeOffset } from '../model/time-offset';
 import { VastIcon } from '../model/vast-icon';
 import { type AdUiConfig, createAdUiConfig } from './ad-ui-config';
@@ -118,30 +119,35 @@ test('what tells why the ad is shown has the place of the buttons while it is op
   expect(events).toEqual(['why_this_ad_url', 'why_this_ad_got_it', 'why_this_ad_url', 'why_this_ad_got_it']);
 });
 
-test('an icon lies where the ad wants it, and leads away', () => {
+test.for<VastResource>([
+  { resourceType: 'Html', content: 'i' },
+  { resourceType: 'Static', creativeType: 'image/svg+xml', content: 'about:blank' },
+])('an icon of the kind $resourceType lies where the ad wants it, and leads away', (resource) => {
   const pings: string[] = [];
-  vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation((url) => pings.push(url));
   show();
   player.style.cssText = 'position:relative;width:400px;height:300px';
   find('videoAdUi').style.cssText += 'position:absolute;top:0;right:0;bottom:0;left:0';
-  const icon = new VastIcon(
-    createResourceCreative('icon', { width: 40, height: 20 }, [{ resourceType: 'Html', content: 'i' }]),
-    {
-      program: 'AdChoices',
-      xPosition: 'right',
-      yPosition: '20',
-      duration: -1,
-      clickThroughUrl: 'http://icon.test/',
-      clickTrackingUrls: ['http://icon.test/click'],
-      viewTrackingUrls: [],
-    },
-  );
+  const clickThroughUrl = 'http://icon.test/';
+  const creative = createResourceCreative('icon', { width: 40, height: 20 }, [resource]);
+  const icon = new VastIcon(Object.assign(creative, { clickThroughUrl }), {
+    program: 'AdChoices',
+    xPosition: 'right',
+    yPosition: '20',
+    duration: -1,
+    clickThroughUrl,
+    clickTrackingUrls: ['http://icon.test/click'],
+    viewTrackingUrls: [],
+  });
   adUi.setAdIcons([icon]);
   update(1);
+  vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation((url) => pings.push(url));
   const outer = player.getBoundingClientRect();
   const inner = icon.getElement().getBoundingClientRect();
   expect([outer.right - inner.right, inner.top - outer.top]).toEqual([0, 20]);
-  icon.getElement().click();
+  player.addEventListener('click', (event) => event.preventDefault());
+  const link = document.elementFromPoint(inner.left + 5, inner.top + 5)!.closest('a')!;
+  expect(link).toMatchObject({ href: clickThroughUrl, target: '_blank', rel: 'noopener', ariaLabel: 'AdChoices' });
+  link.click();
   expect(events).toEqual(['videoIconClicked']);
   expect(pings).toEqual(['http://icon.test/click']);
 });
