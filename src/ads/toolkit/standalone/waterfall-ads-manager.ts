@@ -10,6 +10,8 @@ import { findWaterfallWithAdsLeft, markAdFailed } from '../requests/waterfall-li
 export class WaterfallAdsManager extends ProxyAdsManager {
   readonly kind = 'waterfall';
   private hasStarted = false;
+  /** The viewer has had an ad, even if it never told of a start. */
+  private wasShown = false;
   private isLoadedSent = false;
 
   constructor(
@@ -27,10 +29,16 @@ export class WaterfallAdsManager extends ProxyAdsManager {
     return findWaterfallWithAdsLeft(this.initialAd) !== undefined;
   }
 
+  protected override attachDelegate(delegate: AdsManager): void {
+    this.events.listen(delegate, 'allAdsCompleted', () => this.onDelegateOver(delegate));
+    super.attachDelegate(delegate);
+  }
+
   protected override relayEvent(event: Event): void {
     if (event.type === 'loaded' && this.isLoadedSent) return;
     this.isLoadedSent ||= event.type === 'loaded';
     this.hasStarted ||= event.type === 'start';
+    this.wasShown ||= ['start', 'impression', 'skip'].includes(event.type);
     super.relayEvent(event);
   }
 
@@ -44,6 +52,13 @@ export class WaterfallAdsManager extends ProxyAdsManager {
     if (!this.hasStarted) return;
     this.dispatchAdEvent('contentResumeRequested');
     this.destroy();
+  }
+
+  /** A program may stop by itself, without an error. */
+  private onDelegateOver(delegate: AdsManager): void {
+    if (delegate !== this.delegate || this.currentAd?.hasFailed) return;
+    if (this.wasShown) this.stop();
+    else void this.replaceDelegate(createAdPlayError(adErrors.mediaFailed));
   }
 
   private async replaceDelegate(failure: unknown): Promise<void> {
