@@ -115,12 +115,16 @@ test('each kind of ad server is asked in its own way', async () => {
   await command(page, 'seekTo(14, true)');
   await watchAd(page, 2);
   await waitForVideo(page);
-  await command(page, 'seekTo(57, true)');
+  await command(page, 'seekTo(34, true)');
   await watchAd(page, 3);
+  await waitForVideo(page);
+  await command(page, 'seekTo(57, true)');
+  await watchAd(page, 4);
   const asked = pages.service.getRequests('ad').map(({ url }) => url.pathname + url.search);
   expect(asked.filter((address) => !address.startsWith('/ads/'))).toEqual([
     expect.stringMatching(/^\/sitead\/ads\?sdkv=.*&client=ca-clock&.*&image_size=450x50.*&ad_type=video_image&/),
     expect.stringMatching(/^\/ad\/clock;sz=640x360;dc_output=xml_vast3;dc_sdkv=.*;ord=\d+$/),
+    '/ad/g/1?nw=10613',
     expect.stringMatching(/^\/wospad\/ads\?iu=\/7\/clock&output=xml_vast3&sdkv=/),
   ]);
   await page.close();

@@ -44,7 +44,7 @@ export const adSourceSamples: ({ id: string; title: string } & SampleExtras)[] =
   },
   {
     id: 'zvAdServers',
-    title: 'A clock with ads of three ad servers, each asked in its own way',
+    title: 'A clock with ads of four ad servers, each asked in its own way',
     ads: { slots: '0', getArgs: (origin) => ({ vmap: writeServerSchedule(origin) }) },
   },
 ];
@@ -62,6 +62,7 @@ function writeServerSchedule(origin: string): string {
   const tags = {
     start: 'sitead/ads?client=ca-clock&ad_type=video_image',
     '00:00:15': 'ad/clock;sz=640x360;dc_output=vast',
+    '00:00:35': 'ad/g/1?nw=10613',
     end: 'wospad/ads?iu=/7/clock&output=vast&impl=s',
   };
   const breaks = Object.entries(tags).map(

@@ -21,7 +21,7 @@ class WafrelMissingError extends Error {
   }
 }
 
-export class WafrelError extends Error {
+class WafrelError extends Error {
   readonly isMissing: boolean;
   readonly isTimeout: boolean;
   readonly isCanceled: boolean;

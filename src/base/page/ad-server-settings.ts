@@ -14,8 +14,8 @@ const adServingDomain = 'adserving.norbix.com';
 
 /** Ads that fit the content around them. */
 export const contextualAdPattern = adTagPattern('contextual.norbix.com', '/sitead/(live/)?ads');
-/** Tags with their parameters in the path, behind semicolons. */
-export const legacyAdServerPattern = adTagPattern(adServingDomain, '/(ad|pfad)[xij]?/');
+/** Tags with their parameters in the path, behind semicolons. The outside ad server's path has a query instead. */
+export const legacyAdServerPattern = adTagPattern(adServingDomain, '/(ad|pfad)[xij]?/(?!g/1\\?)');
 export const publisherAdServerPattern = adTagPattern(adServingDomain, '/wospad/(live/)?ads');
 /** Lists the breaks of one of the service's videos. */
 export const midrollInfoPattern = adTagPattern('zuvio.com', '/get_midroll_info');
