@@ -1,3 +1,4 @@
+import { DomListenerGroup } from '../../base/dom/dom-listener-group';
 import { logError } from '../../base/logging/error-log';
 import { sendPings } from '../../base/net/pings';
 import { getLocalizedMessage } from '../../player/view/messages';
@@ -19,6 +20,8 @@ export class AdInfoDialog extends UiElement {
   private impressionUrls: readonly (string | undefined)[] = [];
   private closeUrls: readonly (string | undefined)[] = [];
   private readonly parts = this.namedElements;
+  /** The page may keep many of these, and only an open one listens to it. */
+  private readonly documentEvents = this.registerDisposable(new DomListenerGroup(this));
 
   constructor(private readonly anchor: HTMLElement) {
     super({
@@ -50,8 +53,6 @@ export class AdInfoDialog extends UiElement {
       ],
     });
     this.hide();
-    this.listenOn(document, 'click', this.onDocumentClick);
-    this.listenOn(document, 'keydown', ({ key }: KeyboardEvent) => key === 'Escape' && this.hide());
   }
 
   bind(renderer: AdInfoDialogRenderer): void {
@@ -78,6 +79,8 @@ export class AdInfoDialog extends UiElement {
   override show(): void {
     if (this.visible) return;
     super.show();
+    this.documentEvents.listen(document, 'click', this.onDocumentClick);
+    this.documentEvents.listen(document, 'keydown', ({ key }: KeyboardEvent) => key === 'Escape' && this.hide());
     this.placeBelowAnchor();
     this.focus();
     sendPings(this.impressionUrls);
@@ -88,6 +91,7 @@ export class AdInfoDialog extends UiElement {
     if (!this.visible) return;
     const hadFocus = this.element.contains(document.activeElement);
     super.hide();
+    this.documentEvents.removeAllDomListeners();
     if (hadFocus) (this.anchor.querySelector('button') ?? this.anchor).focus();
     sendPings(this.closeUrls ?? []);
     this.closeUrls = [];

@@ -29,6 +29,7 @@ export class InstreamAdReports {
   describeAd(typeCode: string): AdLogFields {
     const { adPlayer, adsManager } = this;
     const { seeking, videoData } = adPlayer;
+    const duration = seeking.getDuration();
     const fields: AdLogFields = {};
     addAdIdsToLogRecord(adsManager.hasCurrentAd() ? adsManager.getCurrentAd() : undefined, fields);
     return Object.assign(fields, {
@@ -36,7 +37,8 @@ export class InstreamAdReports {
       format: this.getFormatCode(typeCode),
       ad_v: videoData.videoId ?? '0',
       ad_cpn: adsManager.getAdCpn(),
-      ad_len: seeking.getDuration() || undefined,
+      // Nobody knows it before the file has come.
+      ...(duration > 0 && { ad_len: duration }),
       ad_mt: Math.round(1000 * Math.max(seeking.getCurrentTime(), 0)),
     });
   }

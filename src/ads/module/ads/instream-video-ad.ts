@@ -194,6 +194,7 @@ export class InstreamVideoAd extends PlayerAd {
     this.isSkipped = event === AdLogEvent.Skipped;
     this.log(event);
     if (this.module.application.config.isTrustedEmbedder) this.module.raiseApiEvent(apiEvent);
+    this.reports.recordEnd();
     this.end();
     this.publish('adEnd');
   }
@@ -201,6 +202,7 @@ export class InstreamVideoAd extends PlayerAd {
   private abort(): void {
     if (this.isOver) return;
     this.log(AdLogEvent.Error, { ad_error: AdLogError.Aborted });
+    this.reports.recordEnd();
     this.end();
     // A schedule goes on without this ad.
     if (this.isManaged) this.adPlayer.playback.stopVideo();
@@ -214,17 +216,17 @@ export class InstreamVideoAd extends PlayerAd {
     this.log(AdLogEvent.Error, { ad_error: AdLogError.Failed, ...describeAdError(error) });
     if (application.config.experiments.isEnabled('html5_ad_error_releases')) this.adPlayer.playback.stopVideo();
     else this.adPlayer.playback.endPlayback();
-    this.end();
+    // Nobody has heard of an ad that never started.
+    this.end(this.started);
     this.publish('adError', error);
   }
 
-  private end(): void {
+  private end(isTold = true): void {
     const { module } = this;
     this.isOver = true;
     this.started = this.isPlaying = false;
-    this.reports.recordEnd();
     module.setAdState(0);
-    module.setAdStarted(false);
+    if (isTold) module.setAdStarted(false);
     this.suppressNativeControls(false);
   }
 

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
 import { VideoData } from '../../../videodata/video-data';
+import { AdErrorEvent, adErrors, createAdPlayError } from '../../toolkit/core/ad-errors';
 import { AdsManager } from '../../toolkit/managers/ads-manager';
 import { AdCard } from '../../toolkit/model/ad-cards';
 import { LinearCreative } from '../../toolkit/model/creatives';
@@ -59,6 +60,18 @@ test('an ad starts and ends once, however often the viewer pauses', () => {
   for (const event of ['start', 'pause', 'start', 'skip', 'complete'] as const) manager.dispatchAdEvent(event);
   expect(told).toEqual([AdLogEvent.Started, AdLogEvent.Skipped, 'end']);
   expect(['onAdStart', 'onAdEnd'].map((name) => application.takeRaised(name).length)).toEqual([1, 1]);
+});
+
+test('an ad whose file never came has neither a length nor an end', () => {
+  const sent = vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation(() => {});
+  manager.getCurrentAd().id = 'a';
+  ad = new InstreamVideoAd(module, 1, manager, 1);
+  ad.subscribe('AD_LOGGING_EVENT', (code, fields) => module.logger.logAdEvent(code, fields));
+  ad.show();
+  manager.dispatchEvent(new AdErrorEvent(createAdPlayError(adErrors.mediaFailed)));
+  const [url] = sent.mock.calls.map(([url]) => new URL(url)).filter(({ pathname }) => pathname.endsWith('stats/ads'));
+  expect([url.searchParams.get('event'), url.searchParams.get('ad_len')]).toEqual(['5', null]);
+  expect(application.takeRaised('onAdEnd')).toEqual([]);
 });
 
 test('muting counts as one click, whoever tells of it', () => {

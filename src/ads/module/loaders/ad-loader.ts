@@ -33,6 +33,8 @@ export abstract class AdLoader extends Disposable {
   /** Where its ad belongs. */
   protected position = this.adBreak.position;
   private adId = '';
+  /** Until it is known what becomes of its ad. */
+  private pendingManager: AdsManager | undefined;
   private readonly loaderEvents = this.registerDisposable(new ListenerGroup(this));
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
 
@@ -87,25 +89,25 @@ export abstract class AdLoader extends Disposable {
   private onAdsManagerLoaded(event: AdsManagerLoadedEvent): void {
     if (event.userRequestContext !== this) return;
     const { module } = this;
+    const { adsManager } = event;
+    this.pendingManager = adsManager;
     this.tick('aml');
     this.attempt(() => {
       const settings = Object.assign(buildAdsRenderingSettings(module), {
         surveyCreativeData: String(module.adConfig.surveyCreativeData ?? ''),
       });
-      const adsManager = event.getAdsManager(module.displayContainer, settings);
+      // Told while the manager is configured.
       this.managerEvents.listen(adsManager, 'companionBackfill', () => this.fillCompanionSlot());
+      event.getAdsManager(module.displayContainer, settings);
       this.managerEvents.listen(adsManager, 'loaded', () => this.onAdLoaded(adsManager));
-      this.managerEvents.listen(adsManager, 'adError', ({ error }: AdErrorEvent) => {
-        this.managerEvents.removeAll();
-        adsManager.destroy();
-        this.fail(error);
-      });
+      this.managerEvents.listen(adsManager, 'adError', ({ error }: AdErrorEvent) => this.fail(error));
       adsManager.init();
     });
   }
 
   private onAdLoaded(adsManager: AdsManager): void {
     this.managerEvents.removeAll();
+    this.pendingManager = undefined;
     const ad = adsManager.getCurrentAd();
     this.adId = ad.id;
     setPageAdId(ad.id);
@@ -153,8 +155,15 @@ export abstract class AdLoader extends Disposable {
   protected fail(error: unknown): void {
     if (this.isDisposed()) return;
     this.loaderEvents.removeAll();
+    this.dropPendingManager();
     this.module.logger.logAdError(AdLogError.Failed, { ...this.getLogFields(), ...describeAdError(error) });
     this.adBreak.loadAdBreak();
+  }
+
+  private dropPendingManager(): void {
+    this.managerEvents.removeAll();
+    this.pendingManager?.destroy();
+    this.pendingManager = undefined;
   }
 
   private getLogFields(): AdLogFields {
@@ -164,5 +173,10 @@ export abstract class AdLoader extends Disposable {
   private tick(name: string): void {
     this.module.timings.mark(name);
     tickVideoToAd(name);
+  }
+
+  protected override releaseResources(): void {
+    this.dropPendingManager();
+    super.releaseResources();
   }
 }

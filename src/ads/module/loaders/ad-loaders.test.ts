@@ -4,6 +4,7 @@ import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
 import { VideoData } from '../../../videodata/video-data';
 import { AdsManager } from '../../toolkit/managers/ads-manager';
+import { OverlayAdsManager } from '../../toolkit/managers/overlays/contextual-overlay-manager';
 import { LinearCreative } from '../../toolkit/model/creatives';
 import { VastAd } from '../../toolkit/model/vast-ad';
 import { AdsManagerLoadedEvent, PlayerAdsLoader } from '../../toolkit/requests/ads-loader';
@@ -13,9 +14,15 @@ class FakeManager extends AdsManager {
   override readonly kind = 'video';
 }
 
+class SlowManager extends FakeManager {
+  protected override onLoaded(): void {}
+}
+
 let application: FakeApplication;
 let module: AdModule;
 let answer: VastAd | undefined;
+let Manager: new (ads: readonly VastAd[]) => AdsManager = FakeManager;
+let manager: AdsManager;
 
 /** Everything that is asked for gets the same answer. */
 function create(args: Record<string, unknown>) {
@@ -25,7 +32,10 @@ function create(args: Record<string, unknown>) {
     context,
   ) {
     const loader = this as PlayerAdsLoader;
-    if (answer) loader.dispatchEvent(new AdsManagerLoadedEvent(new FakeManager([answer]), context));
+    if (answer) {
+      manager = new Manager([answer]);
+      loader.dispatchEvent(new AdsManagerLoadedEvent(manager, context));
+    }
     return () => {};
   });
   application = new FakeApplication({});
@@ -39,7 +49,9 @@ afterEach(() => {
   module.dispose();
   application.dispose();
   answer = undefined;
+  Manager = FakeManager;
   vi.restoreAllMocks();
+  vi.unstubAllGlobals();
 });
 
 const rondel = { tpas_ad_type_id: 1, tpas_partner_id: 'p', tpas_video_id: 't' };
@@ -89,6 +101,29 @@ test.for<
   const { adBreak } = create(args);
   expect(adBreak.ad?.getAdFormatCode()).toBe(format);
   expect(adBreak.position.getAdBreakOffset()).toBe(second);
+});
+
+function answerWithOverlay(Class: typeof Manager): void {
+  Manager = Class;
+  answer = Object.assign(new VastAd(), { id: 'a', reportedLinearity: false });
+  answer.setSelectedCreative(new LinearCreative());
+}
+
+test('the page fills the slot beside an overlay of the network that has no companions', () => {
+  const showCompanion = vi.fn();
+  vi.stubGlobal('norbix_show_companion_ad', showCompanion);
+  vi.stubGlobal('zv', { www: { watch: { ads: { getGlobals: () => ['ready'] } } } });
+  answerWithOverlay(OverlayAdsManager);
+  create(contextual);
+  expect(showCompanion).toHaveBeenCalledOnce();
+});
+
+test('an ad that isn’t ready yet goes with its video', () => {
+  answerWithOverlay(SlowManager);
+  create(tapwell);
+  expect(manager.isDisposed()).toBe(false);
+  module.destroy();
+  expect(manager.isDisposed()).toBe(true);
 });
 
 test('an ad on trial may hide behind a short link', async () => {

@@ -40,7 +40,7 @@ export interface LoaderSurroundings extends RequestSurroundings {
 
 export class AdsManagerLoadedEvent<Manager extends AdsManager = AdsManager> extends Event {
   constructor(
-    private readonly adsManager: Manager,
+    readonly adsManager: Manager,
     /** What came with the request. */
     readonly userRequestContext: unknown,
   ) {
