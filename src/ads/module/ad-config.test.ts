@@ -16,6 +16,7 @@ test.for<[name: string, args: Record<string, unknown>, playerArgs: Record<string
   ['a cap that the server keeps', { midroll_freqcap: '90' }, uncapped, { midrollFreqCap: -1 }],
   ['a cap on a TV', { midroll_freqcap: '90' }, { ...tv, ...uncapped }, { midrollFreqCap: 90 }],
   ['overlays on a TV', { zelt: '1', invideo: '1', mpu: '1' }, tv, { zelt: false, invideo: false, mpu: false }],
+  ['overlays on a phone', { invideo: '1' }, { is_html5_mobile_device: '1' }, { isTorvik: true, invideo: false }],
   ['the thumbnail as text', { show_content_thumbnail: 'false' }, {}, { showContentThumbnail: true }],
   ['the thumbnail as a switch', { show_content_thumbnail: false }, {}, { showContentThumbnail: false }],
 ])('reads %s', ([, args, playerArgs, expected]) => {

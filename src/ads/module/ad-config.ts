@@ -16,9 +16,7 @@ export interface FadeTimes {
 /** What the arguments of one video say about its ads. */
 export class AdConfig {
   /** The service's page for phones. */
-  readonly isTorvik = this.args.is_html5_mobile_device
-    ? this.readFlag('is_html5_mobile_device')
-    : this.config.playerStyle === 'torvik';
+  readonly isTorvik = this.config.isMobile;
   /** The service's page for TVs. */
   readonly isLorvan = this.config.isTvClient();
   /** Such a page has no room beside or above the video. */
@@ -75,7 +73,7 @@ export class AdConfig {
   readonly midrollPrefetchSize = this.readNumber('midroll_prefetch_size');
   readonly adTest = Boolean(this.args.adtest);
   readonly excludedAds = this.readText('excluded_ads');
-  readonly adDevice = this.readNumber('ad_device') || undefined;
+  readonly adDevice = this.args.ad_device ? this.readNumber('ad_device') : undefined;
   readonly shortform = this.readFlag('shortform');
   readonly tagForChildDirected = this.readFlag('tag_for_child_directed');
   readonly showContentThumbnail =

@@ -30,7 +30,7 @@ import { resetPageCompanions } from './page-companions';
 import { AdsController } from './schedule/ads-controller';
 import { VideoAdsContainer } from './video-ads-container';
 
-export const AD_NAMESPACE = 'ad';
+const AD_NAMESPACE = 'ad';
 const ADS_LAYER = 4;
 
 /** The ads hear these from the module. */

@@ -224,7 +224,7 @@ export class AdBreakScheduler extends Disposable {
   }
 }
 
-export function createAdBreaks(module: AdModule): AdBreak[] {
+function createAdBreaks(module: AdModule): AdBreak[] {
   const { adConfig } = module;
   return getAdBreakPositions(adConfig.adSlots, adConfig.independentBreakOffsets).map(
     (position, id) => new AdBreak(module, id, position, getAdLoaderSpecs(adConfig, position.kind)),

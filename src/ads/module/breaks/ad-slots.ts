@@ -20,7 +20,7 @@ function createPosition(offset: number): AdBreakPosition {
 }
 
 /** In the order in which playback comes to them. */
-export function compareAdBreakPositions(a: AdBreakPosition, b: AdBreakPosition): number {
+function compareAdBreakPositions(a: AdBreakPosition, b: AdBreakPosition): number {
   return getSortOffset(a) - getSortOffset(b) || a.kind - b.kind;
 }
 

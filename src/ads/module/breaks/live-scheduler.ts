@@ -71,7 +71,9 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
     const adBreak = this.registerDisposable(new AdBreak(this.module, this.nextLiveBreakId++, position, specs));
     this.requestedRanges.add(range);
     adBreak.subscribe('loadEnded', () => {
-      if (adBreak.state === 'loaded') this.readyBreaks.push(adBreak);
+      if (adBreak.state !== 'loaded') return;
+      this.readyBreaks.push(adBreak);
+      this.loadedBreaks.set(adBreak.id, adBreak);
     });
     adBreak.loadAdBreak();
   }
@@ -82,7 +84,7 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
       return;
     }
     // What shows nothing in the player would only be in the way.
-    while (this.readyBreaks[0]?.isVisible === false) this.readyBreaks.shift()!.dispose();
+    while (this.readyBreaks[0]?.isVisible === false) this.removeAdBreak(this.readyBreaks.shift()!);
     const adBreak = this.readyBreaks.shift();
     if (!adBreak) return;
     if (this.currentBreak) this.removeAdBreak(this.currentBreak);

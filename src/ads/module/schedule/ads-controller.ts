@@ -7,6 +7,7 @@ import { PlayerTypes } from '../../../player/app/player-numbers';
 import type { CueRange } from '../../../player/cues/cue-range';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
 import { type PlayerStateChange, StateFlag } from '../../../player/state/player-state';
+import { AdBreakKind } from '../../ad-break-position';
 import { AdError, type AdErrorEvent } from '../../toolkit/core/ad-errors';
 import type { AdEvent } from '../../toolkit/core/ad-event';
 import type { AdContent } from '../../toolkit/managers/ads-manager';
@@ -257,8 +258,8 @@ export class AdsController extends Disposable {
     if (wasInterrupted) this.returnToContent();
     this.toolkitAd = ad;
     const isOverlay = ad !== undefined && ad !== toolkitAd && !ad.isLinear();
-    if (isOverlay && adsManager) this.showAd(createScheduledAd(module, ad, adsManager));
-    if (wasInterrupted && freqCap) freqCap.lastAdTime = Date.now() / 1000;
+    if (isOverlay && adsManager) this.showOverlay(ad, adsManager);
+    if (wasInterrupted && freqCap && freqCap.capSeconds > 0) freqCap.lastAdTime = Date.now() / 1000;
     if (wasInterrupted || isOverlay) this.breakRanges?.update();
     this.onEndAnswered();
   }
@@ -272,6 +273,14 @@ export class AdsController extends Disposable {
     if (state.hasStateFlag(StateFlag.Ended)) return;
     module.resumeContentSoon();
     this.fades?.onContentResume(this.interruptedAt);
+  }
+
+  private showOverlay(ad: VastAd, adsManager: VmapAdsManager): void {
+    const playerAd = createScheduledAd(this.module, ad, adsManager);
+    const isIndependent = adsManager.getCurrentAdBreak()?.getBreakKind() === AdBreakKind.Independent;
+    // A shelf leaves the slot beside the player free.
+    if (playerAd.adType === AdType.ProductShelf && !isIndependent) this.onCompanionBackfill(ad);
+    this.showAd(playerAd);
   }
 
   private showAd(playerAd: PlayerAd): void {
