@@ -414,6 +414,7 @@ interface PageScheduler {
 function measureWaitForMediaSource(): void {
   const { performance } = window;
   if (performance?.measure && performance.getEntriesByName?.('mark_vta').length) {
+    performance.clearMeasures?.('measure_vta_to_msa');
     performance.measure('measure_vta_to_msa', 'mark_vta');
   }
 }

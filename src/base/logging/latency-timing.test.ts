@@ -58,6 +58,12 @@ test('a new or abandoned action reports the unfinished one', () => {
   expect(report.rt).toContain('aft.NaN');
 });
 
+test('the browser keeps one mark of each name, however many videos play', () => {
+  for (const namespace of ['', '', 'video_to_ad', 'video_to_ad']) recordCsiTick('vta', undefined, namespace);
+  const names = performance.getEntriesByType('mark').map(({ name }) => name);
+  expect(names.filter((name) => name.startsWith('mark_vta'))).toEqual(['mark_vta', 'mark_vta (video_to_ad)']);
+});
+
 test('a video that was ready in a hidden page counts from when the viewer saw it', () => {
   startCsiAction('watch', ['never'], 1000, 'hidden');
   recordCsiTick('pbr', 1100, 'hidden');

@@ -92,6 +92,7 @@ export function abandonCsiAction(reason: string, namespace = ''): void {
 /** Shows the wait for the content in the browser's own timeline. */
 export function measureAboveTheFold(startMark?: string): void {
   try {
+    window.performance?.clearMeasures?.('measure_above_the_fold');
     window.performance?.measure?.('measure_above_the_fold', startMark);
   } catch {
     // A measure from a mark that was never set is no loss.
@@ -102,9 +103,13 @@ export function getVisibilityStateCode(): number {
   return VISIBILITY_STATES.indexOf(getVendorPrefixedProperty<string>('visibilityState', document) ?? '');
 }
 
+/** The browser keeps every mark as long as the page lives: the newest takes the place of that of the video before. */
 function setPerformanceMark(name: string, namespace: string): void {
-  const mark = name.startsWith('mark_') ? name : `mark_${name}`;
-  window.performance?.mark?.(namespace ? `${mark} (${namespace})` : mark);
+  const { performance } = window;
+  const prefixed = name.startsWith('mark_') ? name : `mark_${name}`;
+  const mark = namespace ? `${prefixed} (${namespace})` : prefixed;
+  performance?.clearMarks?.(mark);
+  performance?.mark?.(mark);
 }
 
 function cancelTickExpiration(name: string): void {
