@@ -1,7 +1,16 @@
 import { clamp } from '../../base/values/geometry';
 import { runGuarded } from '../library/shared-reporting';
 import type { ExposureState } from './exposure-states';
-import { areaRatio, emptyRect, intersectRects, makeRect, type Rect, rectArea, shiftRect } from './rectangles';
+import {
+  areaRatio,
+  emptyRect,
+  intersectRects,
+  makeRect,
+  type Rect,
+  rectArea,
+  type Size,
+  shiftRect,
+} from './rectangles';
 import type { MeasurementMethod } from './viewability-state';
 
 /** What an observer tells, be it the browser's or that of the page around an ad. */
@@ -17,13 +26,22 @@ interface ObservingMethod {
   readonly entriesErrorCode: string;
 }
 
+/**
+ * On screens with finer pixels a frame may cut off a part of a pixel from what fills it. So whatever lacks less than a row
+ * and a column shows as a whole.
+ */
+function getWholeShare({ width, height }: Size): number {
+  return Math.max(0.75, 1 - 1 / Math.max(width, 1) - 1 / Math.max(height, 1));
+}
+
 /** Others come with `standalone/`. */
 export const observingMethods: Partial<Record<MeasurementMethod, ObservingMethod>> = {
   nio: {
     startErrorCode: 152,
     entriesErrorCode: 'osd_adblock::nioc',
     start(element, handleEntries) {
-      const observer = new IntersectionObserver(handleEntries, { threshold: [0, 0.3, 0.5, 0.75, 1] });
+      const threshold = [0, 0.3, 0.5, 0.75, getWholeShare(element.getBoundingClientRect()), 1];
+      const observer = new IntersectionObserver(handleEntries, { threshold });
       observer.observe(element);
       return () => observer.disconnect();
     },
@@ -78,7 +96,8 @@ export class ElementObservation {
     if (entries.length === 0) return;
     const latest = entries.reduce((best, entry) => (entry.time > best.time ? entry : best));
     const bounds = toRect(latest.boundingClientRect);
-    const visible = toRect(latest.intersectionRect);
+    const shown = toRect(latest.intersectionRect);
+    const visible = areaRatio(shown, bounds) >= getWholeShare(latest.boundingClientRect) ? bounds : shown;
     const exposure = areaRatio(visible, bounds);
     this.setObservedExposure(exposure, (exposure * rectArea(bounds)) / rectArea(getScreenRect()));
     this.owner.setPosition(bounds);

@@ -51,7 +51,9 @@ export const isHandheldDevice = () => handheldTokens.some(userAgentContains);
 export function getWindowSize(useTop: boolean, own: Window = window, useInnerSize = false): Size {
   try {
     const target = useTop ? own.top! : own;
-    const { clientWidth, clientHeight } = target.document.documentElement;
+    const { body, compatMode, documentElement } = target.document;
+    // Without a doctype the root element is as tall as the page.
+    const { clientWidth, clientHeight } = compatMode === 'CSS1Compat' ? documentElement : body;
     return useInnerSize
       ? { width: Math.round(target.innerWidth), height: Math.round(target.innerHeight) }
       : { width: clientWidth, height: clientHeight };
@@ -87,14 +89,30 @@ export function getDocumentSize(viewport: Size, own: Window = window): Size {
   }
 }
 
-/** What the top window shows now, in coordinates of its page. */
+/**
+ * What the top window shows now, in coordinates of its page. On screens with finer pixels it may stand between two of
+ * the page's: both count, because elements are measured in whole ones.
+ */
 export function getTopViewport({ width, height }: Size): Rect | undefined {
   try {
     const { scrollX, scrollY } = window.top!;
-    return { top: scrollY, right: scrollX + width, bottom: scrollY + height, left: scrollX };
+    return {
+      top: Math.floor(scrollY),
+      right: Math.ceil(scrollX + width),
+      bottom: Math.ceil(scrollY + height),
+      left: Math.floor(scrollX),
+    };
   } catch {
     return undefined;
   }
+}
+
+/** Whether a window around this one belongs to another site, be it the top or one between: then its place is unknown. */
+export function isFramedByOthers(own: Window = window): boolean {
+  for (let current = own; current !== current.parent; current = current.parent) {
+    if (!isWindowAccessible(current.parent)) return true;
+  }
+  return false;
 }
 
 /** "0" for a page of its own, "1" for one in frames of the same site, "2" where another site is the top. */

@@ -121,6 +121,36 @@ test('a hidden page is no view; its time is told', () => {
   expect(impressions.map(([name]) => name)).toEqual(['measurable_impression']);
 });
 
+test('a look that is due when the page gets hidden does not start the next ones', () => {
+  sendEvent('start');
+  play(1);
+  window.dispatchEvent(new Event('scroll'));
+  vi.advanceTimersToNextFrame();
+  setHidden(true);
+  play(3);
+  expect(vi.getTimerCount()).toBe(0);
+  expect(readTimes(sendEvent('midpoint'), 'tos')).toEqual([1, 0, 0, 0, 0]);
+});
+
+test('an ad at the edge of a window that stands between two pixels shows as a whole', () => {
+  element.style.top = `${-window.frameElement!.getBoundingClientRect().top}px`;
+  vi.spyOn(window.top!, 'scrollY', 'get').mockReturnValue(100.33);
+  expect(sendEvent('start').get('c')).toBe('1');
+});
+
+test.each([
+  ['cut off by a part of a pixel', new DOMRect(0, 0, 481.6, 270.4), new DOMRect(0, 0, 480.8, 270.4), [1, 0]],
+  ['cut off by some rows', new DOMRect(0, 0, 480, 270), new DOMRect(0, 0, 480, 266), [0, 1]],
+])('an observed ad, %s', (_, boundingClientRect, intersectionRect, times) => {
+  vi.spyOn(IntersectionObserver.prototype, 'observe').mockReturnValue();
+  handler.measurement.state.isInIframe = true;
+  sendEvent('start');
+  const { observation } = handler.measurement.tracker.allTracked()[0];
+  observation.handleIntersectionEntries([{ boundingClientRect, intersectionRect, time: 1 }]);
+  play(1);
+  expect(readTimes(sendEvent('progress'), 'tos').slice(0, 2)).toEqual(times);
+});
+
 test('ads in one place have numbers of their own', () => {
   sendEvent('start');
   play(2);

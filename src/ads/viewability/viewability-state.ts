@@ -1,5 +1,6 @@
-import { getFrameAddresses, isWindowAccessible } from '../library/page-windows';
+import { getFrameAddresses } from '../library/page-windows';
 import { FlagRegistry } from './flag-registry';
+import { isFramedByOthers } from './page-measures';
 import type { Rect, Size } from './rectangles';
 
 /** How the measurement learns what shows. */
@@ -54,8 +55,8 @@ export const DENSE_TIMER = 79463069;
 
 /** What the measurement knows of the page; all its parts share it. Times are those of its own clock, -1 for none. */
 export class ViewabilityState {
-  /** The page around the frame belongs to another site. */
-  isInIframe = !isWindowAccessible(window.top);
+  /** A page around the frame belongs to another site. */
+  isInIframe = isFramedByOthers();
   readonly domain = getHost(getFrameAddresses().pop());
   method: MeasurementMethod = 'geo';
   readonly flags = new FlagRegistry<StateFlagName>();

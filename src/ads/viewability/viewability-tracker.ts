@@ -104,8 +104,9 @@ export class ViewabilityTracker {
     this.passTimeTotal += duration;
   }
 
-  private measureAll(isHidden = false): void {
-    this.measurement.pass.runMeasurementPass(this.tracked, isHidden);
+  /** A timer or a move may come late, when the page is hidden already. */
+  private measureAll(): void {
+    this.measurement.pass.runMeasurementPass(this.tracked, !this.isPageVisible());
   }
 
   private onResize(): void {
@@ -134,7 +135,7 @@ export class ViewabilityTracker {
       state.hiddenSince = now;
       for (const ad of this.tracked) if (ad.isMeasuring) ad.stats.hiddenSince = now;
     }
-    this.measureAll(!isVisible);
+    this.measureAll();
   }
 }
 
