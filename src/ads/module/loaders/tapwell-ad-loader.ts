@@ -1,5 +1,6 @@
-import { addUrlParams, parseUrlQuery } from '../../../base/net/query-strings';
+import { addUrlParams } from '../../../base/net/query-strings';
 import { getFlagIgnoreCase } from '../../boolean-flags';
+import { readUrlParams } from '../../toolkit/core/url-params';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
 import type { VastAd } from '../../toolkit/model/vast-ad';
 import { MasterOverlayAd } from '../ads/overlay-ads';
@@ -21,7 +22,7 @@ export class TapwellAdLoader extends AdLoader {
       : adBreak.isPostroll()
         ? ['post', 'postroll']
         : [`mid,${adBreak.id}`, 'midroll'];
-    return addUrlParams(tag, { scp: setPosition(parseUrlQuery(tag).scp, position), vpos });
+    return addUrlParams(tag, { scp: setPosition(readUrlParams(tag).scp, position), vpos });
   }
 
   protected override createOverlayAd(adsManager: AdsManager, ad: VastAd): PlayerAd | AdRefusal {

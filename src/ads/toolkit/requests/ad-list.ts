@@ -30,7 +30,7 @@ export class AdList {
   constructor(
     protected readonly answeredAds: readonly VastAd[],
     private readonly request: AdsRequest,
-    private readonly fetcher: AdResponseFetcher,
+    protected readonly fetcher: AdResponseFetcher,
   ) {
     for (const ad of answeredAds) ad.adList = this;
   }

@@ -66,6 +66,11 @@ test.for<[query: string, slot: string, expected: Record<string, string>]>([
     { max_ad_duration: '33000', min_ad_duration: '0', video_product_type: '-1' },
   ],
   ['client=ca-a&adtest=ON&channel=b+a', '0x0', { video_product_type: '5', channel: 'a+b', max_ad_duration: '110000' }],
+  [
+    'description_url=http://a.example/?id=1&slotname=a',
+    '0x0',
+    { description_url: 'http://a.example/?id=1', slotname: 'a' },
+  ],
 ])('the contextual network is asked with %s for %s', async ([query, slot, expected]) => {
   const [nonLinearSlotWidth, nonLinearSlotHeight] = slot.split('x').map(Number);
   const url = await build(`${contextualTag}?${query}`, { nonLinearSlotWidth, nonLinearSlotHeight });

@@ -56,16 +56,20 @@ export interface RequestSurroundings {
 
 /** Gets the answers for one break: that of its ad tag and those of all wrappers on the way, within one time limit. */
 export class AdResponseFetcher {
-  private readonly deadline: number;
+  private deadline = 0;
   /** When the last answer was asked for. */
   private requestTime = Date.now();
   private publisherTagSync: Promise<void> | undefined;
 
   constructor(
-    timeout: number,
+    private readonly timeout: number,
     private readonly surroundings: RequestSurroundings = {},
   ) {
-    this.deadline = performance.now() + timeout;
+    this.restartTimeLimit();
+  }
+
+  restartTimeLimit(): void {
+    this.deadline = performance.now() + this.timeout;
   }
 
   async fetch(request: AdsRequest): Promise<AdList | CuePointSchedule> {

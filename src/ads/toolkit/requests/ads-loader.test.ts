@@ -143,9 +143,10 @@ test('a broken ad costs only itself', async () => {
   expect(pings).toEqual(['w-301']);
 });
 
+const place = (index: number) =>
+  `<Extensions><Extension type="waterfall" fallback_index="${index}"/></Extensions><Creatives>`;
+
 test('a waterfall offers its next ad only after a failed one, also from behind a wrapper', async () => {
-  const place = (index: number) =>
-    `<Extensions><Extension type="waterfall" fallback_index="${index}"/></Extensions><Creatives>`;
   const answer = vast(video('a').replace('<Creatives>', place(0)), video('b').replace('<Creatives>', place(1)));
   const prefetched = `<Extension type="PrefetchedAd"><AdXml>${answer}</AdXml></Extension>`;
   const extensions = `<Extensions>${prefetched}</Extensions><Creatives>`;
@@ -156,6 +157,16 @@ test('a waterfall offers its next ad only after a failed one, also from behind a
   markAdFailed(ads[0]);
   expect(await waterfall.nextAd()).toMatchObject({ id: 'b' });
   expect(findWaterfallWithAdsLeft(ads[0])).toBeUndefined();
+});
+
+test('an ad that fails late is replaced, even by one that must be fetched', async () => {
+  const next = wrapper('w', serve(vast(video('b'))));
+  const adsResponse = vast(video('a').replace('<Creatives>', place(0)), next.replace('<Creatives>', place(1)));
+  const list = (await new AdResponseFetcher(8000).fetch(Object.assign(new AdsRequest(), { adsResponse }))) as AdList;
+  const [failed] = await list.collectAllAds();
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 10_000);
+  markAdFailed(failed);
+  expect((await list.collectAllAds()).map(({ id }) => id)).toEqual(['b']);
 });
 
 test.for<[slot: string, sizes: string[], chosen: string]>([

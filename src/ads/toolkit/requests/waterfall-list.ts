@@ -23,6 +23,12 @@ export class WaterfallAdList extends AdList {
     return super.followWrapper(ad, request);
   }
 
+  /** An ad may fail long after the answer's time limit: those that stand in for it get time of their own. */
+  override collectAllAds(): Promise<VastAd[]> {
+    if (this.failedCount > 0) this.fetcher.restartTimeLimit();
+    return super.collectAllAds();
+  }
+
   /** Ads that weren't tried yet. */
   getAdsLeft(): number {
     const { ads, childList, index } = this;
