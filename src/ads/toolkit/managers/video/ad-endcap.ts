@@ -104,19 +104,20 @@ export class AdEndcap extends Disposable {
   }
 
   private finish(event: 'video_card_endcap_dismiss' | 'video_card_endcap_collapse'): void {
-    const { manager, player } = this.playback;
     this.remove();
-    player.showControls();
-    manager.completeAd(event);
+    this.playback.manager.completeAd(event);
   }
 
+  /** The player, which may show the next video already, gets its controls back in any case. */
   private remove(): void {
     if (!this.display) return;
+    const { adUi, player } = this.playback;
     this.sources.removeAll();
     this.display.dispose();
     this.display = undefined;
     this.slate?.remove();
-    this.playback.adUi?.setEndcapPlayerClasses(false);
+    adUi?.setEndcapPlayerClasses(false);
+    player.showControls();
   }
 
   protected override releaseResources(): void {

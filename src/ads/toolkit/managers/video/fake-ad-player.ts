@@ -21,6 +21,7 @@ export class FakeAdPlayer {
     getPlayerSize: () => ({ width: 640, height: 360 }),
     getVideoData: () => ({ cpn: 'CPN' }),
     showControls: vi.fn(),
+    hideControls: vi.fn(),
     getVolume: () => 100,
     isMuted: () => this.muted,
   };

@@ -64,6 +64,7 @@ export class VideoAdPlayback extends Disposable {
   hasStarted = false;
   private isDurationChecked = false;
   private wasPausedBeforeAdInfo = false;
+  private isPrecapShown = false;
   private readonly dispatchedOnce = new Set<string>();
 
   private readonly monitorHandlers: Readonly<Record<string, () => void>> = {
@@ -194,12 +195,20 @@ export class VideoAdPlayback extends Disposable {
     const flags = getAdsSdkFlags();
     const isForced = flags.isEnabled('use_forced_brand_precap_duration');
     const duration = isForced ? flags.getNumber('forced_brand_precap_duration_ms') : PRECAP_MS;
+    this.isPrecapShown = true;
     player.hideControls();
     adUi?.playBrandPrecap(duration);
     manager.steps.runAfter(duration, () => {
-      player.showControls();
+      if (this.isDisposed()) return;
+      this.endBrandPrecap();
       this.playAfterNotice();
     });
+  }
+
+  private endBrandPrecap(): void {
+    if (!this.isPrecapShown) return;
+    this.isPrecapShown = false;
+    this.player.showControls();
   }
 
   /** Some phones show ads in a player of their own: before it takes the screen, viewers read that an ad follows. */
@@ -299,6 +308,7 @@ export class VideoAdPlayback extends Disposable {
 
   /** The player may belong to another ad by now. */
   protected override releaseResources(): void {
+    this.endBrandPrecap();
     super.releaseResources();
     if (this.player.getVideoUrl() === this.loadedUrl) this.player.unload();
   }

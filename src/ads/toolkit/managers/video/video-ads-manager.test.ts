@@ -231,13 +231,18 @@ class FakeEndcap extends EventDispatcher implements EndcapDisplay {
   getElapsedTime = () => 3;
 }
 
-test('an ad with something after its video is over only then', () => {
+function parseAdWithSlate(): VastAd {
   const [ad] = parseAds(makeAd('a'));
   const markup = '<p><a href="http://advertiser.test/slate">More</a></p>';
   const creative = createResourceCreative('c', { width: 300, height: 250 }, [
     { resourceType: 'Html', content: markup },
   ]);
   ad.endcapCompanion = { creative, alternatives: [], builtByToolkit: false };
+  return ad;
+}
+
+test('an ad with something after its video is over only then', () => {
+  const ad = parseAdWithSlate();
   const endcap = new FakeEndcap();
   const displays = { createEndSlate: () => endcap, createCardEndcap: () => undefined };
   const endcapEvents = [
@@ -257,4 +262,30 @@ test('an ad with something after its video is over only then', () => {
   endcap.dispatchEvent('skip');
   expect(events).toEqual([endcapEvents[0], endcapEvents[1], 'complete', endcapEvents[2]]);
   expect(container.childElementCount).toBe(0);
+});
+
+test('whoever ends an ad before its time finds the controls as they were', () => {
+  const endcap = new FakeEndcap();
+  start(new VideoAdsManager([parseAdWithSlate()], { createEndSlate: () => endcap, createCardEndcap: () => undefined }));
+  player.reach(1, 0);
+  player.reach(0, 20);
+  expect(endcap.start).toHaveBeenCalledOnce();
+  manager.destroy();
+  expect(player.api.showControls).toHaveBeenCalledOnce();
+
+  const precap = [[], [], [], [], [], ['Brand', 'http://ads.test/brand.png', 'Message', undefined, false]];
+  start(createAdsManager(parseAds(makeAd('b'))), [], { adUxConfig: [precap] });
+  expect(player.api.hideControls).toHaveBeenCalledOnce();
+  manager.destroy();
+  expect(player.api.showControls).toHaveBeenCalledTimes(2);
+});
+
+test('an ad that is skipped before it shows leaves its place to the next one', () => {
+  manager = createAdsManager(parseAds(makeAd('a', { skipOffset: '00:00:05' }), makeAd('b')));
+  manager.configure(new AdDisplayContainer(container, null, player.api, () => 'details'));
+  manager.init();
+  manager.start();
+  manager.skip();
+  vi.advanceTimersByTime(1);
+  expect(player.cued.flatMap(({ ad_id }) => ad_id ?? [])).toEqual(['b']);
 });

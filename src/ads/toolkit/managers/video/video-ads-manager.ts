@@ -61,8 +61,15 @@ export class VideoAdsManager extends AdsManager {
     try {
       const ad = this.getCurrentAd();
       const file = this.chooseFile(ad);
-      this.steps.runAsync(() => this.loadAd(ad, file));
+      this.runForAd(ad, () => this.loadAd(ad, file));
     } catch {}
+  }
+
+  /** Unless the ad was skipped by then. */
+  private runForAd(ad: VastAd, step: () => void): void {
+    this.steps.runAsync(() => {
+      if (ad === this.currentAd) step();
+    });
   }
 
   private chooseFile(ad: VastAd): MediaFile {
@@ -85,7 +92,7 @@ export class VideoAdsManager extends AdsManager {
       const ad = this.getCurrentAd();
       const file = this.chooseFile(ad);
       getLatencyLogger().markLatency('am');
-      this.steps.runAsync(() => this.tryToShowAd(ad, file));
+      this.runForAd(ad, () => this.tryToShowAd(ad, file));
     } catch (error) {
       this.failCurrentAd(createAdPlayError(adErrors.mediaFailed, error));
     }
@@ -102,7 +109,7 @@ export class VideoAdsManager extends AdsManager {
   private showAd(ad: VastAd, file: MediaFile): void {
     if (ad.endcapCompanion) sendAdsSdkLogPing(END_SLATE_LOG_ID, { evt: 'filled' }, true);
     if (!this.hasShownAd) this.dispatchAdEvent('contentPauseRequested');
-    if (this.isDisposed()) return;
+    if (ad !== this.currentAd) return;
     this.hasShownAd = true;
     const playback = this.loadAd(ad, file);
     if (playback.isDisposed()) return;
