@@ -36,8 +36,15 @@ test('a device is picked in the platform’s list, and plays here again once it 
   await viewer('cancel()');
   await castButton().click();
   await expect.poll(() => viewer('pickerCount')).toBe(2);
+  // An app that doesn't tell its screen can't be used. The next pick starts afresh.
+  await page.evaluate(`new Promise((resolve) => {
+    zvPubsubPubsubInstance.subscribe('zv-remote-cast2-session-change', resolve);
+    castViewer.screenId = undefined;
+    castViewer.pick('cast');
+  })`);
   expect([await playsHere(), await isCasting()]).toEqual([true, false]);
 
+  await viewer("screenId = 'screen-living-room'");
   await viewer("pick('cast')");
   await expect.poll(() => getTv('living-room')).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
   await expect.poll(isCasting).toBe(true);

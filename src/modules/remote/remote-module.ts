@@ -78,6 +78,8 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     subscribe('zv-remote-connection-change', () => this.onConnectionChange());
     subscribe('zv-remote-receiver-availability-change', () => this.refreshReceivers());
     subscribe('zv-remote-auto-connect', () => {
+      // The device that was picked before may never have connected: this pick has to bring its video, too.
+      if (!this.loaded) this.currentReceiver = this.localReceiver;
       const receiver = this.client.getCurrentReceiver();
       if (receiver) this.selectReceiver(receiver);
     });
