@@ -64,6 +64,8 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
 
   /** -1 before any ad, 1 while one plays, 0 after it. */
   private adState = -1;
+  /** While the host hears of it under the name of the ad player's own event, which the toolkit listens to. */
+  private echoedState: number | undefined;
   private isTimePingSent = false;
 
   constructor(
@@ -266,12 +268,21 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     const { config, csiTimer, startUp } = this.application;
     if (info) this.raiseApiEvent('onAdInfoChange', info);
     if (config.isLiveTvWebClient() || (config.isTvClient() && config.isTrustedEmbedder)) {
-      this.raiseApiEvent('onAdStateChange', state);
+      this.echoedState = state;
+      try {
+        this.raiseApiEvent('onAdStateChange', state);
+      } finally {
+        this.echoedState = undefined;
+      }
     }
     if (state !== 1 || hasTimingTick('vr')) return;
     // To the viewer, playback has started.
     csiTimer.tick('vr');
     startUp.onPlaybackStarted();
+  }
+
+  isAdStateEcho(state: number): boolean {
+    return state === this.echoedState;
   }
 
   getAdState(): number {

@@ -54,7 +54,7 @@ export class AdToolkit extends Disposable {
     this.displayContainer = new AdDisplayContainer(
       adContainer,
       adConfig.useVideoAdUi ? null : adsContainer.getClickTrackingElement(),
-      adApi.getPlayerApiObject(),
+      { ...adApi.getPlayerApiObject(), isAdStateEcho: (state: number) => this.module.isAdStateEcho(state) },
       (isDetailed) => errors.getAdVideoErrorText(isDetailed),
     );
     this.addDisposeCallback(() => this.displayContainer.destroy());

@@ -48,6 +48,11 @@ export interface ServicePlayerApi {
   hideControls(): void;
 }
 
+/** Whoever shows the ads may tell the host of their state under the name of the player's own event. */
+interface AdStateEchoes {
+  isAdStateEcho?(state: number): boolean;
+}
+
 export type ServicePlayerListener = (event: { data: never }) => void;
 
 const AD_PLAYER = 2;
@@ -65,7 +70,7 @@ enum ApiState {
 
 /** Plays ads in the player that shows the video, which hands over to its player for ads. */
 export class ChromelessAdPlayer extends AdVideoPlayer {
-  private readonly api: ServicePlayerApi;
+  private readonly api: ServicePlayerApi & AdStateEchoes;
   private videoUrl = '';
   private options: AdPlaybackOptions | undefined;
   /** Of a file that was fetched ahead. */
@@ -81,7 +86,9 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
 
   /** The video's own states come under another name. */
   private readonly playerListeners: Readonly<Record<string, ServicePlayerListener>> = {
-    onAdStateChange: ({ data }) => this.onStateChange(data),
+    onAdStateChange: ({ data }) => {
+      if (!this.api.isAdStateEcho?.(data)) this.onStateChange(data);
+    },
     onVolumeChange: () => this.raise('volumeChange'),
     onSharePanelOpened: () => this.raise('shareClicked'),
     // The browser lets nothing play by itself: the ad waits for the viewer, not for its file.

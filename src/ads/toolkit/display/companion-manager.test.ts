@@ -10,6 +10,7 @@ import type { CompanionContent, PublisherWindow } from './publisher-tag';
 
 const page = window as Omit<PublisherWindow, 'vexatag'> & { vexatag?: object };
 const CLICK = 'https://ads.example/click';
+const SEEN = 'https://ads.example/seen';
 let manager: CompanionManager;
 let correlator: unknown;
 /** By slot, as the page has got them last. */
@@ -77,6 +78,7 @@ const getFilledSizes = () =>
 
 test('companions wait for the slots of the page, and each fills one that fits', () => {
   manager = new CompanionManager();
+  manager.getCompanionService().impressionUrls = [SEEN];
   const ad = makeAd('none', ['728x90'], ['120x600', 'side']);
   const events = manager.fillCompanionSlots(ad)!;
   const heard: string[] = [];
@@ -107,6 +109,7 @@ test('companions wait for the slots of the page, and each fills one that fits', 
   contents.top.onAdContentSet(slot);
   frame.contentDocument!.body.click();
   expect(pings.filter((url) => url === CLICK)).toHaveLength(2);
+  expect(pings.filter((url) => url === SEEN)).toHaveLength(1);
   slot.remove();
 });
 

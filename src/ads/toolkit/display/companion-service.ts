@@ -43,7 +43,7 @@ export class CompanionServiceEvent extends Event {
 /** Knows the places that the page has for companions, and has the page's own ad library fill them. */
 export class CompanionService extends EventDispatcher {
   initialized = false;
-  /** Of an ad that shows nothing but its companions. */
+  /** Of an ad that shows nothing but its companions: called once these are in their slots. */
   impressionUrls: readonly string[] = [];
   correlatorState: 'not_loaded' | 'not_available' | 'retrieved' = 'not_loaded';
   /** By which the library's requests and the toolkit's belong together. */
@@ -142,6 +142,7 @@ export class CompanionService extends EventDispatcher {
       if (!page?.norbixSetCompanionAdContents) throw new Error('The page takes no companions.');
       page.norbixSetCompanionAdContents(contents);
       sendTrackingPings(this.impressionUrls);
+      this.impressionUrls = [];
     } catch (error) {
       this.dispatchEvent(new CompanionServiceEvent('companion_display_error', error as Error));
     }

@@ -36,10 +36,13 @@ export class AdPreviewPanel extends EventDispatcher {
 
     const thumbnail = this.find('videoAdUiPreSkipThumbnail');
     if (!addContentThumbnail(config, thumbnail)) {
-      setElementShown(this.hasCountdown ? thumbnail : this.button, false);
       if (this.hasCountdown) {
+        setElementShown(thumbnail, false);
         addElementClasses(this.button, ['videoAdUiPreSkipButtonNoThumbnail']);
         addElementClasses(this.text, ['videoAdUiPreSkipTextOnlyCentered']);
+      } else {
+        // Only hidden, it would come when the popup that hides all buttons closes.
+        this.button.remove();
       }
     }
     setElementShown(this.element, false);

@@ -193,3 +193,12 @@ test('an ad that must be seen whole tells when the video begins', () => {
   find('videoAdUiMuteToggleButton').click();
   expect(events).toEqual(['videoMuteClicked', 'videoUnmuteClicked']);
 });
+
+test('without a picture of the video nothing tells that it follows, whatever opens and closes', () => {
+  show({ showPreviewCountdown: true, showContentThumbnail: false });
+  update(0, 15);
+  find('videoAdUiAttributionContainer').click();
+  find('videoAdUiPopupCloseIcon').click();
+  expect(events).toEqual(['why_this_ad_url', 'why_this_ad_got_it']);
+  expect(find('videoAdUiPreSkipContainer').textContent).toBe('');
+});
