@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CastViewer } from '../../../../test/fixtures/cast-sender';
-import { subscribeGlobalTopic, unsubscribeGlobalKeys } from '../../../base/events/global-topics';
+import { clearGlobalTopics, subscribeGlobalTopic, unsubscribeGlobalKeys } from '../../../base/events/global-topics';
 import { parseQueryString } from '../../../base/net/query-strings';
 import { getPageGlobal, setPageGlobal } from '../../../base/page/page-globals';
 import { setStoredValue } from '../../../base/storage/stored-values';
@@ -24,7 +24,6 @@ let facade: CastFacade;
 let client: SecondScreenClient;
 let viewer: CastViewer;
 let platform: CastPlatform;
-let topicKey: number;
 /** Names of the screens on which the picked device plays. */
 let changes: (string | undefined)[];
 
@@ -46,7 +45,7 @@ beforeEach(async () => {
   viewer = getPageGlobal('castViewer')!;
   platform = getPageGlobal('brisa.cast')!;
   changes = [];
-  topicKey = subscribeGlobalTopic('zv-remote-cast2-session-change', (screen) => changes.push(screen?.name));
+  subscribeGlobalTopic('zv-remote-cast2-session-change', (screen) => changes.push(screen?.name));
   facade = new CastFacade();
   client = new SecondScreenClient(facade);
   client.initialize(true);
@@ -60,7 +59,7 @@ afterEach(() => {
   for (const key of Object.keys(sharedState)) {
     if (key !== 'nimbrel') delete sharedState[key as keyof typeof sharedState];
   }
-  unsubscribeGlobalKeys(topicKey);
+  clearGlobalTopics();
   setPageGlobal('brisa', undefined);
   vi.useRealTimers();
   vi.unstubAllGlobals();

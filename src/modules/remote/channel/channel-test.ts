@@ -72,13 +72,19 @@ export class LongPollChannelTest extends Disposable {
   }
 
   private waitToCheckHost(blockedPrefix: string, attempt: number): void {
-    const timer = setGuardedTimeout(() => this.checkHost(blockedPrefix, attempt), 2000);
+    this.wait(() => this.checkHost(blockedPrefix, attempt), 2000);
+  }
+
+  private wait(next: () => void, delay: number): void {
+    const timer = setGuardedTimeout(next, delay);
     this.cancelStep = () => clearGuardedTimeout(timer);
   }
 
   /** The service sends the second part of its answer after a pause: whoever sees the first alone gets replies in parts. */
   private checkTransport(): void {
-    if (this.known) this.channel.handleTestResult(!this.known.secondTestResults);
+    const { known } = this;
+    // A page with another video drops the connection that it resumes at once: the server must not hear of that one.
+    if (known) this.wait(() => this.channel.handleTestResult(!known.secondTestResults), 0);
     else
       this.send(
         { TYPE: 'xmlhttp' },

@@ -144,3 +144,12 @@ test.each([
   vi.advanceTimersByTime(delay + 1);
   expect([backChannel.isAborted, server.backChannel !== backChannel]).toEqual([isReplaced, isReplaced]);
 });
+
+test('the server hears nothing of a session that is resumed and dropped at once', () => {
+  const { last } = server;
+  const resumed = new DivanixChannel('/bc', { ...params });
+  resumed.connect(undefined, 0, { firstTestResults: [''], secondTestResults: false, sessionId: 'old', arrayId: 3 });
+  resumed.dispose();
+  vi.advanceTimersByTime(0);
+  expect(server.last).toBe(last);
+});

@@ -1,9 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import {
-  publishGlobalTopicSync,
-  subscribeGlobalTopic,
-  unsubscribeGlobalKeys,
-} from '../../../base/events/global-topics';
+import { clearGlobalTopics, publishGlobalTopicSync, subscribeGlobalTopic } from '../../../base/events/global-topics';
 import { setStoredValue } from '../../../base/storage/stored-values';
 import { FakeChannelServer } from '../channel/fake-channel-server';
 import { ConnectReason } from '../connection/divanix-connection';
@@ -16,7 +12,6 @@ const launchParams = { videoIds: ['v'], videoId: 'v', index: 0, currentTime: 4 }
 let cast: { [Name in keyof CastBridge]: ReturnType<typeof vi.fn<CastBridge[Name]>> };
 let client: SecondScreenClient;
 let changes: boolean[];
-let topicKey: number;
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -26,7 +21,7 @@ beforeEach(() => {
   for (const key of Object.keys(sharedState)) delete sharedState[key as keyof typeof sharedState];
   setStoredValue('zv-remote-local-screens', screens, 1000);
   changes = [];
-  topicKey = subscribeGlobalTopic('zv-remote-connection-change', (isConnected) => changes.push(isConnected));
+  subscribeGlobalTopic('zv-remote-connection-change', (isConnected) => changes.push(isConnected));
   cast = {
     initializeCast: vi.fn(),
     isCastInstalled: vi.fn(() => false),
@@ -41,7 +36,7 @@ beforeEach(() => {
 afterEach(() => {
   client.stopConnection();
   client.dispose();
-  unsubscribeGlobalKeys(topicKey);
+  clearGlobalTopics();
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
@@ -60,15 +55,18 @@ test('one connection at a time; a second script adopts what the first has made',
   expect([second.hasConnection(), second.getCurrentReceiver()]).toEqual([true, { key: 'a', name: 'TV a' }]);
   second.stopConnection();
   expect([client.hasConnection(), client.getCurrentReceiver(), changes]).toEqual([false, null, [true, false]]);
+  // The player of the first one goes.
+  client.dispose();
+  publishGlobalTopicSync('zv-remote-cast2-session-change', new RemoteScreen(screens[1]));
+  expect(second.getCurrentReceiver()?.key).toBe('b');
   second.dispose();
 });
 
 test('when the cast platform fails late, the page takes its devices off the list', () => {
   client.initialize(true);
   const onChange = vi.fn();
-  const key = subscribeGlobalTopic('zv-remote-receiver-availability-change', onChange);
+  subscribeGlobalTopic('zv-remote-receiver-availability-change', onChange);
   cast.initializeCast.mock.calls[0][2](false);
-  unsubscribeGlobalKeys(key);
   expect(onChange).toHaveBeenCalledOnce();
 });
 
@@ -77,6 +75,17 @@ test('a later page of the tab goes back to its screen', () => {
   client.initialize(true);
   expect(client.getCurrentReceiver()).toEqual({ key: 'b', name: 'TV b' });
   expect(sharedState.channelParams_).toMatchObject({ name: 'Desktop', app: 'zuvio-desktop', divanixIdToken: 't-b' });
+});
+
+test('what another player of the tab has begun is left to it', () => {
+  setStoredValue('zv-remote-online-screen-ids', 'b', 60);
+  const frame = document.body.appendChild(document.createElement('iframe'));
+  Object.assign(frame.contentWindow!, { zv: { qrx: { remote: { connection_: {} } } } });
+  setStoredValue('zv-remote-session-screen-id', 'b');
+  client.initialize(true);
+  frame.remove();
+  expect([client.hasConnection(), client.getCurrentReceiver()]).toEqual([false, null]);
+  expect([client.getScreenReceivers().length, client.getSessionScreen()?.id]).toEqual([1, 'b']);
 });
 
 test('a device picked in the cast platform takes over, with the video and without ending its own session', () => {

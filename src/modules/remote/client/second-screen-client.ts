@@ -1,9 +1,5 @@
 import { Disposable } from '../../../base/events/disposable';
-import {
-  publishGlobalTopicSync,
-  subscribeGlobalTopic,
-  unsubscribeGlobalKeys,
-} from '../../../base/events/global-topics';
+import { publishGlobalTopicSync, subscribeGlobalTopic } from '../../../base/events/global-topics';
 import { getConfigValue, getExperimentFlag } from '../../../base/page/config-registry';
 import {
   getRemoteSessionScreenId,
@@ -20,8 +16,14 @@ import { describeScreen, type RemoteScreen } from '../screens/remote-screen';
 import { exportScreenService, ScreenService } from '../screens/screen-service';
 import { ScreenServiceProxy } from '../screens/screen-service-proxy';
 import { writeDebugLog } from './debug-log';
-import { sharedState } from './shared-state';
-import { getDeviceId, purgeExpiredEntries, refreshRemoteSidCookie, releaseSession } from './stored-session';
+import { isOtherFrameConnected, sharedState } from './shared-state';
+import {
+  getDeviceId,
+  isOwnSession,
+  purgeExpiredEntries,
+  refreshRemoteSidCookie,
+  releaseSession,
+} from './stored-session';
 
 /** What the viewer can choose to play on. */
 export interface Receiver {
@@ -75,11 +77,9 @@ const log = (message: string) => writeDebugLog('remote', message);
 export class SecondScreenClient extends Disposable {
   private api!: PairingServerApi;
   private screenServiceProxy: ScreenServiceProxy | undefined;
-  private readonly topicKeys: number[] = [];
 
   constructor(private readonly cast: CastBridge) {
     super();
-    this.addDisposeCallback(() => unsubscribeGlobalKeys(this.topicKeys));
   }
 
   /** What the page's scripts share is made by the first of them. */
@@ -119,9 +119,9 @@ export class SecondScreenClient extends Disposable {
     this.cast.initializeCast(castsThisTab, service, onCastDone, !!loadCastApiSetupScript, appId, theme, !!disableDial);
   }
 
+  /** For as long as the page lives: the clients of its other players rely on it when this one's player is gone. */
   private subscribeToTopics(): void {
-    const subscribe = (topic: string, callback: (argument: never) => void) =>
-      this.topicKeys.push(subscribeGlobalTopic(topic, callback));
+    const subscribe = (topic: string, callback: (argument: never) => void) => subscribeGlobalTopic(topic, callback);
     subscribe('zv-remote-cast2-availability-change', publishAvailabilityChange);
     subscribe('zv-remote-cast2-receiver-selected', () => {
       this.setConnectData(null);
@@ -240,7 +240,9 @@ export class SecondScreenClient extends Disposable {
 
   resumeConnection(): void {
     const screen = this.getSessionScreen();
-    if (screen) {
+    if (screen && isOtherFrameConnected()) {
+      log('Skipping connecting because another player of the tab is connected.');
+    } else if (screen) {
       log(`Resume connection to: ${describeScreen(screen)}`);
       this.connectToScreen(screen, ConnectReason.Resumed);
     } else {
@@ -273,7 +275,7 @@ export class SecondScreenClient extends Disposable {
   }
 
   getCurrentReceiver(): Receiver | null {
-    const screen = this.getCurrentScreen() ?? this.getSessionScreen();
+    const screen = this.getCurrentScreen() ?? (isOwnSession() ? this.getSessionScreen() : undefined);
     const receiver = this.getScreenReceivers().find(({ key }) => screen?.matches(key));
     if (receiver) return receiver;
     const name = this.cast.isCastInstalled() && this.cast.getCastReceiverName();

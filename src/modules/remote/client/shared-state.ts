@@ -22,3 +22,19 @@ export interface SharedState {
 }
 
 export const sharedState = /* @__PURE__ */ adoptPageGlobal<SharedState>('zv.qrx.remote', () => ({}));
+
+/** Whether a player in another frame of the tab is connected. All of them find its session in their storage. */
+export function isOtherFrameConnected(frame: Window = window.top ?? window): boolean {
+  const children = Array.from({ length: frame.length }, (_, i) => frame[i]);
+  return hasConnection(frame) || children.some((child) => isOtherFrameConnected(child));
+}
+
+function hasConnection(frame: Window): boolean {
+  try {
+    const { zv } = frame as { zv?: { qrx?: { remote?: SharedState } } };
+    return frame !== window && Boolean(zv?.qrx?.remote?.connection_);
+  } catch {
+    // Another site's.
+    return false;
+  }
+}

@@ -22,6 +22,8 @@ export const SESSION_VIDEO_ID = 'zv-remote-session-video-id';
 const COOKIE = 'remote_sid';
 
 let deviceId = '';
+/** Screen of the session that this page has opened. The tab's other frames write to the same storage. */
+let ownScreenId = '';
 
 /** Tells this tab apart from the browser's other tabs that are connected. */
 export function getDeviceId(): string {
@@ -48,6 +50,7 @@ function getConnectedDevices(): string[] {
 
 /** Lets a later page of this tab go on with the session. */
 export function storeSession(session: ChannelSession, screenId: string): void {
+  ownScreenId = screenId;
   setStoredValue(SESSION_CHANNEL, session);
   setStoredValue(SESSION_SCREEN_ID, screenId);
   setStoredValue(CONNECTED_DEVICES, [...new Set([...getConnectedDevices(), getDeviceId()])], ONE_DAY);
@@ -57,12 +60,18 @@ export function storeSession(session: ChannelSession, screenId: string): void {
 /** With `keepsIds` a later page may still come back to the screen. */
 export function releaseSession(keepsIds = false): void {
   if (!keepsIds) {
+    ownScreenId = '';
     removeStoredValue(SESSION_SCREEN_ID);
     removeStoredValue(SESSION_VIDEO_ID);
   }
   refreshRemoteSidCookie();
   const others = getConnectedDevices().filter((id) => id !== getDeviceId());
   setStoredValue(CONNECTED_DEVICES, others, ONE_DAY);
+}
+
+/** Whether the tab's session is this page's, not that of another player beside it. */
+export function isOwnSession(): boolean {
+  return ownScreenId !== '' && getRemoteSessionScreenId() === ownScreenId;
 }
 
 export function getStoredChannelSession(): ChannelSession | null {

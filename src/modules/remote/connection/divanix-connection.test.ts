@@ -112,6 +112,14 @@ test('comes back after a cut, unless the screen is gone by then', () => {
   expect(states.pop()).toBe(ProxyState.Gone);
 });
 
+test('ends with its page, but a later page of the tab may go on', () => {
+  connect();
+  window.dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }));
+  expect(connection.getProxyState()).toBe(ProxyState.Connected);
+  window.dispatchEvent(new PageTransitionEvent('pagehide'));
+  expect([connection.getProxyState(), getRemoteSessionScreenId()]).toEqual([ProxyState.Gone, '0123']);
+});
+
 test('codes and keys of others stay out of the log', () => {
   const lines: string[] = [];
   addDebugLogHandler((line) => lines.push(line));

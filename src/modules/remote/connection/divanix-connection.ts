@@ -72,8 +72,16 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     this.channel.subscribe('handlerMessage', this.onMessage, this);
     this.subscribe('remoteQueueChange', this.storeVideoId, this);
     const onUnload = () => this.disconnect(DisconnectReason.PageUnload);
+    // Phones don't tell the first, nor does a frame that its page removes. A page that is kept may come back.
+    const onHide = ({ persisted }: PageTransitionEvent) => {
+      if (!persisted) onUnload();
+    };
     window.addEventListener('beforeunload', onUnload);
-    this.addDisposeCallback(() => window.removeEventListener('beforeunload', onUnload));
+    window.addEventListener('pagehide', onHide);
+    this.addDisposeCallback(() => {
+      window.removeEventListener('beforeunload', onUnload);
+      window.removeEventListener('pagehide', onHide);
+    });
   }
 
   private makeTimer(callback: () => void, delay: number): OneShotTimer {

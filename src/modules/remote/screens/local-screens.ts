@@ -64,7 +64,8 @@ export class LocalScreenService extends ScreenList {
 
   /** Answers whether storage knew more, fewer or other screens. */
   private load(): boolean {
-    const stored = readScreens(getStoredValue(STORED_SCREENS)).filter(({ uuid }) => !uuid);
+    // One without an id would match none of the list, and join it anew each time.
+    const stored = readScreens(getStoredValue(STORED_SCREENS)).filter(({ id, uuid }) => id && !uuid);
     const hasOtherCount = stored.length !== this.screens.length;
     this.keep((screen) => stored.some(({ id }) => id === screen.id));
     const changes = stored.map((screen) => this.merge(screen));

@@ -47,7 +47,8 @@ const answerStatus = (status: Record<string, string>) =>
   });
 
 test('without a paired screen no request goes out', () => {
-  makeService();
+  // A damaged record is none.
+  makeService('');
   service.start();
   vi.advanceTimersByTime(60_000);
   expect(FakeRequest.sent).toEqual([]);
