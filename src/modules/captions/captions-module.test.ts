@@ -78,9 +78,30 @@ test('later videos follow the viewer, once his choice has worked', () => {
   bringCaptions();
   openVideo();
   expect(getTrack()).toBe('German >> French');
+  openVideo({}, [new CaptionTrack({ languageCode: 'de', languageName: 'German', is_translateable: false })]);
+  expect(getTrack()).toBe('German');
   module.toggleCaptions();
   openVideo();
   expect(getTrack()).toBe('');
+});
+
+test('without a storage the choice lasts as long as the page', () => {
+  const refuse = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('Full', 'QuotaExceededError');
+  });
+  openVideo();
+  module.toggleCaptions();
+  bringCaptions();
+  openVideo();
+  expect(getTrack()).toBe('English');
+  refuse.mockRestore();
+  module.applyOption('track', { languageCode: 'de' });
+  bringCaptions();
+  openVideo();
+  expect(getTrack()).toBe('German');
+  localStorage.clear();
+  openVideo();
+  expect(module.loaded).toBe(false);
 });
 
 test('a hint tells where to change the look, if there is a button for it, and leaves captions their place', () => {
@@ -147,6 +168,23 @@ test('pages name a track by as much as they know of it', () => {
   ]);
   const tracks = module.applyOption('tracklist', { includeAsr: true }) as { displayName: string }[];
   expect(tracks.map(choose)).toEqual(tracks.map(({ displayName }) => displayName));
+});
+
+test('captions that the page has brought come back when the viewer wants them again', () => {
+  const application = openVideo();
+  vi.spyOn(module.config, 'isTrustedEmbedder', 'get').mockReturnValue(true);
+  module.load();
+  const addCues = vi.spyOn(application.cueEvents, 'addCueRangesToPlayer');
+  const getTexts = () => addCues.mock.calls.flatMap(([cues]) => cues.map((cue) => (cue as CaptionTextCue).text));
+  module.applyOption('xmlTrack', { name: 'Ours', xml: '<a><text start="0" dur="9">Hello</text></a>' });
+  expect(getTexts()).toContain('Hello');
+  module.toggleCaptions();
+  addCues.mockClear();
+  module.toggleCaptions();
+  expect(getTexts()).toContain('Hello');
+  expect(FakeRequest.sent).toEqual([]);
+  module.applyOption('track', { languageCode: 'de' });
+  expect(getLastUrl()).toBe('/de?fmt=srv1');
 });
 
 test('another sound brings its own list, and disturbs nothing where that is the same', () => {

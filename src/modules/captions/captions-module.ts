@@ -1,4 +1,4 @@
-import type { AudioTrack, CaptionTrack } from '../../media/language-tracks';
+import { type AudioTrack, CaptionTrack } from '../../media/language-tracks';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { PlayerEvent, PlayerEventMap } from '../../player/app/player-event-map';
 import { PlayerTypes } from '../../player/app/player-numbers';
@@ -21,6 +21,9 @@ import { makeSegmentLabel, SampleAndHint } from './windows/sample-and-hint';
 
 /** Who shows the captions: the module; the module, while the browser's controls offer the tracks; or the media element. */
 type CaptionMode = 'drawn' | 'native list' | 'native tracks';
+
+/** What the page itself has brought for tracks of its own. They outlive the module, which goes while an ad plays. */
+const pageDocuments = /* @__PURE__ */ new WeakMap<CaptionTrack, string>();
 
 /** Brings the captions of one video: chooses the track, fetches it and has it shown in time. */
 export class CaptionsModule extends PlayerModule {
@@ -89,15 +92,16 @@ export class CaptionsModule extends PlayerModule {
     return captionsOnByPolicy(this.config, this.videoData, this.audioTrack);
   }
 
-  /** `document`: what the chosen track says, where the page brings it. */
-  override load(document?: string): void {
+  override load(): void {
     super.load();
     this.audioTrack = this.getCurrentAudioTrack();
-    if (!document && !this.source?.isListed) {
+    const { chosenTrack, source } = this;
+    const isReady = source?.isListed || (source && chosenTrack && pageDocuments.has(chosenTrack));
+    if (!isReady) {
       this.fetchTrackList();
       return;
     }
-    if (this.chosenTrack) this.showTrack(this.chosenTrack, document);
+    if (chosenTrack) this.showTrack(chosenTrack);
     const track = this.getShownTrack();
     if (track) this.raise('captionschanged', trackToApiObject(track));
     else this.raise('onCaptionsTrackListChanged');
@@ -156,11 +160,12 @@ export class CaptionsModule extends PlayerModule {
     if (track !== (this.loaded ? this.chosenTrack : null)) this.selectTrack(track, true);
   }
 
-  private showTrack(track: CaptionTrack, document?: string): void {
+  private showTrack(track: CaptionTrack): void {
+    const document = pageDocuments.get(track);
     if (!this.drawsCaptions) {
       if (this.isNativeApiDisabled) this.offerNativeTracks(track);
       else this.nativeTracks?.setNativeTrackShowing(track, true);
-    } else if (document) {
+    } else if (document !== undefined) {
       this.onCaptionData(document, track);
     } else if (this.api.getPresentingPlayerType() !== PlayerTypes.Remote) {
       this.source?.fetchTrack(track, (content, fetched, segment) => this.onCaptionData(content, fetched, segment));
@@ -202,13 +207,20 @@ export class CaptionsModule extends PlayerModule {
   // Choosing a track
 
   /** Without `isChoice` it stays open whose choice the last one was: the viewer's or the page's, or nobody's. */
-  selectTrack(track: CaptionTrack | null, isChoice?: boolean, document?: string): void {
+  selectTrack(track: CaptionTrack | null, isChoice?: boolean): void {
     if (this.loaded) this.unload();
     if (isChoice !== undefined) this.isChoicePending = isChoice;
     if (isChoice) writeModuleData('module-enabled', track !== null);
     this.chosenTrack = track;
     if (this.forcedCaptionsApply()) this.chosenTrack = this.audioTrack.forcedCaptionTrack;
-    this.load(document);
+    this.load();
+  }
+
+  /** Captions that the page brings itself. */
+  showDocument(languageName: string, document: string): void {
+    const track = new CaptionTrack({ languageName });
+    pageDocuments.set(track, document);
+    this.selectTrack(track, false);
   }
 
   reloadTrack(): void {

@@ -1,4 +1,4 @@
-import { CaptionTrack } from '../../media/language-tracks';
+import type { CaptionTrack } from '../../media/language-tracks';
 import { writeModuleData } from '../../player/modules/captions-policy';
 import type { CaptionsModule } from './captions-module';
 import { nameSettings, readFontSize, readNamedSettings } from './windows/setting-names';
@@ -112,10 +112,9 @@ function applyNamedSettings(module: CaptionsModule, value: Values): void {
   else module.updateDisplaySettings(readNamedSettings(value, module.getDisplaySettings()));
 }
 
-/** Captions that the page brings itself. */
 function showDocument(module: CaptionsModule, value: unknown): void {
   if (!module.source || !module.drawsCaptions || !isRecord(value)) return;
-  module.selectTrack(new CaptionTrack({ languageName: String(value.name) }), false, String(value.xml));
+  module.showDocument(String(value.name), String(value.xml));
 }
 
 /** A track as the page sees it. */

@@ -21,11 +21,10 @@ export class TrackChoice {
     includeAutomatic = false,
   ): CaptionTrack | null {
     if (!source) return null;
-    const { trackList } = source;
-    const candidates = trackList.listTracks(includeAutomatic || this.prefersAutomatic);
+    const candidates = source.trackList.listTracks(includeAutomatic || this.prefersAutomatic);
     return (
       audioTrack.chosenCaptionTrack ??
-      trackList.findTrack(readModuleData('chosen-track')) ??
+      findLastChoice(source) ??
       this.findPreferredLanguage(candidates) ??
       audioTrack.defaultCaptionTrack ??
       candidates.find(({ isDefault }) => isDefault) ??
@@ -50,4 +49,12 @@ export class TrackChoice {
   getListLanguage(): string {
     return this.getPreferredLanguages()[0] ?? this.config.interfaceLanguage;
   }
+}
+
+/** What the viewer chose for an earlier video; the original where nothing is translated, as in live streams. */
+function findLastChoice({ trackList, translationLanguages }: CaptionTrackSource): CaptionTrack | null {
+  const record = readModuleData('chosen-track');
+  const track = trackList.findTrack(record);
+  const isTranslated = track?.isTranslateable !== false || translationLanguages.length > 0;
+  return isTranslated ? track : trackList.findTrack({ ...record, translationLanguage: null });
 }

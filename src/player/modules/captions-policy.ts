@@ -17,8 +17,12 @@ function openStorage(): KeyValueStorage | null {
   return mechanism ? new KeyValueStorage(mechanism) : null;
 }
 
+/** What couldn't be stored lasts as long as the page: captions must be back after an ad. */
+const unstored: Partial<StoredCaptionData> = {};
+
 /** What can't be read is removed. */
 export function readModuleData<K extends keyof StoredCaptionData>(key: K): StoredCaptionData[K] | undefined {
+  if (key in unstored) return unstored[key];
   const storage = openStorage();
   try {
     return storage?.get(key) as StoredCaptionData[K] | undefined;
@@ -29,10 +33,12 @@ export function readModuleData<K extends keyof StoredCaptionData>(key: K): Store
 }
 
 export function writeModuleData<K extends keyof StoredCaptionData>(key: K, value: StoredCaptionData[K]): void {
+  delete unstored[key];
   try {
-    openStorage()?.set(key, value);
+    openStorage()!.set(key, value);
   } catch {
-    // The storage is full: the setting lasts as long as the page.
+    // There is no storage, or it is full.
+    unstored[key] = value;
   }
 }
 

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { box, bytes } from '../../../media/test-bytes';
+import type { CaptionTextCue } from '../windows/caption-cues';
 import { listWindows, TestTrack } from './test-cues';
 
 const vtt = 'WEBVTT\n\n00:01.000 --> 00:02.000\nHello\n';
@@ -99,6 +100,19 @@ describe('formats 1 and 2', () => {
     const [window, text] = track.parse(format1);
     expect(text).toMatchObject({ windowId: window.id, priority: 5 });
     expect(track.parse(format1)).toMatchObject([{ windowId: window.id }]);
+  });
+
+  test.each([
+    ['1', format1, format1],
+    ['2', format2, format2],
+    ['2, named earlier', '<timedtext><window id="w" t="0"/></timedtext>', format2.replace('<text', '<text w="w"')],
+  ])('after a jump in a stream the texts of format %s have their window again', (_name, before, after) => {
+    const track = new TestTrack();
+    track.parse(before);
+    track.parser!.reset();
+    const cues = track.parse(after);
+    const { windowId } = cues[cues.length - 1] as CaptionTextCue;
+    expect(listWindows(cues).map(({ id }) => id)).toContain(windowId);
   });
 
   test.each([

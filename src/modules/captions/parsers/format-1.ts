@@ -10,6 +10,11 @@ export class Format1Parser extends CaptionParser {
     super();
   }
 
+  /** The player has forgotten the window, too. */
+  override reset(): void {
+    this.windowId = '';
+  }
+
   override parse(root: CaptionContent): CaptionCue[] {
     if (!(root instanceof Element)) return [];
     const cues: CaptionCue[] = [];

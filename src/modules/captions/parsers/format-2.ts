@@ -43,6 +43,12 @@ export class Format2Parser extends CaptionParser {
   private defaultWindow: CaptionWindowCue | null = null;
   /** The latest of each name. */
   private readonly windows = new Map<string, CaptionWindowCue>();
+  private hasHandedOutWindows = false;
+
+  /** The player has forgotten the windows, but later texts may still stand in them. */
+  override reset(): void {
+    this.hasHandedOutWindows = false;
+  }
 
   override parse(root: CaptionContent): CaptionCue[] {
     if (!(root instanceof Element)) return [];
@@ -50,8 +56,9 @@ export class Format2Parser extends CaptionParser {
     if (!this.defaultWindow) {
       this.defaultWindow = createWindowCue();
       this.windows.set(this.defaultWindow.id, this.defaultWindow);
-      cues.push(this.defaultWindow);
     }
+    if (!this.hasHandedOutWindows) cues.push(...Array.from(this.windows.values()));
+    this.hasHandedOutWindows = true;
     for (const element of Array.from(root.children)) {
       if (element.tagName === 'window') cues.push(...this.readWindow(element));
       else if (element.tagName === 'text') cues.push(...this.readTexts(element, this.defaultWindow.id));

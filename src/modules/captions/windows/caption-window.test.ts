@@ -149,6 +149,14 @@ test('lines that follow one another in a window take no place before or after th
   }
 });
 
+test('a word of an earlier paragraph, in between, repeats nothing', () => {
+  const at = (start: number, text: string) => new CaptionTextCue(start, 5000, 5, 'w', text, start % 2000 > 0);
+  const [first, second, third, last] = [at(0, 'one'), at(2000, 'two'), at(3000, ' three'), at(4001, ' four')];
+  const window = open({}, PaintOnCaptionWindow, [second, last]);
+  window.layout([first, second, third]);
+  expect(getLines(window)).toEqual(['one', 'two three four']);
+});
+
 test('a new line pushes the oldest one out', () => {
   vi.useFakeTimers();
   const lines = ['one', 'two', 'three'].map((text) => line(text));

@@ -10,9 +10,12 @@ export class PaintOnCaptionWindow extends CaptionWindow {
     super.updateText(segments);
     this.removeHiddenText = this.text.markEnd();
     const last = segments[segments.length - 1];
-    for (const segment of this.cue.segments.slice(this.cue.segments.indexOf(last) + 1)) {
+    for (const segment of this.cue.segments) {
       // Later lines of the same window need no place yet.
-      if (segment.start < last.end) this.text.appendSegment(segment, { ...segment.penStyle, invisible: true });
+      const isSoon = segment.start >= last.start && segment.start < last.end;
+      if (isSoon && !segments.includes(segment)) {
+        this.text.appendSegment(segment, { ...segment.penStyle, invisible: true });
+      }
     }
   }
 }
