@@ -98,9 +98,8 @@ export class PromotionAnnotation extends CustomAnnotation {
       'iv-promo-expand': expandButton,
       'iv-promo-close': closeButton,
     } = content.namedElements;
-    if (picture) this.bindPromotionLink(picture);
-    if (isVote) content.listenOn(button, 'click', this.onVoteClick, this);
-    else for (const target of [text, button]) if (target) this.bindPromotionLink(target);
+    for (const target of isVote ? [picture] : [picture, text, button]) if (target) this.bindPromotionLink(target);
+    if (isVote && button) content.listenOn(button, 'click', this.onVoteClick, this);
     content.listenOn(expandButton, 'click', this.onExpandClick, this);
     content.listenOn(closeButton, 'click', this.foldsOnClose ? this.onCollapseClick : this.onCloseClick, this);
     this.listen('mouseover', this.onMouseOver);

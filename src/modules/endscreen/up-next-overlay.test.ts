@@ -70,6 +70,7 @@ test.each([
   application.dispose();
   create({ fflags: 'autonav_notifications=true' });
   const opened: string[] = [];
+  const close = vi.fn();
   class FakeNotification extends EventTarget {
     static permission = permission;
     static requestPermission = vi.fn();
@@ -77,12 +78,17 @@ test.each([
       super();
       opened.push(body!);
     }
-    close() {}
+    close = close;
   }
   vi.stubGlobal('Notification', FakeNotification);
   vi.spyOn(document, 'hasFocus').mockReturnValue(hasFocus);
   overlay.autoplayNextVideo(true);
   expect(opened).toEqual(Array(count).fill('Next one'));
   expect(nextVideo).toHaveBeenCalledTimes(1);
+  // The next video takes the end screen away, but not the notification.
+  overlay.dispose();
+  expect(close).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(5000);
+  expect(close).toHaveBeenCalledTimes(count);
   vi.unstubAllGlobals();
 });

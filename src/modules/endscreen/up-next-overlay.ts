@@ -14,7 +14,7 @@ import {
   isEndscreenAutoplayActive,
 } from '../../player/modules/player-facade';
 import { UiElement, type UiTemplate } from '../../ui/ui-component';
-import { NextVideoNotification } from './next-video-notification';
+import { notifyOfNextVideo } from './next-video-notification';
 import { getCurrentVideo, type Suggestion, updateSuggestionView } from './suggestion-view';
 
 const PAUSED_CLASS = 'zvp-upnext-autoplay-paused';
@@ -99,7 +99,6 @@ export class UpNextOverlay extends PlayerElement {
   private suggestion: Suggestion | null = null;
   private countdownTimer: OneShotTimer | null = null;
   private startTime = 0;
-  private readonly notification = this.registerDisposable(new NextVideoNotification());
 
   constructor(api: PlayerModuleApi) {
     super(api, makeTemplate());
@@ -207,7 +206,7 @@ export class UpNextOverlay extends PlayerElement {
   autoplayNextVideo(byItself = false): void {
     const config = getPlayerConfig(this.api);
     if (byItself && this.suggestion && config.experiments.isEnabled('autonav_notifications')) {
-      this.notification.open(this.suggestion, config);
+      notifyOfNextVideo(this.suggestion, config);
     }
     this.stopAutoplayCountdown();
     this.api.nextVideo(false, byItself);

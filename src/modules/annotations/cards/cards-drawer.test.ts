@@ -8,14 +8,16 @@ import { CardsDrawer, OPENED_BY_ITSELF } from './cards-drawer';
 import { PollCard } from './info-card';
 
 let application: FakeApplication;
+let api: PlayerModuleApi;
 let drawer: CardsDrawer;
+const raiseTeaserEvent = vi.fn();
 
 beforeEach(() => {
   application = new FakeApplication();
-  const api = new PlayerModuleApi(application);
+  api = new PlayerModuleApi(application);
   drawer = new CardsDrawer({
     api,
-    host: { raiseCardStateChange: vi.fn(), raiseTeaserEvent: vi.fn() },
+    host: { raiseCardStateChange: vi.fn(), raiseTeaserEvent },
     logger: new IvEventLogger(api),
     videoData: new VideoData({ length_seconds: '60' }),
     playerType: 1,
@@ -70,6 +72,21 @@ test('a drawer whose time has come already opens with the cards that follow its 
   drawer.applyDrawerSettings({ ...makeCard('drawer', {}), data: { autoOpenMs: 1000 } });
   drawer.addCard(makeCard('a', { start_ms: 30_000 }));
   await expect.poll(() => drawer.isOpen).toBe(true);
+});
+
+test('controls that come after the cards still get the teaser and the title', () => {
+  vi.spyOn(application.players.mainPlayer.seeking, 'getCurrentTime').mockReturnValue(4);
+  vi.spyOn(api, 'getPlayerState').mockReturnValue(1);
+  drawer.applyDrawerSettings({ ...makeCard('drawer', {}), data: { headerText: 'More' } });
+  drawer.addCard(makeCard('a', { start_ms: 1000, teaser_text: 'Look', teaser_duration_ms: 3000 }));
+  drawer.addCard(makeCard('b', { start_ms: 2000 }));
+  raiseTeaserEvent.mockClear();
+  const button = document.createElement('button');
+  button.className = 'zvp-cards-button';
+  api.getRootNode().appendChild(button);
+  application.events.raiseInternalEvent('controlsready');
+  expect(raiseTeaserEvent.mock.calls).toEqual([[{ teaserText: 'Look', durationMs: 3000 }]]);
+  expect(button.title).toBe('More');
 });
 
 test('a vote is counted, moved and taken back', () => {

@@ -29,7 +29,7 @@ const MINIMUM_SIZE = 173;
 const SMALL_WIDTH = 426;
 const BIG_WIDTH = 1280;
 
-/** A card that starts in this part of the video has its teaser even if it comes late. */
+/** A card that starts in this part of the video has its teaser even if it, or the controls, come late. */
 const LATE_TEASER_MS = 5000;
 /** A teaser's time on the screen beside the one that the card asks for. */
 const TEASER_FADE_MS = 910;
@@ -64,6 +64,7 @@ export class CardsDrawer extends CustomOverlay {
   );
   private readonly cooldownTimer = this.registerDisposable(new OneShotTimer(() => {}));
 
+  private header = '';
   private eventId = '';
   private visualElements: Record<'drawer' | 'closeButton' | 'icon', VisualElement | null> = {
     drawer: null,
@@ -95,6 +96,7 @@ export class CardsDrawer extends CustomOverlay {
     });
     this.listenOn(this.closeButton, 'click', this.onCloseClick);
     this.playerEvents.listen('appresize', (size) => this.onResize(size));
+    this.playerEvents.listen('controlsready', () => this.onControlsReady());
     const keys = [
       subscribeGlobalTopic('iv-teaser-shown', this.onTeaserShown, this),
       subscribeGlobalTopic('iv-teaser-clicked', this.onTeaserClicked, this),
@@ -163,9 +165,19 @@ export class CardsDrawer extends CustomOverlay {
       this.addOverlayCueRange(startMs, AFTER_MEDIA_END, id, () => this.autoOpenAt(entry));
       return;
     }
-    const now = this.api.getCurrentTime() * 1000;
-    if (now < LATE_TEASER_MS && now > startMs) this.showTeaser(entry);
+    this.showLateTeaser(entry);
     this.addOverlayCueRange(startMs, startMs + 1, id, () => this.showTeaser(entry));
+  }
+
+  private showLateTeaser(entry: DrawerEntry): void {
+    const now = this.api.getCurrentTime() * 1000;
+    if (now < LATE_TEASER_MS && now > entry.card.startMs) this.showTeaser(entry);
+  }
+
+  /** On a slow line they come after the cards, and have missed what was meant for them. */
+  private onControlsReady(): void {
+    this.setButtonTitle();
+    for (const entry of this.entries) if (!entry.card.autoOpen) this.showLateTeaser(entry);
   }
 
   removeCard(id: string): void {
@@ -200,9 +212,9 @@ export class CardsDrawer extends CustomOverlay {
   applyDrawerSettings({ data }: Annotation): void {
     // The time may have come already, while the cards are still to follow in the same document.
     this.registerDisposable(new OneShotTimer(() => this.followSettings(data))).start();
-    const header = toText(data.headerText);
-    this.updateValue('header', header);
-    if (header) this.setButtonTitle(header);
+    this.header = toText(data.headerText);
+    this.updateValue('header', this.header);
+    this.setButtonTitle();
     this.eventId = toText(data.eventId) || this.eventId;
     this.visualElements = {
       drawer: toVisualElement(data.trackingParams),
@@ -262,8 +274,8 @@ export class CardsDrawer extends CustomOverlay {
     return this.api.getRootNode().querySelector('.zvp-cards-button');
   }
 
-  private setButtonTitle(title: string): void {
-    this.getCardsButton()?.setAttribute('title', title);
+  private setButtonTitle(title = this.header): void {
+    if (title) this.getCardsButton()?.setAttribute('title', title);
   }
 
   private onCloseClick(): void {
