@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
+import { PlayerTypes } from '../../player/app/player-numbers';
 import { PlayerState, StateFlag } from '../../player/state/player-state';
 import { PaidPromotionOverlay } from './paid-promotion-notice';
 import { SkipIntroButton } from './skip-intro-button';
@@ -70,6 +71,15 @@ test('the intro can be skipped when it begins and whenever the controls are call
   expect(button.isPopupShown()).toBe(true);
   button.element.click();
   expect([seekTo.mock.calls, button.isPopupShown()]).toEqual([[[65]], false]);
+  // An ad takes the offer away, and has no intro at the same time.
+  const { events, players } = application;
+  application.raise('crn_intro');
+  players.setPresentingPlayer(PlayerTypes.Ad);
+  events.raiseInternalEvent('videodatachange', 'dataloaded', players.getVideoData(), PlayerTypes.Ad);
+  expect(button.isPopupShown()).toBe(false);
+  events.raiseInternalEvent('onShowControls');
+  expect(button.isPopupShown()).toBe(false);
+  players.setPresentingPlayer(PlayerTypes.Main);
   getTime.mockReturnValue(70);
   application.events.raiseInternalEvent('onShowControls');
   expect(button.isPopupShown()).toBe(false);

@@ -86,3 +86,17 @@ test('a click right after the pause was meant for the picture', () => {
   getTiles()[0].click();
   expect(openVideo).toHaveBeenCalledWith('a', undefined, null);
 });
+
+test('the next video has its first suggestions in view, wherever the row stood', () => {
+  suggest('id=a&title=One', 'id=b&title=Two');
+  setState(Paused);
+  const row = overlay.element.querySelector<HTMLElement>('.zvp-suggestions')!;
+  row.style.cssText = 'width: 100px; overflow: hidden; white-space: nowrap';
+  for (const tile of getTiles()) tile.style.cssText = 'display: inline-block; width: 100px';
+  row.scrollLeft = 80;
+  expect(row.scrollLeft).toBe(80);
+  setState(Playing);
+  suggest('id=c&title=Three', 'id=d&title=Four');
+  setState(Paused);
+  expect(row.scrollLeft).toBe(0);
+});

@@ -91,6 +91,7 @@ export class PauseOverlay extends SuggestionStrip {
   /** On the player's root, because others make room for the panel. */
   private setExpanded(expanded: boolean): void {
     setElementClass(getPlayerRootElement(this.api).element, 'zvp-expand-pause-overlay', expanded);
+    if (expanded) this.restoreOffset();
   }
 
   private refreshPauseSuggestions(): void {

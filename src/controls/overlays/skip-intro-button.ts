@@ -45,7 +45,9 @@ export class SkipIntroButton extends PopupMenu {
     this.readIntro();
   }
 
+  /** Also when an ad begins or ends: the range is then entered anew. */
   private readIntro(): void {
+    this.withdraw();
     const { introStartMs = Number.NaN, introEndMs = Number.NaN } = this.api.getVideoData(PlayerTypes.Main) ?? {};
     removeCueRangeNamespace(this.api, NAMESPACE, PlayerTypes.Main);
     this.start = introStartMs / 1000;
@@ -53,12 +55,12 @@ export class SkipIntroButton extends PopupMenu {
     if (introStartMs < introEndMs) {
       const range = new CueRange(introStartMs, introEndMs, { namespace: NAMESPACE });
       addPlayerCueRanges(this.api, [range], PlayerTypes.Main);
-    } else {
-      this.withdraw();
     }
   }
 
   private offer(): void {
+    // An ad has times of its own, and nobody can jump in it.
+    if (this.api.getPresentingPlayerType() === PlayerTypes.Ad) return;
     this.showAnchored(null);
     this.hideTimer.start();
   }

@@ -78,6 +78,7 @@ export abstract class SuggestionStrip extends PlayerElement {
       ? getLocalizedMessage('ZVP_MORE_FROM_CHANNEL', { DNI_RELATED_CHANNEL: videoData.author })
       : getLocalizedMessage(titleKey);
     this.update({ title });
+    this.scrollToStart();
     this.fillRelatedSuggestions();
   }
 
@@ -118,11 +119,20 @@ export abstract class SuggestionStrip extends PlayerElement {
     style.setProperty('--zvp-tile-height', `${layout.imageHeight}px`);
     style.setProperty('--zvp-tile-gap', `${layout.gap}px`);
     style.setProperty('--zvp-scroll-button-bottom', `${layout.buttonBottom}px`);
+    this.scrollToStart();
+    this.updateRelatedScrollButtons();
+    this.loadImages();
+  }
+
+  private scrollToStart(): void {
     this.animator.stop();
     this.offset = 0;
     this.scrollTo(0);
-    this.updateRelatedScrollButtons();
-    this.loadImages();
+  }
+
+  /** For a row that appears again: the browser brings back its old place, whatever was asked meanwhile. */
+  protected restoreOffset(): void {
+    if (!this.animator.isMoving()) this.scrollTo(this.offset);
   }
 
   private scrollTo(offset: number): void {
