@@ -25,6 +25,11 @@ export class AdInfoPopup {
 
   openAdInfoPopup(player: Element | null, opener: EventDispatcher): void {
     if (!player) return;
+    // The keyboard reaches the opener meanwhile. Told twice, its owner would take the ad for one that the viewer has paused.
+    if (this.popup) {
+      focusAnswer(this.popup);
+      return;
+    }
     this.player = player;
     this.openerElement = document.activeElement;
     this.events = new EventDispatcher();
@@ -135,11 +140,14 @@ export class AdInfoPopup {
     });
     popup.listenOn(popup.namedElements.videoAdUiPopupFrame, 'submit', (event: Event) => event.preventDefault());
     popup.attachTo(this.player!);
-    // In a small player the popup scrolls: it is read from its top.
-    popup.namedElements.videoAdUiPopupDefaultButton.focus({ preventScroll: true });
+    focusAnswer(popup);
     return popup;
   }
 }
+
+/** In a small player the popup scrolls: it is read from its top. */
+const focusAnswer = ({ namedElements }: UiElement) =>
+  namedElements.videoAdUiPopupDefaultButton.focus({ preventScroll: true });
 
 function describeReasons({
   genericMessageParts,

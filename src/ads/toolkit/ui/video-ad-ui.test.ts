@@ -111,6 +111,8 @@ test('what tells why the ad is shown has the place of the buttons while it is op
   update(1);
   find('videoAdUiAttributionContainer').click();
   expect(find('videoAdUiPreSkipButton').style.display).toBe('none');
+  find('videoAdUiAttributionContainer').focus();
+  find('videoAdUiAttributionContainer').click();
   expect(document.activeElement).toBe(find('videoAdUiWhyThisAdCloseButton'));
   find('videoAdUiPopupCloseIcon').click();
   expect(find('videoAdUiPreSkipButton').style.display).toBe('');
