@@ -54,6 +54,10 @@ test('a refusal by the browser says so, and the button keeps a name', () => {
   application.rootView.element.dispatchEvent(new Event('fullscreenerror'));
   expect(getNotices().map((popup) => popup.textContent)).toEqual(['Full screen is unavailable. Learn More']);
   expect([button.element.title, button.element.getAttribute('aria-label')]).toEqual(['', 'Full screen']);
+  // The next try succeeds.
+  vi.spyOn(document, 'fullscreenElement', 'get').mockReturnValue(application.rootView.element);
+  application.rootView.element.dispatchEvent(new Event('fullscreenchange'));
+  expect(getNotices()).toEqual([]);
 });
 
 test('there is no button where the page forbids fullscreen; where the browser does, a click tells why', () => {

@@ -73,12 +73,10 @@ export class FullscreenButton extends ControlButton {
   }
 
   private onBrowserChange(): void {
-    if (getFullscreenElement() === this.api.getRootNode()) {
-      this.checkTimer.start();
-    } else {
-      this.checkTimer.stop();
-      this.notice?.hide();
-    }
+    // It may stand there since an earlier try.
+    this.notice?.hide();
+    if (getFullscreenElement() === this.api.getRootNode()) this.checkTimer.start();
+    else this.checkTimer.stop();
   }
 
   private checkScreenFill(): void {

@@ -15,7 +15,7 @@ let time: number;
 
 beforeEach(() => {
   setMessages(defaultMessages);
-  application = new FakeApplication({ video_id: 'first', autonav: '0' });
+  application = new FakeApplication({ video_id: 'first', autonav: '0', el: 'embedded', is_embed: '1' });
   host = makeFakeHost(application);
   Object.assign(host, { tooltip: new Tooltip(host) });
   for (const name of ['nextVideo', 'previousVideo', 'seekTo', 'pauseVideo'] as const) {
@@ -85,6 +85,15 @@ test('a click moves on, unless it opens the link beside the page', () => {
   next.element.dispatchEvent(click);
   expect(host.api.nextVideo).toHaveBeenCalledTimes(1);
   expect(host.api.pauseVideo).toHaveBeenCalledTimes(1);
+});
+
+test('after the last video comes the first one, as the button tells', () => {
+  openPlaylist();
+  vi.mocked(host.api.nextVideo).mockRestore();
+  const playlist = application.playlists.playlist!;
+  playlist.setPlaylistIndex(2);
+  next.element.click();
+  expect(playlist.index).toBe(0);
 });
 
 test('the queue of a second screen gives the buttons their names, too', () => {

@@ -161,10 +161,11 @@ export class NextPreviousButton extends ControlButton {
     const { api } = this;
     if (this.hasLink && !handleVideoLinkClick(event, api)) return;
     event.preventDefault();
+    // The list goes round for the viewer, even where it ends by itself.
     if (this.isAtInterstitial()) api.raiseInternalEvent('zvoprerollinternstitialnext');
-    else if (this.isNext) api.nextVideo();
+    else if (this.isNext) api.nextVideo(true);
     else if (this.restarts) api.seekTo(0);
-    else api.previousVideo();
+    else api.previousVideo(true);
   }
 
   /** Without an address the browser doesn't take it for a link. */

@@ -57,8 +57,8 @@ export class MediaSessionBridge extends Disposable {
     const isList = isPlaylistPlayback(this.api);
     if (isList === this.hasListActions) return;
     this.hasListActions = isList;
-    this.setMediaSessionAction('nexttrack', isList ? () => this.api.nextVideo() : null);
-    this.setMediaSessionAction('previoustrack', isList ? () => this.api.previousVideo() : null);
+    this.setMediaSessionAction('nexttrack', isList ? () => this.api.nextVideo(true) : null);
+    this.setMediaSessionAction('previoustrack', isList ? () => this.api.previousVideo(true) : null);
   }
 
   protected override releaseResources(): void {

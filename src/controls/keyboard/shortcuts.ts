@@ -149,7 +149,7 @@ export const pageShortcuts: readonly Shortcut[] = [
     shift: true,
     when: isUiEnabled,
     run({ api, bezel }) {
-      api.previousVideo();
+      api.previousVideo(true);
       bezel.flashBezel(makePrevIcon(), getLocalizedMessage('ZVP_PREVIOUS'));
     },
   },
@@ -158,7 +158,7 @@ export const pageShortcuts: readonly Shortcut[] = [
     shift: true,
     when: isUiEnabled,
     run({ api, bezel }) {
-      api.nextVideo();
+      api.nextVideo(true);
       bezel.flashBezel(makeNextIcon(), getLocalizedMessage('ZVP_NEXT'));
     },
   },
