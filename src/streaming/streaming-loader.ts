@@ -1,6 +1,6 @@
 import { EventPublisher } from '../base/events/event-publisher';
 import { type ErrorDetails, PlaybackError } from '../base/logging/error-with-details';
-import { tickVideoToAd } from '../base/logging/latency-timing';
+import { setPerformanceMeasure, tickVideoToAd } from '../base/logging/latency-timing';
 import { getPageGlobal } from '../base/page/page-globals';
 import { OneShotTimer } from '../base/timing/timers';
 import type { FormatSet } from '../media/format-set';
@@ -220,7 +220,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     if (source.supportsAppendBuffer()) this.bufferEvents.listen(source.audioBuffer, source.videoBuffer);
     this.recordTick('msa');
     tickVideoToAd('msa');
-    measureWaitForMediaSource();
+    setPerformanceMeasure('measure_vta_to_msa', 'mark_vta');
     if (this.firstVideoResponseUrl && this.firstAudioResponseUrl) {
       getPageGlobal<PageScheduler>('zv.scheduler.instance')?.enablePriorityThreshold?.(1);
     }
@@ -408,13 +408,4 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
 
 interface PageScheduler {
   enablePriorityThreshold?(priority: number): void;
-}
-
-/** Shows in the browser's own timeline how long the element's source took to open. */
-function measureWaitForMediaSource(): void {
-  const { performance } = window;
-  if (performance?.measure && performance.getEntriesByName?.('mark_vta').length) {
-    performance.clearMeasures?.('measure_vta_to_msa');
-    performance.measure('measure_vta_to_msa', 'mark_vta');
-  }
 }

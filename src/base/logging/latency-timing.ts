@@ -89,11 +89,16 @@ export function abandonCsiAction(reason: string, namespace = ''): void {
   sendCsiReport(namespace);
 }
 
-/** Shows the wait for the content in the browser's own timeline. */
+/** Shows the wait for the content. */
 export function measureAboveTheFold(startMark?: string): void {
+  setPerformanceMeasure('measure_above_the_fold', startMark);
+}
+
+/** Shows a wait in the browser's own timeline, in place of that for the video before. */
+export function setPerformanceMeasure(name: string, startMark?: string): void {
   try {
-    window.performance?.clearMeasures?.('measure_above_the_fold');
-    window.performance?.measure?.('measure_above_the_fold', startMark);
+    window.performance?.clearMeasures?.(name);
+    window.performance?.measure?.(name, startMark);
   } catch {
     // A measure from a mark that was never set is no loss.
   }

@@ -121,17 +121,18 @@ export class SecondScreenClient extends Disposable {
 
   /** For as long as the page lives: the clients of its other players rely on it when this one's player is gone. */
   private subscribeToTopics(): void {
-    const subscribe = (topic: string, callback: (argument: never) => void) => subscribeGlobalTopic(topic, callback);
-    subscribe('zv-remote-cast2-availability-change', publishAvailabilityChange);
-    subscribe('zv-remote-cast2-receiver-selected', () => {
+    subscribeGlobalTopic('zv-remote-cast2-availability-change', publishAvailabilityChange);
+    subscribeGlobalTopic('zv-remote-cast2-receiver-selected', () => {
       this.setConnectData(null);
       publishGlobalTopicSync('zv-remote-auto-connect', CAST_RECEIVER_KEY);
     });
-    subscribe('zv-remote-cast2-receiver-resumed', () =>
+    subscribeGlobalTopic('zv-remote-cast2-receiver-resumed', () =>
       publishGlobalTopicSync('zv-remote-receiver-resumed', CAST_RECEIVER_KEY),
     );
-    subscribe('zv-remote-cast2-session-change', (screen: RemoteScreen | null) => this.onCastSessionChange(screen));
-    subscribe('zv-remote-connection-change', (isConnected: boolean) => this.onConnectionChange(isConnected));
+    subscribeGlobalTopic('zv-remote-cast2-session-change', (screen: RemoteScreen | null) =>
+      this.onCastSessionChange(screen),
+    );
+    subscribeGlobalTopic('zv-remote-connection-change', (isConnected: boolean) => this.onConnectionChange(isConnected));
   }
 
   private onConnectionChange(isConnected: boolean): void {
