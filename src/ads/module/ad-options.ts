@@ -13,8 +13,8 @@ const adOptions: Readonly<Record<string, (module: AdModule, argument: unknown) =
   addata: ({ adConfig, created }) => (created ? adConfig.describe() : {}),
   adstate: (module) => module.getAdState(),
   midrollfreqcap({ adConfig, controller, scheduler }) {
-    const isKept = controller || scheduler instanceof PreloadingAdBreakScheduler;
-    return isKept ? Math.max(adConfig.midrollFreqCap, 0) : 0;
+    if (controller) return Math.max(adConfig.midrollFreqCap, 0);
+    return scheduler instanceof PreloadingAdBreakScheduler ? scheduler.capSeconds : 0;
   },
   breakscount: ({ controller, scheduler }) =>
     controller ? (controller.adsManager?.getCuePoints().length ?? 0) : (scheduler?.breaks.length ?? 0),

@@ -109,8 +109,6 @@ export abstract class AdLoader extends Disposable {
     this.managerEvents.removeAll();
     this.pendingManager = undefined;
     const ad = adsManager.getCurrentAd();
-    this.adId = ad.id;
-    setPageAdId(ad.id);
     this.module.logger.logAdEvent(AdLogEvent.ManagerLoaded, this.getLogFields());
     const answer = ad.isLinear() ? this.createInstreamAd(adsManager, ad) : this.createOverlayAd(adsManager, ad);
     if (answer instanceof PlayerAd) {
@@ -126,11 +124,19 @@ export abstract class AdLoader extends Disposable {
     return this.isAllowed(ad.getClickThroughUrl()) ? this.makeInstreamAd(adsManager) : 'refused';
   }
 
+  /** The page hears of what is shown, not of what is refused. */
+  protected recordAdId(adsManager: AdsManager): void {
+    this.adId = adsManager.getCurrentAd().id;
+    setPageAdId(this.adId);
+  }
+
   protected makeInstreamAd(adsManager: AdsManager): PlayerAd {
+    this.recordAdId(adsManager);
     return new InstreamVideoAd(this.module, this.adSystem, adsManager, this.position.kind);
   }
 
   protected createOverlayAd(adsManager: AdsManager, _ad: VastAd): PlayerAd | AdRefusal {
+    this.recordAdId(adsManager);
     return new OverlayAd(this.module, this.adSystem, adsManager);
   }
 

@@ -29,6 +29,7 @@ export class RondelAdLoader extends AdLoader {
     }
     if (this.module.adConfig.noOverlays) return 'refused';
     if (!hasFlag('hideMaster')) return super.createOverlayAd(adsManager, ad);
+    this.recordAdId(adsManager);
     adsManager.leaveImpressionToCompanions();
     return new MasterOverlayAd(this.module, adsManager, false, false, this.adSystem);
   }

@@ -16,6 +16,7 @@ export class ShelfAdLoader extends AdLoader {
   }
 
   protected override createOverlayAd(adsManager: AdsManager): PlayerAd {
+    this.recordAdId(adsManager);
     if (!this.adBreak.isIndependent()) this.fillCompanionSlot();
     return new ProductShelfAd(this.module, adsManager);
   }

@@ -3,7 +3,7 @@ import { getFlagIgnoreCase } from '../../boolean-flags';
 import { readUrlParams } from '../../toolkit/core/url-params';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
 import type { VastAd } from '../../toolkit/model/vast-ad';
-import { MasterOverlayAd } from '../ads/overlay-ads';
+import { MasterOverlayAd, OverlayAd } from '../ads/overlay-ads';
 import { AdSystem, type PlayerAd } from '../ads/player-ad';
 import { setPageCompanion } from '../page-companions';
 import { AdLoader, type AdRefusal } from './ad-loader';
@@ -27,6 +27,7 @@ export class TapwellAdLoader extends AdLoader {
 
   protected override createOverlayAd(adsManager: AdsManager, ad: VastAd): PlayerAd | AdRefusal {
     const { module, requestType } = this;
+    this.recordAdId(adsManager);
     const hasFlag = (name: string) => getFlagIgnoreCase(ad.selectedCreative?.adParameters ?? {}, name);
     if (hasFlag('rm')) {
       if (requestType !== AdRequestType.Instream && !module.hasSeveralAdBreaks()) setPageCompanion();
@@ -36,7 +37,7 @@ export class TapwellAdLoader extends AdLoader {
     const blocksAllAds = hasFlag('blockAllAds');
     if (blocksAllAds) adsManager.pingAdUrls();
     if (blocksAllAds || hasFlag('hideMaster')) return new MasterOverlayAd(module, adsManager, blocksAllAds);
-    return module.adConfig.noOverlays ? 'refused' : super.createOverlayAd(adsManager, ad);
+    return module.adConfig.noOverlays ? 'refused' : new OverlayAd(module, this.adSystem, adsManager);
   }
 }
 

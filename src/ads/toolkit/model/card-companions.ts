@@ -58,21 +58,21 @@ export function setSingleCompanion(ad: VastAd, creative: CompanionCreative): voi
   ad.companionEntries = [{ creative, alternatives: [], builtByToolkit: true }];
 }
 
-/** Completes the card of the companion from what is known of the ad's channel. */
-export function fillWebsiteActionsCard(ad: VastAd, channel: ChannelInfo): AdCard | undefined {
+/** Completes the card of the companion from what is known of the ad's channel, if anything is. */
+export function fillWebsiteActionsCard(ad: VastAd, channel?: ChannelInfo): AdCard | undefined {
   const card = findCompanionWebsiteCard(ad.adCards);
   const picture = ad.companionEntries.find(({ creative }) => creative.creativeKind === 'Image')?.creative.resource;
-  if (card) fillWebsiteCard(card, channel, picture || channel.bannerImageUrl);
+  if (card) fillWebsiteCard(card, channel, picture || channel?.bannerImageUrl);
   return card;
 }
 
 /** What the card says itself stays. */
-export function fillWebsiteCard(card: AdCard, channel: ChannelInfo, bannerUrl?: string): void {
+export function fillWebsiteCard(card: AdCard, channel?: ChannelInfo, bannerUrl?: string): void {
   const website = card.getWebsiteCard();
   card.data.website_card = {
     ...website.data,
-    headline: website.getCardHeadline() || channel.authorName,
-    icon: fillImage(website.getCardIcon(), channel.channelIconThumbnailUrl),
+    headline: website.getCardHeadline() || channel?.authorName,
+    icon: fillImage(website.getCardIcon(), channel?.channelIconThumbnailUrl),
     banner_image: fillImage(website.getCardBanner(), bannerUrl),
   };
 }

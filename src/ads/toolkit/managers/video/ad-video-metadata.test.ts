@@ -58,12 +58,21 @@ test('an ad that is a video of the service gets to know its title and channel', 
   expect(ad.channelInfo).toMatchObject({ channelId: 'teahouse', authorName: 'Tea House' });
 });
 
-test('an unlisted video keeps its channel to itself', async () => {
+test('an unlisted video keeps its channel to itself; a card that needs none still stands beside it', async () => {
   answers.videos = { items: [{ ...video, status: { privacyStatus: 'unlisted' } }] };
   const ad = startServiceVideo();
+  vi.spyOn(ad, 'isSkippableInstreamAd').mockReturnValue(true);
+  const image = { image_url: 'https://tea.example/image' };
+  const website = { headline: 'Tea', icon: image, banner_image: image };
+  const placement = { show_in_companion: true };
+  ad.adCards = [
+    new AdCard({ type: CardTypeCode.TYPE_PRODUCT }),
+    new AdCard({ type: CardTypeCode.TYPE_WEBSITE, placement, website_card: website }),
+  ];
   await new Promise((resolve) => manager.listen('zuvioChannelMetadata', resolve));
   expect(ad.channelInfo).toBeUndefined();
   expect(asked).toEqual(['videos']);
+  await expect.poll(() => ad.companionEntries.length).toBe(1);
 });
 
 test('a website card takes from the channel what it lacks, as text', () => {

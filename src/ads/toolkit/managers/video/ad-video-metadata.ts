@@ -135,10 +135,10 @@ export class AdVideoLookup extends Disposable {
 
   private addWebsiteActionCompanions(video: AdVideoMetadata, channel: ChannelInfo | undefined): void {
     const { ad, adUi } = this.playback;
-    if (!channel) return;
     const isHeldBack = getAdsSdkFlags().isEnabled('website_actions_holdback');
     const takesWebsiteCards = !isHeldBack && ad.isSkippableInstreamAd();
     if (takesWebsiteCards && adsSdkSettings.servicePlayerMode) this.addWebsiteActionsCompanion(channel);
+    if (!channel) return;
     const hasCompanion = ad.companionEntries.length > 0 || ad.playerRenderer;
     if (adUi && adsSdkSettings.servicePlayerMode && video.isListed && channel.channelId && !hasCompanion) {
       this.registerDisposable(new VideoWallCompanion(this.playback, channel.channelId));
@@ -146,7 +146,8 @@ export class AdVideoLookup extends Disposable {
     if (takesWebsiteCards && !qualifiesForVideoCardEndcap(ad)) fillEndcapWebsiteCard(ad, channel);
   }
 
-  private addWebsiteActionsCompanion(channel: ChannelInfo): void {
+  /** A card that is complete needs no channel. */
+  private addWebsiteActionsCompanion(channel: ChannelInfo | undefined): void {
     const { ad, manager } = this.playback;
     if (ad.companionEntries[0]?.builtByToolkit) return;
     const card = fillWebsiteActionsCard(ad, channel);
