@@ -86,18 +86,21 @@ const isLiveTextInTime = `(() => {
   return text.trim() === 'Second ' + second;
 })()`;
 
-test('live captions go on after a seek back, even if a piece of them is lost', async () => {
+test('live captions go on after a seek back, and after a piece of them that is lost', async () => {
   await play('zvLiveDvr');
   await getButton().click();
   await page.waitForFunction(isLiveTextInTime);
-  pages.service.misbehave({ kind: 'media', itag: '386', status: 404, count: 3 });
   await command(`seekTo(${(await command<number>('getCurrentTime()')) - 60}, true)`);
   await page.waitForFunction(isLiveTextInTime);
-  const numbers = pages.service
-    .getRequests('media')
-    .filter(({ url, status }) => url.searchParams.get('itag') === '386' && status === 404)
-    .map(({ url }) => url.searchParams.get('sq'));
-  expect([numbers.length, new Set(numbers).size]).toEqual([3, 1]);
+
+  const getPieces = () =>
+    pages.service.getRequests('media').filter(({ url }) => url.searchParams.get('itag') === '386');
+  const before = getPieces().length;
+  pages.service.misbehave({ kind: 'media', itag: '386', status: 404, count: 3 });
+  await expect.poll(() => getPieces()[before + 3]?.status).toBe(200);
+  const pieces = getPieces().slice(before, before + 4);
+  const lost = Number(pieces[0]!.url.searchParams.get('sq'));
+  expect(pieces.map(({ url }) => Number(url.searchParams.get('sq')))).toEqual([lost, lost, lost, lost + 1]);
 });
 
 test("the browser's own controls list the tracks and show them", async () => {
