@@ -109,6 +109,8 @@ test('players that come and go leave nothing behind', async () => {
     const { objectId } = found.objects;
     const functionDeclaration = 'function () { return this.length; }';
     const { result } = await client.send('Runtime.callFunctionOn', { objectId, functionDeclaration });
+    // The list of what was found would keep all of it alive.
+    await client.send('Runtime.releaseObject', { objectId: objectId! });
     return result.value;
   };
   const playAndLeave = (players: number) =>
