@@ -10,6 +10,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['src/**/*.test.ts'],
+          setupFiles: ['test/unit-setup.ts'],
           browser: {
             enabled: true,
             headless: true,
