@@ -133,3 +133,44 @@ test('what the page loads, stops or lists happens on the TV, and a refused video
   await page.evaluate('player.playVideo()');
   await expect.poll(playsHere).toBe(true);
 });
+
+test('until a TV has answered, the video plays here', async () => {
+  const { name } = pages.service.screens.getTv('living-room')!;
+  pages.service.misbehave({ kind: 'channel', noAnswer: true });
+  await playOn(name);
+  const time = await getTime();
+  await expect.poll(getTime).toBeGreaterThan(time + 1);
+  expect([await playsHere(), await getOverlay()]).toEqual([true, '']);
+
+  pages.service.behave();
+  await playOn('This computer');
+  await playOn(name);
+  await expect.poll(getOverlay).toBe(`Playing on ${name}`);
+  await page.goto(`${pages.service.origin}/tv/bedroom`);
+  await pressOnTv('power=off');
+  await page.goBack();
+  await expect.poll(playsHere).toBe(true);
+  expect(await getOverlay()).toBe('');
+});
+
+test('players in one tab have a TV each, and find it again after a reload', async () => {
+  const videos = { 'living-room': 'zvSampleAll', bedroom: 'zvTwoTracks' };
+  const { origin } = pages.service;
+  const frames = Object.values(videos).map((id) => `<iframe src="${origin}/embed/${id}?autoplay=1"></iframe>`);
+  pages.host.pages.set('/players', `<style>iframe { width: 600px; height: 170px }</style>${frames.join('')}`);
+  await page.goto(`${pages.host.origin}/players`);
+  const expectBoth = async () => {
+    for (const [key, videoId] of Object.entries(videos)) {
+      await expect.poll(() => getTv(key)).toMatchObject({ state: 'Playing', videoId, remotes: ['Desktop'] });
+    }
+  };
+  for (const [i, key] of Object.keys(videos).entries()) {
+    frame = page.frameLocator('iframe').nth(i);
+    await playOn(pages.service.screens.getTv(key)!.name);
+    await expect.poll(getOverlay).toContain('Playing on');
+  }
+  await expectBoth();
+  await page.reload();
+  for (const i of [0, 1]) await page.frameLocator('iframe').nth(i).getByText('Playing on').waitFor();
+  await expectBoth();
+});

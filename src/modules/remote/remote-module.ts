@@ -1,5 +1,4 @@
 import { publishGlobalTopicSync, subscribeGlobalTopic, unsubscribeGlobalKeys } from '../../base/events/global-topics';
-import { getStoredValue } from '../../base/storage/stored-values';
 import { makeClientNonce } from '../../base/values/nonces';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { ProgressState } from '../../player/api/progress-state';
@@ -19,11 +18,10 @@ import { VideoData } from '../../videodata/video-data';
 import { CastFacade } from './cast/cast-facade';
 import { writeDebugLog } from './client/debug-log';
 import { CAST_RECEIVER_KEY, type Receiver, SecondScreenClient } from './client/second-screen-client';
-import { SESSION_VIDEO_ID } from './client/stored-session';
 import { ConnectReason, DisconnectReason, type DivanixConnection, ProxyState } from './connection/divanix-connection';
-import { RemotePlayerContext, RemotePlayerState } from './connection/remote-player-context';
+import { RemotePlayerState } from './connection/remote-player-context';
 import { RemotePlayerProxy } from './connection/remote-player-proxy';
-import { makeLaunchParams } from './launch-params';
+import { type LaunchParams, makeLaunchParams } from './launch-params';
 import { PlayOnMenuItem } from './play-on-menu-item';
 import { RemotePlayerController, type RemotePresentation } from './remote-player-controller';
 import { RemoteStatusOverlay } from './status-overlay';
@@ -43,18 +41,18 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   private readonly cast = new CastFacade();
   private readonly client = this.registerDisposable(new SecondScreenClient(this.cast));
   private readonly topicKeys: number[] = [];
+  /** Of the connection to the chosen screen, which may not have answered yet. */
   private proxy: RemotePlayerProxy | null = null;
   /** Exactly while the module is loaded. */
   private controller: RemotePlayerController | null = null;
-  /** The connection ends with the page: nothing has to go on here. */
-  private isPageUnloading = false;
-  /** The next screen takes over at once: nothing happens here in between. */
-  private isSwitching = false;
   private menuItem: PlayOnMenuItem | null = null;
 
   constructor(api: PlayerModuleApi) {
     super(api);
-    this.addDisposeCallback(() => unsubscribeGlobalKeys(this.topicKeys));
+    this.addDisposeCallback(() => {
+      unsubscribeGlobalKeys(this.topicKeys);
+      this.proxy?.dispose();
+    });
     if (getPlayerConfig(api).isLiveTvWebClient()) return;
     const overlay = this.registerDisposable(new RemoteStatusOverlay(api));
     getPlayerRootElement(api).insertIntoPlayerLayer(overlay.element, OVERLAY_LAYER);
@@ -69,25 +67,23 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   }
 
   create(): void {
-    this.client.initialize(getPlayerConfig(this.api).isEmbeddedPage());
+    const { api, client } = this;
+    client.initialize(getPlayerConfig(api).isEmbeddedPage(), this.describeVideo());
     const subscribe = (topic: string, callback: (argument: never) => void) =>
       this.topicKeys.push(subscribeGlobalTopic(topic, callback));
     subscribe('zv-remote-before-disconnect', (reason: DisconnectReason) => {
-      this.isPageUnloading = reason === DisconnectReason.PageUnload;
+      // The page ends: its video has nowhere to go on.
+      if (reason === DisconnectReason.PageUnload) this.leaveScreen();
     });
     subscribe('zv-remote-connection-change', () => this.onConnectionChange());
     subscribe('zv-remote-receiver-availability-change', () => this.refreshReceivers());
-    subscribe('zv-remote-auto-connect', () => {
-      // The device that was picked before may never have connected: this pick has to bring its video, too.
-      if (!this.loaded) this.currentReceiver = this.localReceiver;
-      const receiver = this.client.getCurrentReceiver();
-      if (receiver) this.selectReceiver(receiver);
-    });
+    subscribe('zv-remote-auto-connect', () => this.goOnWithClient());
     subscribe('zv-remote-receiver-resumed', () => {
-      this.currentReceiver = this.client.getCurrentReceiver() ?? this.localReceiver;
+      this.currentReceiver = client.getCurrentReceiver() ?? this.localReceiver;
     });
+    this.goOnWithClient();
     this.refreshReceivers();
-    this.releaseHoldOnceSettled();
+    if (!this.isAwaitingScreen()) this.releaseHold();
   }
 
   override shouldUnloadOnVideoChange(): boolean {
@@ -98,11 +94,9 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     return this.api.application.players.getMainVideoData();
   }
 
-  /** The video waits until it is clear whether the screen of the last page still plays. */
-  private releaseHoldOnceSettled(): void {
-    const release = () => releasePlaybackHold(this.api, 'remote', PlayerTypes.Main);
-    if (this.proxy?.state === ProxyState.Connecting) this.proxy.subscribe('proxyStateChange', release);
-    else release();
+  /** The video of a page that comes back to its screen waits until it is known whether that screen still plays. */
+  private releaseHold(): void {
+    releasePlaybackHold(this.api, 'remote', PlayerTypes.Main);
   }
 
   // Choosing a screen
@@ -110,50 +104,48 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   private refreshReceivers(): void {
     const { client } = this;
     this.receivers = [this.localReceiver, ...client.getReceivers()];
-    const target = client.getCurrentReceiver() ?? this.localReceiver;
     // A device of the cast platform turns out to be one of the screens once it is connected.
-    if (this.loaded && target.key === client.getCurrentScreen()?.id) this.currentReceiver = target;
-    // What the screen has played since the last page goes on.
-    else this.selectReceiver(target, getStoredValue(SESSION_VIDEO_ID) === this.mainVideo.videoId);
+    if (this.loaded) this.currentReceiver = client.getCurrentReceiver() ?? this.currentReceiver;
     this.api.application.events.raiseApiEvent('onQrxReceiversChange');
   }
 
-  private selectReceiver(receiver: Receiver, keepsVideo = false): void {
-    const { api, cast, client } = this;
-    if (receiver.key === this.currentReceiver.key) return;
-    if (receiver.key === this.localReceiver.key) {
-      client.stopConnection();
-      return;
-    }
-    const hasVideo = !keepsVideo && (api.getPlaylistId() || this.mainVideo.videoId);
-    const params = hasVideo ? makeLaunchParams(api, api.getCurrentTime(PlayerTypes.Main)) : null;
-    this.currentReceiver = receiver;
+  /** An earlier page of the tab has chosen the screen, or the viewer has in the cast platform's list. */
+  private goOnWithClient(): void {
+    const receiver = this.client.getCurrentReceiver();
+    if (receiver) this.playOn(receiver);
+  }
+
+  private chooseReceiver(receiver: Receiver): void {
+    if (receiver.key === CAST_RECEIVER_KEY) this.cast.requestCastSelector();
+    else if (receiver.key === this.localReceiver.key) this.client.stopConnection();
+    else if (receiver.key !== this.currentReceiver.key) this.playOn(receiver);
+  }
+
+  private playOn(receiver: Receiver): void {
+    const { cast, client } = this;
+    const video = this.describeVideo();
     writeDebugLog('remote', `Connecting to: ${JSON.stringify(receiver)}`);
     if (receiver.key === CAST_RECEIVER_KEY) {
-      client.setConnectData(params);
-      cast.setLaunchParams(params);
-    } else if (!params && client.hasConnection() && client.getCurrentScreen()?.id === receiver.key) {
-      if (keepsVideo) this.expectMainVideo();
+      this.currentReceiver = receiver;
+      client.setConnectData(video);
+      cast.setLaunchParams(video);
+    } else if (client.isConnectedFor(receiver.key, video?.videoId)) {
+      this.currentReceiver = receiver;
       publishGlobalTopicSync('zv-remote-connection-change', true);
     } else {
-      const screen = client.findScreen(receiver.key);
-      this.isSwitching = Boolean(screen);
       client.stopConnection();
-      this.isSwitching = false;
-      // The end of the last connection has reset it.
       this.currentReceiver = receiver;
-      client.setConnectData(params);
+      client.setConnectData(video);
+      const screen = client.findScreen(receiver.key);
       if (screen) client.connectToScreen(screen, ConnectReason.ChosenByUser);
     }
   }
 
-  /** Until the screen has told what it plays, a "play" of the page would start the video anew there. */
-  private expectMainVideo(): void {
-    const connection = this.client.getConnection();
-    const context = new RemotePlayerContext(connection?.getPlayerContextData());
-    if (context.values.videoId) return;
-    context.setVideo(this.mainVideo.videoId ?? '');
-    connection?.setPlayerContextData(context.serialize());
+  /** For a screen that goes on with it from here. */
+  private describeVideo(): LaunchParams | null {
+    const { api } = this;
+    const hasVideo = api.getPlaylistId() || this.mainVideo.videoId;
+    return hasVideo ? makeLaunchParams(api, api.getCurrentTime(PlayerTypes.Main)) : null;
   }
 
   // The connection
@@ -161,32 +153,53 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   private onConnectionChange(): void {
     const { client } = this;
     const connection = client.getConnection();
-    if (connection && client.hasConnection()) this.followConnection(connection);
-    else this.comeBack();
+    if (!connection || !client.hasConnection()) this.comeBack();
+    // Otherwise another script of the page has made it for itself.
+    else if (this.currentReceiver !== this.localReceiver) this.awaitScreen(connection);
+    this.refreshReceivers();
     this.api.application.events.raiseInternalEvent('videodatachange', 'newdata', this.mainVideo, PlayerTypes.Remote);
   }
 
-  private followConnection(connection: DivanixConnection): void {
-    const receiver = this.currentReceiver;
+  /** The video stays here until the screen has answered. */
+  private awaitScreen(connection: DivanixConnection): void {
     if (this.loaded) this.unload();
     this.proxy?.dispose();
     this.proxy = new RemotePlayerProxy(connection, true, this.cast.getCastSession());
-    if (receiver === this.localReceiver) return;
-    this.currentReceiver = receiver;
-    this.load();
+    const { videoId } = this.mainVideo;
+    this.proxy.subscribe('proxyStateChange', () => this.followScreen(videoId));
+    this.followScreen(videoId);
   }
 
+  private isAwaitingScreen(): boolean {
+    return this.proxy?.state === ProxyState.Connecting;
+  }
+
+  /** `askedVideoId`: what the screen was asked for. The viewer may have gone on to another video since. */
+  private followScreen(askedVideoId: string | undefined): void {
+    if (this.isAwaitingScreen()) return;
+    if (!this.loaded) {
+      this.load();
+      if (askedVideoId && askedVideoId !== this.mainVideo.videoId) this.controller?.startMainVideo();
+    }
+    this.releaseHold();
+  }
+
+  /** The screen is gone: its video goes on here. */
   private comeBack(): void {
-    const { api, presentingState } = this;
-    const time = this.isSwitching || this.isPageUnloading ? null : this.getReturnTime();
+    const time = this.loaded ? this.getReturnTime() : null;
+    this.leaveScreen();
+    if (time !== null) this.cueVideo(time);
+  }
+
+  private leaveScreen(): void {
+    const { api, loaded, presentingState } = this;
+    this.currentReceiver = this.localReceiver;
+    if (loaded) this.unload();
     this.proxy?.dispose();
     this.proxy = null;
-    if (!this.loaded) return;
-    this.unload();
-    if (this.isSwitching) return;
+    if (!loaded) return;
     const change = new PlayerStateChange(getPresentingPlayerState(api), presentingState);
     api.application.events.raiseInternalEvent('presentingplayerstatechange', change);
-    if (time !== null) this.cueVideo(time);
   }
 
   /** Seconds at which the page's video goes on here; null when the screen has moved on to another one. */
@@ -209,7 +222,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
 
   override load(): void {
     const { api, proxy } = this;
-    if (!proxy) return;
+    if (proxy?.state !== ProxyState.Connected) return;
     api.cancelPlayback();
     super.load();
     this.presentingState = new PlayerState();
@@ -226,11 +239,8 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   override unload(): void {
     const { events, states } = this.api.application;
     events.raiseInternalEvent('qrxautoplaycanceled');
-    this.currentReceiver = this.localReceiver;
     this.controller?.dispose();
     this.controller = null;
-    this.proxy?.dispose();
-    this.proxy = null;
     super.unload();
     states.setAppState(AppStates.Ready);
   }
@@ -304,10 +314,5 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
       }
     }
     return undefined;
-  }
-
-  private chooseReceiver(receiver: Receiver): void {
-    if (receiver.key === CAST_RECEIVER_KEY) this.cast.requestCastSelector();
-    else this.selectReceiver(receiver);
   }
 }

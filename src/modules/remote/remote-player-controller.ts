@@ -155,7 +155,7 @@ export class RemotePlayerController extends Disposable {
   }
 
   /** It may be the one that the screen plays already, from another place. */
-  private startMainVideo(): void {
+  startMainVideo(): void {
     if (this.proxy.state !== ProxyState.Reconnecting) this.sendVideoToReceiver(this.getMainVideo()?.startSeconds ?? 0);
   }
 

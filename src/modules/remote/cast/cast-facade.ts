@@ -10,6 +10,7 @@ import { castAppId } from '../../../base/page/service-settings';
 import { getStoredValue, removeStoredValue, setStoredValue } from '../../../base/storage/stored-values';
 import { writeDebugLog } from '../client/debug-log';
 import type { CastBridge } from '../client/second-screen-client';
+import { CAST_RECEIVER, getSessionValue, removeSessionValues, setSessionValue } from '../client/session-slot';
 import type { LaunchParams } from '../launch-params';
 import type { ScreenService } from '../screens/screen-service';
 import { CastController } from './cast-controller';
@@ -29,7 +30,6 @@ const state = /* @__PURE__ */ adoptPageGlobal<CastState>('zv.qrx.remote.nimbrel'
 // For later pages of the tab, too: they offer the platform's devices before its library has come.
 const INSTALLED = 'zv-remote-cast-installed';
 const AVAILABLE = 'zv-remote-cast-available';
-const RECEIVER = 'zv-remote-cast-receiver';
 
 const API_READY = 'zv-remote-cast2-api-ready';
 
@@ -113,11 +113,11 @@ export class CastFacade implements CastBridge {
   }
 
   getCastReceiverName(): string | undefined {
-    return getStoredValue<{ friendlyName?: string }>(RECEIVER)?.friendlyName;
+    return getSessionValue<{ friendlyName?: string }>(CAST_RECEIVER)?.friendlyName;
   }
 
   clearCurrentReceiver(): void {
-    removeStoredValue(RECEIVER);
+    removeSessionValues(CAST_RECEIVER);
   }
 
   /** Opens the platform's list of devices. */
@@ -182,12 +182,12 @@ function relayEvents(controller: CastController): void {
     publishGlobalTopicSync('zv-remote-cast2-availability-change', isAvailable);
   });
   controller.subscribe('zv-remote-cast2-receiver-selected', (receiver) => {
-    setStoredValue(RECEIVER, receiver);
+    setSessionValue(CAST_RECEIVER, receiver);
     publishGlobalTopicSync('zv-remote-cast2-receiver-selected', receiver);
   });
-  controller.subscribe('zv-remote-cast2-receiver-resumed', (receiver) => setStoredValue(RECEIVER, receiver));
+  controller.subscribe('zv-remote-cast2-receiver-resumed', (receiver) => setSessionValue(CAST_RECEIVER, receiver));
   controller.subscribe('zv-remote-cast2-session-change', (screen) => {
-    if (!screen) removeStoredValue(RECEIVER);
+    if (!screen) removeSessionValues(CAST_RECEIVER);
     publishGlobalTopicSync('zv-remote-cast2-session-change', screen);
   });
 }

@@ -37,7 +37,7 @@ export class LongPollChannelTest extends Disposable {
 
   start(): void {
     if (this.known) this.checkHost(this.known.firstTestResults[1]);
-    else this.send({ MODE: 'init' }, { onEnd: (failure, text) => this.readPrefixes(text, failure) });
+    else this.send({ MODE: 'init' }, { onEnd: (failure, text) => this.checkPrefixes(failure, text) });
   }
 
   private send(params: Record<string, string>, events: RequestEvents): void {
@@ -45,12 +45,10 @@ export class LongPollChannelTest extends Disposable {
     this.cancelStep = () => request.cancel();
   }
 
-  private readPrefixes(text: string, failure?: RequestFailure): void {
-    try {
-      this.checkHost(JSON.parse(text)[1]);
-    } catch {
-      this.fail(ChannelError.RequestFailed, failure);
-    }
+  private checkPrefixes(failure: RequestFailure | undefined, text: string): void {
+    const prefixes = failure ? null : parseList(text);
+    if (prefixes) this.checkHost(prefixes[1]);
+    else this.fail(ChannelError.RequestFailed, failure);
   }
 
   private fail(code: ChannelError, failure?: RequestFailure): void {
@@ -72,24 +70,17 @@ export class LongPollChannelTest extends Disposable {
   }
 
   private waitToCheckHost(blockedPrefix: string, attempt: number): void {
-    this.wait(() => this.checkHost(blockedPrefix, attempt), 2000);
-  }
-
-  private wait(next: () => void, delay: number): void {
-    const timer = setGuardedTimeout(next, delay);
+    const timer = setGuardedTimeout(() => this.checkHost(blockedPrefix, attempt), 2000);
     this.cancelStep = () => clearGuardedTimeout(timer);
   }
 
   /** The service sends the second part of its answer after a pause: whoever sees the first alone gets replies in parts. */
   private checkTransport(): void {
-    const { known } = this;
-    // A page with another video drops the connection that it resumes at once: the server must not hear of that one.
-    if (known) this.wait(() => this.channel.handleTestResult(!known.secondTestResults), 0);
-    else
-      this.send(
-        { TYPE: 'xmlhttp' },
-        { onText: (text) => this.readPart(text), onEnd: (failure) => this.finish(failure) },
-      );
+    if (this.known) {
+      this.channel.handleTestResult(!this.known.secondTestResults);
+      return;
+    }
+    this.send({ TYPE: 'xmlhttp' }, { onText: (text) => this.readPart(text), onEnd: (failure) => this.finish(failure) });
   }
 
   private readPart(text: string): void {
@@ -101,5 +92,14 @@ export class LongPollChannelTest extends Disposable {
   private finish(failure: RequestFailure | undefined): void {
     if (failure) this.fail(ChannelError.RequestFailed, failure);
     else this.channel.handleTestResult(false);
+  }
+}
+
+function parseList(text: string): string[] | null {
+  try {
+    const list = JSON.parse(text);
+    return Array.isArray(list) ? list : null;
+  } catch {
+    return null;
   }
 }

@@ -106,6 +106,11 @@ test.each([
   expect(forwardBodies().pop()).toBe('count=1&ofs=0&req0__sc=play');
 });
 
+test('a refused test is none, whatever the refusal says', () => {
+  server.last.end(503, '["",""]');
+  expect([errors, FakeChannelServer.requests.length]).toEqual([[2], 1]);
+});
+
 test('waits longer after each attempt that fails, and not at all when the viewer has to sign in', () => {
   for (const delay of [5000, 10_000, 20_000]) {
     server.last.end(500);
@@ -143,13 +148,4 @@ test.each([
   server.last.writeFrame(reply);
   vi.advanceTimersByTime(delay + 1);
   expect([backChannel.isAborted, server.backChannel !== backChannel]).toEqual([isReplaced, isReplaced]);
-});
-
-test('the server hears nothing of a session that is resumed and dropped at once', () => {
-  const { last } = server;
-  const resumed = new DivanixChannel('/bc', { ...params });
-  resumed.connect(undefined, 0, { firstTestResults: [''], secondTestResults: false, sessionId: 'old', arrayId: 3 });
-  resumed.dispose();
-  vi.advanceTimersByTime(0);
-  expect(server.last).toBe(last);
 });

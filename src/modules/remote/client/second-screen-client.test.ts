@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { clearGlobalTopics, publishGlobalTopicSync, subscribeGlobalTopic } from '../../../base/events/global-topics';
-import { setStoredValue } from '../../../base/storage/stored-values';
+import { getRemoteSessionScreenId, setStoredValue } from '../../../base/storage/stored-values';
 import { FakeChannelServer } from '../channel/fake-channel-server';
 import { ConnectReason } from '../connection/divanix-connection';
 import { RemoteScreen } from '../screens/remote-screen';
@@ -80,12 +80,28 @@ test('a later page of the tab goes back to its screen', () => {
 test('what another player of the tab has begun is left to it', () => {
   setStoredValue('zv-remote-online-screen-ids', 'b', 60);
   const frame = document.body.appendChild(document.createElement('iframe'));
-  Object.assign(frame.contentWindow!, { zv: { qrx: { remote: { connection_: {} } } } });
+  Object.assign(frame.contentWindow!, { zv: { qrx: { remote: { sessionSlot_: '' } } } });
   setStoredValue('zv-remote-session-screen-id', 'b');
   client.initialize(true);
   frame.remove();
   expect([client.hasConnection(), client.getCurrentReceiver()]).toEqual([false, null]);
-  expect([client.getScreenReceivers().length, client.getSessionScreen()?.id]).toEqual([1, 'b']);
+  expect([client.getScreenReceivers().length, getRemoteSessionScreenId()]).toEqual([1, 'b']);
+});
+
+const here = location.href;
+
+test.each([
+  ['its own after a reload', { '': ['other', here], '#2': [here, 'other'] }, 'a'],
+  ['none after a reload that had none', { '': ['other', here], '#2': ['third'] }, undefined],
+  ['that of a page which is gone', { '': ['other'] }, 'b'],
+])('of the tab’s sessions a player goes on with %s', (_case, players, screenId) => {
+  setStoredValue('zv-remote-session-screen-id', 'b');
+  setStoredValue('zv-remote-session-screen-id#2', 'a');
+  for (const [slot, addresses] of Object.entries(players)) {
+    setStoredValue(`zv-remote-session-players${slot}`, addresses);
+  }
+  client.initialize(true);
+  expect(client.getCurrentReceiver()?.key).toBe(screenId);
 });
 
 test('a device picked in the cast platform takes over, with the video and without ending its own session', () => {

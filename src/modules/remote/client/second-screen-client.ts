@@ -1,13 +1,7 @@
 import { Disposable } from '../../../base/events/disposable';
 import { publishGlobalTopicSync, subscribeGlobalTopic } from '../../../base/events/global-topics';
 import { getConfigValue, getExperimentFlag } from '../../../base/page/config-registry';
-import {
-  getRemoteSessionScreenId,
-  getStoredText,
-  getStoredValue,
-  removeStoredValue,
-  setStoredValue,
-} from '../../../base/storage/stored-values';
+import { getStoredText, getStoredValue, removeStoredValue, setStoredValue } from '../../../base/storage/stored-values';
 import type { ChannelParams } from '../channel/divanix-channel';
 import { ConnectReason, DisconnectReason, DivanixConnection, ProxyState } from '../connection/divanix-connection';
 import type { LaunchParams } from '../launch-params';
@@ -16,10 +10,13 @@ import { describeScreen, type RemoteScreen } from '../screens/remote-screen';
 import { exportScreenService, ScreenService } from '../screens/screen-service';
 import { ScreenServiceProxy } from '../screens/screen-service-proxy';
 import { writeDebugLog } from './debug-log';
-import { isOtherFrameConnected, sharedState } from './shared-state';
+import { adoptSession } from './session-slot';
+import { sharedState } from './shared-state';
 import {
+  claimDeviceId,
   getDeviceId,
-  isOwnSession,
+  getSessionScreenId,
+  getSessionVideoId,
   purgeExpiredEntries,
   refreshRemoteSidCookie,
   releaseSession,
@@ -82,10 +79,14 @@ export class SecondScreenClient extends Disposable {
     super();
   }
 
-  /** What the page's scripts share is made by the first of them. */
-  initialize(castsThisTab: boolean): void {
+  /**
+   * What the page's scripts share is made by the first of them. `pageVideo`: for the screen with which an earlier page
+   * of the tab was connected.
+   */
+  initialize(castsThisTab: boolean, pageVideo: LaunchParams | null = null): void {
     const config = getConfigValue<ClientConfig>('QRX_CONFIG', { device: 'Desktop', app: 'zuvio-desktop' });
     purgeExpiredEntries();
+    adoptSession();
     refreshRemoteSidCookie();
     this.api = new PairingServerApi(config.divanixApiHost);
     sharedState.deferredProxies_ ??= [];
@@ -99,7 +100,7 @@ export class SecondScreenClient extends Disposable {
     log(` -- with channel params: ${JSON.stringify(params)}`);
     this.setChannelParams(params);
     this.getScreenService().start();
-    if (!sharedState.currentScreenId_) this.resumeConnection();
+    if (!sharedState.currentScreenId_) this.resumeConnection(pageVideo);
   }
 
   private createScreenService(config: ClientConfig, castsThisTab: boolean): void {
@@ -180,15 +181,18 @@ export class SecondScreenClient extends Disposable {
     return (this.screenServiceProxy ??= this.registerDisposable(new ScreenServiceProxy(sharedState.screenService_!)));
   }
 
-  connectToScreen(screen: RemoteScreen, reason: ConnectReason): void {
+  connectToScreen(screen: RemoteScreen, reason: ConnectReason): DivanixConnection {
     sharedState.currentScreenId_ = screen.id;
-    const connection = new DivanixConnection(this.api, screen, sharedState.channelParams_!);
+    const params = sharedState.channelParams_!;
+    params.id = params.id.replace(getDeviceId(), claimDeviceId());
+    const connection = new DivanixConnection(this.api, screen, params);
     connection.connect(reason, sharedState.connectData_);
     connection.subscribe('beforeDisconnect', (why) => publishGlobalTopicSync('zv-remote-before-disconnect', why));
     connection.subscribe('beforeDispose', () => {
       if (sharedState.connection_ === connection) this.setConnection(null);
     });
     this.setConnection(connection);
+    return connection;
   }
 
   setConnection(connection: DivanixConnection | null): void {
@@ -222,14 +226,20 @@ export class SecondScreenClient extends Disposable {
     return !!connection && connection.getProxyState() !== ProxyState.Gone;
   }
 
+  /** Whether the screen has been asked for the video, or for none in particular. */
+  isConnectedFor(screenId: string, videoId: string | undefined): boolean {
+    if (!this.hasConnection() || this.getCurrentScreen()?.id !== screenId) return false;
+    return !videoId || this.getConnection()!.getPlayerContextData().videoId === videoId;
+  }
+
   /** The screen of the connection. */
   getCurrentScreen(): RemoteScreen | undefined {
     return this.findScreen(sharedState.currentScreenId_);
   }
 
-  /** The screen of this tab's session, which an earlier page may have begun. */
+  /** The screen of this player's session, which an earlier page may have begun. */
   getSessionScreen(): RemoteScreen | undefined {
-    return this.findScreen(getRemoteSessionScreenId());
+    return this.findScreen(getSessionScreenId());
   }
 
   /** `key`: id of a screen or of its receiver. */
@@ -239,18 +249,21 @@ export class SecondScreenClient extends Disposable {
       .find((screen) => screen.matches(key));
   }
 
-  resumeConnection(): void {
+  resumeConnection(pageVideo: LaunchParams | null): void {
     const screen = this.getSessionScreen();
-    if (screen && isOtherFrameConnected()) {
-      log('Skipping connecting because another player of the tab is connected.');
-    } else if (screen) {
-      log(`Resume connection to: ${describeScreen(screen)}`);
-      this.connectToScreen(screen, ConnectReason.Resumed);
-    } else {
+    if (!screen) {
       releaseSession();
       this.cast.clearCurrentReceiver();
       log('Skipping connecting because no session screen found.');
+      return;
     }
+    log(`Resume connection to: ${describeScreen(screen)}`);
+    const videoId = getSessionVideoId();
+    const goesOn = !pageVideo || pageVideo.videoId === videoId;
+    this.setConnectData(goesOn ? null : pageVideo);
+    const connection = this.connectToScreen(screen, ConnectReason.Resumed);
+    // Until the screen has told what it plays, a "play" of the page would start the video anew there.
+    if (goesOn && videoId) connection.context.setVideo(videoId);
   }
 
   /** What the next connection shall play. */
@@ -276,7 +289,7 @@ export class SecondScreenClient extends Disposable {
   }
 
   getCurrentReceiver(): Receiver | null {
-    const screen = this.getCurrentScreen() ?? (isOwnSession() ? this.getSessionScreen() : undefined);
+    const screen = this.getCurrentScreen() ?? this.getSessionScreen();
     const receiver = this.getScreenReceivers().find(({ key }) => screen?.matches(key));
     if (receiver) return receiver;
     const name = this.cast.isCastInstalled() && this.cast.getCastReceiverName();

@@ -19,22 +19,28 @@ export interface SharedState {
   /** For the next connection. */
   connectData_?: LaunchParams | null;
   connection_?: DivanixConnection | null;
+  /** Where this page keeps its session in the storage that it shares with the tab's other players. */
+  sessionSlot_?: string;
 }
 
 export const sharedState = /* @__PURE__ */ adoptPageGlobal<SharedState>('zv.qrx.remote', () => ({}));
 
-/** Whether a player in another frame of the tab is connected. All of them find its session in their storage. */
-export function isOtherFrameConnected(frame: Window = window.top ?? window): boolean {
-  const children = Array.from({ length: frame.length }, (_, i) => frame[i]);
-  return hasConnection(frame) || children.some((child) => isOtherFrameConnected(child));
+/** The tab's other frames of the service. */
+export function findOtherFrames(frame: Window = window.top ?? window): Window[] {
+  const found = frame !== window && isReadable(frame) ? [frame] : [];
+  for (let i = 0; i < frame.length; i++) found.push(...findOtherFrames(frame[i]));
+  return found;
 }
 
-function hasConnection(frame: Window): boolean {
+/** Frames of other sites keep everything to themselves. */
+function isReadable(frame: Window): boolean {
   try {
-    const { zv } = frame as { zv?: { qrx?: { remote?: SharedState } } };
-    return frame !== window && Boolean(zv?.qrx?.remote?.connection_);
+    return Boolean(frame.location.href);
   } catch {
-    // Another site's.
     return false;
   }
+}
+
+export function getSharedStateOf(frame: Window): SharedState | undefined {
+  return (frame as { zv?: { qrx?: { remote?: SharedState } } }).zv?.qrx?.remote;
 }

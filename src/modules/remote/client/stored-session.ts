@@ -2,32 +2,43 @@ import { removeCookie, setCookie } from '../../../base/storage/cookies';
 import {
   getLocalExpiringStore,
   getLocalStorageKeys,
-  getRemoteSessionScreenId,
   getStoredText,
   getStoredValue,
-  removeStoredValue,
   setStoredValue,
 } from '../../../base/storage/stored-values';
 import { makeClientNonce } from '../../../base/values/nonces';
 import type { ChannelSession } from '../channel/divanix-channel';
+import {
+  claimSlot,
+  getSessionText,
+  leaveSessionToNextPage,
+  removeSessionValues,
+  SESSION_CHANNEL,
+  SESSION_PLAYERS,
+  SESSION_SCREEN_ID,
+  SESSION_VIDEO_ID,
+  setSessionValue,
+} from './session-slot';
 
 export const ONE_DAY = 86_400;
 export const ONE_YEAR = 31_536_000;
 
 const DEVICE_ID = 'zv-remote-device-id';
 const CONNECTED_DEVICES = 'zv-remote-connected-devices';
-const SESSION_CHANNEL = 'zv-remote-session-browser-channel';
-const SESSION_SCREEN_ID = 'zv-remote-session-screen-id';
-export const SESSION_VIDEO_ID = 'zv-remote-session-video-id';
 const COOKIE = 'remote_sid';
 
 let deviceId = '';
-/** Screen of the session that this page has opened. The tab's other frames write to the same storage. */
-let ownScreenId = '';
 
-/** Tells this tab apart from the browser's other tabs that are connected. */
+/** Tells this player apart from the browser's other players that are connected. */
 export function getDeviceId(): string {
   return (deviceId ||= chooseDeviceId());
+}
+
+/** Right before a connection: another player may have taken the id since the page was loaded. */
+export function claimDeviceId(): string {
+  deviceId = chooseDeviceId();
+  listDeviceId();
+  return deviceId;
 }
 
 function chooseDeviceId(): string {
@@ -42,46 +53,55 @@ function chooseDeviceId(): string {
   return id;
 }
 
-/** Ids of this browser's tabs that hold an open session. */
+/** Ids of this browser's players that are connected or about to be. */
 function getConnectedDevices(): string[] {
   const ids = getStoredValue(CONNECTED_DEVICES);
   return Array.isArray(ids) ? ids.map(String).sort() : [];
 }
 
+function listDeviceId(): void {
+  setStoredValue(CONNECTED_DEVICES, [...new Set([...getConnectedDevices(), getDeviceId()])], ONE_DAY);
+}
+
 /** Lets a later page of this tab go on with the session. */
 export function storeSession(session: ChannelSession, screenId: string): void {
-  ownScreenId = screenId;
-  setStoredValue(SESSION_CHANNEL, session);
-  setStoredValue(SESSION_SCREEN_ID, screenId);
-  setStoredValue(CONNECTED_DEVICES, [...new Set([...getConnectedDevices(), getDeviceId()])], ONE_DAY);
+  setSessionValue(SESSION_CHANNEL, session);
+  setSessionValue(SESSION_SCREEN_ID, screenId);
+  listDeviceId();
   refreshRemoteSidCookie();
 }
 
 /** With `keepsIds` a later page may still come back to the screen. */
 export function releaseSession(keepsIds = false): void {
-  if (!keepsIds) {
-    ownScreenId = '';
-    removeStoredValue(SESSION_SCREEN_ID);
-    removeStoredValue(SESSION_VIDEO_ID);
-  }
+  if (!keepsIds) removeSessionValues(SESSION_SCREEN_ID, SESSION_VIDEO_ID, SESSION_PLAYERS);
+  else if (getSessionScreenId()) leaveSessionToNextPage();
   refreshRemoteSidCookie();
   const others = getConnectedDevices().filter((id) => id !== getDeviceId());
   setStoredValue(CONNECTED_DEVICES, others, ONE_DAY);
 }
 
-/** Whether the tab's session is this page's, not that of another player beside it. */
-export function isOwnSession(): boolean {
-  return ownScreenId !== '' && getRemoteSessionScreenId() === ownScreenId;
+export function getSessionScreenId(): string | null {
+  return getSessionText(SESSION_SCREEN_ID);
 }
 
+/** What the session's screen has played last. */
+export function getSessionVideoId(): string | null {
+  return getSessionText(SESSION_VIDEO_ID);
+}
+
+export function storeSessionVideoId(videoId: string): void {
+  if (getSessionScreenId()) setSessionValue(SESSION_VIDEO_ID, videoId);
+}
+
+/** What the player's last channel has left for its next one. */
 export function getStoredChannelSession(): ChannelSession | null {
-  return getStoredValue(SESSION_CHANNEL);
+  return getStoredValue(SESSION_CHANNEL + claimSlot());
 }
 
 /** Tells the service which remote controls of this browser are connected. */
 export function refreshRemoteSidCookie(): void {
   const ids = getConnectedDevices();
-  if (getRemoteSessionScreenId() && !ids.includes(getDeviceId())) ids.push(getDeviceId());
+  if (getSessionScreenId() && !ids.includes(getDeviceId())) ids.push(getDeviceId());
   try {
     if (ids.length) setCookie(COOKIE, compressIds(ids.sort()), -1);
     else removeCookie(COOKIE);

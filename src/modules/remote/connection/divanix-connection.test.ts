@@ -97,6 +97,12 @@ test('waits 20 seconds for the screen, and ends when it goes', () => {
   expect(getRemoteSessionScreenId()).toBeNull();
 });
 
+test('a screen of an earlier page has less time: the video waits for it', () => {
+  connection.connect(ConnectReason.Resumed);
+  vi.advanceTimersByTime(5000);
+  expect(connection.getProxyState()).toBe(ProxyState.Gone);
+});
+
 test('comes back after a cut, unless the screen is gone by then', () => {
   connect();
   server.backChannel.end(503);

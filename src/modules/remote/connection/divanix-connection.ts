@@ -1,9 +1,8 @@
 import { EventPublisher } from '../../../base/events/event-publisher';
-import { getRemoteSessionScreenId, setStoredValue } from '../../../base/storage/stored-values';
 import { OneShotTimer } from '../../../base/timing/timers';
 import { type ChannelMessage, type ChannelParams, DivanixChannel } from '../channel/divanix-channel';
 import { writeDebugLog } from '../client/debug-log';
-import { getStoredChannelSession, releaseSession, SESSION_VIDEO_ID, storeSession } from '../client/stored-session';
+import { getStoredChannelSession, releaseSession, storeSession, storeSessionVideoId } from '../client/stored-session';
 import type { LaunchParams } from '../launch-params';
 import type { PairingServerApi } from '../screens/pairing-server-api';
 import type { RemoteScreen } from '../screens/remote-screen';
@@ -37,6 +36,9 @@ export type ConnectionEvents = ScreenEvents & {
 
 const log = (message: string) => writeDebugLog('conn', message);
 
+/** Milliseconds until a screen must have answered. The viewer hasn't asked for one that is resumed, and his video waits. */
+const patience = { [ConnectReason.Resumed]: 5000, [ConnectReason.ChosenByUser]: 20_000 };
+
 /**
  * Connection to one screen through the pairing server: follows its player, and passes commands on. Scripts of other
  * builds use it, too, so the names of its public methods are fixed.
@@ -52,7 +54,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   private pendingVideoId = '';
 
   /** Runs until the first status that lists a screen. */
-  private readonly connectingTimer = this.makeTimer(() => this.giveUp('Connecting timeout'), 20_000);
+  private readonly connectingTimer = this.makeTimer(() => this.giveUp('Connecting timeout'));
   private readonly waitingTimer = this.makeTimer(() => this.giveUp('Timing out waiting for a screen.'), 15_000);
   private readonly nowPlayingTimer = this.makeTimer(() => this.send('getNowPlaying'), 20_000);
   private readonly pendingVideoTimer = this.makeTimer(() => this.checkPendingVideo(), 5000);
@@ -70,7 +72,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     this.channel.subscribe('handlerClosed', this.onClosed, this);
     this.channel.subscribe('handlerError', this.onError, this);
     this.channel.subscribe('handlerMessage', this.onMessage, this);
-    this.subscribe('remoteQueueChange', this.storeVideoId, this);
+    this.subscribe('remoteQueueChange', () => storeSessionVideoId(this.context.values.videoId));
     const onUnload = () => this.disconnect(DisconnectReason.PageUnload);
     // Phones don't tell the first, nor does a frame that its page removes. A page that is kept may come back.
     const onHide = ({ persisted }: PageTransitionEvent) => {
@@ -84,7 +86,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     });
   }
 
-  private makeTimer(callback: () => void, delay: number): OneShotTimer {
+  private makeTimer(callback: () => void, delay?: number): OneShotTimer {
     return this.registerDisposable(new OneShotTimer(callback, delay));
   }
 
@@ -100,7 +102,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
       log('Connecting without params');
       this.channel.connect(undefined, reason, session);
     }
-    this.connectingTimer.start();
+    this.connectingTimer.start(patience[reason]);
   }
 
   private adoptLaunchParams({ listId, videoId, index, currentTime }: LaunchParams): void {
@@ -239,10 +241,6 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
 
   private onMessage(message: ChannelMessage): void {
     this.messages.handle(message);
-  }
-
-  private storeVideoId(): void {
-    if (getRemoteSessionScreenId()) setStoredValue(SESSION_VIDEO_ID, this.context.values.videoId);
   }
 
   private checkPendingVideo(): void {

@@ -2,13 +2,13 @@ import { EventPublisher } from '../../../base/events/event-publisher';
 import { writeDebugLog } from '../client/debug-log';
 import type { RemoteScreen } from './remote-screen';
 
-export type ScreenEvents = {
+export type ScreenListEvents = {
   screenChange: [];
   onlineScreenChange: [];
 };
 
 /** Base of whatever knows screens. */
-export class ScreenList extends EventPublisher<ScreenEvents> {
+export class ScreenList extends EventPublisher<ScreenListEvents> {
   protected screens: RemoteScreen[] = [];
 
   constructor(private readonly logChannel: string) {
