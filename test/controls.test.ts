@@ -12,10 +12,15 @@ beforeAll(async () => {
 afterAll(() => pages?.close());
 afterEach(() => page.close());
 
-/** `missing`: a file that the service doesn't find. */
-async function openPlayer(query = '', missing = '', options: BrowserContextOptions = {}): Promise<void> {
+/** `missing`: a file that the service doesn't find, or only after some `tries`. */
+async function openPlayer(
+  query = '',
+  missing = '',
+  options: BrowserContextOptions = {},
+  tries?: number,
+): Promise<void> {
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 }, ...options });
-  if (missing) await page.route(`**/${missing}`, (route) => route.fulfill({ status: 404 }));
+  if (missing) await page.route(`**/${missing}`, (route) => route.fulfill({ status: 404 }), { times: tries });
   await page.addInitScript(`addEventListener('loadeddata', () => {
     window.firstFrameTime = performance.now();
   }, { capture: true, once: true })`);
@@ -78,6 +83,25 @@ test('on a phone the first tap only calls the controls, also where a hidden one 
   expect(await isPaused()).toBe(false);
   await tap();
   await expect.poll(isPaused).toBe(true);
+});
+
+test.each([
+  [360, false],
+  [480, true],
+])('on a phone %i pixels wide the times are there; beside them the volume slider: %s', async (width, isShown) => {
+  await openPlayer('?autoplay=1', '', { viewport: { width, height: 270 }, hasTouch: true, isMobile: true });
+  await page.getByRole('button', { name: 'Pause' }).waitFor();
+  await page.touchscreen.tap(width / 2, 100);
+  await hasClass('zvp-touch-mode').waitFor();
+  const [button, times, slider] = await Promise.all(
+    ['mute-button', 'time-display', 'volume-panel'].map((name) => page.locator(`.zvp-${name}`).boundingBox()),
+  );
+  expect([times!.y === button!.y, slider!.y === button!.y]).toEqual([true, isShown]);
+});
+
+test.each(['ux.js', 'base.css'])('%s gets lost, which only delays the controls', async (file) => {
+  await openPlayer('', file, {}, 2);
+  await page.getByRole('button', { name: 'Play' }).first().waitFor();
 });
 
 test.each(['ux.js', 'base.css'])(

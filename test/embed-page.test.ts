@@ -106,19 +106,19 @@ test.each([
 });
 
 /** Some are asked for ahead, too. */
-const loseScript = (name: string) => page.route(`**/${name}`, (route) => route.abort(), { times: 2 });
+const loseScript = (name: string, times = 2) => page.route(`**/${name}`, (route) => route.abort(), { times });
 
 test.each([
   { lost: 'the loader of the scripting interface', lose: () => loseScript('player_api') },
   { lost: 'the scripting interface', lose: () => loseScript('www-widgetapi.js') },
   { lost: 'the page in the frame', lose: () => pages.service.misbehave({ kind: 'embed', status: 503, count: 1 }) },
   { lost: 'the script of that page', lose: () => loseScript('www-embed-player.js') },
-  { lost: 'the player script', lose: () => loseScript('base.js') },
+  { lost: 'the player script, for a minute,', lose: () => loseScript('base.js', 9) },
   {
     lost: 'the answer about the video',
     lose: () => pages.service.misbehave({ kind: 'videoinfo', noAnswer: true, count: 1 }),
   },
-])('$lost gets lost once, which only delays the start', async ({ lose }) => {
+])('$lost gets lost, which only delays the start', async ({ lose }) => {
   await page.clock.install();
   await lose();
   await measure();

@@ -51,6 +51,7 @@ test('a refused video says why and offers others; the next one plays as if nothi
   const page = await openPlayer('zvRefusedMore?autoplay=1');
   const screen = page.locator('.zvp-error');
   await screen.getByText('who keep it to their own pages').waitFor();
+  await page.locator('.zvp-menu-shown').waitFor();
   const [suggestion] = await Promise.all([
     page.waitForEvent('popup'),
     screen.getByText('Night train to the coast').click(),

@@ -51,10 +51,11 @@ test('controls that come late know what the player does and what the host has as
   expect(hasClass('zvp-menu-shown')).toBe(false);
 });
 
-test('an error covers the player until something else plays', () => {
+test('an error covers the picture, but not the bars, until something else plays', () => {
   ux.init();
   enter(StateFlag.Error, { errorCode: 'auth', messageKey: '', message: 'Not here', subreason: '' });
   expect(root.querySelector('.zvp-error')!.textContent).toContain('Not here');
+  expect(root.classList.contains('zvp-menu-shown')).toBe(false);
   enter(StateFlag.Playing);
   expect(root.querySelector('.zvp-error')).toBeNull();
 });

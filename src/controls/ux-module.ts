@@ -1,6 +1,6 @@
 import { logWarning } from '../base/logging/error-log';
 import { isCssClassHidden } from '../media/mime-support';
-import { getModuleManager, getPlayerConfig, releasePlaybackHold } from '../player/modules/player-facade';
+import { getModuleManager, getPlayerConfig } from '../player/modules/player-facade';
 import { PlayerModule } from '../player/modules/player-module';
 import { DesktopChrome } from './desktop-chrome';
 
@@ -18,7 +18,6 @@ export class UxModule extends PlayerModule {
 
   init(): void {
     this.load();
-    releasePlaybackHold(this.api, 'ux');
     if (isCssClassHidden(SHEET_PROBE)) this.createLayout();
     else this.awaitStyleSheet();
   }

@@ -4,13 +4,10 @@ import { exportAdsBridge } from '../ads/module/ads-bridge';
 import { exportCompanionData } from '../ads/module/companion-engagement';
 import { watchPageReadiness } from '../ads/module/page-companions';
 import { startViewability } from '../ads/viewability/toolkit-bridge';
+import { loadStylesheetOnce } from '../base/net/script-loader';
 import { registerModule } from '../player/modules/player-module';
 
-const script = document.currentScript as HTMLScriptElement;
-const sheet = document.createElement('link');
-sheet.rel = 'stylesheet';
-sheet.href = script.src.replace(/ad\.js/, 'ad.css');
-document.head.appendChild(sheet);
+loadStylesheetOnce((document.currentScript as HTMLScriptElement).src.replace(/ad\.js/, 'ad.css'));
 
 startViewability();
 exportAdsBridge();

@@ -1,5 +1,5 @@
 /** Loads the scripting interface into a host page and keeps the page's callbacks until it is there. */
-import { insertPageScript } from '../base/net/script-retries';
+import { insertScriptElement } from '../base/net/page-files';
 import { adoptPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/page/service-settings';
 import { interfaceScriptId } from '../embed/widget-host-config';
@@ -45,8 +45,9 @@ function defineReadyQueue(): void {
 function insertInterfaceScript(): void {
   const loader = document.currentScript;
   const nonce = loader && (loader.nonce || loader.getAttribute('nonce'));
-  insertPageScript(`${serviceProtocol}://${staticContentHost}${widgetApiPath}`, (script) => {
+  const prepare = (script: HTMLScriptElement) => {
     script.id = interfaceScriptId;
     if (nonce) script.setAttribute('nonce', nonce);
-  });
+  };
+  insertScriptElement(`${serviceProtocol}://${staticContentHost}${widgetApiPath}`, prepare, true);
 }

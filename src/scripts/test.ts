@@ -1,5 +1,5 @@
 /** The page that the phone app opens for one measurement: it plays one video and tells the app what happens. */
-import { insertPageScript } from '../base/net/script-retries';
+import { insertScriptElement } from '../base/net/page-files';
 import { pageWindow } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol } from '../base/page/service-settings';
 import { rescueFrame } from '../embed/frame-rescue';
@@ -61,7 +61,7 @@ Object.assign(pageWindow, {
   stopVideo,
 });
 console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
-insertPageScript(`${serviceProtocol}://${mainWebHost}/player_api`);
+insertScriptElement(`${serviceProtocol}://${mainWebHost}/player_api`, undefined, true);
 const silenceTimer = setTimeout(() => onPlayerError({ data: otherError }), answerTimeout);
 
 /** Names match in any case. */

@@ -8,13 +8,10 @@ import {
 import { getPageGlobal } from '../page/page-globals';
 import { setGuardedTimeout } from '../timing/timers';
 import { hashString } from '../values/string-hash';
+import { insertScriptElement, insertStylesheetLink } from './page-files';
 import { resolveUrl } from './safe-urls';
 
 type LoadCallback = () => void;
-
-/** Milliseconds before a lost script is fetched again; each further time takes twice as long. */
-const FIRST_RETRY_DELAY = 500;
-const LAST_RETRY_DELAY = 16_000;
 
 /** The service's own pages bring a loader that knows which scripts and styles they already have. */
 interface PageNavigationLibrary {
@@ -55,37 +52,18 @@ export function loadScriptOnce(url: string, onLoaded?: LoadCallback): void {
     return;
   }
   if (onLoaded) callbackKeys.set(onLoaded, subscribeGlobalTopic(id, onLoaded as GlobalTopicCallback));
-  if (!element) insertWithRetries(url, id, FIRST_RETRY_DELAY);
-}
-
-/** A script lost on the way is fetched again. Whoever unloads it in the meantime has given it up. */
-function insertWithRetries(url: string, id: string, retryDelay: number): void {
-  const script = insertScriptElement(url, id, () => markLoaded(id));
-  const retry = () => {
-    if (!script.parentNode) return;
-    script.remove();
-    if (retryDelay <= LAST_RETRY_DELAY) insertWithRetries(url, id, 2 * retryDelay);
-  };
-  script.onerror = () => setGuardedTimeout(retry, retryDelay);
+  if (!element) insertScriptElement(url, (script) => prepareFile(script, id));
 }
 
 /** The marker is the only memory of a load: an element that was removed can be loaded again. */
-function markLoaded(id: string): void {
-  const element = document.getElementById(id);
-  if (!element || element.dataset.loaded) return;
-  element.dataset.loaded = 'true';
-  publishGlobalTopic(id);
-  setGuardedTimeout(() => clearGlobalTopics(id), 0);
-}
-
-export function insertScriptElement(url: string, id: string, onLoaded: LoadCallback): HTMLScriptElement {
-  const script = document.createElement('script');
-  script.id = id;
-  script.onload = () => setGuardedTimeout(onLoaded, 0);
-  script.src = url;
-  const parent = document.head || document.body;
-  parent.insertBefore(script, parent.firstChild);
-  return script;
+function prepareFile(element: HTMLElement, id: string): void {
+  element.id = id;
+  element.onload = () => {
+    if (!element.parentNode) return;
+    element.dataset.loaded = 'true';
+    publishGlobalTopic(id);
+    setGuardedTimeout(() => clearGlobalTopics(id), 0);
+  };
 }
 
 export function unloadScript(url: string): void {
@@ -124,15 +102,5 @@ export function loadStylesheet(url: string): void {
 
 export function loadStylesheetOnce(url: string): void {
   const id = getStylesheetId(url);
-  if (!document.getElementById(id)) insertStylesheetLink(url, id, () => markLoaded(id));
-}
-
-export function insertStylesheetLink(url: string, id: string, onLoaded: LoadCallback): HTMLLinkElement {
-  const link = document.createElement('link');
-  link.id = id;
-  link.rel = 'stylesheet';
-  link.onload = () => setGuardedTimeout(onLoaded, 0);
-  link.href = url;
-  (document.head || document.body).appendChild(link);
-  return link;
+  if (!document.getElementById(id)) insertStylesheetLink(url, (link) => prepareFile(link, id));
 }

@@ -83,7 +83,7 @@ export class ControlBar extends PlayerElement {
     this.addSettingsMenu();
 
     this.muteButton = this.addLeftControls();
-    const timeDisplay = this.add(this.leftGroup, new TimeDisplay(host));
+    const timeDisplay = this.addSliderAndTimes();
     this.logoButton = this.addRightControls();
     this.refresh = this.registerDisposable(new ProgressRefresh(host, this.progressBar, timeDisplay));
 
@@ -145,18 +145,22 @@ export class ControlBar extends PlayerElement {
     if (!config.playbackUiDisabled) this.add(leftGroup, new PlayButton(host));
     this.add(leftGroup, new NextPreviousButton(host, true));
 
-    if (config.usesMediaVolume) return null;
-    const volumeArea = leftGroup.appendChild(document.createElement('span'));
-    volumeArea.className = 'zvp-volume-area';
-    const muteButton = this.add(volumeArea, new MuteButton(host));
-    if (config.supportsMute) this.addVolumePanel(volumeArea);
-    return muteButton;
+    return config.usesMediaVolume ? null : this.add(leftGroup, new MuteButton(host));
+  }
+
+  /** Both share the room that the buttons leave. */
+  private addSliderAndTimes(): TimeDisplay {
+    const { config, host, leftGroup, muteButton } = this;
+    const box = leftGroup.appendChild(document.createElement('div'));
+    box.className = 'zvp-volume-and-times';
+    if (muteButton && config.supportsMute) this.addVolumePanel(box, muteButton.element);
+    return this.add(box, new TimeDisplay(host));
   }
 
   /** It opens beside the mute button and stays until the pointer leaves the whole group. */
-  private addVolumePanel(volumeArea: HTMLElement): void {
-    const panel = this.add(volumeArea, new VolumePanel(this.host, this.element));
-    const opener = this.registerDisposable(new DragTracker(volumeArea));
+  private addVolumePanel(box: HTMLElement, muteButton: HTMLElement): void {
+    const panel = this.add(box, new VolumePanel(this.host, this.element));
+    const opener = this.registerDisposable(new DragTracker(muteButton));
     const closer = this.registerDisposable(new DragTracker(this.leftGroup));
     opener.subscribe('hoverstart', () => panel.setVolumeHover(true));
     closer.subscribe('hoverend', () => panel.setVolumeHover(false));

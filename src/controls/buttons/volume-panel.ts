@@ -16,7 +16,7 @@ const BIG_SCALE = 1.5;
 const KEY_STEP = 5;
 const WHEEL_STEP = 10;
 
-/** The panel is open for as long as one of them holds. For fingers the style sheet always shows it. */
+/** The panel is open for as long as one of them holds. For fingers the style sheet shows it wherever it fits. */
 interface Reasons {
   hovered: boolean;
   dragging: boolean;

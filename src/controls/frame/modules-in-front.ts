@@ -23,13 +23,21 @@ export function isPlaceOfBarsTaken(api: PlayerModuleApi): boolean {
     Boolean(getModuleManager(api).slots.vesko?.isShowing?.()) ||
     api.isMutedByMutedAutoplay() ||
     (experiments.isEnabled('player_minimized_controls_killswitch') && api.application.visibility.minimizedView) ||
-    (getPresentingPlayerState(api).isError() && !needsBarsOnError(api))
+    (getPresentingPlayerState(api).isError() && !hasBarsOnError(api))
   );
 }
 
-/** After an error the list may go on, or the viewer wants to leave fullscreen or the second screen. */
-export function needsBarsOnError(api: PlayerModuleApi): boolean {
-  return api.isFullscreen() || isPlaylistPlayback(api) || api.getPresentingPlayerType() === PlayerTypes.Remote;
+/**
+ * An error screen with other videos takes the whole player, unless the list may go on, or the viewer wants to leave
+ * fullscreen or the second screen.
+ */
+export function hasBarsOnError(api: PlayerModuleApi): boolean {
+  return (
+    !getPlayerConfig(api).experiments.isEnabled('enable_brevlo_error_screen') ||
+    api.isFullscreen() ||
+    isPlaylistPlayback(api) ||
+    api.getPresentingPlayerType() === PlayerTypes.Remote
+  );
 }
 
 /** Answers whether there was anything to close. */

@@ -8,7 +8,7 @@ import { getLocalizedMessage } from '../../player/view/messages';
 import { makeErrorIcon, makeSmallLogoIcon } from '../../ui/icons';
 import type { UiTemplate } from '../../ui/ui-component';
 import type { PlayerConfig } from '../../videodata/player-config';
-import { needsBarsOnError } from '../frame/modules-in-front';
+import { hasBarsOnError } from '../frame/modules-in-front';
 import { handleVideoLinkClick } from '../link-clicks';
 import { PlayerElement } from '../player-element';
 import { buildLinkedText, describeError } from './error-texts';
@@ -68,7 +68,7 @@ export class ErrorScreen extends PlayerElement {
 
   private layoutErrorScreen(size: Size): void {
     const { api, element } = this;
-    setElementClass(element, 'zvp-controls-on-error', needsBarsOnError(api));
+    setElementClass(element, 'zvp-controls-on-error', hasBarsOnError(api));
     if (!this.related) return;
     const textHeight = this.namedElements['zvp-error-content'].offsetHeight;
     const { paddingTop, paddingBottom } = getComputedStyle(element);

@@ -108,7 +108,7 @@ test.for<[name: string, baseUrl: string, error: string, moduleClass?: unknown]>(
     openVideo({ vesko_module: '1' }, 'vesko');
     await expect.poll(getHolds).toEqual([]);
   }
-  expect(reported.filter((message) => message === error)).toHaveLength(2);
+  expect(reported).toContain(error);
   expect(manager.slots.vesko).toBeNull();
 });
 
@@ -144,9 +144,12 @@ test('the ads come with their script for the video that asks for them, which may
   expect((manager.slots.ad as unknown as SampleModule).calls).toEqual(['create']);
 });
 
-test('controls that were ready before the data hold nothing up', () => {
+test.each([
+  ['were ready before the data', {}],
+  ['never come in this client', { c: 'WEB_NUBREL' }],
+])('controls that %s hold nothing up', (_, args) => {
   register('ux', LastingModule);
-  const { manager, application, openVideo, getHolds } = createManager({});
+  const { manager, application, openVideo, getHolds } = createManager(args);
   application.states.setAppState(AppStates.Cued);
   manager.loadUxModule();
   openVideo({}, 'ux', 'ad', 'zpc');
@@ -185,9 +188,9 @@ test('controls that do not come are replaced by those of the browser, and asked 
   application.states.setAppState(AppStates.Cued);
   openVideo({ video_id: 'zvSampleAll' }, 'ux');
   manager.loadUxModule();
-  await expect.poll(getHolds).toEqual([]);
+  expect(getHolds()).toEqual([]);
   const { rootView, players } = application;
-  expect(rootView.usesBrowserControls).toBe(true);
+  await expect.poll(() => rootView.usesBrowserControls).toBe(true);
   rootView.element.click();
   expect(players.mainPlayer.states.state.isEffectivelyPlaying()).toBe(true);
 

@@ -26,10 +26,10 @@ import { getModuleClass } from './player-module';
 /** How long playback waits for a script that stays silent, or for the second screen of the last visit. */
 const SILENCE_LIMIT = 5000;
 
-/**
- * Creates the optional modules that the player and its video ask for, and disposes them. A video may wait for a module
- * before it plays: that hold is released here whenever the module doesn't come.
- */
+/** Modules for which a video may wait before it plays. */
+const heldModules = ['ux', 'ad', ...videoModules] as const;
+
+/** Creates the optional modules that the player and its video ask for, and disposes them. */
 export class ModuleManager extends Disposable implements PlayerModules {
   readonly slots: ModuleSlots = {
     captions: null,
@@ -54,14 +54,10 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   private readonly deferModules: boolean;
   private readonly scripts: ModuleScriptLoader;
-  private readonly silenceTimer = this.registerDisposable(
-    new OneShotTimer(() => this.releaseSilentHolds(), SILENCE_LIMIT),
-  );
+  private readonly silenceTimer = this.registerDisposable(new OneShotTimer(() => this.onSilence(), SILENCE_LIMIT));
   controlsHidden = false;
   /** Until the player's own controls are there. */
   private fallbackControls: FallbackControls | undefined;
-  /** The next video asks for them again. */
-  private areControlsMissing = false;
   /** For the modules that come after the picture. */
   private pictureWait: FirstPictureWait | undefined;
 
@@ -75,7 +71,11 @@ export class ModuleManager extends Disposable implements PlayerModules {
     super();
     const { config } = application;
     this.deferModules = config.experiments.isEnabled('web_player_defer_modules');
-    this.scripts = this.registerDisposable(new ModuleScriptLoader(moduleBaseUrl, config.cspNonce));
+    this.scripts = this.registerDisposable(
+      new ModuleScriptLoader(moduleBaseUrl, config.cspNonce, (key, isRegistered) =>
+        this.onScriptSettled(key, isRegistered),
+      ),
+    );
   }
 
   createModulesForVideo(): void {
@@ -88,13 +88,12 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
     this.createAdModule();
     for (const key of videoModules) {
-      if (isDeferred(key)) this.releaseHold(key);
-      else if (key === 'captions' && !this.startsWithCaptions()) this.loadAfterFirstPicture(key);
+      if (isDeferred(key)) continue;
+      if (key === 'captions' && !this.startsWithCaptions()) this.loadAfterFirstPicture(key);
       else this.loadModule(key);
     }
-    if (this.areControlsMissing) this.loadUxModule();
-    // The controls may be ready before the video's data, so nobody else would release a hold that comes with the data.
-    else if (this.slots.ux) this.releaseHold('ux');
+    if (!this.slots.ux) this.loadUxModule();
+    for (const key of heldModules) this.updateHold(key);
     this.silenceTimer.start();
 
     this.pictureWait?.dispose();
@@ -114,7 +113,6 @@ export class ModuleManager extends Disposable implements PlayerModules {
   }
 
   loadUxModule(): void {
-    this.areControlsMissing = false;
     if (moduleRules.ux.isWanted(this.getSituation())) {
       this.fallbackControls ??= this.registerDisposable(new FallbackControls(this.application));
     }
@@ -172,40 +170,40 @@ export class ModuleManager extends Disposable implements PlayerModules {
   }
 
   private createModule<K extends RuledModuleKey>(key: K, isWanted: boolean): ModuleSlots[K] {
-    if (!isWanted) {
-      this.releaseHold(key);
-      return null;
-    }
+    if (!isWanted) return null;
     const moduleClass = getModuleClass(key);
     if (moduleClass) return new moduleClass(this.api) as ModuleSlots[K];
-    this.scripts.loadModuleScript(key, (isRegistered) => this.onScriptSettled(key, isRegistered));
+    this.scripts.loadModuleScript(key);
     return null;
   }
 
-  private onScriptSettled(key: RuledModuleKey, isRegistered: boolean): void {
-    if (isRegistered) this.loadModule(key);
-    else this.onModuleMissing(key);
+  private onScriptSettled(key: ModuleKey, isRegistered: boolean): void {
+    if (!isRegistered) {
+      this.onModuleMissing(key);
+    } else if (key === 'ad') {
+      // Another video may be loading by now: it asks for itself.
+      if (!this.application.players.mainPlayer.loading.capabilitiesKnown) return;
+      this.createAdModule();
+    } else {
+      this.loadModule(key);
+    }
+    this.updateHold(key);
   }
 
   private onModuleMissing(key: ModuleKey): void {
-    this.releaseHold(key);
     if (key !== 'ux') return;
     // What came of them before they failed would only be in the way.
     this.unloadModule('ux', true);
-    this.areControlsMissing = true;
     this.fallbackControls?.showBrowserControls();
   }
 
   private createAdModule(): void {
     if (this.slots.ad) return;
     const { mainPlayer } = this.application.players;
-    if (!mainPlayer.videoData.adModule) {
-      this.releaseHold('ad');
-      return;
-    }
+    if (!mainPlayer.videoData.adModule) return;
     const adModuleClass = getModuleClass('ad');
     if (!adModuleClass) {
-      this.scripts.loadModuleScript('ad', (isRegistered) => this.onAdScriptSettled(isRegistered));
+      this.scripts.loadModuleScript('ad');
       return;
     }
     try {
@@ -214,12 +212,6 @@ export class ModuleManager extends Disposable implements PlayerModules {
     } catch (error) {
       this.onModuleError('ad', error);
     }
-  }
-
-  /** Another video may be loading by now: it asks for itself. */
-  private onAdScriptSettled(isRegistered: boolean): void {
-    if (!isRegistered) this.onModuleMissing('ad');
-    else if (this.application.players.mainPlayer.loading.capabilitiesKnown) this.createAdModule();
   }
 
   createAdModuleIfWanted(videoData: VideoData): void {
@@ -263,7 +255,17 @@ export class ModuleManager extends Disposable implements PlayerModules {
   /** A module that fails must not take the video along. */
   private onModuleError(key: ModuleKey, error: unknown): void {
     this.onModuleMissing(key);
+    this.releaseHold(key);
     logError(error);
+  }
+
+  /** Lets playback go on without the module, unless it has to wait for it. */
+  private updateHold(key: ModuleKey, isTimeUp = false): void {
+    const isDue = this.slots[key]
+      ? // It lets playback go by itself. The controls only had to come, and a lost second screen never tells.
+        key !== 'ux' && !(key === 'remote' && isTimeUp)
+      : this.scripts.isOnItsWay(key) && !isTimeUp;
+    if (!isDue) this.releaseHold(key);
   }
 
   private releaseHold(key: ModuleKey): void {
@@ -272,11 +274,8 @@ export class ModuleManager extends Disposable implements PlayerModules {
     player?.loading.releasePlaybackHold(key);
   }
 
-  /** A module that is there releases its hold itself; only the one for a second screen never tells that it is gone. */
-  private releaseSilentHolds(): void {
-    for (const key of ['ux', 'ad', ...videoModules] as const) {
-      if (!this.slots[key] || key === 'remote') this.releaseHold(key);
-    }
+  private onSilence(): void {
+    for (const key of heldModules) this.updateHold(key, true);
     if (!this.slots.ux?.layout) this.fallbackControls?.showBrowserControls();
   }
 

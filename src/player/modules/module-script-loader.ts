@@ -1,61 +1,86 @@
 import { Disposable } from '../../base/events/disposable';
 import { logError } from '../../base/logging/error-log';
+import { insertScriptElement } from '../../base/net/page-files';
 import { resolveUrl } from '../../base/net/safe-urls';
-import { setGuardedTimeout } from '../../base/timing/timers';
 import type { ModuleKey } from './module-types';
 import { forgetModule, getModuleClass } from './player-module';
 
 /** Fetches the scripts of the optional modules. The players of one page share their SCRIPT elements. */
 export class ModuleScriptLoader extends Disposable {
-  /** Those that this player has brought into the page. */
-  private readonly scripts = new Map<HTMLScriptElement, ModuleKey>();
+  /** By module: whether its script is on its way. Once lost it is still asked for, but nobody should count on it. */
+  private readonly awaited = new Map<ModuleKey, boolean>();
+  /** What this player has brought into the page. */
+  private readonly inserted = new Set<ModuleKey>();
 
-  /** Without a base address no script can be fetched. */
+  /**
+   * Without a base address no script can be fetched. `onSettled` learns whether the module's class is there; after a
+   * loss it may still hear of its arrival.
+   */
   constructor(
     private readonly baseUrl: string,
     private readonly nonce: string,
+    private readonly onSettled: (key: ModuleKey, isRegistered: boolean) => void,
   ) {
     super();
-  }
-
-  /** `onSettled` runs soon after the script has ended, and learns whether it brought the module's class. */
-  loadModuleScript(key: ModuleKey, onSettled: (isRegistered: boolean) => void): void {
-    const name = getScriptName(key);
-    const fileName = `${name}.js`;
-    const settle = (script?: HTMLScriptElement) => {
-      const isRegistered = getModuleClass(key) !== undefined;
-      if (!isRegistered) {
-        logError(new Error(`Unable to load player module ${fileName}.`));
-        // No further event would come from it; the next video tries again.
-        script?.remove();
-        if (script) this.scripts.delete(script);
-      }
-      setGuardedTimeout(() => {
-        if (!this.isDisposed()) onSettled(isRegistered);
-      }, 0);
-    };
-    if (!this.baseUrl) {
-      settle();
-      return;
+    // Here pass the events of each try, whichever player has inserted the script.
+    for (const type of ['load', 'error']) {
+      document.addEventListener(type, this.onFileEvent, true);
+      this.addDisposeCallback(() => document.removeEventListener(type, this.onFileEvent, true));
     }
-    const url = resolveUrl(this.baseUrl + fileName);
-    const script = findScript(url) ?? this.insertScript(url, name);
-    script.addEventListener('load', () => settle(script));
-    script.addEventListener('error', () => settle(script));
   }
 
-  private insertScript(url: string, name: ModuleKey): HTMLScriptElement {
-    const script = document.createElement('script');
-    if (this.nonce) script.setAttribute('nonce', this.nonce);
-    script.src = url;
-    const parent = document.head || document.body;
-    parent.insertBefore(script, parent.firstChild);
-    this.scripts.set(script, name);
-    return script;
+  loadModuleScript(key: ModuleKey): void {
+    if (!this.awaited.has(key)) this.awaited.set(key, true);
+    if (!this.baseUrl) {
+      this.settle(key, true);
+    } else if (!this.findScript(key)) {
+      this.inserted.add(getScriptName(key));
+      insertScriptElement(this.getUrl(key), (script) => {
+        if (this.nonce) script.setAttribute('nonce', this.nonce);
+      });
+    }
+  }
+
+  isOnItsWay(key: ModuleKey): boolean {
+    return this.awaited.get(key) === true;
+  }
+
+  private getUrl(key: ModuleKey): string {
+    return resolveUrl(`${this.baseUrl}${getScriptName(key)}.js`);
+  }
+
+  private findScript(key: ModuleKey): HTMLScriptElement | undefined {
+    const url = this.getUrl(key);
+    return Array.from(document.scripts).find(({ src }) => src === url);
+  }
+
+  private readonly onFileEvent = ({ target, type }: Event): void => {
+    for (const key of [...this.awaited.keys()]) {
+      if ((target as HTMLScriptElement).src === this.getUrl(key)) this.settle(key, type === 'load');
+    }
+  };
+
+  /** `isOver`: nothing more will come, unless the next video asks for it. */
+  private settle(key: ModuleKey, isOver: boolean): void {
+    const isRegistered = getModuleClass(key) !== undefined;
+    const isKnownAsLost = !this.isOnItsWay(key);
+    this.awaited.set(key, false);
+    if (isOver) this.awaited.delete(key);
+    if (!isRegistered) {
+      if (isOver) this.findScript(key)?.remove();
+      if (isKnownAsLost) return;
+      logError(new Error(`Unable to load player module ${getScriptName(key)}.js.`));
+    }
+    this.onSettled(key, isRegistered);
   }
 
   protected override releaseResources(): void {
-    for (const [script, name] of this.scripts) removeScript(script, name);
+    for (const name of this.inserted) {
+      this.findScript(name)?.remove();
+      // The classes go with their script, so that the next player fetches it again.
+      forgetModule(name);
+      if (name === 'annotations_module') forgetModule('creatorendscreen');
+    }
     super.releaseResources();
   }
 }
@@ -63,17 +88,4 @@ export class ModuleScriptLoader extends Disposable {
 /** One script holds everything that the creator of a video puts over it. */
 function getScriptName(key: ModuleKey): ModuleKey {
   return key === 'creatorendscreen' ? 'annotations_module' : key;
-}
-
-function findScript(url: string): HTMLScriptElement | undefined {
-  return Array.from(document.scripts)
-    .reverse()
-    .find((script) => script.src === url);
-}
-
-/** The classes go with their script, so that the next player fetches it again. */
-function removeScript(script: HTMLScriptElement, name: ModuleKey): void {
-  script.remove();
-  forgetModule(name);
-  if (name === 'annotations_module') forgetModule('creatorendscreen');
 }
