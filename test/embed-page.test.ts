@@ -43,6 +43,7 @@ test('the app hears of a whole playback, and nothing is asked for in vain', asyn
   await waitToHear('onPlayerReady 60');
   await waitToHear('onPlayerStateChange 1 hd1080');
   expect((await getStates()).trim()).toMatch(/^3 +(-1 +)?1$/);
+  expect(await page.evaluate('heard.slice(0, 2)')).toEqual(['onPlayerReady 60', 'onPlayerStateChange 3 hd1080']);
   await page.evaluate('player.seekTo(59, true)');
   await waitToHear('onPlayerStateChange 0 hd1080');
   expect(complaints).toEqual([]);
@@ -139,6 +140,15 @@ test('while the player script is on its way the page asks for the video, and for
   await waitToHear('onPlayerStateChange 1');
   const asked = [...service.getRequests('script'), ...service.getRequests('videoinfo')].map(({ url }) => url.pathname);
   expect(asked).toEqual([...new Set(asked)]);
+});
+
+test('a token and whatever else the address brings go with the one request for the video', async () => {
+  const { service } = pages;
+  const text = JSON.stringify({ data: '{"zvSampleAll":"token"}', expiration: Date.now() + 1e9 });
+  await page.addInitScript(`localStorage.setItem('zv-player-two-stage-token', ${JSON.stringify(text)})`);
+  await page.goto(`${service.origin}/embed/zvSampleAll?autoplay=1&autonav=1&authuser=0&embed_config={}`);
+  await page.waitForFunction("document.querySelector('video')?.readyState > 0");
+  expect(service.getRequests('videoinfo').map(({ url }) => url.searchParams.get('tst'))).toEqual(['token']);
 });
 
 test('another page steers the player through the scripting interface', async () => {

@@ -75,6 +75,31 @@ test('a measurement: the video and quality of the address, and everything that h
   ]);
 });
 
+test.each([
+  { video: 'a video', duration: 30 },
+  { video: 'a live video', duration: 0 },
+])('of $video the app hears "ready" first, then what came before it; errors at once', async ({ duration }) => {
+  await actFrames(page, { duration: 0 });
+  await page.addInitScript(recordingBridge);
+  await page.goto(`${pages.host.origin}/test`);
+  const frame = await ActedFrame.find(page);
+  await frame.takeCommands(6);
+  await frame.send('onStateChange', 3);
+  await frame.send('onError', 5);
+  await expect.poll(readHeard).toEqual(['onPlayerError 5']);
+  await frame.send('infoDelivery', { duration });
+  await frame.send('onPlaybackQualityChange', 'hd720');
+  await frame.send('onStateChange', 1);
+  await expect
+    .poll(readHeard)
+    .toEqual([
+      `onPlayerReady ${duration}`,
+      'onPlayerStateChange 3 hd720',
+      'onPlaybackQualityChange hd720 10',
+      'onPlayerStateChange 1 hd720',
+    ]);
+});
+
 test('without a bridge and with the quality "default" the page plays and leaves the quality alone', async () => {
   await page.goto(`${pages.host.origin}/test?quality=default`);
   const frame = await ActedFrame.find(page);
@@ -160,6 +185,40 @@ test('placeholders become players that the page finds, hears, replaces the video
   ]);
 });
 
+test('several players on one frame all work, and the frame goes with the last', async () => {
+  await openOtherPage(`
+    <div id="place"></div>
+    <script>
+      var heard = [];
+      var place = document.getElementById('place');
+      var addPlayer = (name, element) => new ZV.Player(element, {
+        events: {
+          onReady: ({ target }) => heard.push(name + ' ready ' + target.getDuration()),
+          onStateChange: ({ data }) => heard.push(name + ' ' + data),
+        },
+      });
+      var onZuvioIframeAPIReady = () => {
+        one = addPlayer('one', 'place');
+        two = addPlayer('two', 'place');
+      };
+    </script>`);
+  const frame = await ActedFrame.find(page, 'place');
+  await expect.poll(readHeard).toEqual(['one ready 60', 'two ready 60']);
+  await frame.send('infoDelivery', { duration: 30 });
+  // Frameworks keep the element that the frame has replaced.
+  await page.evaluate('three = addPlayer("three", place)');
+  await expect.poll(readHeard).toEqual(['three ready 30']);
+  await frame.takeCommands(6);
+
+  await page.evaluate('three.destroy(); one.playVideo(); one.destroy(); two.pauseVideo()');
+  expect(await frame.takeCommands(2)).toEqual(['playVideo', 'pauseVideo']);
+  await frame.send('onStateChange', 2);
+  await expect.poll(readHeard).toEqual(['two 2']);
+  expect(await page.evaluate('ZV.get("place") === two')).toBe(true);
+  await page.evaluate('two.destroy()');
+  expect(await page.evaluate('[place.isConnected, document.querySelector("iframe")]')).toEqual([true, null]);
+});
+
 test('the time runs on between reports, for a second at most', async () => {
   await openOtherPage('<div id="player" class="zv-player" data-videoid="zvSampleAll"></div>');
   const frame = await ActedFrame.find(page);
@@ -173,6 +232,22 @@ test('the time runs on between reports, for a second at most', async () => {
   expect(await readTime({ playerState: 1, currentTimeLastUpdated_: 995 })).toBe(11);
   expect(await readTime({ playerState: 1, currentTimeLastUpdated_: 1003 })).toBe(10);
   expect(await readTime({ playerState: 2, currentTimeLastUpdated_: 999.7 })).toBe(10);
+});
+
+test('players of different sites, and one whose frame gets its address later, find their frames', async () => {
+  await openOtherPage(`
+    <div id="one"></div>
+    <div id="two"></div>
+    <iframe id="three"></iframe>
+    <script>
+      var onZuvioIframeAPIReady = () => {
+        new ZV.Player('one');
+        new ZV.Player('two', { host: 'https://other.example' });
+        new ZV.Player('three');
+        document.getElementById('three').src = '${pages.service.origin}/embed/zvSampleAll';
+      };
+    </script>`);
+  await page.waitForFunction('["one", "two", "three"].every((id) => ZV.get(id)?.playVideo)');
 });
 
 test('only the service may speak for a player', async () => {

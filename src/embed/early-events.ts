@@ -1,19 +1,23 @@
 import { Disposable } from '../base/events/disposable';
 import { OneShotTimer } from '../base/timing/timers';
-import type { FrameMessage } from './widget-messages';
+import { type FrameMessage, PlayerState } from './widget-messages';
 
+/** Milliseconds that a host has to listen after the first event, and to ask for events once it listens. */
+const patience = 1000;
 /** Milliseconds within which a host's next request follows the one before. */
 const requestGap = 10;
 
 /**
  * Events that can happen before the host was able to ask for them. Whatever the order of its requests, it gets them in the
- * order in which they happened.
+ * order in which they happened. A host that comes to a running player only hears how things are by now.
  */
 export class EarlyEvents extends Disposable {
   private unsent: FrameMessage[] = [];
   private readonly requested = new Set<string>();
-  private isOver = false;
-  private readonly requestTimer = this.registerDisposable(new OneShotTimer(() => this.sendRequested(), requestGap));
+  private isHostThere = false;
+  private isTimeOver = false;
+  private readonly patienceTimer = this.registerDisposable(new OneShotTimer(() => this.endTime(), patience));
+  private readonly requestTimer = this.registerDisposable(new OneShotTimer(() => this.update(), requestGap));
 
   constructor(private readonly send: (event: string, info: unknown) => void) {
     super();
@@ -21,7 +25,8 @@ export class EarlyEvents extends Disposable {
 
   add(event: string, info: unknown): void {
     this.unsent.push({ event, info });
-    if (!this.requestTimer.isActive()) this.sendRequested();
+    if (!this.isTimeOver) this.patienceTimer.startTimerIfIdle();
+    this.update();
   }
 
   request(event: string): void {
@@ -29,16 +34,36 @@ export class EarlyEvents extends Disposable {
     this.requestTimer.start();
   }
 
-  /** The host has had its time to ask. What it asks for later begins then. */
-  end(): void {
-    this.isOver = true;
-    this.sendRequested();
+  /** The host listens. What it asks for after its time begins with the request. */
+  start(): void {
+    this.isHostThere = true;
+    this.isTimeOver = false;
+    this.patienceTimer.start();
+    this.update();
+  }
+
+  private endTime(): void {
+    this.isTimeOver = true;
+    this.update();
+  }
+
+  private update(): void {
+    if (this.isHostThere) this.sendRequested();
+    else if (this.isTimeOver) this.unsent = this.unsent.filter(isStillTrue);
   }
 
   private sendRequested(): void {
+    if (this.requestTimer.isActive()) return;
     const isRequested = ({ event }: FrameMessage) => this.requested.has(event);
     const messages = this.unsent.filter(isRequested);
-    this.unsent = this.isOver ? [] : this.unsent.filter((message) => !isRequested(message));
+    this.unsent = this.isTimeOver ? [] : this.unsent.filter((message) => !isRequested(message));
     for (const { event, info } of messages) this.send(event, info);
   }
+}
+
+/** The next event of its name replaces an event, and a video that plays has left its error behind. */
+function isStillTrue({ event }: FrameMessage, index: number, messages: FrameMessage[]): boolean {
+  return !messages
+    .slice(index + 1)
+    .some((later) => later.event === event || (event === 'onError' && later.info === PlayerState.PLAYING));
 }

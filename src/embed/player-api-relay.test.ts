@@ -34,8 +34,13 @@ const listen = (id = 1) => host.post({ event: 'listening', id, channel: 'widget'
 const command = (func: string, ...args: unknown[]) =>
   host.post({ event: 'command', func, args, id: 1, channel: 'widget' });
 const takeEvents = () => host.take().map(({ event, info }) => [event, info]);
+/** Requests are answered together, a moment after the last one. */
+async function expectEvents(...expected: unknown[]): Promise<void> {
+  const events: unknown[] = [];
+  await expect.poll(() => events.push(...takeEvents()) && events).toEqual(expected);
+}
 
-test('a host that listens early gets everything as soon as it is there, and each update before its event', () => {
+test('a host that listens early gets everything as soon as it is there, and each update before its event', async () => {
   start();
   listen();
   expect(takeEvents()).toEqual([['connected', null]]);
@@ -50,19 +55,21 @@ test('a host that listens early gets everything as soon as it is there, and each
     ['onReady', null],
   ]);
 
+  // The frame's "load" event makes the host call again, until it hears something.
   listen();
+  expect(takeEvents()).toEqual([['connected', null]]);
   player.events.publish('onReady', player.api);
   for (const event of ['onReady', 'onVolumeChange', 'onVolumeChange']) command('addEventListener', event);
   player.events.publish('onStateChange', 1);
-  player.events.publish('onVolumeChange', 40);
   player.events.publish('onApiChange');
   player.events.publish('onWebglSettingsChanged');
-  expect(takeEvents()).toEqual([
+  player.events.publish('onVolumeChange', 40);
+  await expectEvents(
     ['infoDelivery', { currentTime: 7, playerState: 1, currentTimeLastUpdated_: now }],
+    ['apiInfoDelivery', { namespaces: ['captions'], captions: { options: ['size'], size: 2 } }],
     ['infoDelivery', { muted: false }],
     ['onVolumeChange', 40],
-    ['apiInfoDelivery', { namespaces: ['captions'], captions: { options: ['size'], size: 2 } }],
-  ]);
+  );
 
   relay.dispose();
   expect(player.events.getCount()).toBe(0);
@@ -78,17 +85,44 @@ test('what happened before the host could ask comes in its order, not in that of
   expect(takeEvents().map(([event]) => event)).toEqual(['initialDelivery', 'onReady', 'infoDelivery']);
   for (const event of ['onStateChange', 'onError', 'onPlaybackQualityChange']) command('addEventListener', event);
   player.events.publish('onError', 5);
-  const events: unknown[] = [];
-  await expect
-    .poll(() => events.push(...takeEvents()) && events)
-    .toEqual([
-      ['onStateChange', 3],
-      ['onPlaybackQualityChange', 'large'],
-      ['onStateChange', 1],
-      ['onError', 5],
-    ]);
+  await expectEvents(['onStateChange', 3], ['onPlaybackQualityChange', 'large'], ['onStateChange', 1], ['onError', 5]);
   player.events.publish('onError', 2);
   expect(takeEvents()).toEqual([['onError', 2]]);
+});
+
+test('a host that comes to a running player hears how things are, not how they were', () => {
+  vi.useFakeTimers();
+  let currentTime = 0;
+  player.api.getCurrentTime = () => currentTime;
+  start();
+  player.events.publish('onReady', player.api);
+  const happened = [
+    ['onStateChange', 0],
+    ['onError', 5],
+    ['onPlaybackQualityChange', 'large'],
+    ['onStateChange', 1],
+    ['onPlaybackQualityChange', 'medium'],
+    ['onStateChange', 2],
+  ] as const;
+  for (const [event, value] of happened) {
+    player.events.publish(event, value);
+    vi.advanceTimersByTime(600);
+  }
+  currentTime = 9;
+  listen();
+  const delivery = expect.objectContaining({ currentTime: 9 });
+  expect(takeEvents()).toEqual([
+    ['initialDelivery', delivery],
+    ['onReady', null],
+    ['infoDelivery', delivery],
+  ]);
+  for (const event of ['onError', 'onStateChange', 'onPlaybackQualityChange']) command('addEventListener', event);
+  vi.advanceTimersByTime(10);
+  expect(takeEvents()).toEqual([
+    ['onPlaybackQualityChange', 'medium'],
+    ['onStateChange', 2],
+  ]);
+  vi.useRealTimers();
 });
 
 test('load calls reach the player as one request, and the host gets fresh values', () => {

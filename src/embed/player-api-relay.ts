@@ -1,7 +1,6 @@
 import { Disposable } from '../base/events/disposable';
 import { getConfigValueOrUndefined } from '../base/page/config-registry';
 import { normalizePlaylistLoadArgs, normalizeVideoLoadArgs, parseVideoUrlArgs } from '../base/page/load-arguments';
-import { setGuardedTimeout } from '../base/timing/timers';
 import { EarlyEvents } from './early-events';
 import { type ApiListener, canCallPlayer, type PlayerApi } from './embed-player-api';
 import { attachTwoStageToken } from './two-stage-tokens';
@@ -9,7 +8,6 @@ import {
   type ApiInfo,
   apiInfoDelivery,
   connectedNotice,
-  type FrameMessage,
   getValueKey,
   infoDelivery,
   initialDelivery,
@@ -25,15 +23,13 @@ import { WidgetChannel } from './window-message-channel';
  */
 const earlyEventNames: readonly string[] = ['onStateChange', 'onPlaybackQualityChange', 'onError'];
 
-/** Milliseconds that the host has for its first requests once it knows the player. */
-const requestTime = 1000;
-
 /** Makes the player in this frame work for a widget in the host page. */
 export class PlayerApiRelay extends Disposable {
   private isPlayerReady = false;
   /** The host listens and has got everything that was there before. */
   private isDelivered = false;
-  private waiting: FrameMessage[] = [];
+  /** Many pages never listen: for them nothing is read. */
+  private readonly missedUpdates = new Set<() => void>();
   private readonly forwardedEvents = new Set<string>();
   private readonly earlyEvents = this.registerDisposable(new EarlyEvents((event, info) => this.send(event, info)));
   private readonly channel = this.registerDisposable(new WidgetChannel());
@@ -51,7 +47,7 @@ export class PlayerApiRelay extends Disposable {
     this.subscribe('onReady', () => this.onPlayerReady());
     // Updates come before all that the host subscribes to: what it reads then is up to date.
     this.subscribeToUpdates();
-    for (const event of earlyEventNames) this.subscribe(event, (info?: unknown) => this.earlyEvents.add(event, info));
+    for (const event of earlyEventNames) this.passOn(event);
   }
 
   private subscribe(event: string, listener: ApiListener): void {
@@ -64,44 +60,39 @@ export class PlayerApiRelay extends Disposable {
     // The player begins while it is created, before anybody can listen to it.
     const state = this.api.getPlayerState?.();
     if (state !== undefined && state !== PlayerState.UNSTARTED) this.earlyEvents.add('onStateChange', state);
-    if (this.channel.isConnected()) this.deliverAll();
+    if (this.channel.isConnected() && !this.isDelivered) this.deliverAll();
   }
 
-  /** A host that listens before the player is there learns at least that this page has come. */
+  /** The host goes on calling until it hears something. */
   private answerListening(): void {
-    if (this.isPlayerReady) this.deliverAll();
+    if (this.isPlayerReady && !this.isDelivered) this.deliverAll();
     else this.channel.send({ event: connectedNotice, info: null });
   }
 
   /** Gives the host all that it needs to begin. */
   private deliverAll(): void {
-    if (this.isDelivered) return;
     this.isDelivered = true;
     this.send(initialDelivery, this.getSnapshot());
     this.send('onReady');
-    for (const message of this.waiting) this.channel.send(message);
-    this.waiting = [];
-    setGuardedTimeout(() => this.earlyEvents.end(), requestTime);
+    this.missedUpdates.forEach((update) => {
+      update();
+    });
+    this.earlyEvents.start();
   }
 
   private forwardEvent(event: string): void {
     if (event === 'onReady' || this.forwardedEvents.has(event)) return;
     this.forwardedEvents.add(event);
-    if (earlyEventNames.includes(event)) this.earlyEvents.request(event);
-    else this.subscribe(event, (value?: unknown) => this.send(event, value));
+    this.earlyEvents.request(event);
+    if (!earlyEventNames.includes(event)) this.passOn(event);
+  }
+
+  private passOn(event: string): void {
+    this.subscribe(event, (info?: unknown) => this.earlyEvents.add(event, info));
   }
 
   private send(event: string, info: unknown = null): void {
-    if (this.isDelivered) this.channel.send({ event, info });
-    else this.keepWaiting(event, info);
-  }
-
-  /** Many pages never listen, and the player goes on for hours: of updates only the newest values are kept. */
-  private keepWaiting(event: string, info: unknown): void {
-    const isUpdate = event === infoDelivery || event === apiInfoDelivery;
-    const known = isUpdate && this.waiting.find((message) => message.event === event);
-    if (known) Object.assign(known.info as object, info);
-    else this.waiting.push({ event, info });
+    this.channel.send({ event, info });
   }
 
   private subscribeToUpdates(): void {
@@ -110,7 +101,7 @@ export class PlayerApiRelay extends Disposable {
       'getProgressState',
     ]);
     this.sendUpdatesOn('onVolumeChange', null, ['isMuted', 'getVolume']);
-    this.subscribe('onApiChange', () => this.send(apiInfoDelivery, this.getModuleOptions()));
+    this.updateOn('onApiChange', () => this.send(apiInfoDelivery, this.getModuleOptions()));
     // With the first quality the duration is known, too.
     this.sendUpdatesOn('onPlaybackQualityChange', 'playbackQuality', ['getDuration']);
     this.sendUpdatesOn('onPlaybackRateChange', 'playbackRate');
@@ -125,10 +116,18 @@ export class PlayerApiRelay extends Disposable {
 
   /** `key` names the event's own value. */
   private sendUpdatesOn(event: string, key: string | null, getters: readonly string[] = []): void {
-    this.subscribe(event, (value: unknown) => {
+    this.updateOn(event, (value) => {
       const values = this.readValues(getters);
-      if (key) values[key] = value;
+      if (key && value !== undefined) values[key] = value;
       if (Object.keys(values).length) this.send(infoDelivery, addReadingTime(values));
+    });
+  }
+
+  /** A missed update comes without the event's value: the first delivery has what it is by now. */
+  private updateOn(event: string, update: (value?: unknown) => void): void {
+    this.subscribe(event, (value: unknown) => {
+      if (this.isDelivered) update(value);
+      else this.missedUpdates.add(update);
     });
   }
 

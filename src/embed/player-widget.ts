@@ -52,9 +52,7 @@ export class Player extends Widget {
     return this.getModuleInfo(module)?.[option];
   }
 
-  protected override handleMessage(message: Partial<FrameMessage>): void {
-    // Its "load" event can come after the first delivery and start the polling again.
-    this.connection?.stopPolling();
+  override handleMessage(message: Partial<FrameMessage>): void {
     const { event, info } = message;
     if (event === initialDelivery) this.handleInitialDelivery(info as PlayerValues);
     else if (event === infoDelivery) Object.assign(this.knownValues, info);
@@ -80,7 +78,7 @@ export class Player extends Widget {
     if (key !== undefined) return () => this.knownValues[key];
     return (...args) => {
       if (isLoadMethod(name)) this.forgetValues();
-      this.connection?.sendCommand(name, args);
+      this.sendCommand(name, args);
       return this;
     };
   }

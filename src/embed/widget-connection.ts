@@ -10,7 +10,7 @@ const firstPollDelay = 50;
 const longestPollDelay = 250;
 const pollDelayGrowth = 1.1;
 
-/** Way from a widget to the player in its frame. Calls wait until the frame has answered. */
+/** Way from the page to the player in a frame. Calls wait until the frame has answered. */
 export class WidgetConnection extends Disposable {
   private ready = false;
   private waiting: HostMessage[] = [];
@@ -25,7 +25,9 @@ export class WidgetConnection extends Disposable {
     super();
     this.registerDisposable(new DomListenerGroup(this)).listen(frame, 'load', this.startPolling);
     this.startPolling();
-    router.add(widgetId, this, config);
+    connections.set(String(widgetId), this);
+    // The browser takes the same listener only once.
+    window.addEventListener('message', routeMessage);
   }
 
   sendCommand(func: string, args: unknown[]): void {
@@ -34,7 +36,13 @@ export class WidgetConnection extends Disposable {
     else this.waiting.push(message);
   }
 
-  receive(message: Partial<FrameMessage>): void {
+  receive(message: Partial<FrameMessage>, origin: string): void {
+    const { config } = this;
+    if (!config.isFrameOrigin(origin)) return;
+    config.hasSeenMessage = true;
+    if (/^https:/.test(origin)) config.isSecure = true;
+    // The frame's "load" event can come after the first delivery and start the polling again.
+    this.stopPolling();
     this.ready = true;
     const waiting = this.waiting;
     this.waiting = [];
@@ -42,7 +50,7 @@ export class WidgetConnection extends Disposable {
     this.handleMessage(message);
   }
 
-  stopPolling(): void {
+  private stopPolling(): void {
     window.clearTimeout(this.poll);
   }
 
@@ -75,35 +83,17 @@ export class WidgetConnection extends Disposable {
 
   protected override releaseResources(): void {
     this.stopPolling();
-    router.remove(this.widgetId);
+    connections.delete(String(this.widgetId));
     super.releaseResources();
   }
 }
 
-/** Hands the messages of all frames to their widgets. The page's first widget decides which origin they come from. */
-class MessageRouter {
-  private readonly connections = new Map<string, WidgetConnection>();
-  private config: WidgetHostConfig | undefined;
+/** By the id under which their frame answers. */
+const connections = /* @__PURE__ */ new Map<string, WidgetConnection>();
 
-  add(widgetId: number, connection: WidgetConnection, config: WidgetHostConfig): void {
-    this.connections.set(String(widgetId), connection);
-    if (this.config) return;
-    this.config = config;
-    window.addEventListener('message', (event) => this.route(event, config));
-  }
-
-  remove(widgetId: number): void {
-    this.connections.delete(String(widgetId));
-  }
-
-  private route({ origin, data }: MessageEvent, config: WidgetHostConfig): void {
-    if (!config.isFrameOrigin(origin)) return;
-    const message = parseMessage<FrameMessage>(data);
-    if (!message) return;
-    config.hasSeenMessage = true;
-    if (/^https:/.test(origin)) config.isSecure = true;
-    this.connections.get(String(message.id))?.receive(message);
-  }
+function routeMessage({ origin, data }: MessageEvent): void {
+  const message = parseMessage<FrameMessage>(data);
+  if (message) connections.get(String(message.id))?.receive(message, origin);
 }
 
 /** Whether the frame's page is still to come: nobody is there yet, and the browser would complain about the message. */
@@ -114,5 +104,3 @@ function isBlank({ contentWindow }: HTMLIFrameElement): boolean {
     return false;
   }
 }
-
-const router = /* @__PURE__ */ new MessageRouter();

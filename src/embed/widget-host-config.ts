@@ -58,8 +58,10 @@ export class WidgetHostConfig {
   }
 }
 
+/** A frame without an address gets it later. */
 export function getDefaultHost(element: Element): string {
-  return element instanceof HTMLIFrameElement ? getOrigin(element.src) : `${serviceProtocol}://${mainWebHost}`;
+  const hasAddress = element instanceof HTMLIFrameElement && /^(?!about:)./.test(element.src);
+  return hasAddress ? getOrigin(element.src) : `${serviceProtocol}://${mainWebHost}`;
 }
 
 function getPageDefaults(): WidgetOptions | undefined {

@@ -25,7 +25,7 @@ export interface FrameMessage {
   channel?: string;
 }
 
-/** The frame's page is there, its player not yet. */
+/** Somebody listens in the frame, and has nothing to deliver now. */
 export const connectedNotice = 'connected';
 /** All values and the list of methods, once per load of the frame. */
 export const initialDelivery = 'initialDelivery';

@@ -14,27 +14,28 @@ interface RegisteredWidget {
 
 /** All widgets of the page by their element id, and what the page wants to hear from all of one kind. */
 class WidgetRegistry {
-  private readonly widgets = new Map<string, RegisteredWidget>();
+  /** With their element ids, the newest last. */
+  private readonly widgets = new Map<RegisteredWidget, string>();
   private readonly topics = new Set<string>();
   private readonly pubSub = new PubSub();
 
+  /** Several widgets can share an element: the newest counts. */
   get(elementId: string): RegisteredWidget | undefined {
-    return this.widgets.get(elementId);
+    return [...this.widgets.keys()].reverse().find((widget) => this.widgets.get(widget) === elementId);
   }
 
   add(elementId: string, widget: RegisteredWidget): void {
-    this.widgets.set(elementId, widget);
+    this.widgets.set(widget, elementId);
   }
 
-  /** A later widget may have taken over the element: it stays. */
-  remove(elementId: string, widget: RegisteredWidget): void {
-    if (this.widgets.get(elementId) === widget) this.widgets.delete(elementId);
+  remove(widget: RegisteredWidget): void {
+    this.widgets.delete(widget);
   }
 
   subscribe(topic: string, callback: (event: WidgetEvent) => unknown, context?: unknown): void {
     this.pubSub.subscribe(topic, callback, context);
     this.topics.add(topic);
-    for (const widget of this.widgets.values()) requestTopic(widget, topic);
+    for (const widget of this.widgets.keys()) requestTopic(widget, topic);
   }
 
   unsubscribe(topic: string, callback: (event: WidgetEvent) => unknown, context?: unknown): void {

@@ -1,8 +1,8 @@
 import { getNextDomId } from '../base/dom/element-data';
 import { PubSub } from '../base/events/pub-sub';
 import { pageWindow } from '../base/page/page-globals';
-import { WidgetConnection } from './widget-connection';
-import { buildMessagingParams, createWidgetFrame, type EmbedParams, supportsMessaging } from './widget-frame';
+import { SharedFrame } from './shared-frame';
+import { buildMessagingParams, createWidgetFrame, type EmbedParams } from './widget-frame';
 import { getDefaultHost, WidgetHostConfig, type WidgetListener, type WidgetOptions } from './widget-host-config';
 import type { FrameMessage } from './widget-messages';
 import { type WidgetEvent, widgetRegistry } from './widget-registry';
@@ -19,9 +19,7 @@ export interface WidgetKind {
  */
 export class Widget {
   protected readonly config: WidgetHostConfig;
-  protected connection: WidgetConnection | undefined;
-  private frame: HTMLIFrameElement | undefined;
-  private placeholder: Element | undefined;
+  private frame: SharedFrame | undefined;
   private readonly hub = new PubSub<Record<string, [WidgetEvent]>>();
   /** Names of the events that the frame was asked to send. */
   private readonly requestedEvents = new Set<string>();
@@ -39,32 +37,33 @@ export class Widget {
     this.config = new WidgetHostConfig(ownOptions);
     if (!element) return;
 
-    this.frame = element instanceof HTMLIFrameElement ? element : this.replaceByFrame(element, widgetId);
-    this.frame.id ||= `widget${getNextDomId()}`;
-    widgetRegistry.add(this.frame.id, this);
-    if (supportsMessaging()) this.connect(widgetId, this.frame);
+    this.frame = SharedFrame.find(element) ?? this.createFrame(element, widgetId);
+    const frame = this.frame.element;
+    frame.id ||= `widget${getNextDomId()}`;
+    widgetRegistry.add(frame.id, this);
+    this.frame.add(this);
+    const events = this.config.getOption('events') ?? {};
+    for (const eventName of Object.keys(events)) this.addEventListener(eventName, events[eventName]);
+    widgetRegistry.requestKnownTopics(this);
   }
 
   destroy(): void {
-    const { frame, placeholder } = this;
+    const { frame } = this;
     if (!frame) return;
-    widgetRegistry.remove(frame.id, this);
-    this.hub.dispose();
-    this.connection?.dispose();
-    if (placeholder) frame.parentNode?.replaceChild(placeholder, frame);
-    else frame.remove();
     this.frame = undefined;
-    this.placeholder = undefined;
+    widgetRegistry.remove(this);
+    this.hub.dispose();
+    frame.remove(this);
   }
 
   /** The player notices by itself. */
   setSize(width: number | string, height: number | string): this {
-    if (this.frame) Object.assign(this.frame, { width, height });
+    if (this.frame) Object.assign(this.frame.element, { width, height });
     return this;
   }
 
   getIframe(): HTMLIFrameElement | undefined {
-    return this.frame;
+    return this.frame?.element;
   }
 
   addEventListener(eventName: string, listener: WidgetListener): this {
@@ -78,10 +77,14 @@ export class Widget {
   requestEvent(eventName: string): void {
     if (this.requestedEvents.has(eventName)) return;
     this.requestedEvents.add(eventName);
-    this.connection?.sendCommand('addEventListener', [eventName]);
+    this.sendCommand('addEventListener', [eventName]);
   }
 
-  protected handleMessage({ event, info }: Partial<FrameMessage>): void {
+  protected sendCommand(method: string, args: unknown[]): void {
+    this.frame?.connection?.sendCommand(method, args);
+  }
+
+  handleMessage({ event, info }: Partial<FrameMessage>): void {
     if (!event || this.hub.isDisposed()) return;
     const widgetEvent = { target: this, data: info };
     this.hub.publish(event, widgetEvent);
@@ -90,21 +93,14 @@ export class Widget {
 
   /** A frame that was loaded again knows nothing of earlier requests. */
   protected repeatEventRequests(): void {
-    for (const eventName of this.requestedEvents) this.connection?.sendCommand('addEventListener', [eventName]);
+    for (const eventName of this.requestedEvents) this.sendCommand('addEventListener', [eventName]);
   }
 
-  private replaceByFrame(placeholder: Element, widgetId: number): HTMLIFrameElement {
+  private createFrame(element: Element, widgetId: number): SharedFrame {
+    if (element instanceof HTMLIFrameElement) return new SharedFrame(widgetId, element, this.config);
     const params = { ...this.kind.buildParams(this.config), ...buildMessagingParams(widgetId) };
-    const frame = createWidgetFrame(placeholder, this.config, params);
-    this.placeholder = placeholder;
-    placeholder.parentNode?.replaceChild(frame, placeholder);
-    return frame;
-  }
-
-  private connect(widgetId: number, frame: HTMLIFrameElement): void {
-    this.connection = new WidgetConnection(widgetId, frame, this.config, (message) => this.handleMessage(message));
-    const events = this.config.getOption('events') ?? {};
-    for (const eventName of Object.keys(events)) this.addEventListener(eventName, events[eventName]);
-    widgetRegistry.requestKnownTopics(this);
+    const frame = createWidgetFrame(element, this.config, params);
+    element.parentNode?.replaceChild(frame, element);
+    return new SharedFrame(widgetId, frame, this.config, element);
   }
 }

@@ -44,7 +44,8 @@ interface PageGlobals {
 }
 
 const page: PageGlobals = pageWindow;
-let isReadyTold = false;
+/** What the app hears only after "ready"; nothing waits once that is told. */
+let waitingCalls: ((app: NativeBridge) => void)[] | undefined = [];
 
 Object.assign(pageWindow, {
   isDravon: page.injectedObject !== undefined,
@@ -101,12 +102,20 @@ function onPlayerReady({ target }: PlayerEvent<null>): void {
   tellReady(target);
 }
 
-/** The duration is often known only some time after the player is ready, but always when it plays. */
-function tellReady(player: HostPlayer, isPlaying = false): void {
+/** The duration comes some time after the player, with the first quality. Live videos may not have one then. */
+function tellReady(player: HostPlayer, isKnown = false): void {
   const duration = player.getDuration();
-  if (!page.isDravon || isReadyTold || !(duration || isPlaying)) return;
-  isReadyTold = true;
+  const calls = waitingCalls;
+  if (!page.isDravon || !calls || !(duration || isKnown)) return;
+  waitingCalls = undefined;
   page.injectedObject!.onPlayerReady(duration);
+  for (const call of calls) call(page.injectedObject!);
+}
+
+function tellApp(call: (app: NativeBridge) => void): void {
+  if (!page.isDravon) return;
+  if (waitingCalls) waitingCalls.push(call);
+  else call(page.injectedObject!);
 }
 
 function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void {
@@ -115,7 +124,7 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
       `Fraction:${target.getVideoLoadedFraction()} currentTime:${target.getCurrentTime()}`,
   );
   tellReady(target, state === playing);
-  if (page.isDravon) page.injectedObject!.onPlayerStateChange(state, target.getPlaybackQuality());
+  tellApp((app) => app.onPlayerStateChange(state, target.getPlaybackQuality()));
 }
 
 function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>): void {
@@ -130,8 +139,8 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
   } else {
     console.log(`onPlaybackQualityChange the quality playing is ${playing} matches the input quality:${quality}`);
   }
-  tellReady(target);
-  if (page.isDravon) page.injectedObject!.onPlaybackQualityChange(playing, target.getCurrentTime());
+  tellReady(target, true);
+  tellApp((app) => app.onPlaybackQualityChange(playing, target.getCurrentTime()));
 }
 
 function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void {

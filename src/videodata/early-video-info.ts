@@ -11,6 +11,8 @@ const MAX_EMBED_URL_LENGTH = 128;
 const TIME_LIMIT_MS = 10_000;
 /** These parameters tell of the moment of the request, not of the video. */
 const MOMENT_PARAMS = ['lact', 'width', 'height', 'vis', 'splay'];
+/** Arguments that the request takes over under their own names. */
+const COPIED = ['hl', 'list', 'cc_lang_pref', 'itct', 'authuser', 'pageid', 'ecver', 'embedding_app', 'embed_config'];
 const globalName = 'zv.player.earlyVideoInfo_';
 
 interface EarlyRequest {
@@ -24,32 +26,40 @@ interface EarlyRequest {
  */
 export function requestVideoInfoEarly(args: PlayerArgs): PlayerArgs {
   const baseUrl = `${location.origin}/`;
-  const isWanted = parseBoolArg(false, args.autoplay) && args.video_id && args.el === 'embedded';
+  const isWanted = isSet(args.autoplay) && args.video_id && args.el === 'embedded';
   if (!isWanted || args.BASE_ZV_URL !== baseUrl) return args;
   const cpn = args.cpn || makeClientNonce();
-  const url = addUrlParams(`${baseUrl}get_video_info`, {
+  const params: PlayerArgs = {
     html5: '1',
     video_id: args.video_id,
     cpn,
     eurl: String(args.loaderUrl || '').slice(0, MAX_EMBED_URL_LENGTH),
     el: args.el,
-    hl: args.hl,
-    list: args.list,
     sts: SIGNATURE_TIMESTAMP,
     c: 'web',
     cver: 'html5',
     cplayer: 'MONOVIEW',
     // The browser's own controls, as phones get them, show captions that are all there from the start.
-    cc_load_policy: parseBoolArg(false, args.is_html5_mobile_device) ? '3' : undefined,
+    cc_load_policy: readPolicy(args.cc_load_policy) ?? (isSet(args.is_html5_mobile_device) ? '3' : undefined),
+    iv_load_policy: readPolicy(args.iv_load_policy),
+    mute: isSet(args.mute) || undefined,
     autoplay: '1',
+    autonav: isSet(args.autonav) ? '1' : undefined,
     ei: args.eventid,
     iframe: '1',
-    embed_config: args.embed_config,
+    tst: args.two_stage_token,
+    widget_referrer: String(args.widget_referrer || '').slice(0, MAX_EMBED_URL_LENGTH) || undefined,
     ancestor_origins: Array.from(location.ancestorOrigins ?? []).join() || undefined,
-  });
-  sendVideoInfoRequestEarly(url);
+  };
+  for (const name of COPIED) params[name] = args[name] || undefined;
+  sendVideoInfoRequestEarly(addUrlParams(`${baseUrl}get_video_info`, params));
   return { ...args, cpn };
 }
+
+const isSet = (value: unknown) => parseBoolArg(false, value);
+
+/** The service needn't hear that the choice is its own (2). */
+const readPolicy = (value: unknown) => (/^[13]$/.test(String(value)) ? value : undefined);
 
 /** Keeps the answer for whoever makes the same request. */
 export function sendVideoInfoRequestEarly(url: string): void {
