@@ -107,7 +107,8 @@ export class Catalogue {
 
   constructor(private readonly mediaDir: string) {
     this.clip = JSON.parse(readFileSync(path.join(mediaDir, 'formats.json'), 'utf8'));
-    const { adaptive, progressive } = this.clip;
+    const { progressive } = this.clip;
+    const adaptive = this.clip.adaptive.filter(({ type }) => !type.includes('av01'));
     const webm = adaptive.filter(({ type }) => type.includes('/webm'));
     const live = adaptive
       .filter(({ type }) => type.includes('/mp4'))
@@ -115,6 +116,7 @@ export class Catalogue {
     this.videos = new Map([
       [sampleVideoId, { title: 'Clock, colours & tones', adaptive, progressive, captions: {} }],
       ['zvSampleVp9', { title: 'Clock in VP9 and Opus', adaptive: webm, progressive: [] }],
+      ['zvSampleAv1', { title: 'Clock in three codecs', adaptive: this.clip.adaptive, progressive }],
       ['zvSampleOne', { title: 'Clock in a single file', adaptive: [], progressive }],
       ['zvChapters', { title: 'Clock with chapters', adaptive, progressive, ...chapters }],
       ['zvTwoTracks', { title: 'Clock in two languages', adaptive: addGermanTrack(adaptive), progressive }],

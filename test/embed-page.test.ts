@@ -20,8 +20,8 @@ beforeEach(async () => {
   await openPage();
 });
 
-async function openPage(browser = pages.browser): Promise<void> {
-  page = await browser.newPage({ viewport: { width: 1080, height: 800 } });
+async function openPage(browser = pages.browser, userAgent?: string): Promise<void> {
+  page = await browser.newPage({ viewport: { width: 1080, height: 800 }, userAgent });
   complaints = [];
   page.on(
     'console',
@@ -65,6 +65,16 @@ test('every quality plays in its own format from the first request on, however s
     const videos = queries.filter((query) => query.get('mime')?.startsWith('video'));
     expect(new Set(videos.map((query) => query.get('itag')))).toEqual(new Set([itag]));
   }
+});
+
+test('in the web view of an Android app, AV1 beside other codecs plays at the preset quality', async () => {
+  await page.close();
+  const device = 'Mozilla/5.0 (Linux; Android 13; Pixel 6; wv) AppleWebKit/537.36 (KHTML, like Gecko)';
+  await openPage(pages.browser, `${device} Version/4.0 Chrome/120.0.0.0 Mobile Safari/537.36`);
+  await measure('?videoID=zvSampleAv1');
+  await waitToHear('onPlayerStateChange 1 hd1080');
+  const itags = pages.service.getRequests('media').map(({ url }) => url.searchParams.get('itag'));
+  expect(new Set(itags)).toEqual(new Set(['399', '251']));
 });
 
 test('a browser that plays nothing by itself: the app hears so, and the viewer starts the video', async () => {

@@ -26,7 +26,14 @@ const videoFormats = [
   { itag: 243, codec: 'vp9', width: 640, height: 360, kbps: 50 },
   { itag: 244, codec: 'vp9', width: 854, height: 480, kbps: 75 },
   { itag: 247, codec: 'vp9', width: 1280, height: 720, kbps: 115 },
+  { itag: 399, codec: 'av1', width: 1920, height: 1080, kbps: 40 },
 ];
+/** The encoder of each codec, and what it is told beside the rate. */
+const encoders = {
+  h264: ['libx264', '-preset', 'slow', '-sc_threshold', 0],
+  vp9: ['libvpx-vp9', '-row-mt', 1, '-cpu-used', 4],
+  av1: ['libsvtav1', '-preset', 8],
+};
 const audioFormats = [
   { itag: 140, codec: 'aac', kbps: 32 },
   { itag: 251, codec: 'opus', kbps: 24 },
@@ -69,16 +76,16 @@ const ffmpeg = (...args) => run('ffmpeg', ['-v', 'error', '-y', ...args.map(Stri
 const exact = ['-fflags', '+bitexact', '-flags', '+bitexact', '-map_metadata', '-1'];
 
 async function makeVideo({ itag, codec, width, height, kbps }) {
-  const source = ['-f', 'lavfi', '-i', picture({ width, height }, `${height}p${codec === 'vp9' ? ' VP9' : ''}`)];
-  const rate = ['-b:v', `${kbps}k`, '-g', 4 * fps, '-keyint_min', 4 * fps];
+  const label = codec === 'h264' ? `${height}p` : `${height}p ${codec.toUpperCase()}`;
+  const source = ['-f', 'lavfi', '-i', picture({ width, height }, label)];
+  const encoder = ['-c:v', ...encoders[codec], '-b:v', `${kbps}k`, '-g', 4 * fps, '-keyint_min', 4 * fps];
+  const container = codec === 'vp9' ? ['-f', 'webm', '-dash', 1, '-cues_to_front', 1] : fragmentedMp4;
   const file = `${itag}.${codec === 'vp9' ? 'webm' : 'mp4'}`;
-  const output =
-    codec === 'vp9'
-      ? ['-c:v', 'libvpx-vp9', '-row-mt', 1, '-cpu-used', 4, '-f', 'webm', '-dash', 1, '-cues_to_front', 1]
-      : ['-c:v', 'libx264', '-preset', 'slow', '-sc_threshold', 0, ...fragmentedMp4];
+  const takesTwoPasses = codec !== 'av1';
   const log = `pass-${itag}`;
-  await ffmpeg(...source, ...rate, ...output.slice(0, 6), '-pass', 1, '-passlogfile', log, '-f', 'null', '-');
-  await ffmpeg(...source, ...rate, ...output, '-pass', 2, '-passlogfile', log, ...exact, file);
+  const pass = (number) => (takesTwoPasses ? ['-pass', number, '-passlogfile', log] : []);
+  if (takesTwoPasses) await ffmpeg(...source, ...encoder, ...pass(1), '-f', 'null', '-');
+  await ffmpeg(...source, ...encoder, ...container, ...pass(2), ...exact, file);
   await Promise.all(['-0.log', '-0.log.mbtree'].map((end) => rm(path.join(mediaDir, log + end), { force: true })));
   return describeFile(path.join(mediaDir, file), seconds, {
     itag,

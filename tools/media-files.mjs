@@ -43,10 +43,13 @@ function findMimeType(file, data, isVideo) {
   return `audio/${container}; codecs="${container === 'mp4' ? 'mp4a.40.2' : 'opus'}"`;
 }
 
-/** The codec's profile and level stand in the "avcC" box, after its version. @param {Buffer} data */
+/** The codec's profile and level stand in its "avcC" or "av1C" box, after the version. @param {Buffer} data */
 export function findCodec(data) {
   const start = data.indexOf('avcC') + 5;
-  return `avc1.${data.toString('hex', start, start + 3)}`;
+  if (start > 4) return `avc1.${data.toString('hex', start, start + 3)}`;
+  const [profileAndLevel, flags] = data.subarray(data.indexOf('av1C') + 5);
+  const level = String(profileAndLevel & 31).padStart(2, '0');
+  return `av01.${profileAndLevel >> 5}.${level}${flags & 128 ? 'H' : 'M'}.${flags & 64 ? '10' : '08'}`;
 }
 
 /** @param {Buffer} data */

@@ -96,8 +96,11 @@ describe('the HLS playlist', () => {
     ]);
   });
 
-  test('lists the default audio track, then the chosen one', () => {
-    const audio = variantsOf([makeAudio('en.4', 'English', '1'), makeAudio('fr.4', 'French')]);
+  test.each([
+    ['default', '1'],
+    ['first, where none is the default,', ''],
+  ])('lists the %s audio track, then the chosen one', (_, isDefault) => {
+    const audio = variantsOf([makeAudio('en.4', 'English', isDefault), makeAudio('fr.4', 'French')]);
     const builder = new HlsPlaylistBuilder(audio, [], '', false);
     expect(read(builder.buildMasterPlaylist()).slice(2)).toEqual([
       expect.stringContaining('LANGUAGE="en",NAME="English",DEFAULT=YES'),

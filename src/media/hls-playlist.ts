@@ -74,6 +74,7 @@ export class HlsPlaylistBuilder implements PlaylistBuilder {
   /** Chosen by the viewer; else the default track plays. */
   selectedAudioTrackId = '';
   private readonly initialBitrate: number;
+  private readonly hasDefaultTrack: boolean;
 
   constructor(
     private readonly audioVariants: readonly HlsVariant[],
@@ -83,6 +84,7 @@ export class HlsPlaylistBuilder implements PlaylistBuilder {
     initialBitrate?: number,
   ) {
     this.initialBitrate = initialBitrate || DEFAULT_INITIAL_BITRATE;
+    this.hasDefaultTrack = audioVariants.some(({ languageInfo }) => languageInfo?.isDefault);
   }
 
   /** Answers a data address that holds the playlist. */
@@ -106,11 +108,13 @@ export class HlsPlaylistBuilder implements PlaylistBuilder {
     ];
   }
 
-  /** The audio of one track, and all that names no track. */
+  /** The audio of one track, and all that names no track: the chosen track, else the default one, else the first. */
   private getAudioGroups(): HlsVariant[] {
-    const defaultTrack = this.audioVariants.find((variant) => variant.languageInfo?.isDefault);
-    const trackId = this.selectedAudioTrackId || defaultTrack?.languageInfo?.id || '';
-    return this.audioVariants.filter(({ languageInfo }) => !languageInfo || languageInfo.id === trackId);
+    const find = (matches: (track: LanguageInfo) => boolean) =>
+      this.audioVariants.find(({ languageInfo }) => languageInfo && matches(languageInfo))?.languageInfo;
+    const track =
+      find(({ id }) => id === this.selectedAudioTrackId) ?? find(({ isDefault }) => isDefault) ?? find(() => true);
+    return this.audioVariants.filter(({ languageInfo }) => !languageInfo || languageInfo.id === track?.id);
   }
 
   /** Audio of another quality is better than a silent picture; without any, the picture stands alone. */
@@ -124,7 +128,7 @@ export class HlsPlaylistBuilder implements PlaylistBuilder {
 
   private formatAudioMediaLine({ itag, url, languageInfo }: HlsVariant): string {
     const language = languageInfo?.id.split('.')[0];
-    const isDefault = this.selectedAudioTrackId || !languageInfo || languageInfo.isDefault;
+    const isDefault = this.selectedAudioTrackId || !languageInfo || languageInfo.isDefault || !this.hasDefaultTrack;
     return [
       '#EXT-X-MEDIA:TYPE=AUDIO',
       ...(language ? [`LANGUAGE=${quote(language)}`] : []),

@@ -112,7 +112,7 @@ export interface MediaFormatOptions {
   audio?: AudioInfo | null;
   video?: VideoInfo | null;
   languageInfo?: LanguageInfo | null;
-  /** Bytes per second, as declared. */
+  /** Bytes per second, as declared; else the average stands in. */
   byteRate?: number;
   /** Bytes per second over the whole stream. */
   averageByteRate?: number;
@@ -141,8 +141,8 @@ export class MediaFormat {
     this.audio = options.audio ?? null;
     this.video = options.video ?? null;
     this.languageInfo = options.languageInfo ?? null;
-    this.byteRate = options.byteRate || 0;
     this.averageByteRate = options.averageByteRate || 0;
+    this.byteRate = options.byteRate || this.averageByteRate;
     this.captionTrack = options.captionTrack ?? null;
     this.codecFamily = getCodecFamily(getItag(this));
   }
@@ -182,8 +182,9 @@ export function isAudioMimeType(mimeType: string): boolean {
   return containsAny(mimeType, ['opus', 'vorbis', 'mp4a']);
 }
 
+/** Services write codecs in short ("vp9") or in full ("vp09.00.31.08"). */
 export function isVideoMimeType(mimeType: string): boolean {
-  return containsAny(mimeType, ['vp9', 'vp8', 'avc1', 'av1']);
+  return /vp0?[89]|avc[13]|av0?1/.test(mimeType);
 }
 
 export function isTextMimeType(mimeType: string): boolean {

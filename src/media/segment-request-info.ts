@@ -17,15 +17,17 @@ export class SegmentRequestInfo {
 
   /**
    * `fragments` are pieces of one stream in byte order. `urlText` is an absolute URL, or key/value path pairs with an
-   * optional query that are applied to the stream's URL.
+   * optional query that are applied to the stream's URL. `range` is that of a segment which is only a part of what lies
+   * there; pieces of one file know theirs.
    */
   constructor(
     readonly fragments: readonly FragmentInfo[],
     readonly urlText = '',
+    range: ByteRange | null = null,
   ) {
     const first = fragments[0];
     this.urlFallback = first.stream.urlFallback;
-    this.range = first.range && first.length > 0 ? getFragmentsByteRange(fragments) : null;
+    this.range = range ?? (first.range && first.length > 0 ? getFragmentsByteRange(fragments) : null);
   }
 
   isHeaderRequest(): boolean {

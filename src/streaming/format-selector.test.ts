@@ -93,6 +93,14 @@ describe('FormatSelector', () => {
     expect(selector.targetVideo!.info.id).toBe(String(position));
   });
 
+  test('a preset quality is found above one that the ladder holds twice', () => {
+    pageWindow.presetting_video_quality = 'hd1080';
+    const { selector } = makeSelector([100, 200, 400, 800, 1600, 3200, 6400], 300);
+    selector.ladder.splice(2, 0, selector.ladder[2]);
+    selector.chooseInitialVideoFormat();
+    expect(selector.targetVideo!.info.video!.quality).toBe('hd1080');
+  });
+
   test('holds a choice for some seconds unless the bandwidth is ample', () => {
     const { selector, setRate } = makeSelector([100, 200, 400, 800], 500);
     selector.chooseInitialVideoFormat();

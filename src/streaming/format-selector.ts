@@ -11,6 +11,7 @@ import {
   qualityConstraintsEqual,
   unconstrainedQualityConstraint,
 } from '../media/quality-constraint';
+import { type QualityName, qualityHeights } from '../media/quality-names';
 import type { Representation } from '../media/representations/representation';
 import type { LoaderPolicy } from './loader-policy';
 import type { RequestSizer } from './request-sizer';
@@ -224,9 +225,18 @@ export class FormatSelector {
     while (index > 0 && this.getFormatByteRate(ladder[index]) >= affordable) index--;
     console.log('Starting format by bandwidth:', index, ladder[index].id);
 
-    index = Math.min(PRESET_LADDER_POSITIONS.get(getPresetQuality() ?? '') ?? index, ladder.length - 1);
+    index = this.getPresetPosition() ?? index;
     console.log('Starting format:', index, ladder[index].id);
     this.setLadderIndex(index);
+  }
+
+  private getPresetPosition(): number | undefined {
+    const preset = getPresetQuality() as QualityName;
+    const position = PRESET_LADDER_POSITIONS.get(preset);
+    if (position === undefined) return undefined;
+    // A lower quality that the ladder holds twice has moved the preset one up.
+    const next = this.ladder.findIndex(({ video }, i) => i > position && video!.qualityHeight > qualityHeights[preset]);
+    return next < 0 ? this.ladder.length - 1 : next - 1;
   }
 
   private setLadderIndex(index: number): void {

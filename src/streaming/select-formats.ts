@@ -6,11 +6,13 @@ import {
   isPlayStation4,
   userAgentContains,
 } from '../base/page/platform-tests';
+import { getPresetQuality } from '../base/storage/player-settings';
 import { makeRejectedSyncPromise, makeResolvedSyncPromise, type SyncPromise } from '../base/timing/sync-promise';
 import type { DecoderCapabilities } from '../media/decoder-capabilities';
 import { FormatSet } from '../media/format-set';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import { getItag, isSphericalVideo, type MediaFormat } from '../media/media-format';
+import { isQualityName, qualityHeights } from '../media/quality-names';
 
 // Codec families, best first. The letters are those of the media formats.
 const VIDEO_FAMILIES = ['1', '9h', '9', 'h', '8', '(h', '(', 'H', '*'];
@@ -23,6 +25,9 @@ const AUDIO_FAMILIES_SURROUND_FIRST = ['m', ...AUDIO_FAMILIES];
 /** Oversized formats that only spherical and live videos need. */
 const OVERSIZED_ITAGS = ['304', '266'];
 const MAX_STANDARD_FPS = 32;
+
+/** Formats by codec family. */
+type FormatGroups = Map<string, MediaFormat[]>;
 
 export interface FormatPreferences {
   preferH264?: boolean;
@@ -40,46 +45,72 @@ export function selectFormats(
 ): SyncPromise<FormatSet> {
   const groups = groupFormatsByFamily(capabilities, manifest);
   const isPlayable = (family: string) => groups.has(family);
-  let videoFamily = getVideoFamilies(manifest, preferences).find(isPlayable);
+  const videoFamilies = rankBySize(getVideoFamilies(manifest, preferences).filter(isPlayable), groups);
   const audioFamily = getAudioFamilies(capabilities, manifest, preferences).find(isPlayable);
-  if (!videoFamily || !audioFamily) return makeRejectedSyncPromise();
+  if (!videoFamilies.length || !audioFamily) return makeRejectedSyncPromise();
 
-  if (videoFamily === '9' && isH264Better(capabilities, manifest, groups)) videoFamily = 'h';
+  if (videoFamilies[0] === '9' && groups.has('h') && isVp9Refused(capabilities, manifest)) videoFamilies.unshift('h');
+  const videoFamily = findClosestToPreset(videoFamilies, groups);
   const video = groups.get(videoFamily)!;
   const audio = groups.get(audioFamily)!;
   const fallbackVideo = groups.get(videoFamily === 'f' ? 'f' : 'h');
   const fallbackAudio = groups.get('a');
   const hasFallback = fallbackVideo && fallbackAudio && (fallbackVideo !== video || fallbackAudio !== audio);
-  const fallback = hasFallback ? makeFormatSet(capabilities, fallbackVideo, fallbackAudio) : null;
-  return makeResolvedSyncPromise(makeFormatSet(capabilities, video, audio, fallback));
+  const fallback = hasFallback ? makeFormatSet(fallbackVideo, fallbackAudio) : null;
+  return makeResolvedSyncPromise(makeFormatSet(video, audio, fallback));
 }
 
-function makeFormatSet(
-  capabilities: DecoderCapabilities,
-  video: MediaFormat[],
-  audio: MediaFormat[],
-  fallback: FormatSet | null = null,
-): FormatSet {
-  const videoFormats = filterHighFrameRateFormats(capabilities, video);
-  sortFormatsByQuality(videoFormats, audio);
-  return new FormatSet(videoFormats, audio, fallback);
+function makeFormatSet(video: MediaFormat[], audio: MediaFormat[], fallback: FormatSet | null = null): FormatSet {
+  sortFormatsByQuality(video, audio);
+  return new FormatSet(video, audio, fallback);
 }
 
-/** The playable formats of each family, in the manifest's order. */
-export function groupFormatsByFamily(
-  capabilities: DecoderCapabilities,
-  manifest: StreamManifest,
-): Map<string, MediaFormat[]> {
+/** The playable formats of each family. */
+function groupFormatsByFamily(capabilities: DecoderCapabilities, manifest: StreamManifest): FormatGroups {
   const allowsOversized = manifest.isLive || isSpherical(manifest);
-  const groups = new Map<string, MediaFormat[]>();
+  const groups: FormatGroups = new Map();
   manifest.getStreamList().forEach(({ info }) => {
     if (!allowsOversized && OVERSIZED_ITAGS.includes(getItag(info))) return;
+    // The itag tells the family, but only a type that is understood tells what the stream holds.
+    if (!(isVideoFamily(info.codecFamily) ? info.video : info.audio)) return;
     if (!capabilities.isFormatSupported(info)) return;
     const group = groups.get(info.codecFamily);
     if (group) group.push(info);
     else groups.set(info.codecFamily, [info]);
   });
+  for (const [family, formats] of groups) groups.set(family, filterHighFrameRateFormats(capabilities, formats));
   return groups;
+}
+
+function isVideoFamily(family: string): boolean {
+  return VIDEO_FAMILIES.includes(family) || AUDIO_ONLY_FAMILIES.includes(family);
+}
+
+/** Moves families back whose pictures are much smaller than those of another. H.264 stays where it comes first. */
+function rankBySize(families: string[], groups: FormatGroups): string[] {
+  if (families[0] === 'h') return families;
+  const getHeight = (family: string) => Math.max(...groups.get(family)!.map(({ video }) => video!.height));
+  const tallest = Math.max(...families.map(getHeight));
+  const isSmall = (family: string) => tallest > 1.5 * getHeight(family);
+  return [...families.filter((family) => !isSmall(family)), ...families.filter(isSmall)];
+}
+
+/** Live VP9 can be ruled out for one browser. */
+function isVp9Refused({ experiments }: DecoderCapabilities, manifest: StreamManifest): boolean {
+  return manifest.isLive && experiments.isEnabled('html5_vp9_live_blacklist_edge') && isEdge();
+}
+
+/** The first family that has the preset quality, else the one that comes closest: from below, if any does. */
+function findClosestToPreset(families: readonly string[], groups: FormatGroups): string {
+  const preset = getPresetQuality();
+  const wanted = isQualityName(preset) ? qualityHeights[preset] : 0;
+  if (!wanted) return families[0];
+  const getDistance = ({ video }: MediaFormat) => {
+    const missing = wanted - video!.qualityHeight;
+    return missing < 0 ? wanted - missing : missing;
+  };
+  const distances = families.map((family) => Math.min(...groups.get(family)!.map(getDistance)));
+  return families[distances.indexOf(Math.min(...distances))];
 }
 
 function isSpherical(manifest: StreamManifest): boolean {
@@ -106,34 +137,19 @@ function getAudioFamilies(
   return highAac ? ['ah', ...families] : families;
 }
 
-/** H.264 wins over VP9 when it offers much larger pictures. */
-function isH264Better(
-  { experiments }: DecoderCapabilities,
-  manifest: StreamManifest,
-  groups: Map<string, MediaFormat[]>,
-): boolean {
-  const h264 = groups.get('h');
-  if (!h264) return false;
-  if (getTallest(h264) > 1.5 * getTallest(groups.get('9')!)) return true;
-  return manifest.isLive && experiments.isEnabled('html5_vp9_live_blacklist_edge') && isEdge();
-}
-
-function getTallest(formats: MediaFormat[]): number {
-  return Math.max(...formats.map((format) => format.video?.height ?? 0));
-}
-
-/** Above 480p keeps either the high or the standard frame rates, as the device can play them. */
+/** Of each quality above 480p keeps either the high or the standard frame rates, as the device can play them. */
 export function filterHighFrameRateFormats(
   capabilities: DecoderCapabilities,
   formats: readonly MediaFormat[],
 ): MediaFormat[] {
   if (!formats.some(hasHighFrameRate)) return formats.slice();
   const playsHighFrameRates = capabilities.allowHighFrameRate || capabilities.isCodecAttributeHonoured('framerate');
+  const fastQualities = formats.filter(hasHighFrameRate).map(({ video }) => video!.quality);
   const kept = formats.filter((format) => {
     if (getItag(format) === '299' && isPlayStation3()) return false;
     if (!playsHighFrameRates) return !hasHighFrameRate(format);
-    const { width, height } = format.video!;
-    return hasHighFrameRate(format) || (width <= 854 && height <= 480);
+    const { width, height, quality } = format.video!;
+    return hasHighFrameRate(format) || (width <= 854 && height <= 480) || !fastQualities.includes(quality);
   });
   // A picture that stutters is better than none.
   return kept.length ? kept : formats.slice();

@@ -125,8 +125,8 @@ export function getAudioTrack(record: VideoRecord): AudioTrack {
     return getAvailableAudioTracks(record).find((track) => track.id === audioFormat.id) ?? defaultAudioTrack;
   }
   if (!hlsAudioTracks) return defaultAudioTrack;
-  record.hlsAudioTrack ??= hlsAudioTracks.find((track) => track.languageInfo.isDefault) ?? null;
-  return record.hlsAudioTrack ?? defaultAudioTrack;
+  record.hlsAudioTrack ??= hlsAudioTracks.find((track) => track.languageInfo.isDefault) ?? hlsAudioTracks[0];
+  return record.hlsAudioTrack;
 }
 
 /** Gives each audio track of the loaded formats the captions that go with it. */

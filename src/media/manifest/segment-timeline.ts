@@ -213,7 +213,9 @@ export function segmentFromSegmentUrl(segmentUrl: Element, entry: TimelineEntry,
   const mediaRange = (!selfInit && segmentUrl.getAttribute('mediaRange')) || '';
   const isClosed = Number.parseInt(mediaRange.split('-')[1], 10) >= 0;
   let url = segmentUrl.getAttribute('media') ?? '';
-  if (mediaRange && !isClosed) url += `?range=${mediaRange}`;
+  if (mediaRange && !isClosed) {
+    url = url ? `${url}${url.includes('?') ? '&' : '?'}range=${mediaRange}` : `range/${mediaRange}`;
+  }
   return makeSegmentRecord(entry, url, isClosed ? parseByteRange(mediaRange) : null);
 }
 

@@ -117,6 +117,25 @@ test('on-demand MPD', () => {
   });
 });
 
+test('segments that are parts of one file are fetched by their ranges', () => {
+  const manifest = new StreamManifest();
+  manifest.parseManifestResponse(
+    makeResponse(`<MPD><Period><AdaptationSet mimeType="video/mp4" codecs="av01.0.08M.08">
+      <Representation id="399" width="1920" height="1080" bandwidth="80"><SegmentList>
+      <Initialization range="0-99"/><SegmentTimeline><S d="5" r="1"/></SegmentTimeline>
+      <SegmentURL mediaRange="100-299"/><SegmentURL mediaRange="300-"/>
+      </SegmentList></Representation></AdaptationSet></Period></MPD>`),
+  );
+  const stream = manifest.streams['399'] as SegmentListRepresentation;
+  expect(stream.info.video?.quality).toBe('hd1080');
+  const requests = [...stream.getHeaderRequests(), stream.buildSegmentRequest(0), stream.buildSegmentRequest(1)];
+  expect(requests.map((request) => [String(request.range), request.urlText, request.getExpectedBytes()])).toEqual([
+    ['0-99', '', 100],
+    ['100-299', '', 200],
+    ['null', 'range/300-', 50],
+  ]);
+});
+
 test.each([
   ['a page', '<html><body>Sorry</body></html>'],
   ['an MPD cut short', makeLiveMpd(100, 5, 'SegmentList').slice(0, -20)],

@@ -51,10 +51,16 @@ export abstract class NumberedRepresentation extends Representation {
   }
 
   /** The request of a segment that the index lists. */
-  protected buildListedRequest(n: number, length: number, duration: number, isLast: boolean): SegmentRequestInfo {
+  protected buildListedRequest(
+    n: number,
+    length: number,
+    duration: number,
+    isLast: boolean,
+    range: ByteRange | null = null,
+  ): SegmentRequestInfo {
     const start = this.index.getSegmentStartTime(n);
     const fragment = new FragmentInfo(FragmentType.Media, this, null, n, start, duration, 0, length, isLast);
-    return new SegmentRequestInfo([fragment], this.index.getSourceUrl(n));
+    return new SegmentRequestInfo([fragment], this.index.getSourceUrl(n), range);
   }
 }
 
@@ -66,7 +72,7 @@ export class SegmentListRepresentation extends NumberedRepresentation {
   /** There is no separate init segment. */
   readonly selfInitializing: boolean;
 
-  /** `initSourceUrl`: URL suffix of the init segment, empty when there is none. */
+  /** `initSourceUrl`: URL suffix of the init segment, empty when a range of the stream's own URL holds it or nothing. */
   constructor(
     mediaUrl: MediaUrl,
     info: MediaFormat,
@@ -77,7 +83,7 @@ export class SegmentListRepresentation extends NumberedRepresentation {
   ) {
     super(mediaUrl, info, initRange);
     this.index = index;
-    this.selfInitializing = !initSourceUrl;
+    this.selfInitializing = !initSourceUrl && !initRange;
     this.headersRequested = this.selfInitializing;
   }
 
@@ -112,8 +118,10 @@ export class SegmentListRepresentation extends NumberedRepresentation {
   buildSegmentRequest(n: number, asMarker = false): SegmentRequestInfo {
     if (asMarker) return this.buildListedRequest(n, 0, 0, false);
     const duration = this.index.getDuration(n);
-    const length = this.info.byteRate > 0 ? this.info.byteRate * duration : DEFAULT_SEGMENT_BYTES;
+    const range = this.index.getSegment(n)?.range;
+    const estimate = this.info.byteRate > 0 ? this.info.byteRate * duration : DEFAULT_SEGMENT_BYTES;
+    const length = range ? range.length : estimate;
     const isLast = n === this.index.getLastSegmentNumber() && !this.isLive && length > 0;
-    return this.buildListedRequest(n, length, duration, isLast);
+    return this.buildListedRequest(n, length, duration, isLast, range);
   }
 }
