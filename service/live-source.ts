@@ -15,7 +15,8 @@ const EMSG_FIELDS = 22;
 
 /** Hands out the sample clip over and over as a live stream whose segments are asked for by number. */
 export class LiveSource {
-  private readonly startTime = Date.now() - FIRST_SEGMENTS * SEGMENT_MS;
+  /** Milliseconds of the clock. Tests make the stream older. */
+  startTime = Date.now() - FIRST_SEGMENTS * SEGMENT_MS;
   /** Milliseconds of the clock, of any of the ad breaks. Tests needn't wait a minute. */
   breakTime = this.startTime;
 

@@ -37,9 +37,9 @@ beforeAll(async () => {
     }
     const root = () => document.querySelector('.html5-video-player');
     const sleep = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
-    const play = async () => {
+    const play = async (fflags = '') => {
       const args = { el: 'embedded', is_embed: '1', rel: '0', controls: '0', video_id: '${sampleVideoId}', autoplay: '1' };
-      zv.player.Application.create('player', { args });
+      zv.player.Application.create('player', { args: { ...args, fflags } });
       const states = [];
       root().addEventListener('onStateChange', (state) => states.push(state));
       while (root().getCurrentTime() < 0.05) await sleep(20);
@@ -59,6 +59,15 @@ test('the create function plays a video, and the host follows it', async () => {
   const answers = '[root().getPlayerState(), Math.round(root().getDuration()), root().getVideoData().video_id]';
   expect(await page.evaluate(answers)).toEqual([1, 60, sampleVideoId]);
 });
+
+test.each(['element', 'source', 'element source'])(
+  'an offset takes nothing from the video in views: %s',
+  async (views) => {
+    const flags = views.split(' ').map((view) => `&html5_use_media_${view}_view=true`);
+    await page.evaluate(`play('html5_view_offset=10${flags.join('')}')`);
+    expect(await page.evaluate('[Math.round(root().getDuration()), root().getCurrentTime() < 9]')).toEqual([60, true]);
+  },
+);
 
 test('the API answers as the playback stands', async () => {
   const levels = ['hd1440', 'hd1080', 'hd720', 'large', 'medium', 'small', 'tiny', 'auto'];

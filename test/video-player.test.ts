@@ -101,6 +101,24 @@ test.each(['', 'html5_new_seeking=true', 'html5_streaming_debug=true'])(
   },
 );
 
+test('a stream that has been live for hours tells its own time, also when it is taken up again', async () => {
+  const { liveSource } = service;
+  liveSource.startTime -= 6 * 3_600_000;
+  const flags = ['manifestless_interpolate', 'shrink_live_timestamps', 'unrewrite_timestamps', 'new_seeking'];
+  await openPlayer('zvLive', { fflags: flags.map((flag) => `html5_${flag}=true`).join('&') });
+  const getDelay = async () =>
+    liveSource.getTime() - (await page.evaluate<number>('playerPage.player.seeking.getCurrentTime()'));
+  await playsFrom(18_000.3);
+  expect(await getDelay()).toBeGreaterThan(0);
+  expect(await getDelay()).toBeLessThan(60);
+
+  await page.evaluate('playerPage.player.playback.stopVideo(true)');
+  liveSource.startTime -= 60_000;
+  await page.evaluate('playerPage.player.playback.playVideo()');
+  await playsFrom(18_050);
+  expect(await getDelay()).toBeLessThan(60);
+});
+
 test('goes on where it stood with a new media source', async () => {
   await openPlayer('zvSampleAll');
   await page.evaluate('playerPage.video.playbackRate = 4');

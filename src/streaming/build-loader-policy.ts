@@ -8,6 +8,7 @@ import {
   userAgentContains,
 } from '../base/page/platform-tests';
 import { getPreferredQuality } from '../base/storage/player-settings';
+import { getViewOffset } from '../media/element/shifted-element';
 import { hasMediaSourceTypeCheck } from '../media/mime-support';
 import { LoaderPolicy } from './loader-policy';
 import { PercentileEstimator } from './percentile-estimator';
@@ -20,7 +21,6 @@ type FieldOfType<T> = { [K in keyof LoaderPolicy]: LoaderPolicy[K] extends T ? K
 
 /** Switches that are on exactly when their flag is. */
 const switchFlags: readonly [field: FieldOfType<boolean>, flag: string][] = [
-  ['unrewriteTimestamps', 'html5_unrewrite_timestamps'],
   ['stopOverlappingRequests', 'html5_stop_overlapping_requests'],
   ['appendInitWhilePaused', 'html5_append_init_while_paused'],
   ['disableAudioAppendCap', 'html5_disable_audio_append_cap'],
@@ -76,7 +76,6 @@ const numberFlags: readonly [field: FieldOfType<number>, flag: string][] = [
   ['parserBufferSeconds', 'html5_incremental_parser_buffer_duration_secs'],
   ['parserBufferExtraBytes', 'html5_incremental_parser_buffer_extra_bytes'],
   ['secondaryProbeMissCount', 'html5_probe_secondary_during_timeout_miss_count'],
-  ['viewOffset', 'html5_view_offset'],
 ];
 
 /** Numbers that a flag replaces only when it is set. These have the last word. */
@@ -114,6 +113,7 @@ function copyFlags(policy: LoaderPolicy, config: StreamingPlayerConfig): void {
     config.isTvClient() ? 'tvhtml5_min_readbehind_secs' : 'html5_min_readbehind_secs',
   );
   policy.minVideoRequestBytes = KIB * experiments.getNumber('html5_video_tbd_min_kb');
+  policy.viewOffset = getViewOffset(experiments);
   policy.streamingDebug = experiments.isEnabled('html5_streaming_debug');
   policy.streamResponses = policy.streamingDebug || experiments.isEnabled('html5_streaming_xhr');
   // Nothing has been measured yet: start carefully.

@@ -19,7 +19,6 @@ function makeReadahead(flags: Record<string, number> = {}, video: Partial<Stream
     latencyClass: 'NORMAL',
     isLiveWithoutDvr: () => false,
     isManifestless: () => true,
-    getSeekableStart: () => 0,
     ...video,
   } as StreamingVideoData;
   const experiments = {
@@ -27,7 +26,7 @@ function makeReadahead(flags: Record<string, number> = {}, video: Partial<Stream
     isEnabled: (name: string) => !!flags[name],
     getString: () => '',
   };
-  return new LiveReadahead(videoData, experiments, () => 100);
+  return new LiveReadahead(videoData, experiments, { getSeekableStart: () => 0, getSeekableEnd: () => 100 });
 }
 
 describe('LiveReadahead', () => {

@@ -1,4 +1,5 @@
 import { EventPublisher } from '../base/events/event-publisher';
+import type { PlayerTime } from '../media/time-lines';
 import {
   buildLiveReadaheadSettings,
   JUMBO_CONTENT_ID,
@@ -19,6 +20,12 @@ const HEALTHY_BUFFER_SECONDS = 1;
 interface LoadingRatioSample {
   readonly time: number;
   readonly ratio: number;
+}
+
+/** What of the live stream can be played. `useDataEnd`: up to its newest media. */
+interface SeekableRange {
+  getSeekableStart(): PlayerTime;
+  getSeekableEnd(useDataEnd: boolean): PlayerTime;
 }
 
 interface ReadaheadReceiver {
@@ -45,11 +52,10 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
   private tickCount = 0;
   private lastSampleTime = 0;
 
-  /** `getLiveHead` answers the newest time that the stream has. */
   constructor(
     private readonly videoData: StreamingVideoData,
     private readonly experiments: StreamingExperiments,
-    private readonly getLiveHead: () => number,
+    private readonly seekable: SeekableRange,
   ) {
     super();
     this.settings = buildLiveReadaheadSettings(videoData, experiments);
@@ -85,12 +91,13 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
     return this.getSegmentDuration() * this.readaheadSegments;
   }
 
-  getPlayableLiveEdge(): number {
-    return Math.max(this.getLiveHead() - this.getReadaheadSeconds(), this.videoData.getSeekableStart());
+  getPlayableLiveEdge(): PlayerTime {
+    const { seekable } = this;
+    return Math.max(seekable.getSeekableEnd(true) - this.getReadaheadSeconds(), seekable.getSeekableStart());
   }
 
   /** Coming back takes one segment more than staying, so that the answer doesn't flicker. */
-  isWithinLiveWindow(time: number): boolean {
+  isWithinLiveWindow(time: PlayerTime): boolean {
     const { allowableDriftSegments } = this.settings;
     const drift = this.withinLiveWindow ? allowableDriftSegments : Math.max(0, allowableDriftSegments - 1);
     return time >= this.getPlayableLiveEdge() - drift * this.getSegmentDuration();
@@ -105,14 +112,14 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
   }
 
   /** Only a monitor can leave the live head; pausing outside the window does it. */
-  updatePeggedToLive(time: number, isPlaying: boolean): void {
+  updatePeggedToLive(time: PlayerTime, isPlaying: boolean): void {
     if (this.settings.liveMode !== LiveMode.Monitor) return;
     const isWithin = this.isWithinLiveWindow(time);
     if (isWithin) this.peggedToLive = true;
     else if (!isPlaying) this.peggedToLive = false;
   }
 
-  updateLiveStatus(time: number): void {
+  updateLiveStatus(time: PlayerTime): void {
     const isWithin = this.isWithinLiveWindow(time);
     if (isWithin === this.withinLiveWindow) return;
     this.withinLiveWindow = isWithin;

@@ -6,6 +6,7 @@ import type { StreamManifest } from '../media/manifest/stream-manifest';
 import type { MediaSourceWrapper } from '../media/media-source';
 import type { Representation } from '../media/representations/representation';
 import type { MediaSourceBuffer } from '../media/source-buffers';
+import type { MediaTime, PlayerTime } from '../media/time-lines';
 import type { BandwidthEstimator } from './bandwidth-estimator';
 import type { EwmaEstimator } from './ewma-estimator';
 import type { FormatChoice, FormatSelector } from './format-selector';
@@ -29,7 +30,7 @@ export type LoaderEvents = {
   /** A value for the playback statistics; with `once` only the first of its key counts. */
   ctmp: [key: string, value: string, once: boolean];
   /** The player must seek; Infinity is the live head. `mayReachHead` allows a target beyond the playable live edge. */
-  seekplayerrequired: [seconds: number, mayReachHead?: boolean];
+  seekplayerrequired: [time: MediaTime, mayReachHead?: boolean];
   /** The media element alone must seek. The loader's users listen to it, the loader itself never raises it. */
   seekelementrequired: [];
   /** The media source must be built anew. */
@@ -38,19 +39,21 @@ export type LoaderEvents = {
   metadata: [representation: Representation];
   /** The server sent another video quality than was asked for. */
   constraint: [qualityName: string];
-  /** The first media timestamp. */
+  /** The first media timestamp, as the stream counts. By now it is known how much lower its media plays. */
   timestamp: [seconds: number];
 };
 
-/** Where the ad breaks are, in milliseconds. */
+/** Tells where the ad breaks are. */
 export interface AdCueSource {
+  /** In milliseconds, as the player counts. */
   getCueRanges(): readonly { readonly namespace: string; readonly start: number }[];
+  toMediaTime(time: PlayerTime): MediaTime;
 }
 
 /** Added to a time to look just past a boundary, in seconds. */
 export const FRAME_STEP = 2 / 24;
 
-/** How the parts of a streaming loader see it. Times are seconds unless told. */
+/** How the parts of a streaming loader see it. Times are seconds unless told, counted as the media element does. */
 export interface LoaderContext extends EventPublisher<LoaderEvents> {
   readonly bandwidthEstimator: BandwidthEstimator;
   readonly policy: LoaderPolicy;
@@ -73,7 +76,7 @@ export interface LoaderContext extends EventPublisher<LoaderEvents> {
   readonly audioTrack: StreamTrack;
   readonly mediaSource: MediaSourceWrapper | null;
 
-  currentTime: number;
+  currentTime: MediaTime;
   seeking: boolean;
   /** Milliseconds of the clock. */
   lastSeekTime: number;

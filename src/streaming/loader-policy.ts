@@ -114,7 +114,6 @@ export class LoaderPolicy {
   webmInitSkipping = false;
   /** Cleared once the first rewrite of a live timestamp has been reported. */
   reportTimestampRewrite = true;
-  unrewriteTimestamps = false;
   removeFramePackingSei = false;
   rec2020MatrixCorrectionKillswitch = false;
 

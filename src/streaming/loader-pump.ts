@@ -65,7 +65,7 @@ export class LoaderPump {
   private setDuration({ mediaSource }: MediaSourceWrapper, seconds: number): void {
     this.loader.mediaSourceDuration = seconds;
     try {
-      mediaSource.duration = seconds;
+      mediaSource.duration = seconds + this.loader.policy.viewOffset;
     } catch {
       // Another format may end some milliseconds earlier than what is buffered already. The longer duration stays.
     }

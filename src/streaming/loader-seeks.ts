@@ -1,5 +1,6 @@
 import { SegmentListIndex } from '../media/segments/segment-list-index';
 import type { MediaSourceBuffer } from '../media/source-buffers';
+import type { MediaTime } from '../media/time-lines';
 import { findTimeRangeIndex, getRangeEndAt } from '../media/time-ranges';
 import { FRAME_STEP, type LoaderContext } from './loader-context';
 import type { RequestScheduler } from './request-scheduler';
@@ -19,7 +20,7 @@ export class LoaderSeeks {
     private readonly scheduler: RequestScheduler,
   ) {}
 
-  seek(target: number): Promise<number | undefined> {
+  seek(target: MediaTime): Promise<MediaTime | undefined> {
     const { loader } = this;
     const { videoTrack, audioTrack, policy } = loader;
     if (loader.isDisposed()) return Promise.reject(new Error('The loader is disposed'));
@@ -33,11 +34,19 @@ export class LoaderSeeks {
     const audioStart = this.seekTrack(audioTrack, policy.frameAccurateSeeks ? target : videoStart);
     loader.currentTime = Math.max(target, videoStart, audioStart);
     loader.seeking = true;
-    if (loader.manifest.isManifestless && policy.manifestlessSynchronized && this.leadsToUnknownMedia(previousNumber)) {
-      loader.syncSeekPending = true;
-    }
+    if (loader.manifest.isManifestless && policy.manifestlessSynchronized) this.planSyncSeek(previousNumber);
     loader.pumpSoonTimer.startTimerIfIdle();
     return Promise.resolve(target);
+  }
+
+  /** Only media that has never been seen may turn out to start elsewhere. */
+  private planSyncSeek(previousNumber: number | undefined): void {
+    const { loader } = this;
+    const { videoTrack, audioTrack, currentTime } = loader;
+    const isBuffered = findTimeRangeIndex(loader.getSourceBuffer(videoTrack)?.getBuffered(), currentTime) >= 0;
+    const isHeadKnown = videoTrack.headSequenceNumber !== -1 && audioTrack.headSequenceNumber !== -1;
+    if (isBuffered && isHeadKnown) loader.syncSeekPending = false;
+    else if (this.leadsToUnknownMedia(previousNumber)) loader.syncSeekPending = true;
   }
 
   private leadsToUnknownMedia(previousNumber: number | undefined): boolean {
@@ -94,7 +103,7 @@ export class LoaderSeeks {
     return !Number.isNaN(this.getServableTime(audioTrack, audioTarget, audioBuffer, strict));
   }
 
-  seekToLiveHead(): number {
+  seekToLiveHead(): MediaTime {
     const { loader } = this;
     const { videoTrack, audioTrack, manifest } = loader;
     loader.clearTracks();
@@ -127,8 +136,11 @@ export class LoaderSeeks {
   mapMediaTimestamp(timestamp: number, timescale: number): number {
     const seconds = timestamp / timescale;
     if (Number.isNaN(this.timestampOffset)) {
+      const { manifest } = this.loader;
+      // What an earlier loader has listed there stays where it is.
+      manifest.timestampOffset ??= seconds - Math.min(seconds, MAX_FIRST_TIMESTAMP_SECONDS);
+      this.timestampOffset = manifest.timestampOffset;
       this.loader.publish('timestamp', seconds);
-      this.timestampOffset = seconds - Math.min(seconds, MAX_FIRST_TIMESTAMP_SECONDS);
     }
     return (seconds - this.timestampOffset) * timescale;
   }

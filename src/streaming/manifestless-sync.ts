@@ -32,7 +32,8 @@ export class ManifestlessSync {
 
   private addLiveSegmentInfo(track: StreamTrack, segment: SegmentRecord): void {
     const isVideo = this.isVideo(track);
-    if (this.loader.manifest.addSegmentToStreams(segment, isVideo) && isVideo) this.requestSyncSeek(segment.startTime);
+    if (!this.loader.manifest.addSegmentToStreams(segment, isVideo) || !isVideo) return;
+    this.requestSyncSeek(segment.startTime, segment.endTime);
   }
 
   private onCuepoint(cuepoint: Cuepoint, sequenceNumber: number): void {
@@ -82,14 +83,18 @@ export class ManifestlessSync {
     track.nextFragment!.sequenceNumber = sequenceNumber - 1;
   }
 
-  /** Later, so that the pass that found the start can end first. */
-  private requestSyncSeek(startTime: number): void {
+  /**
+   * Later, so that the pass that found the start can end first. Playback that stands before `endTime` already has its
+   * place in the new media.
+   */
+  private requestSyncSeek(startTime: number, endTime = startTime): void {
     Promise.resolve().then(() => {
       const { loader } = this;
       const areBothFound = loader.videoTrack.headSequenceNumber !== -1 && loader.audioTrack.headSequenceNumber !== -1;
       if (loader.isDisposed() || !loader.policy.manifestlessSynchronized) return;
       if (!loader.syncSeekPending || !areBothFound) return;
       loader.syncSeekPending = false;
+      if (loader.currentTime >= startTime && loader.currentTime < endTime) return;
       loader.publish('seekplayerrequired', startTime + START_MARGIN_SECONDS, true);
     });
   }

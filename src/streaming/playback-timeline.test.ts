@@ -25,6 +25,7 @@ class FakeElement extends EventTarget {
 
 class FakeLoader extends EventPublisher {
   pendingHeadSeek: ResolvablePromise<number> | null = null;
+  timestampOffset = Number.NaN;
   seeks: number[] = [];
   seekToLiveHead = () => 500.1;
   getLoaderDebugInfo = () => ({ lct: '1' });

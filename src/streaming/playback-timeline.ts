@@ -4,6 +4,7 @@ import { formatErrorDetails } from '../base/logging/error-with-details';
 import { isStellinAppleTv } from '../base/page/platform-tests';
 import { OneShotTimer } from '../base/timing/timers';
 import type { MediaElement } from '../media/element/media-element';
+import type { MediaTime, PlayerTime } from '../media/time-lines';
 import { findTimeRangeIndex } from '../media/time-ranges';
 import type { LiveReadahead } from './live-readahead';
 import { ResolvablePromise } from './resolvable-promise';
@@ -25,21 +26,23 @@ interface TimelineVideoData extends StreamingVideoData {
   unsubscribeByKey(key: number): boolean;
 }
 
-/** What the timeline sees of the streaming loader. Times are those of the element. */
+/** What the timeline sees of the streaming loader. */
 interface TimelineLoader {
   /** Settled by the loader once it knows where the live head starts. */
   pendingHeadSeek: ResolvablePromise<number> | null;
-  seek(time: number): PromiseLike<unknown>;
-  seekToLiveHead(): number;
+  /** How much lower than the stream's own times its media plays. */
+  readonly timestampOffset: number;
+  seek(time: MediaTime): PromiseLike<unknown>;
+  seekToLiveHead(): MediaTime;
   getLoaderDebugInfo(): Record<string, unknown>;
-  subscribe(topic: 'timestamp', callback: (seconds: number) => void): number;
+  subscribe(topic: 'timestamp', callback: () => void): number;
   subscribe(topic: 'seekelementrequired', callback: () => void): number;
-  subscribe(topic: 'seekplayerrequired', callback: (time: number, upToLiveHead?: boolean) => void): number;
+  subscribe(topic: 'seekplayerrequired', callback: (time: MediaTime, upToLiveHead?: boolean) => void): number;
   unsubscribeByKey(key: number): boolean;
 }
 
 type PlaybackTimelineEvents = {
-  seekto: [target: number, now: boolean];
+  seekto: [target: PlayerTime, now: boolean];
   seekstart: [];
   seekend: [];
   ended: [];
@@ -48,21 +51,22 @@ type PlaybackTimelineEvents = {
 
 /**
  * Answers the current time and the seekable range, and carries out seeks: first in the loader, then in the element.
- * Its times are the player's: those of loader and element plus `elementOffset`.
+ * Knows how far the player's time line is ahead of that of the loader and the element.
  */
 export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   /** Set by the player for live video. */
   liveReadahead: LiveReadahead | null = null;
   /** The time being sought; NaN while no seek is under way. */
-  targetTime = Number.NaN;
+  targetTime: PlayerTime = Number.NaN;
+  /** Seconds added to the time of element and loader. */
   elementOffset = 0;
   private loader: TimelineLoader | null = null;
   private loaderSubscriptions: number[] = [];
   private element: MediaElement | null = null;
   private readonly elementListeners = this.registerDisposable(new DomListenerGroup(this));
   /** Answered while the element can't tell. */
-  lastKnownTime: number;
-  private lastElementSeekTime = Number.NaN;
+  lastKnownTime: PlayerTime;
+  private lastElementSeekTime: MediaTime = Number.NaN;
   /** The whole seek, its loader half and its element half. */
   private pendingSeek: ResolvablePromise<number> | null = null;
   private loaderSeek: PromiseLike<unknown> | null = null;
@@ -90,31 +94,38 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     });
   }
 
-  getCurrentTime(): number {
-    if (Number.isFinite(this.targetTime)) return this.targetTime;
-    return this.canSeekElement() ? this.element!.getCurrentTime() + this.elementOffset : this.lastKnownTime;
+  toPlayerTime(time: MediaTime): PlayerTime {
+    return time + this.elementOffset;
   }
 
-  getSeekableStart(): number {
-    return this.videoData.getSeekableStart() + this.elementOffset;
+  toMediaTime(time: PlayerTime): MediaTime {
+    return time - this.elementOffset;
+  }
+
+  getCurrentTime(): PlayerTime {
+    if (Number.isFinite(this.targetTime)) return this.targetTime;
+    return this.canSeekElement() ? this.toPlayerTime(this.element!.getCurrentTime()) : this.lastKnownTime;
+  }
+
+  getSeekableStart(): PlayerTime {
+    return this.toPlayerTime(this.videoData.getSeekableStart());
   }
 
   /** `useManifestEdge`: up to the newest media of a live video, not only to what can be played well. */
-  getSeekableEnd(useManifestEdge = false): number {
-    const { videoData, liveReadahead, elementOffset } = this;
-    if (!videoData.isLivePlayback) return videoData.getDuration();
+  getSeekableEnd(useManifestEdge = false): PlayerTime {
+    const { videoData, liveReadahead } = this;
     if (this.isLiveByUrl()) return this.getElementLiveEnd();
-    if (liveReadahead && !useManifestEdge) return liveReadahead.getPlayableLiveEdge();
-    return videoData.getDuration() + elementOffset;
+    if (videoData.isLivePlayback && liveReadahead && !useManifestEdge) return liveReadahead.getPlayableLiveEdge();
+    return this.toPlayerTime(videoData.getDuration());
   }
 
-  private getElementLiveEnd(): number {
-    const { element, elementOffset } = this;
+  private getElementLiveEnd(): PlayerTime {
+    const { element } = this;
     if (element && isStellinAppleTv()) {
       const startDate = element.getStartDate()?.getTime() ?? Number.NaN;
       return Math.max((Date.now() - startDate) / 1000 - NATIVE_LIVE_DELAY_SECONDS, 0) || 0;
     }
-    return (element?.getElementSeekableEnd() || 0) + elementOffset;
+    return this.toPlayerTime(element?.getElementSeekableEnd() || 0);
   }
 
   /** The platform plays the live stream by itself. */
@@ -123,7 +134,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   }
 
   /** Without `now` the seek is only announced, and carried out after the delay or by a later call. */
-  startSeek(time: number, now = true, useManifestEdge = false, delayMs = 0): void {
+  startSeek(time: PlayerTime, now = true, useManifestEdge = false, delayMs = 0): void {
     if (this.seekInProgress) {
       if (time === this.targetTime) return;
       this.resetSeek();
@@ -136,13 +147,16 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   }
 
   /** An infinite time means the live head, which these streams find by themselves. */
-  private keepsTarget(time: number): boolean {
+  private keepsTarget(time: PlayerTime): boolean {
     const awaitsMetadata = this.isLiveByUrl() && !this.element?.getReadyState();
     return !Number.isFinite(time) && (this.videoData.isManifestless() || awaitsMetadata);
   }
 
-  private clampTime(time: number, useManifestEdge: boolean): number {
-    return Math.max(Math.min(time, this.getSeekableEnd(useManifestEdge)), this.getSeekableStart());
+  private clampTime(time: PlayerTime, useManifestEdge: boolean): PlayerTime {
+    const end = this.getSeekableEnd(useManifestEdge);
+    // Playback can be a little ahead of the end of a live stream, and a seek forward must not lead back.
+    const last = this.videoData.isLivePlayback ? Math.max(end, this.getCurrentTime()) : end;
+    return Math.max(Math.min(time, last), this.getSeekableStart());
   }
 
   private performSeek(): void {
@@ -164,11 +178,12 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   }
 
   private startLoaderSeek(): PromiseLike<unknown> {
-    const { loader, elementOffset } = this;
-    if (!loader) return Promise.resolve(this.targetTime - elementOffset);
-    if (Number.isFinite(this.targetTime)) return loader.seek(this.targetTime - elementOffset);
+    const { loader } = this;
+    const target = this.toMediaTime(this.targetTime);
+    if (!loader) return Promise.resolve(target);
+    if (Number.isFinite(target)) return loader.seek(target);
     // A little past the start of the new media, which may still lie in the old buffer: the element would stay there.
-    this.targetTime = loader.seekToLiveHead() + elementOffset;
+    this.targetTime = this.toPlayerTime(loader.seekToLiveHead());
     loader.pendingHeadSeek = new ResolvablePromise();
     return loader.pendingHeadSeek.promise;
   }
@@ -189,7 +204,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   /** Does nothing while the element can't take the time; data that arrives tries again. */
   private seekElementToTarget(): void {
     const { pendingElementSeek, element } = this;
-    const isTaken = this.targetTime - this.elementOffset === this.lastElementSeekTime;
+    const isTaken = this.toMediaTime(this.targetTime) === this.lastElementSeekTime;
     if (!pendingElementSeek || !element || !Number.isFinite(this.targetTime) || isTaken || !this.canSeekElement()) {
       return;
     }
@@ -203,7 +218,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   }
 
   private setElementTime(element: MediaElement): void {
-    const time = this.targetTime - this.elementOffset;
+    const time = this.toMediaTime(this.targetTime);
     try {
       element.setCurrentTime(time);
     } catch {
@@ -219,7 +234,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     const hasPosition = element.getCurrentTime() > 0;
     const seekable = element.getSeekable();
     if (hasPosition && !(targetTime >= 0 && seekable.length)) return true;
-    return findTimeRangeIndex(seekable, targetTime - this.elementOffset) >= 0;
+    return findTimeRangeIndex(seekable, this.toMediaTime(targetTime)) >= 0;
   }
 
   private resetSeek(): void {
@@ -240,7 +255,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     const mayReseek = !this.config.experiments.isEnabled('html5_reseek_element_killswitch');
     const isStuckAtStart = targetTime > 0 && this.canSeekElement() && element!.getCurrentTime() === 0;
     if (mayReseek && Number.isFinite(targetTime) && isStuckAtStart) {
-      element!.setCurrentTime(targetTime - this.elementOffset);
+      element!.setCurrentTime(this.toMediaTime(targetTime));
       details.elem = '1';
     }
     this.publish('ctmp', 'seektimeout', formatErrorDetails(details));
@@ -263,7 +278,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
 
   /** The viewer used the element's own controls, or the platform jumped. */
   private onElementSeeking(): void {
-    const time = this.element!.getCurrentTime() + this.elementOffset;
+    const time = this.toPlayerTime(this.element!.getCurrentTime());
     const isElsewhere = this.elementInitiatedSeek && Math.abs(time - this.targetTime) > ROUNDING_SECONDS;
     if (this.pendingElementSeek && !isElsewhere) return;
     this.resetSeek();
@@ -281,13 +296,13 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   }
 
   /** Where a live video was asked to begin, as far as it can tell; else 0. */
-  private getRequestedStart(): number {
+  private getRequestedStart(): PlayerTime {
     const { videoData } = this;
     const { manifest, initialStartSeconds: start } = videoData;
     if (!start || this.config.experiments.isEnabled('html5_utc_start_seconds_killswitch')) return 0;
     if (manifest && Number.isFinite(start) && start > FIRST_UTC_START && videoData.isLiveWithDvr()) {
       const end = this.getSeekableEnd();
-      return end - manifest.getIngestionTimeAt(end) + start || 0;
+      return end - manifest.getIngestionTimeAt(this.toMediaTime(end)) + start || 0;
     }
     return videoData.isManifestless() ? start : 0;
   }
@@ -304,12 +319,12 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     this.loaderSubscriptions = [
       loader.subscribe('seekelementrequired', () => this.nudgeElementSeek()),
       loader.subscribe('seekplayerrequired', (time, upToLiveHead) =>
-        this.startSeek(time + this.elementOffset, true, upToLiveHead),
+        this.startSeek(this.toPlayerTime(time), true, upToLiveHead),
       ),
     ];
     if (!this.config.experiments.isEnabled('html5_unrewrite_timestamps')) return;
-    const key = loader.subscribe('timestamp', (seconds) => {
-      this.elementOffset = seconds;
+    const key = loader.subscribe('timestamp', () => {
+      this.elementOffset = loader.timestampOffset;
     });
     this.loaderSubscriptions.push(key);
   }
@@ -318,7 +333,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   private nudgeElementSeek(): void {
     const time = this.getCurrentTime() + NUDGE_SECONDS;
     this.resetSeek();
-    this.loaderSeek = Promise.resolve(time - this.elementOffset);
+    this.loaderSeek = Promise.resolve(this.toMediaTime(time));
     this.startSeek(time);
   }
 

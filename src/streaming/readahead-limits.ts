@@ -1,4 +1,5 @@
 import { isLocked } from '../media/quality-constraint';
+import type { MediaTime } from '../media/time-lines';
 import { findTimeRangeIndex } from '../media/time-ranges';
 import type { LoaderContext } from './loader-context';
 import type { StreamTrack } from './stream-track';
@@ -88,11 +89,11 @@ export class ReadaheadLimits {
   }
 
   /** Infinity when no ad break is ahead. */
-  getNextAdCueStart(): number {
-    const { cueRangeManager, currentTime } = this.loader;
-    const next = cueRangeManager
+  getNextAdCueStart(): MediaTime {
+    const { cueRangeManager: cues, currentTime } = this.loader;
+    const next = cues
       ?.getCueRanges()
-      .find(({ namespace, start }) => namespace === 'ad' && start / 1000 > currentTime);
-    return next ? next.start / 1000 : Number.POSITIVE_INFINITY;
+      .find(({ namespace, start }) => namespace === 'ad' && cues.toMediaTime(start / 1000) > currentTime);
+    return cues && next ? cues.toMediaTime(next.start / 1000) : Number.POSITIVE_INFINITY;
   }
 }

@@ -2,6 +2,7 @@ import type { DecoderCapabilities } from '../media/decoder-capabilities';
 import type { FormatSet } from '../media/format-set';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import type { QualityConstraint } from '../media/quality-constraint';
+import type { MediaTime, PlayerTime } from '../media/time-lines';
 import type { BandwidthEstimator } from './bandwidth-estimator';
 
 /** What streaming sees of the player around it: just the members that it reads. The real classes fit as they are. */
@@ -45,7 +46,7 @@ export interface StreamingVideoData {
   readonly highResLogging: boolean;
 
   /** Follows the playback position; `initialStartSeconds` stays what was asked for. */
-  readonly startSeconds: number;
+  readonly startSeconds: PlayerTime;
   readonly initialStartSeconds: number;
   readonly isLivePlayback: boolean;
   readonly isLiveDvr: boolean;
@@ -69,8 +70,8 @@ export interface StreamingVideoData {
   isSeekable(): boolean;
   isLiveWithDvr(): boolean;
   isLiveWithoutDvr(): boolean;
-  getSeekableStart(): number;
-  getDuration(): number;
+  getSeekableStart(): MediaTime;
+  getDuration(): MediaTime;
   hasMeshStream(): boolean;
   hasLeftRightStereoStream(): boolean;
   canUseStreamingResponses(experiments: StreamingExperiments): boolean;

@@ -110,7 +110,10 @@ describe('readahead', () => {
       { namespace: 'chapter', start: 1000 },
       { namespace: 'ad', start: 18_000 },
     ];
-    const { loader, diagnostics } = makeLoader({ postInterruptReadaheadSeconds: 5 }, { getCueRanges: () => cues });
+    const { loader, diagnostics } = makeLoader(
+      { postInterruptReadaheadSeconds: 5 },
+      { getCueRanges: () => cues, toMediaTime: Number },
+    );
     loader.initialize(0, unconstrainedQualityConstraint);
     const limits = new ReadaheadLimits(loader);
     const getLimit = () => limits.getRequestLimit(loader.videoTrack);

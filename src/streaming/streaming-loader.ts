@@ -15,6 +15,7 @@ import {
 } from '../media/quality-constraint';
 import { LiveSegmentIndex } from '../media/segments/live-segment-index';
 import { BufferFeature, type MediaSourceBuffer } from '../media/source-buffers';
+import type { MediaTime } from '../media/time-lines';
 import { findTimeRangeIndex, formatTimeRanges } from '../media/time-ranges';
 import type { BandwidthEstimator } from './bandwidth-estimator';
 import { EwmaEstimator } from './ewma-estimator';
@@ -66,7 +67,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   mediaSource: MediaSourceWrapper | null = null;
 
   /** Position of playback; during a seek its target. */
-  currentTime = Number.NaN;
+  currentTime: MediaTime = Number.NaN;
   seeking = false;
   /** Requests are held back. */
   paused = false;
@@ -145,7 +146,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
    * @param audioFormat format of the chosen audio track; without it the default track plays
    */
   initialize(
-    startSeconds: number | undefined,
+    startSeconds: MediaTime | undefined,
     constraint: QualityConstraint,
     deferStart = false,
     audioFormat: MediaFormat | null = null,
@@ -268,18 +269,15 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.pumpLoader();
   }
 
-  /** Takes the media element's time at every update. */
-  updatePlaybackPosition(elementTime: number): void {
-    const { timestampOffset } = this.seeks;
-    const isShifted = this.policy.unrewriteTimestamps && !Number.isNaN(timestampOffset);
-    const time = isShifted ? elementTime - timestampOffset : elementTime;
+  /** Due at every update of the media element's time. */
+  updatePlaybackPosition(time: MediaTime): void {
     if (time !== this.currentTime) this.resume();
     if (this.seeking && this.hasArrivedAt(time)) this.seeking = false;
     if (!this.seeking) this.currentTime = time;
     this.pumpSecondTimer.startTimerIfIdle();
   }
 
-  private hasArrivedAt(time: number): boolean {
+  private hasArrivedAt(time: MediaTime): boolean {
     const { currentTime: target, mediaSource } = this;
     if (!mediaSource || mediaSource.isMediaSourceClosed()) return false;
     const isNearTarget = target <= time && time < target + SEEK_SETTLED_SECONDS;
@@ -315,17 +313,22 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   }
 
   /** Resolves with the target, without a value while the live head is still awaited; rejects once disposed. */
-  seek(target: number): Promise<number | undefined> {
+  seek(target: MediaTime): Promise<MediaTime | undefined> {
     return this.seeks.seek(target);
   }
 
   /** Answers the position from which playback will go on. */
-  seekToLiveHead(): number {
+  seekToLiveHead(): MediaTime {
     return this.seeks.seekToLiveHead();
   }
 
   setLiveReadahead(segments: number, allowableDriftSeconds: number, headMffaMs: number): void {
     this.seeks.setLiveReadahead(segments, allowableDriftSeconds, headMffaMs);
+  }
+
+  /** How much lower than the stream's own times its media plays; NaN until that is known. */
+  get timestampOffset(): number {
+    return this.seeks.timestampOffset;
   }
 
   mapMediaTimestamp(timestamp: number, timescale: number): number {
@@ -345,7 +348,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.outcomes.reportUnplayableFormat(isAudio ? this.audioTrack : this.videoTrack);
   }
 
-  getCurrentTime(): number {
+  getCurrentTime(): MediaTime {
     return this.currentTime;
   }
 

@@ -2,6 +2,7 @@ import { isEdge, isStellinRuntime } from '../base/page/platform-tests';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import { isMp4Format, isVp9Format } from '../media/media-format';
 import { isMediaSourceAvailable, isMimeTypeSupported } from '../media/mime-support';
+import type { MediaTime } from '../media/time-lines';
 import { VideoRecord } from './video-record';
 
 /** Id of the live content that the service uses to try out streamed responses. */
@@ -131,12 +132,12 @@ export class VideoDataTests extends VideoRecord {
   }
 
   /** That of a live stream is the end of what it has so far. */
-  getDuration(): number {
+  getDuration(): MediaTime {
     const known = this.isLivePlayback ? this.manifest?.getEndTime() : this.manifest?.duration;
     return known || (this.isManifestless() ? 0 : this.lengthSeconds);
   }
 
-  getSeekableStart(): number {
+  getSeekableStart(): MediaTime {
     return this.manifest?.getStartTime() || 0;
   }
 }

@@ -7,6 +7,7 @@ import type { StreamManifest } from '../media/manifest/stream-manifest';
 import type { MediaFormat } from '../media/media-format';
 import { type QualityConstraint, unconstrainedQualityConstraint } from '../media/quality-constraint';
 import type { Cuepoint } from '../media/segments/live-metadata';
+import type { PlayerTime } from '../media/time-lines';
 import type { PlayerArgs } from './argument-parsers';
 import type { FormattedText } from './formatted-text';
 import type { Storyboard } from './storyboard';
@@ -54,7 +55,7 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   thumbnails: Record<string, string> = {};
 
   // Playback window
-  startSeconds = 0;
+  startSeconds: PlayerTime = 0;
   /** The start that was asked for; `startSeconds` later follows the playback position. */
   initialStartSeconds = 0;
   endSeconds = 0;
@@ -63,7 +64,7 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   lengthSeconds = 0;
   delaySeconds = 0;
   liveUtcStartSeconds?: number;
-  lastMediaTime = 0;
+  lastMediaTime: PlayerTime = 0;
   playbackStarted = false;
 
   // Live

@@ -10,7 +10,7 @@ import { type ElementPosition, type ElementSize, MediaElement } from './media-el
 export class ClippedMediaElement extends MediaElement {
   constructor(
     private readonly inner: MediaElement,
-    private readonly start = 0,
+    protected start = 0,
     private readonly end = Infinity,
   ) {
     super();

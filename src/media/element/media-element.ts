@@ -3,6 +3,7 @@ import { logError } from '../../base/logging/error-log';
 import { getIosVersion, offersAirPlay } from '../../base/page/platform-tests';
 import { setGuardedTimeout } from '../../base/timing/timers';
 import { createPlatformMediaSource, MediaSourceWrapper, type SourceUrlHandle } from '../media-source';
+import type { MediaTime } from '../time-lines';
 import { formatTimeRanges, getBufferedAhead, getLastRangeEnd, getRangeEndAt } from '../time-ranges';
 
 const PLAY_RETRY_MS = 500;
@@ -69,9 +70,9 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
   abstract getSeekable(): TimeRanges;
   /** Wall-clock date of media time 0. */
   abstract getStartDate(): Date | null;
-  abstract getCurrentTime(): number;
-  abstract setCurrentTime(seconds: number): void;
-  abstract getDuration(): number;
+  abstract getCurrentTime(): MediaTime;
+  abstract setCurrentTime(time: MediaTime): void;
+  abstract getDuration(): MediaTime;
   abstract load(): void;
   abstract pause(): void;
   abstract play(): Promise<void> | null;
@@ -198,8 +199,8 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
   }
 
   /** Before the element knows its media, a seek is dropped. */
-  seekTo(seconds: number): void {
-    if (this.getReadyState() > 0) this.setCurrentTime(toSeekTarget(seconds));
+  seekTo(time: MediaTime): void {
+    if (this.getReadyState() > 0) this.setCurrentTime(toSeekTarget(time));
   }
 
   stopAndUnload(): void {
@@ -224,7 +225,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
     if (this.forcedMute && !this.isMuted()) this.setMuted(true);
   }
 
-  getElementSeekableEnd(): number {
+  getElementSeekableEnd(): MediaTime {
     return getLastRangeEnd(this.getSeekable());
   }
 
@@ -233,11 +234,11 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
   }
 
   /** NaN in a gap, 0 when nothing is buffered at all. */
-  getBufferedEndAtCurrentTime(): number {
+  getBufferedEndAtCurrentTime(): MediaTime {
     return this.getLastBufferedEnd() ? getRangeEndAt(this.getBuffered(), this.getCurrentTime()) : 0;
   }
 
-  getLastBufferedEnd(): number {
+  getLastBufferedEnd(): MediaTime {
     const end = getLastRangeEnd(this.getBuffered());
     return end > 0 && this.getDuration() ? end : 0;
   }

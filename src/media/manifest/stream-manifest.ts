@@ -8,6 +8,7 @@ import { SegmentListRepresentation } from '../representations/segment-list';
 import type { Cuepoint } from '../segments/live-metadata';
 import { MAX_LISTED_SEGMENTS, type SegmentIndex, type SegmentRecord } from '../segments/segment-index';
 import { SegmentListIndex } from '../segments/segment-list-index';
+import type { MediaTime } from '../time-lines';
 import { readMpd, readPeriod } from './mpd-parser';
 import { sendManifestRequest } from './mpd-request';
 import { EXTENSION_NAMESPACE } from './mpd-values';
@@ -63,6 +64,8 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   earliestMediaSequence = 0;
   /** How far the local clock is ahead of the server's. */
   clockOffset = 0;
+  /** How much lower than its own times a stream's segments are listed; null until its first media has come. */
+  timestampOffset: number | null = null;
   /** Prefix of the service's own attributes in the MPD. */
   namespacePrefix = '';
   timelineSet: SegmentTimelineSet | null = null;
@@ -70,7 +73,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   cuepoints: Cuepoint[] = [];
   refreshTimer: OneShotTimer | null = null;
   /** Where playback stands. The player sets it, so that a failed refresh ends nothing while media is left. */
-  getPlaybackTime = (): number => Number.POSITIVE_INFINITY;
+  getPlaybackTime = (): MediaTime => Number.POSITIVE_INFINITY;
   withCredentials: boolean;
   averageSegmentDuration = Number.NaN;
   durationCacheThreshold: number;
@@ -217,12 +220,12 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     this.scheduleManifestRefresh();
   }
 
-  getStartTime(): number {
+  getStartTime(): MediaTime {
     return this.getFirstIndex()?.getStartTime() ?? 0;
   }
 
   /** The end of the shortest stream; NaN while none is known. */
-  getEndTime(): number {
+  getEndTime(): MediaTime {
     const ends = this.getFilledIndexes()
       .map((index) => index.getEndTime())
       .filter((end) => !Number.isNaN(end));
@@ -251,7 +254,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   }
 
   /** The wall clock at which a moment of the media reached the service; NaN when unknown. */
-  getIngestionTimeAt(time: number): number {
+  getIngestionTimeAt(time: MediaTime): number {
     for (const index of this.getFilledIndexes()) {
       const n = index.getSegmentNumberAt(time);
       const ingestionTime = index.getIngestionTime(n);
@@ -319,6 +322,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     copy.minimumUpdatePeriodMs = this.minimumUpdatePeriodMs;
     copy.earliestMediaSequence = this.earliestMediaSequence;
     copy.clockOffset = this.clockOffset;
+    copy.timestampOffset = this.timestampOffset;
     copy.namespacePrefix = this.namespacePrefix;
     copy.timelineSet = this.timelineSet;
     copy.cuepoints = this.cuepoints.slice();

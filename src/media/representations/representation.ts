@@ -8,6 +8,7 @@ import type { FragmentInfo, FragmentStream } from '../segments/fragment-info';
 import type { MediaChunk } from '../segments/media-chunk';
 import type { SegmentIndex } from '../segments/segment-index';
 import type { SphericalMetadata } from '../spherical-metadata';
+import type { MediaTime } from '../time-lines';
 import { readWebmSphericalMetadata } from '../webm/video-track-edits';
 
 /** One stream of a manifest: its format, its segment index, and the requests that fetch it piece by piece. */
@@ -62,7 +63,7 @@ export abstract class Representation implements FragmentStream {
   abstract getNextRequest(fragment: FragmentInfo): SegmentRequestInfo | null;
 
   /** A zero-length marker of the segment at a time, or with `next` of the one after it. */
-  abstract getRequestForTime(time: number, next?: boolean): SegmentRequestInfo;
+  abstract getRequestForTime(time: MediaTime, next?: boolean): SegmentRequestInfo;
 
   processHeaderChunk(_chunk: MediaChunk): void {}
 

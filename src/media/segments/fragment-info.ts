@@ -1,5 +1,6 @@
 import { getItag, type MediaFormat } from '../media-format';
 import type { MediaUrlFallback } from '../media-url-fallback';
+import type { MediaTime } from '../time-lines';
 import { ByteRange } from './byte-range';
 import type { SegmentIndex } from './segment-index';
 
@@ -43,7 +44,7 @@ export class FragmentInfo {
     readonly stream: FragmentStream,
     readonly range: ByteRange | null = null,
     sequenceNumber = -1,
-    public startTime = 0,
+    public startTime: MediaTime = 0,
     public duration = 0,
     readonly offset = 0,
     length = range ? range.length : Number.NaN,

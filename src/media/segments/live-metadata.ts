@@ -1,5 +1,6 @@
 import { metadataNamespace } from '../../base/page/service-settings';
 import { findSiblingBox, Mp4BoxType } from '../mp4/box-reader';
+import type { MediaTime } from '../time-lines';
 import { bytesToText, readUntrusted, toBytes } from '../untrusted-data';
 import { EbmlReader, WebmId } from '../webm/ebml-reader';
 
@@ -13,7 +14,7 @@ export type CuepointEvent = 'predictStart' | 'start' | 'continue' | 'stop' | 'un
 export class Cuepoint {
   constructor(
     /** Seconds on the media timeline. */
-    readonly start: number,
+    readonly start: MediaTime,
     readonly durationSecs: number,
     readonly context: string | undefined,
     readonly identifier: string,

@@ -1,3 +1,4 @@
+import type { MediaTime } from '../time-lines';
 import type { ByteRange } from './byte-range';
 
 /** One segment of a stream. Times are seconds. */
@@ -30,13 +31,13 @@ export interface SegmentIndex {
   getFirstSegmentNumber(): number;
   getLastSegmentNumber(): number;
   getIngestionTime(n: number): number;
-  getStartTime(): number;
-  getEndTime(): number;
+  getStartTime(): MediaTime;
+  getEndTime(): MediaTime;
   getSegmentCount(): number;
   getByteOffset(n: number): number;
-  getSegmentNumberAt(t: number): number;
+  getSegmentNumberAt(t: MediaTime): number;
   getSourceUrl(n: number): string;
-  getSegmentStartTime(n: number): number;
+  getSegmentStartTime(n: number): MediaTime;
   getTimelineTime(n: number): number;
   hasSegments(): boolean;
   /** Largest bytes per second among the segments that start within `window` seconds from segment `n` on. */

@@ -1,5 +1,6 @@
 import { recordUserActivity } from '../../base/dom/user-activity';
 import type { AudioTrack } from '../../media/language-tracks';
+import type { PlayerTime } from '../../media/time-lines';
 import { parseAspectRatio } from '../../videodata/argument-parsers';
 import type { StoryboardFrame, StoryboardLevel } from '../../videodata/storyboard-level';
 import type { PlayerResponse } from '../../videodata/video-record-types';
@@ -68,10 +69,11 @@ export class PlayerApi extends PublicPlayerApi {
   /** Number of the segment that plays, and the milliseconds of it that are over. */
   getCurrentPlaylistSequence(): { sequence: number; elapsed: number } | null {
     const { players } = this.application;
-    const { manifest, videoFormat } = players.getVideoData();
+    const { seeking, videoData } = players.getPlayerByType() ?? players.mainPlayer;
+    const { manifest, videoFormat } = videoData;
     const index = videoFormat && manifest?.streams[videoFormat.id]?.index;
     if (!index?.hasSegments()) return null;
-    const time = players.getCurrentTime();
+    const time = seeking.toMediaTime(seeking.getCurrentTime());
     const sequence = index.getSegmentNumberAt(time);
     return { sequence, elapsed: Math.floor((time - index.getSegmentStartTime(sequence)) * 1000) };
   }
@@ -102,7 +104,7 @@ export class PlayerApi extends PublicPlayerApi {
     return this.application.states.getApiPlayerState(type);
   }
 
-  override getCurrentTime(type = this.playerType): number {
+  override getCurrentTime(type = this.playerType): PlayerTime {
     return this.application.players.getCurrentTime(type);
   }
 

@@ -1,3 +1,4 @@
+import type { PlayerTime } from '../../media/time-lines';
 import type { ApplicationContext } from '../app/application-context';
 import { StateFlag } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
@@ -41,10 +42,10 @@ export function describeProgress(
 }
 
 /** End of the media that is loaded around the position. */
-function getLoadedEnd(player: VideoPlayer | null): number {
+function getLoadedEnd(player: VideoPlayer | null): PlayerTime {
   if (!player) return 0;
   const end = player.mediaElement?.getBufferedEndAtCurrentTime() ?? Number.NaN;
-  return Number.isNaN(end) ? player.seeking.getCurrentTime() : end;
+  return Number.isNaN(end) ? player.seeking.getCurrentTime() : player.seeking.toPlayerTime(end);
 }
 
 /** A live video then ends where it is watched. */

@@ -1,8 +1,8 @@
 import { listenDomEvent } from '../../base/dom/dom-events';
 import { addElementClasses } from '../../base/dom/element-classes';
-import { ClippedMediaElement } from '../../media/element/clipped-element';
 import { Html5MediaElement } from '../../media/element/html5-element';
 import type { MediaElement } from '../../media/element/media-element';
+import { getViewOffset, ShiftedMediaElement } from '../../media/element/shifted-element';
 import { getVideoTagPool } from '../../media/element/video-tag-pool';
 import type { VideoPlayer } from '../video/video-player';
 import type { ApplicationContext } from './application-context';
@@ -63,14 +63,9 @@ export class MediaElementOwner {
   attachMediaElementToPlayer(player: VideoPlayer): void {
     const element = this.mediaElement;
     if (!element) return;
-    const isView = this.application.config.experiments.isEnabled('html5_use_media_element_view');
-    player.attachMediaElement(isView ? new ClippedMediaElement(element, this.getViewOffset()) : element);
-  }
-
-  /** Only buffers that can be shifted can make up for an offset. */
-  private getViewOffset(): number {
-    const canShift = window.MediaSource && window.SourceBuffer && 'timestampOffset' in SourceBuffer.prototype;
-    return canShift ? this.application.config.experiments.getNumber('html5_view_offset') : 0;
+    const { experiments } = this.application.config;
+    const isView = experiments.isEnabled('html5_use_media_element_view');
+    player.attachMediaElement(isView ? new ShiftedMediaElement(element, getViewOffset(experiments)) : element);
   }
 
   releaseMediaElement(): void {

@@ -1,4 +1,5 @@
 import { getStoredValue } from '../../base/storage/stored-values';
+import type { PlayerTime } from '../../media/time-lines';
 import type { VideoData } from '../../videodata/video-data';
 import { PlayerStateChange } from '../state/player-state';
 import { PlayerCsiTimer } from '../stats/latency-timer';
@@ -173,7 +174,7 @@ export class PlayerRegistry {
     return (this.presentingPlayer ?? this.mainPlayer).videoData;
   }
 
-  getCurrentTime(type?: PlayerType): number {
+  getCurrentTime(type?: PlayerType): PlayerTime {
     if (this.computePresentingPlayerType() === PlayerTypes.Remote)
       return this.application.modules.slots.remote!.getCurrentTime();
     return this.getPlayerByType(type)?.seeking.getCurrentTime() ?? 0;

@@ -12,6 +12,7 @@ import { PlayerTypes } from '../app/player-numbers';
 import type { CueRange } from '../cues/cue-range';
 import type { PlayerState } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
+import type { Seeking } from '../video/seeking';
 import type { VideoPlayer } from '../video/video-player';
 import type { PlayerRootElement } from '../view/root-element';
 import type { PlayerModules } from './module-types';
@@ -45,6 +46,11 @@ function getPlayer(api: PlayerModuleApi, type = api.getPlayerType()): VideoPlaye
 
 function isOnSecondScreen(api: PlayerModuleApi): boolean {
   return api.application.players.computePresentingPlayerType() === PlayerTypes.Remote;
+}
+
+/** Turns the times of a stream's segments into the player's, and back. */
+export function getTimeLines(api: PlayerModuleApi): Pick<Seeking, 'toMediaTime' | 'toPlayerTime'> {
+  return api.application.players.mainPlayer.seeking;
 }
 
 // State and playback

@@ -35,6 +35,7 @@ export class FakePlayback {
       getStatsOptions: () => this.options,
       getDuration: () => 600,
       getCurrentTime: () => this.time,
+      toMediaTime: (time) => time as number,
       getStreamingStats: () => this.stats,
       getPlayerSize: () => ({ width: 640, height: 360 }),
       getAudioTrack: () => null,

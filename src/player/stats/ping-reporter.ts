@@ -48,7 +48,8 @@ export class StatsPingReporter extends Disposable {
     const time = sources.getCurrentTime();
     ping.mediaTime = time;
     if (!videoData.isLivePlayback) ping.duration = sources.getDuration();
-    ping.liveIngestionOffset = (videoData.manifest?.getIngestionTimeAt(time) ?? Number.NaN) - time || 0;
+    ping.liveIngestionOffset =
+      (videoData.manifest?.getIngestionTimeAt(sources.toMediaTime(time)) ?? Number.NaN) - time || 0;
     ping.statsTime = this.context.getStatsClockTime();
     ping.segments = [snapshotWatchTimeSegment(this.context)];
     return ping;

@@ -1,6 +1,7 @@
 import { logError } from '../../base/logging/error-log';
 import { nowMs } from '../../base/page/page-clock';
 import type { AudioTrack } from '../../media/language-tracks';
+import type { MediaTime, PlayerTime } from '../../media/time-lines';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 
@@ -40,7 +41,8 @@ export interface PlaybackStatsOptions {
 export interface PlaybackStatsSources {
   getStatsOptions(): PlaybackStatsOptions;
   getDuration(): number;
-  getCurrentTime(): number;
+  getCurrentTime(): PlayerTime;
+  toMediaTime(time: PlayerTime): MediaTime;
   getStreamingStats(): StreamingStats;
   getPlayerSize(): { width: number; height: number };
   getAudioTrack(): AudioTrack | null;

@@ -271,7 +271,8 @@ export class ElementEvents {
     player.quality.shown.follow();
     player.seeking.clearPendingSeek();
     player.progress.syncProgress();
-    if (this.isCurrent(element, source)) player.publish('onVideoProgress', player, element.getCurrentTime());
+    if (!this.isCurrent(element, source)) return;
+    player.publish('onVideoProgress', player, player.seeking.toPlayerTime(element.getCurrentTime()));
   }
 
   private onResize(): void {

@@ -184,7 +184,7 @@ export class InfoRequests {
       pacing: isLowLatency ? undefined : '0',
     });
     const manifest = new StreamManifest(manifestUrl, experiments, video.isLivePlayback);
-    manifest.getPlaybackTime = () => seeking.getCurrentTime();
+    manifest.getPlaybackTime = () => seeking.toMediaTime(seeking.getCurrentTime());
     manifest.fetchManifest().then(
       () => video.onManifestLoaded(manifest),
       (request?: XMLHttpRequest) => video.onManifestError({ status: request?.status ?? 0 }),

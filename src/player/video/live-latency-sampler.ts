@@ -1,4 +1,5 @@
 import type { SegmentIndex } from '../../media/segments/segment-index';
+import type { MediaTime } from '../../media/time-lines';
 import { RingBuffer } from '../stats/stats-sampler';
 
 const SAMPLE_COUNT = 50;
@@ -12,7 +13,7 @@ export class LiveLatencySampler {
   private segmentStart = 0;
   private segmentEnd = 0;
 
-  update(time: number, clockOffset: number): void {
+  update(time: MediaTime, clockOffset: number): void {
     const index = this.segmentIndex;
     if (!index?.hasSegments() || (time >= this.segmentStart && time < this.segmentEnd)) return;
     const n = index.getSegmentNumberAt(time);

@@ -1,5 +1,6 @@
 import { isStellinAppleTv } from '../../base/page/platform-tests';
 import type { SegmentIndex } from '../../media/segments/segment-index';
+import type { PlayerTime } from '../../media/time-lines';
 import { LiveReadahead } from '../../streaming/live-readahead';
 import type { StreamingLoader } from '../../streaming/streaming-loader';
 import { StateFlag } from '../state/player-state';
@@ -31,7 +32,7 @@ export class LivePosition {
   createLiveReadahead(): void {
     const { videoData, config, seeking, statsReporter, diagnostics } = this.player;
     this.readahead?.dispose();
-    const readahead = new LiveReadahead(videoData, config.experiments, () => seeking.getSeekableEnd(true));
+    const readahead = new LiveReadahead(videoData, config.experiments, seeking);
     readahead.subscribe('readaheadchange', (seconds) => statsReporter?.qoe.reportLiveReadahead(seconds));
     readahead.subscribe('ctmp', (key, value) => diagnostics.logQoeValue(key, value));
     this.readahead = readahead;
@@ -62,7 +63,7 @@ export class LivePosition {
   getLiveIngestionTime(): number {
     const { videoData, mediaElement, seeking, config } = this.player;
     const time = seeking.getCurrentTime();
-    if (videoData.manifest) return videoData.manifest.getIngestionTimeAt(time);
+    if (videoData.manifest) return videoData.manifest.getIngestionTimeAt(seeking.toMediaTime(time));
     const isDateTrusted = isStellinAppleTv() || !config.experiments.isEnabled('html5_disable_limit_ingestion_tvos');
     const startDate = isDateTrusted ? mediaElement?.getStartDate() : null;
     return startDate ? startDate.getTime() / 1000 + time : Number.NaN;
@@ -105,7 +106,7 @@ export class LivePosition {
     readahead.updatePeggedToLive(time, isPlaying);
     readahead.updateLiveStatus(time);
     if (isPlaying) this.keepInWindow(readahead, time);
-    if (this.isAtLiveHead()) this.latencySampler?.update(seeking.getCurrentTime(), this.getClockOffset());
+    if (this.isAtLiveHead()) this.latencySampler?.update(seeking.toMediaTime(time), this.getClockOffset());
   }
 
   private sampleReadahead(readahead: LiveReadahead): void {
@@ -124,7 +125,7 @@ export class LivePosition {
     readahead.recordLoadingRatio(requestSizer.getByteRatePerMediaSecond() / neededRate);
   }
 
-  private keepInWindow(readahead: LiveReadahead, time: number): void {
+  private keepInWindow(readahead: LiveReadahead, time: PlayerTime): void {
     const { seeking, diagnostics } = this.player;
     const start = seeking.getSeekableStart();
     let target = Number.NaN;

@@ -78,14 +78,22 @@ export class MediaResources {
     const { c, cver } = config.clientInfo;
     manifest.setStreamUrlParams({ cpn: videoData.clientPlaybackNonce, c, cver });
     const policy = buildLoaderPolicy(config, videoData);
-    const loader = new StreamingLoader(config.schedule, policy, manifest, formatSet, cueRanges);
+    const loader = new StreamingLoader(config.schedule, policy, manifest, formatSet, {
+      getCueRanges: () => cueRanges.getCueRanges(),
+      toMediaTime: (time) => seeking.toMediaTime(time),
+    });
     this.loader = loader;
     this.listenToLoader(loader);
 
     const isOnlyPrepared = loading.preloadOnly && !config.experiments.isEnabled('html5_preload_media');
     const startsPaused = isOnlyPrepared || loading.playbackHolds.includes('zenicast');
     const constraint = quality.computeQualityConstraint();
-    loader.initialize(videoData.startSeconds, constraint, startsPaused, this.getChosenAudioFormat());
+    loader.initialize(
+      seeking.toMediaTime(videoData.startSeconds),
+      constraint,
+      startsPaused,
+      this.getChosenAudioFormat(),
+    );
     if (videoData.probeUrl) loader.pathProbeUrl = videoData.probeUrl;
     if (loading.playbackHolds.length || loading.preloadOnly) loader.pauseLoader();
     seeking.timeline?.setTimelineLoader(loader);
@@ -110,8 +118,8 @@ export class MediaResources {
     // A timeline listens for itself.
     if (seeking.timeline) return;
     loader.subscribe('seekelementrequired', () => this.nudgeElement());
-    loader.subscribe('seekplayerrequired', (seconds, mayReachHead) =>
-      seeking.seekTo(seconds, true, undefined, mayReachHead),
+    loader.subscribe('seekplayerrequired', (time, mayReachHead) =>
+      seeking.seekTo(seeking.toPlayerTime(time), true, undefined, mayReachHead),
     );
   }
 
@@ -121,8 +129,9 @@ export class MediaResources {
   }
 
   private ensureLoader(): void {
+    const { seeking } = this.player;
     // A seek that the loader's end cuts short is nobody's loss.
-    if (this.loader) this.loader.seek(this.player.seeking.getCurrentTime()).catch(() => {});
+    if (this.loader) this.loader.seek(seeking.toMediaTime(seeking.getCurrentTime())).catch(() => {});
     else this.createStreamingLoader();
   }
 
@@ -176,13 +185,15 @@ export class MediaResources {
   }
 
   private onMediaSourceOpen(source: MediaSourceWrapper): void {
-    const { player } = this;
+    const { player, loader } = this;
+    const { seeking, videoData } = player;
     const isAnyTaken = player.config.experiments.isEnabled('html5_mse_fix_killswitch');
     if (source !== this.mediaSource && !isAnyTaken) return;
     try {
-      const duration = player.seeking.getDuration();
-      source.mediaSource.duration = duration || (player.videoData.isManifestless() ? LIVE_DURATION : duration);
-      this.loader?.attachMediaSource(source);
+      const known = seeking.toMediaTime(seeking.getDuration());
+      const duration = known > 0 || !videoData.isManifestless() ? known : LIVE_DURATION;
+      source.mediaSource.duration = duration + (loader?.policy.viewOffset ?? 0);
+      loader?.attachMediaSource(source);
     } catch (error) {
       logWarning(error);
       const details = { msi: '1', ename: (error as Error).name };

@@ -1,5 +1,6 @@
 import type { EventPublisher } from '../../base/events/event-publisher';
 import type { MediaElement, MediaEvent } from '../../media/element/media-element';
+import type { PlayerTime } from '../../media/time-lines';
 import type { PlayerSizeSource } from '../../streaming/quality-constraint-policy';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
@@ -45,11 +46,11 @@ export type VideoPlayerEvents = {
   videoelementevent: [event: MediaEvent];
   onLoadedMetadata: [];
   onLoadProgress: [player: PlayerContext, fraction: number];
-  onVideoProgress: [player: PlayerContext, time: number];
+  onVideoProgress: [player: PlayerContext, time: PlayerTime];
   onDompaused: [];
   beginseeking: [player: PlayerContext];
   endseeking: [player: PlayerContext];
-  seekto: [player: PlayerContext, seconds: number];
+  seekto: [player: PlayerContext, time: PlayerTime];
   internalvideoformatchange: [videoData: VideoData, manual: boolean];
   internalaudioformatchange: [videoData: VideoData, manual: boolean];
   requestmediasource: [player: PlayerContext];

@@ -2,6 +2,7 @@ import { nowMs } from '../../base/page/page-clock';
 import { cancelScheduledJob, scheduleJob } from '../../base/timing/job-scheduler';
 import type { MediaElement } from '../../media/element/media-element';
 import { isHlsFormat } from '../../media/media-format';
+import type { PlayerTime } from '../../media/time-lines';
 import { type PlayerState, StateFlag } from '../state/player-state';
 import type { StatsPingReporter } from '../stats/ping-reporter';
 import { END_TOLERANCE } from './element-transitions';
@@ -96,7 +97,7 @@ export class Progress {
   }
 
   /** Playback that has to be loaded anew goes on from here. */
-  rememberStart(time: number): void {
+  rememberStart(time: PlayerTime): void {
     const { seeking, videoData } = this.player;
     if (seeking.timeline) seeking.timeline.lastKnownTime = time;
     else videoData.startSeconds = time;
@@ -168,7 +169,7 @@ export class Progress {
   private getLoadedWindowFraction(element: MediaElement): number {
     const { seeking } = this.player;
     const start = seeking.getSeekableStart();
-    const end = element.getLastBufferedEnd() + (seeking.timeline?.elementOffset ?? 0);
+    const end = seeking.toPlayerTime(element.getLastBufferedEnd());
     const fraction = (end - start) / (seeking.getSeekableEnd() - start);
     return Math.min(Math.max(fraction || 0, 0), 1);
   }

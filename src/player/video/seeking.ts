@@ -1,5 +1,6 @@
 import { isStellinAppleTv } from '../../base/page/platform-tests';
 import { OneShotTimer } from '../../base/timing/timers';
+import type { MediaTime, PlayerTime } from '../../media/time-lines';
 import { PlaybackTimeline } from '../../streaming/playback-timeline';
 import type { StreamingLoader } from '../../streaming/streaming-loader';
 import { getNativeLiveHeadSeconds } from '../../videodata/video-data-tests';
@@ -10,12 +11,12 @@ import type { PlayerContext } from './player-context';
 /** Seconds: a seek this close to the end is a seek to the end. */
 const END_MARGIN = 0.01;
 
-/** Answers where playback stands and may go, and takes it there. Times are seconds. */
+/** Answers where playback stands and may go, and takes it there. */
 export class Seeking {
   /** Takes over the seeks where the experiment is on. */
   timeline: PlaybackTimeline | null = null;
   /** The target of the seek under way, else NaN. */
-  private pendingTarget = Number.NaN;
+  private pendingTarget: PlayerTime = Number.NaN;
   private seekTimer: OneShotTimer | null = null;
   private endCueRange: CueRange | null = null;
 
@@ -44,11 +45,20 @@ export class Seeking {
 
   // Position
 
-  getCurrentTime(): number {
+  /** Only a timeline tells them apart. */
+  toMediaTime(time: PlayerTime): MediaTime {
+    return this.timeline ? this.timeline.toMediaTime(time) : (time as number);
+  }
+
+  toPlayerTime(time: MediaTime): PlayerTime {
+    return this.timeline ? this.timeline.toPlayerTime(time) : (time as number);
+  }
+
+  getCurrentTime(): PlayerTime {
     if (this.timeline) return this.timeline.getCurrentTime();
     const { mediaElement, videoData } = this.player;
     if (this.hasPendingTime()) return this.pendingTarget;
-    if (mediaElement?.getReadyState()) return mediaElement.getCurrentTime();
+    if (mediaElement?.getReadyState()) return this.toPlayerTime(mediaElement.getCurrentTime());
     return videoData.lastMediaTime || videoData.startSeconds || 0;
   }
 
@@ -57,23 +67,28 @@ export class Seeking {
     return Number.isFinite(this.pendingTarget) || (isHeadATime && this.pendingTarget === Number.POSITIVE_INFINITY);
   }
 
-  getDuration(): number {
-    return this.player.videoData.lengthSeconds || this.getSeekableEnd() || 0;
+  getDuration(): PlayerTime {
+    const { lengthSeconds, isLivePlayback } = this.player.videoData;
+    const length = lengthSeconds || this.getSeekableEnd() || 0;
+    // The end of a live stream moves on by whole segments, while playback goes on evenly.
+    return isLivePlayback ? Math.max(length, this.getCurrentTime()) : length;
   }
 
-  getSeekableStart(): number {
-    return (this.timeline ?? this.player.videoData).getSeekableStart();
+  getSeekableStart(): PlayerTime {
+    return this.toPlayerTime(this.player.videoData.getSeekableStart());
   }
 
   /** `useDataEnd`: up to the newest media of a live video, not only to what can be played well. */
-  getSeekableEnd(useDataEnd = false): number {
+  getSeekableEnd(useDataEnd = false): PlayerTime {
     if (this.timeline) return this.timeline.getSeekableEnd(useDataEnd);
     const { mediaElement, videoData, live } = this.player;
     if (!mediaElement) return 0;
-    if (!videoData.isLivePlayback) return videoData.getDuration();
+    if (!videoData.isLivePlayback) return this.toPlayerTime(videoData.getDuration());
     if (isStellinAppleTv()) return getNativeLiveHeadSeconds(mediaElement.getStartDate()?.getTime() ?? Number.NaN);
-    if (!live.readahead || !videoData.formatSet?.isAdaptive()) return mediaElement.getElementSeekableEnd() || 0;
-    return useDataEnd ? videoData.getDuration() : live.readahead.getPlayableLiveEdge();
+    if (!live.readahead || !videoData.formatSet?.isAdaptive()) {
+      return this.toPlayerTime(mediaElement.getElementSeekableEnd() || 0);
+    }
+    return useDataEnd ? this.toPlayerTime(videoData.getDuration()) : live.readahead.getPlayableLiveEdge();
   }
 
   // Seeks
@@ -82,7 +97,7 @@ export class Seeking {
    * An infinite target is the live head. A seek that is neither `immediate` nor has a delay only shows its target,
    * as while the viewer drags, until an immediate one follows.
    */
-  seekTo(target = 0, immediate = false, delayMs?: number, useDataEnd = false): void {
+  seekTo(target: PlayerTime = 0, immediate = false, delayMs?: number, useDataEnd = false): void {
     const { states, config, resources, live, mediaElement, loading, videoData } = this.player;
     // First of all, or the playback would end there on its way.
     if (Number.isFinite(target) && target > videoData.endSeconds) this.removeEndCueRange();
@@ -94,7 +109,7 @@ export class Seeking {
     else videoData.startSeconds = target;
   }
 
-  private startSeek(wanted: number, immediate: boolean, delayMs: number | undefined, useDataEnd: boolean): void {
+  private startSeek(wanted: PlayerTime, immediate: boolean, delayMs: number | undefined, useDataEnd: boolean): void {
     const target = this.resolveTarget(wanted, useDataEnd);
     this.setSeekTarget(target);
     if (immediate) this.completeSeek();
@@ -103,13 +118,16 @@ export class Seeking {
     this.player.publish('seekto', this.player, target);
   }
 
-  private resolveTarget(target: number, useDataEnd: boolean): number {
+  private resolveTarget(target: PlayerTime, useDataEnd: boolean): PlayerTime {
     if (target === Number.POSITIVE_INFINITY) {
       const { loader } = this.player.resources;
-      if (loader && this.mayAskForHead(loader)) return loader.seekToLiveHead();
+      if (loader && this.mayAskForHead(loader)) return this.toPlayerTime(loader.seekToLiveHead());
       if (this.isHeadLeftToElement()) return target;
     }
-    return Math.max(Math.min(target, this.getSeekableEnd(useDataEnd)), this.getSeekableStart());
+    const end = this.getSeekableEnd(useDataEnd);
+    // Playback can be a little ahead of the end of a live stream, and a seek forward must not lead back.
+    const last = this.player.videoData.isLivePlayback ? Math.max(end, this.getCurrentTime()) : end;
+    return Math.max(Math.min(target, last), this.getSeekableStart());
   }
 
   /** Only the answer to a request tells where the head of such a stream is. */
@@ -127,7 +145,7 @@ export class Seeking {
     return isStellinAppleTv() && (isAlways || !mediaElement?.getReadyState());
   }
 
-  private setSeekTarget(target: number): void {
+  private setSeekTarget(target: PlayerTime): void {
     const { live, videoData, progress } = this.player;
     // Who seeks away from the live head wants to stay there, like who pauses.
     live.readahead?.updatePeggedToLive(target, false);
@@ -182,14 +200,15 @@ export class Seeking {
 
   private seekMedia(): void {
     const { mediaElement, resources, states } = this.player;
-    this.seekLoader(this.pendingTarget);
-    mediaElement?.seekTo(this.pendingTarget);
+    const target = this.toMediaTime(this.pendingTarget);
+    this.seekLoader(target);
+    mediaElement?.seekTo(target);
     if (resources.loader && !states.state.hasStateFlag(StateFlag.Ended)) {
       states.setPlayerState(states.state.addStateFlags(StateFlag.Seeking));
     }
   }
 
-  private seekLoader(target: number): void {
+  private seekLoader(target: MediaTime): void {
     const { loader } = this.player.resources;
     // Sent to the same place twice, the loader would fetch twice.
     if (!loader || (loader.seeking && loader.currentTime === target)) return;
@@ -202,7 +221,12 @@ export class Seeking {
     if (this.timeline) return;
     const { stallDetector } = this.player.progress;
     const position = this.getCurrentTime();
-    this.seekLoader(position);
+    // In a loop the platform goes back to its own start, which lies before that of a shifted element.
+    if (position < 0) {
+      this.seekTo(0, true);
+      return;
+    }
+    this.seekLoader(this.toMediaTime(position));
     stallDetector.lastPosition = position;
     stallDetector.seekPending = true;
   }
@@ -226,7 +250,7 @@ export class Seeking {
     if (!isNeeded) this.pendingTarget = Number.NaN;
   }
 
-  private onTimelineSeek(target: number, now: boolean): void {
+  private onTimelineSeek(target: PlayerTime, now: boolean): void {
     this.setSeekTarget(target);
     if (!now) this.beginSeeking();
     this.updateEndStateForSeek(target);
@@ -235,7 +259,7 @@ export class Seeking {
 
   // The end
 
-  private updateEndStateForSeek(target: number): void {
+  private updateEndStateForSeek(target: PlayerTime): void {
     const { states } = this.player;
     if (target < this.getSeekableEnd() - END_MARGIN) {
       states.setPlayerState(states.state.removeStateFlags(StateFlag.Ended));

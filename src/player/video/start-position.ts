@@ -41,7 +41,7 @@ export class StartPosition {
     const isUtcStart = Number.isFinite(start) && start > FIRST_UTC_START;
     if (manifest && isUtcStart && videoData.isLiveWithDvr()) {
       const end = seeking.getSeekableEnd();
-      const target = end - manifest.getIngestionTimeAt(end) + start;
+      const target = end - manifest.getIngestionTimeAt(seeking.toMediaTime(end)) + start;
       if (Number.isNaN(target)) return false;
       seeking.seekTo(target, true);
       return true;

@@ -162,6 +162,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
       getStatsOptions,
       getDuration: () => this.seeking.getDuration(),
       getCurrentTime: () => this.seeking.getCurrentTime(),
+      toMediaTime: (time) => this.seeking.toMediaTime(time),
       getStreamingStats: () => this.diagnostics.getStreamingStats(),
       getPlayerSize: () => host.sizeSource.getPlayerSize(),
       getAudioTrack: () => this.quality.getAudioTrack(),

@@ -36,8 +36,10 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
   /** Not all viewers ask for their ads at the same moment. */
   private onCuePointsUpdated(cuePoints: readonly Cuepoint[]): void {
     const time = this.module.getContentTime();
-    const coming = time ? cuePoints.filter(({ start }) => start > time) : [];
-    const ranges = coming.map(({ start }) => {
+    const { seeking } = this.module.application.players.mainPlayer;
+    const starts = cuePoints.map(({ start }) => seeking.toPlayerTime(start));
+    const coming = time ? starts.filter((start) => start > time) : [];
+    const ranges = coming.map((start) => {
       const requestTime = Math.floor(time + Math.random() * Math.max(start - REQUEST_LEAD - time, 0));
       const options = { namespace: 'ad', id: LIVE_RANGE_ID, priority: LIVE_RANGE_PRIORITY };
       return new CueRange(1000 * requestTime, 1000 * start, options);

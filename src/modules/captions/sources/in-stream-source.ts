@@ -4,7 +4,7 @@ import { getItag, isMp4Format, isTextMimeType } from '../../../media/media-forma
 import type { Representation } from '../../../media/representations/representation';
 import type { FragmentInfo } from '../../../media/segments/fragment-info';
 import type { PlayerModuleApi } from '../../../player/api/module-api';
-import { getPlayerConfig } from '../../../player/modules/player-facade';
+import { getPlayerConfig, getTimeLines } from '../../../player/modules/player-facade';
 import { LiveCaptionFetcher } from './live-caption-fetcher';
 import { type CaptionCallback, CaptionTrackSource } from './track-source';
 
@@ -71,9 +71,10 @@ export class InStreamTrackSource extends CaptionTrackSource {
   private describeSegment({ index }: Representation, { startTime, sequenceNumber }: FragmentInfo) {
     const first = index.getFirstSegmentNumber();
     const countsFromZero = this.config.experiments.isEnabled('html5_disable_caption_starttime');
-    const firstStart = countsFromZero ? 0 : index.getSegmentStartTime(first);
+    const timeLines = getTimeLines(this.api);
+    const firstStart = countsFromZero ? 0 : timeLines.toPlayerTime(index.getSegmentStartTime(first));
     return {
-      start: 1000 * startTime,
+      start: 1000 * timeLines.toPlayerTime(startTime),
       timeOffset: 1000 * (index.getTimelineTime(first) - firstStart),
       sequenceNumber,
     };

@@ -9,8 +9,9 @@ import { OneShotTimer } from '../../../base/timing/timers';
 import type { Representation } from '../../../media/representations/representation';
 import type { SegmentRequestInfo } from '../../../media/segment-request-info';
 import type { FragmentInfo } from '../../../media/segments/fragment-info';
+import type { MediaTime } from '../../../media/time-lines';
 import type { PlayerModuleApi } from '../../../player/api/module-api';
-import { getPlayerConfig } from '../../../player/modules/player-facade';
+import { getPlayerConfig, getTimeLines } from '../../../player/modules/player-facade';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
 import { HostStatsMap } from '../../../streaming/host-stats';
 import {
@@ -69,18 +70,22 @@ export class LiveCaptionFetcher extends Disposable {
 
   private onSeek(seconds: number): void {
     if (this.stream.isManifestless()) this.isPositionUnknown = true;
-    else this.seekFetcherTo(seconds);
+    else this.seekFetcherTo(getTimeLines(this.api).toMediaTime(seconds));
   }
 
   private findPosition(): void {
     if (!this.isPositionUnknown || !this.stream.index.hasSegments()) return;
     this.isPositionUnknown = false;
-    this.seekFetcherTo(this.api.getCurrentTime());
+    this.seekFetcherTo(this.getMediaTime());
   }
 
-  private seekFetcherTo(seconds: number): void {
+  private getMediaTime(): MediaTime {
+    return getTimeLines(this.api).toMediaTime(this.api.getCurrentTime());
+  }
+
+  private seekFetcherTo(time: MediaTime): void {
     this.reset();
-    [this.lastFragment] = this.stream.getRequestForTime(seconds).fragments;
+    [this.lastFragment] = this.stream.getRequestForTime(time).fragments;
     this.callbacks.onReset();
   }
 
@@ -103,7 +108,7 @@ export class LiveCaptionFetcher extends Disposable {
   private getNextRequest(): SegmentRequestInfo | null {
     const { lastFragment, stream } = this;
     if (!lastFragment || this.pending || !stream.canContinueAfter(lastFragment)) return null;
-    if (lastFragment.startTime > this.api.getCurrentTime() + MAX_SECONDS_AHEAD) return null;
+    if (lastFragment.startTime > this.getMediaTime() + MAX_SECONDS_AHEAD) return null;
     const request = stream.getNextRequest(lastFragment);
     // Nobody knows yet when such a segment begins.
     const isUnknown = !request?.fragments[0].duration;

@@ -1,0 +1,37 @@
+import type { MediaSourceWrapper, SourceUrlHandle } from '../media-source';
+import { ClippedMediaElement } from './clipped-element';
+import type { MediaElement } from './media-element';
+
+interface ViewExperiments {
+  isEnabled(name: string): boolean;
+  getNumber(name: string): number;
+}
+
+/** Seconds that media lies later in the element than the player tells. Only element and buffers together can shift it. */
+export function getViewOffset(experiments: ViewExperiments): number {
+  const canShift = window.MediaSource && window.SourceBuffer && 'timestampOffset' in SourceBuffer.prototype;
+  const areBothViews = ['html5_use_media_element_view', 'html5_use_media_source_view'].every((flag) =>
+    experiments.isEnabled(flag),
+  );
+  return canShift && areBothViews ? experiments.getNumber('html5_view_offset') : 0;
+}
+
+/** The view of an element whose media a loader puts in later by `offset`. What the platform fetches itself stays at 0. */
+export class ShiftedMediaElement extends ClippedMediaElement {
+  constructor(
+    inner: MediaElement,
+    private readonly offset: number,
+  ) {
+    super(inner, offset);
+  }
+
+  override takeMediaSource(): MediaSourceWrapper {
+    this.start = this.offset;
+    return super.takeMediaSource();
+  }
+
+  override setSource(handle: SourceUrlHandle | null): void {
+    if (handle && !handle.isObjectUrl) this.start = 0;
+    super.setSource(handle);
+  }
+}
