@@ -181,6 +181,7 @@ export const cardSamples: ({ id: string; title: string } & SampleExtras)[] = [
     title: `Clock with a promotion: ${style}`,
     response: makeResponse(`/annotations_invideo?promotion=${style}`),
   })),
+  { id: 'zvCardsEditor', title: 'Clock whose page brings the cards', playerArgs: { ps: 'annotation-editor' } },
   {
     id: 'zvForeignCards',
     title: 'Clock with cards from elsewhere',

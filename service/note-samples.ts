@@ -43,7 +43,7 @@ const notes: Note[] = [
     text: 'The second hand jumps here',
     place: 'x="62" y="14" w="28" h="16" sx="50" sy="45"',
     appearance: 'effects="dropshadow" cornerRadius="4"',
-    link: `<url value="/watch?v=${VIDEO_ID}&amp;t=30s"/>`,
+    link: `<url value="/watch?v=${VIDEO_ID}&amp;t=30s&amp;done=50%"/>`,
   },
   {
     id: 'anchored',

@@ -31,7 +31,7 @@ async function getDelay(word: string, second: number): Promise<number> {
   return Number(await handle.jsonValue()) - second;
 }
 
-test('captions come when they are wanted, each line with its second, and follow the viewer', async () => {
+test('captions come when they are wanted, each line with its second, and stay on', async () => {
   await play('zvSampleAll');
   await getButton().waitFor();
   expect(pages.service.getRequests('captions')).toEqual([]);
@@ -46,7 +46,7 @@ test('captions come when they are wanted, each line with its second, and follow 
   expect(await getDelay('Sekunde', 30)).toBeLessThan(0.5);
 
   await page.reload();
-  expect(await getDelay('Sekunde', 0)).toBeLessThan(2.5);
+  expect(await getDelay('Second', 0)).toBeLessThan(2.5);
   await getButton().waitFor();
   await page.locator('.html5-video-player').press('c');
   await expect.poll(() => page.locator('.caption-window').count()).toBe(0);

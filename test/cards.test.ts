@@ -73,17 +73,30 @@ test('by touch: the teaser opens the drawer, a card its page, and a tap on the p
   await drawer().waitFor({ state: 'hidden' });
 });
 
-test('a folded promotion unfolds at the first tap, and leads away at the next', async () => {
+test('a folded promotion unfolds at the first tap, and leads away at the next, wherever that is', async () => {
   await openPlayer('zvPromocta', { hasTouch: true, isMobile: true });
   const promotion = page.locator('.iv-promo');
-  await promotion.locator('.iv-promo-close').tap();
-  await page.locator('.iv-promo-folded').waitFor();
-  const picture = promotion.locator('.iv-promo-img');
-  await picture.tap();
-  await promotion.getByText('Join the course').waitFor();
+  const closeButton = promotion.locator('.iv-promo-close');
+  // Under the mouse the button moves away.
+  for (const close of [() => closeButton.tap(), () => closeButton.click()]) {
+    await close();
+    await page.locator('.iv-promo-folded').waitFor();
+    await promotion.locator('.iv-promo-img').tap();
+    await promotion.getByText('Join the course').waitFor();
+  }
   expect(page.context().pages()).toHaveLength(1);
-  const [opened] = await Promise.all([page.waitForEvent('popup'), picture.tap()]);
+  const margin = promotion.locator('.iv-promo-button-container');
+  const [opened] = await Promise.all([page.waitForEvent('popup'), margin.tap({ position: { x: 2, y: 2 } })]);
   expect(opened.url()).toContain('/watch');
+});
+
+test('on a page for creators its own annotations show at once', async () => {
+  page = await pages.browser.newPage();
+  await page.goto(`${pages.service.origin}/watch?v=zvCardsEditor&autoplay=1`);
+  await page.locator('.zvp-iv-player-content').waitFor({ state: 'attached' });
+  await page.evaluate(`fetch('/annotations_invideo').then((answer) => answer.text()).then((text) =>
+    document.querySelector('.html5-video-player').setOption('annotations_module', 'loadCustomAnnotationsXml', text))`);
+  await page.locator('.branding-img').waitFor();
 });
 
 test('nothing is asked for before the first frame', async () => {

@@ -136,7 +136,7 @@ export class SegmentRequest {
       getPreferredQuality() === 'auto' &&
       areHeadersReadable();
     if (!mayOffer) return false;
-    const knownItags = decodeURIComponent(known).split(',');
+    const knownItags = known.split(/,|%2C/i);
     const offered = this.alternativeItags.filter((itag) => knownItags.includes(itag));
     if (offered.length) url.set('altitags', encodeURIComponent(offered.join(',')));
     return offered.length > 0;

@@ -13,7 +13,11 @@ describe('query strings', () => {
       toString: ' y ',
     });
     expect(parseUrlQuery('/p#?a=1')).toEqual({});
+  });
+
+  test('a broken escape spoils an answer, but not the rest of an address', () => {
     expect(() => parseQueryString('a=%E0%A4%A')).toThrow();
+    expect(parseUrlQuery('/p?a=50%&b=%20')).toEqual({ a: '50%', b: ' ' });
   });
 
   test('building: empty values give the bare key, absent ones nothing', () => {

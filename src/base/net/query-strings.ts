@@ -7,12 +7,12 @@ export type QueryParams = Record<string, string | string[]>;
 export type QueryValues = Readonly<Record<string, unknown>>;
 
 /** Reads "a=1&b&a=2". Pieces with more than one "=" are dropped; a malformed percent escape throws. */
-export function parseQueryString(text: string): QueryParams {
+export function parseQueryString(text: string, decode = decodeQueryText): QueryParams {
   const params: QueryParams = {};
   for (const piece of text.split('&')) {
     const parts = piece.split('=');
     if (parts.length > 2 || !piece) continue;
-    addParam(params, decodeQueryText(parts[0]), decodeQueryText(parts[1] ?? ''));
+    addParam(params, decode(parts[0]), decode(parts[1] ?? ''));
   }
   return params;
 }
@@ -28,6 +28,15 @@ function decodeQueryText(text: string): string {
   return decodeURIComponent(text.replace(/\+/g, ' '));
 }
 
+/** What can't be decoded stays as it is. */
+function decodeIfPossible(text: string): string {
+  try {
+    return decodeQueryText(text);
+  } catch {
+    return text;
+  }
+}
+
 export function parseSearchString(text: string): QueryParams {
   return parseQueryString(text.replace(/^\?/, ''));
 }
@@ -37,8 +46,9 @@ export function parseQueryStringList(text: string): QueryParams[] {
   return text.split(',').map(parseSearchString);
 }
 
+/** Anybody may have written the address: browsers open it with a bare "%", too. */
 export function parseUrlQuery(url: string): QueryParams {
-  return parseQueryString(splitAt(splitAt(url, '#')[0], '?')[1]);
+  return parseQueryString(splitAt(splitAt(url, '#')[0], '?')[1], decodeIfPossible);
 }
 
 /** The text before the first `mark` and the text after it. */
@@ -69,7 +79,7 @@ export function mergeQueryString(query: string, values: QueryValues, overwrite: 
   const added: Record<string, unknown> = { ...values };
   const pieces: string[] = [];
   for (const piece of query.split('&')) {
-    const key = readKey(piece);
+    const key = decodeIfPossible(piece.split('=')[0]);
     if (!overwrite || !hasOwn(values, key)) pieces.push(piece);
     else if (hasOwn(added, key)) pieces.push(buildQueryString({ [key]: added[key] }));
     delete added[key];
@@ -82,15 +92,6 @@ export function mergeUrlParams(url: string, values: QueryValues, overwrite: bool
   const [base, query] = splitAt(address, '?');
   const merged = mergeQueryString(query, values, overwrite);
   return base + (merged && `?${merged}`) + (url.includes('#') ? `#${fragment}` : '');
-}
-
-function readKey(piece: string): string {
-  const key = piece.split('=')[0];
-  try {
-    return decodeQueryText(key);
-  } catch {
-    return key;
-  }
 }
 
 export function addUrlParams(url: string, values: QueryValues): string {

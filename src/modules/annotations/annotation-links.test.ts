@@ -37,6 +37,8 @@ test.each([
   ['https://www.zuvio.com/watch?v=a#t=30', 30],
   ['https://www.zuvio.com/watch?v=a#top', 0],
   ['/channel/a?t=5', 0],
+  ['/watch?v=a&d=50%&t=5', 5],
+  ['/watch?v=a#d=50%&t=5', 5],
 ])('%s starts at %i', (url, seconds) => {
   expect(getLinkStartSeconds(makeLink(url))).toBe(seconds);
 });

@@ -1,4 +1,4 @@
-import { addUrlParams, parseQueryString, parseUrlQuery } from '../../base/net/query-strings';
+import { addUrlParams, parseUrlQuery } from '../../base/net/query-strings';
 import { resolveUrl } from '../../base/net/safe-urls';
 import { isServiceUrl } from '../../base/net/trusted-urls';
 import { joinUrl, splitUrl } from '../../base/net/url-parts';
@@ -25,7 +25,7 @@ export function getLinkVideoId({ value }: AnnotationLink): string {
 export function getLinkStartSeconds(link: AnnotationLink): number {
   const { path, fragment = '' } = splitUrl(resolveUrl(link.value));
   if (path !== '/watch' || !getLinkVideoId(link)) return 0;
-  const text = getQueryText(parseUrlQuery(link.value), 't') || getQueryText(parseQueryString(fragment), 't');
+  const text = getQueryText(parseUrlQuery(link.value), 't') || getQueryText(parseUrlQuery(`?${fragment}`), 't');
   return parseTimeText(text) || 0;
 }
 

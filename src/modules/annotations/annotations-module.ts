@@ -54,7 +54,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
   constructor(api: PlayerModuleApi) {
     super(api);
     this.addDisposeCallback(addIconStyles());
-    this.playerContent.hide();
+    this.updateVisibility(getPresentingPlayerState(api));
     this.root.insertIntoPlayerLayer(this.playerContent.element, LAYER);
     this.registerDisposable(new PlayerListeners(api)).listen('presentingplayerstatechange', ({ state }) =>
       this.followState(state),
@@ -74,7 +74,6 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
 
   override load(): void {
     super.load();
-    this.updateVisibility(getPresentingPlayerState(this.api));
     this.requests?.dispose();
     this.requests = new AnnotationRequests(this.api, (document) => this.processAnnotationDocument(document, true));
     this.requests.fetchAll();
@@ -86,7 +85,6 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
     this.requests?.dispose();
     this.requests = null;
     this.removeAnnotations();
-    this.playerContent.hide();
     super.unload();
     this.publish('unloaded');
   }
@@ -121,8 +119,9 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
     this.raiseTeaserEvent();
   }
 
+  /** Also before the module is loaded: pages for creators bring their annotations without that. */
   private updateVisibility(state: PlayerState): void {
-    const isShown = this.loaded && !state.isNotStarted() && !state.hasStateFlag(StateFlag.PausedByPage);
+    const isShown = !state.isNotStarted() && !state.hasStateFlag(StateFlag.PausedByPage);
     this.playerContent.setComponentVisible(isShown);
     this.legacyAnnotations?.setShown(isShown);
   }

@@ -93,17 +93,19 @@ export class PromotionAnnotation extends CustomAnnotation {
     element.setAttribute('role', 'group');
     const {
       'iv-promo-img': picture,
-      'iv-promo-txt': text,
       'iv-promo-button': button,
       'iv-promo-expand': expandButton,
       'iv-promo-close': closeButton,
     } = content.namedElements;
-    for (const target of isVote ? [picture] : [picture, text, button]) if (target) this.bindPromotionLink(target);
+    // All of it leads to one place, unless there is a question in it.
+    if (!isVote) this.bindPromotionLink(element);
+    else if (picture) this.bindPromotionLink(picture);
     if (isVote && button) content.listenOn(button, 'click', this.onVoteClick, this);
     content.listenOn(expandButton, 'click', this.onExpandClick, this);
     content.listenOn(closeButton, 'click', this.foldsOnClose ? this.onCollapseClick : this.onCloseClick, this);
-    this.listen('mouseover', this.onMouseOver);
-    this.listen('mouseout', this.onMouseOut);
+    // Not for each of its parts: they move under the pointer while the box folds.
+    this.listen('mouseenter', this.onMouseOver);
+    this.listen('mouseleave', this.onMouseOut);
     this.listen('touchend', this.onTouchEnd);
     content.attachTo(element);
     return content;
@@ -118,7 +120,7 @@ export class PromotionAnnotation extends CustomAnnotation {
     let badge: UiChild = null;
     if (duration && !isLive) badge = makeTextElement('span', 'iv-promo-video-duration', toText(duration));
     else if (playlistLength) badge = makeTextElement('span', 'iv-promo-playlist-length', toText(playlistLength));
-    return { tag: 'div', classes: ['iv-promo-img', 'iv-click-target'], children: [{ element: image }, badge] };
+    return { tag: 'div', class: 'iv-promo-img', children: [{ element: image }, badge] };
   }
 
   private describeLines(): UiChild[] {
@@ -136,6 +138,7 @@ export class PromotionAnnotation extends CustomAnnotation {
 
   private bindPromotionLink(target: Element): void {
     if (!this.action.link) return;
+    addElementClasses(target, ['iv-click-target']);
     // What unfolds the box does nothing else.
     this.listenOn(target, 'click', (event: Event) => {
       if (this.isCollapsed) this.onExpandClick(event);

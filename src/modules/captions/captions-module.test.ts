@@ -44,16 +44,21 @@ function openVideo(
   tracks = [english, british, german, automatic],
   forced?: CaptionTrack,
 ): FakeApplication {
-  module?.dispose();
   const application = new FakeApplication(args);
   applications.push(application);
   const videoData = new VideoData(args);
   videoData.captionTracks = tracks;
   Object.assign(videoData.defaultAudioTrack, { captionTracks: tracks, forcedCaptionTrack: forced ?? null });
   application.players.mainPlayer.videoData = videoData;
+  startModule(application);
+  return application;
+}
+
+/** Also as after an ad, while which there is none. */
+function startModule(application: FakeApplication): void {
+  module?.dispose();
   module = new CaptionsModule(new PlayerModuleApi(application));
   if (module.shouldLoadOnCreate()) module.load();
-  return application;
 }
 
 const getTrack = () => (module.applyOption('track') as { displayName?: string }).displayName ?? '';
@@ -61,13 +66,13 @@ const getLastUrl = () => FakeRequest.sent[FakeRequest.sent.length - 1]?.url ?? '
 const bringCaptions = (place = '') =>
   FakeRequest.sent[FakeRequest.sent.length - 1].answer(200, `WEBVTT\n\n00:00.000 --> 00:09.000 ${place}\nHello`);
 
-test('later videos follow the viewer, once his choice has worked', () => {
+test('the video keeps the track that the viewer chose; later ones know only that he wants captions', () => {
   openVideo();
   expect([module.loaded, FakeRequest.sent.length]).toEqual([false, 0]);
   module.toggleCaptions();
   expect([getTrack(), getLastUrl()]).toEqual(['English', '/en?fmt=srv1']);
   // Nothing of it came.
-  openVideo();
+  const application = openVideo();
   expect(module.loaded).toBe(false);
   module.toggleCaptions();
   module.applyOption('track', {
@@ -76,10 +81,10 @@ test('later videos follow the viewer, once his choice has worked', () => {
   });
   expect(getLastUrl()).toBe('/de?fmt=srv1&tlang=fr');
   bringCaptions();
-  openVideo();
+  startModule(application);
   expect(getTrack()).toBe('German >> French');
-  openVideo({}, [new CaptionTrack({ languageCode: 'de', languageName: 'German', is_translateable: false })]);
-  expect(getTrack()).toBe('German');
+  openVideo();
+  expect(getTrack()).toBe('English');
   module.toggleCaptions();
   openVideo();
   expect(getTrack()).toBe('');
@@ -95,10 +100,7 @@ test('without a storage the choice lasts as long as the page', () => {
   openVideo();
   expect(getTrack()).toBe('English');
   refuse.mockRestore();
-  module.applyOption('track', { languageCode: 'de' });
-  bringCaptions();
-  openVideo();
-  expect(getTrack()).toBe('German');
+  module.reloadTrack();
   localStorage.clear();
   openVideo();
   expect(module.loaded).toBe(false);
@@ -123,7 +125,7 @@ test('a hint tells where to change the look, if there is a button for it, and le
 });
 
 test('captions for everybody show without a choice, and again when the viewer wants no others', () => {
-  openVideo({}, [english, german], german);
+  openVideo({ cc_lang_pref: 'de' }, [german, english], german);
   const seen = () => [getTrack(), getLastUrl().slice(0, 3)];
   expect(seen()).toEqual(['', '/de']);
   module.toggleCaptions();

@@ -2,7 +2,7 @@ import { type AudioTrack, CaptionTrack } from '../../media/language-tracks';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { PlayerEvent, PlayerEventMap } from '../../player/app/player-event-map';
 import { PlayerTypes } from '../../player/app/player-numbers';
-import { captionsOnByPolicy, forcesCaptions, writeModuleData } from '../../player/modules/captions-policy';
+import { startsWithCaptions, writeModuleData } from '../../player/modules/captions-policy';
 import { getMediaElement, getPlayerConfig } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerModule } from '../../player/modules/player-module';
@@ -15,7 +15,6 @@ import { PlayerResponseTrackSource } from './sources/player-response-source';
 import { TimedTextListSource } from './sources/timed-text-source';
 import type { CaptionSegment, CaptionTrackSource } from './sources/track-source';
 import { TrackChoice } from './track-choice';
-import type { CaptionCue } from './windows/caption-cues';
 import { type CaptionDisplaySettings, DisplaySettings } from './windows/display-settings';
 import { makeSegmentLabel, SampleAndHint } from './windows/sample-and-hint';
 
@@ -31,7 +30,7 @@ export class CaptionsModule extends PlayerModule {
   source: CaptionTrackSource | null = null;
   readonly config = getPlayerConfig(this.api);
   private readonly videoData = this.api.getVideoData()!;
-  private readonly choice = new TrackChoice(this.config, this.videoData);
+  private readonly choice = new TrackChoice(this.config, this.videoData, this.getCurrentAudioTrack());
   private readonly isInStream = this.usesInStreamCaptions();
   private readonly mode = this.chooseMode();
   private readonly nativeTracks = this.mode === 'drawn' ? null : this.createNativeTracks();
@@ -40,11 +39,6 @@ export class CaptionsModule extends PlayerModule {
     new CaptionRenderer(this.api, this.settings, this.dropsEndedCues()),
   );
   readonly ownTexts = this.registerDisposable(new SampleAndHint(this.api, this.renderer));
-
-  private audioTrack = this.getCurrentAudioTrack();
-  private chosenTrack: CaptionTrack | null = null;
-  /** The viewer or the page has chosen, and no caption has come since. */
-  private isChoicePending = false;
 
   constructor(api: PlayerModuleApi) {
     super(api);
@@ -85,23 +79,19 @@ export class CaptionsModule extends PlayerModule {
 
   shouldLoadOnCreate(): boolean {
     if (!this.drawsCaptions) return !this.videoData.isLivePlayback;
-    return this.mode === 'native list' || this.forcedCaptionsApply() || this.captionsOnByPolicy();
-  }
-
-  private captionsOnByPolicy(): boolean {
-    return captionsOnByPolicy(this.config, this.videoData, this.audioTrack);
+    return this.mode === 'native list' || startsWithCaptions(this.config, this.videoData, this.choice.audioTrack);
   }
 
   override load(): void {
     super.load();
-    this.audioTrack = this.getCurrentAudioTrack();
-    const { chosenTrack, source } = this;
-    const isReady = source?.isListed || (source && chosenTrack && pageDocuments.has(chosenTrack));
+    const { choice, source } = this;
+    choice.audioTrack = this.getCurrentAudioTrack();
+    const isReady = source?.isListed || (source && choice.track && pageDocuments.has(choice.track));
     if (!isReady) {
       this.fetchTrackList();
       return;
     }
-    if (chosenTrack) this.showTrack(chosenTrack);
+    if (choice.track) this.showTrack(choice.track);
     const track = this.getShownTrack();
     if (track) this.raise('captionschanged', trackToApiObject(track));
     else this.raise('onCaptionsTrackListChanged');
@@ -109,7 +99,7 @@ export class CaptionsModule extends PlayerModule {
 
   private fetchTrackList(): void {
     this.source ??= this.createSource();
-    this.source.fetchTrackList(() => this.onTrackListReady(), !this.drawsCaptions, this.audioTrack);
+    this.source.fetchTrackList(() => this.onTrackListReady(), !this.drawsCaptions, this.choice.audioTrack);
   }
 
   private createSource(): CaptionTrackSource {
@@ -121,25 +111,16 @@ export class CaptionsModule extends PlayerModule {
   }
 
   private onTrackListReady(): void {
-    const track = this.chosenTrack ?? this.chooseFirstTrack();
+    const { choice, source } = this;
+    const track = choice.track ?? (source && choice.chooseFirstTrack(source));
     this.offerNativeTracks(track);
     if (!this.drawsCaptions) {
-      this.chosenTrack = track;
+      choice.track = track;
       return;
     }
     if (track) this.selectTrack(track);
     this.raise('onCaptionsTrackListChanged');
     this.raise('onApiChange');
-  }
-
-  private chooseFirstTrack(): CaptionTrack | null {
-    const { audioTrack, isChoicePending } = this;
-    if (isChoicePending || this.captionsOnByPolicy()) return this.chooseDefaultTrack(isChoicePending);
-    return this.forcedCaptionsApply() ? audioTrack.forcedCaptionTrack : null;
-  }
-
-  private chooseDefaultTrack(includeAutomatic: boolean): CaptionTrack | null {
-    return this.choice.chooseDefaultTrack(this.source, this.audioTrack, includeAutomatic);
   }
 
   private createNativeTracks(): NativeTextTracks {
@@ -157,7 +138,7 @@ export class CaptionsModule extends PlayerModule {
 
   private onNativeTrackChange(id: string | undefined): void {
     const track = this.source?.trackList.listTracks(true).find((known) => String(known) === id) ?? null;
-    if (track !== (this.loaded ? this.chosenTrack : null)) this.selectTrack(track, true);
+    if (track !== (this.loaded ? this.choice.track : null)) this.selectTrack(track, true);
   }
 
   private showTrack(track: CaptionTrack): void {
@@ -180,20 +161,22 @@ export class CaptionsModule extends PlayerModule {
     const isDebugging = this.config.experiments.isEnabled('debug_web_player_live_captions_segment_numbers');
     if (isDebugging && segment?.sequenceNumber) cues.push(...makeSegmentLabel(cues, segment.sequenceNumber));
     renderer.addCues(cues);
-    if (this.isChoicePending && this.mode === 'drawn') this.rememberChoice(track, cues);
-    this.isChoicePending = false;
+    if (!this.choice.confirm()) return;
+    const hasSettingsMenu = this.mode === 'drawn' && !this.config.isTvClient() && !this.config.isLiveTvWebClient();
+    if (hasSettingsMenu) this.ownTexts.showSettingsHint(track.getCaptionDisplayName(), cues);
+    this.cutWatchTimeSegment();
   }
 
   override unload(): void {
-    const { chosenTrack, nativeTracks } = this;
+    const { choice, nativeTracks } = this;
     if (this.drawsCaptions) {
       this.ownTexts.hideSettingsHint();
       this.renderer.removeAllCues();
       this.source?.cancel();
     } else if (this.isNativeApiDisabled) {
       nativeTracks?.removeTracks();
-    } else if (chosenTrack) {
-      nativeTracks?.setNativeTrackShowing(chosenTrack, false);
+    } else if (choice.track) {
+      nativeTracks?.setNativeTrackShowing(choice.track, false);
     }
     super.unload();
     this.cutWatchTimeSegment();
@@ -201,18 +184,15 @@ export class CaptionsModule extends PlayerModule {
   }
 
   unloadOnRequest(): void {
-    if (this.drawsCaptions || (this.chosenTrack && !this.isNativeApiDisabled)) this.unload();
+    if (this.drawsCaptions || (this.choice.track && !this.isNativeApiDisabled)) this.unload();
   }
 
   // Choosing a track
 
-  /** Without `isChoice` it stays open whose choice the last one was: the viewer's or the page's, or nobody's. */
+  /** `isChoice`: the viewer's or the page's. */
   selectTrack(track: CaptionTrack | null, isChoice?: boolean): void {
     if (this.loaded) this.unload();
-    if (isChoice !== undefined) this.isChoicePending = isChoice;
-    if (isChoice) writeModuleData('module-enabled', track !== null);
-    this.chosenTrack = track;
-    if (this.forcedCaptionsApply()) this.chosenTrack = this.audioTrack.forcedCaptionTrack;
+    this.choice.setTrack(track, isChoice);
     this.load();
   }
 
@@ -224,63 +204,42 @@ export class CaptionsModule extends PlayerModule {
   }
 
   reloadTrack(): void {
-    this.selectTrack(this.chosenTrack, true);
+    this.selectTrack(this.choice.track, true);
   }
 
   toggleCaptions(): void {
+    const { choice, source } = this;
     if (!this.getShownTrack()) {
-      this.selectTrack(this.getOptionalTrack() ?? this.chooseDefaultTrack(true), true);
+      this.selectTrack(choice.getOptionalTrack() ?? (source && choice.chooseDefaultTrack(source, true)), true);
       return;
     }
     writeModuleData('module-enabled', false);
     this.unload();
-    if (this.forcedCaptionsApply(true)) this.selectTrack(this.audioTrack.forcedCaptionTrack, false);
-  }
-
-  /** Null for captions that everybody gets: menus and pages don't tell of them. */
-  private getOptionalTrack(): CaptionTrack | null {
-    return this.chosenTrack === this.audioTrack.forcedCaptionTrack ? null : this.chosenTrack;
+    const { forcedCaptionTrack } = choice.audioTrack;
+    if (forcedCaptionTrack) this.selectTrack(forcedCaptionTrack, false);
   }
 
   getShownTrack(): CaptionTrack | null {
-    return this.loaded ? this.getOptionalTrack() : null;
-  }
-
-  /** Nobody wants other captions, unless that is ignored. */
-  private forcedCaptionsApply(ignoresChoice = false): boolean {
-    return (ignoresChoice || !this.chosenTrack) && forcesCaptions(this.videoData, this.audioTrack);
-  }
-
-  /** The first captions after the viewer's choice tell that it works: later videos may follow it. */
-  private rememberChoice(track: CaptionTrack, cues: readonly CaptionCue[]): void {
-    const { audioTrack, config } = this;
-    if (track === audioTrack.forcedCaptionTrack) return;
-    if (!config.isTvClient() && !config.isLiveTvWebClient()) {
-      this.ownTexts.showSettingsHint(track.getCaptionDisplayName(), cues);
-    }
-    audioTrack.chosenCaptionTrack = track;
-    writeModuleData('module-enabled', true);
-    writeModuleData('chosen-track', trackToApiObject(track));
-    this.cutWatchTimeSegment();
+    return this.loaded ? this.choice.getOptionalTrack() : null;
   }
 
   /** Told for the first time as soon as playback knows its formats. */
   private onAudioTrackChange(): void {
-    const former = this.audioTrack;
+    const { choice } = this;
+    const former = choice.audioTrack;
+    const shown = this.getShownTrack();
     const current = this.getCurrentAudioTrack();
-    this.audioTrack = current;
+    choice.audioTrack = current;
     if (haveSameCaptions(former, current)) {
       current.chosenCaptionTrack ??= former.chosenCaptionTrack;
       return;
     }
-    const wasLoaded = this.loaded;
-    const wasForced = this.chosenTrack === former.forcedCaptionTrack;
-    if (wasLoaded) this.unload();
+    if (this.loaded) this.unload();
     // Its list belongs to the former sound.
     this.source?.dispose();
     this.source = null;
-    if (wasForced || !wasLoaded) this.chosenTrack = null;
-    if (this.isChoicePending || this.shouldLoadOnCreate()) this.load();
+    choice.track = shown;
+    if (choice.isPending || this.shouldLoadOnCreate()) this.load();
   }
 
   // What the page, the menus and the reports hear
@@ -294,7 +253,7 @@ export class CaptionsModule extends PlayerModule {
   }
 
   getLoggingParams(): Record<string, unknown> {
-    return this.loaded && this.chosenTrack ? { cc: this.chosenTrack.vssId } : {};
+    return this.loaded && this.choice.track ? { cc: this.choice.track.vssId } : {};
   }
 
   getDisplaySettings(): Record<string, unknown> {

@@ -1,35 +1,70 @@
 import type { AudioTrack, CaptionTrack } from '../../media/language-tracks';
-import { readModuleData } from '../../player/modules/captions-policy';
+import { captionsOnByPolicy, writeModuleData } from '../../player/modules/captions-policy';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 import type { CaptionTrackSource } from './sources/track-source';
 
-/** Decides with which captions a video starts. */
+/**
+ * Which captions a video has, and whose choice they are: the viewer's or the page's, the video's, or nobody's. The last
+ * are the forced ones, which everybody gets who has no others.
+ */
 export class TrackChoice {
+  /** The one to show. */
+  track: CaptionTrack | null = null;
+  /** The viewer or the page has chosen, and no caption has come since. */
+  isPending = false;
   private readonly prefersAutomatic: boolean;
 
+  /** `audioTrack`: the sound that the captions belong to. */
   constructor(
     private readonly config: PlayerConfig,
     private readonly videoData: VideoData,
+    public audioTrack: AudioTrack,
   ) {
     this.prefersAutomatic = [videoData.playerArgs, config.args].some(({ cc_auto_caps }) => cc_auto_caps === '1');
   }
 
-  chooseDefaultTrack(
-    source: CaptionTrackSource | null,
-    audioTrack: AudioTrack,
-    includeAutomatic = false,
-  ): CaptionTrack | null {
-    if (!source) return null;
-    const candidates = source.trackList.listTracks(includeAutomatic || this.prefersAutomatic);
+  /** Without `isChoice` it stays open whose choice the last one was: the viewer's or the page's, or not. */
+  setTrack(track: CaptionTrack | null, isChoice?: boolean): void {
+    if (isChoice) writeModuleData('module-enabled', track !== null);
+    this.isPending = isChoice ?? this.isPending;
+    this.track = track ?? this.audioTrack.forcedCaptionTrack;
+  }
+
+  /** Null for forced captions: menus and pages don't tell of them. */
+  getOptionalTrack(): CaptionTrack | null {
+    return this.track === this.audioTrack.forcedCaptionTrack ? null : this.track;
+  }
+
+  /** Captions have come. Answers whether they are the first after a choice: then it holds, also for later videos. */
+  confirm(): boolean {
+    const track = this.isPending ? this.getOptionalTrack() : null;
+    this.isPending = false;
+    if (!track) return false;
+    this.audioTrack.chosenCaptionTrack = track;
+    writeModuleData('module-enabled', true);
+    return true;
+  }
+
+  chooseFirstTrack(source: CaptionTrackSource): CaptionTrack | null {
+    const { audioTrack, config, isPending, videoData } = this;
+    const isOn = isPending || captionsOnByPolicy(config, videoData, audioTrack);
+    return isOn ? this.chooseDefaultTrack(source, isPending) : audioTrack.forcedCaptionTrack;
+  }
+
+  /** For who wants captions: forced ones are there without that, and count only if there are no others. */
+  chooseDefaultTrack(source: CaptionTrackSource, includeAutomatic: boolean): CaptionTrack | null {
+    const { chosenCaptionTrack, defaultCaptionTrack, forcedCaptionTrack } = this.audioTrack;
+    const candidates = source.trackList
+      .listTracks(includeAutomatic || this.prefersAutomatic)
+      .filter((track) => track !== forcedCaptionTrack);
     return (
-      audioTrack.chosenCaptionTrack ??
-      findLastChoice(source) ??
+      chosenCaptionTrack ??
       this.findPreferredLanguage(candidates) ??
-      audioTrack.defaultCaptionTrack ??
+      (defaultCaptionTrack === forcedCaptionTrack ? undefined : defaultCaptionTrack) ??
       candidates.find(({ isDefault }) => isDefault) ??
       candidates[0] ??
-      audioTrack.forcedCaptionTrack
+      forcedCaptionTrack
     );
   }
 
@@ -49,12 +84,4 @@ export class TrackChoice {
   getListLanguage(): string {
     return this.getPreferredLanguages()[0] ?? this.config.interfaceLanguage;
   }
-}
-
-/** What the viewer chose for an earlier video; the original where nothing is translated, as in live streams. */
-function findLastChoice({ trackList, translationLanguages }: CaptionTrackSource): CaptionTrack | null {
-  const record = readModuleData('chosen-track');
-  const track = trackList.findTrack(record);
-  const isTranslated = track?.isTranslateable !== false || translationLanguages.length > 0;
-  return isTranslated ? track : trackList.findTrack({ ...record, translationLanguage: null });
 }

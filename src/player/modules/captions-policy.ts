@@ -8,8 +8,6 @@ export interface StoredCaptionData {
   'display-settings': Record<string, unknown>;
   /** The viewer's last word on whether captions are on. */
   'module-enabled': boolean;
-  /** The track that the viewer chose last, as pages see it. */
-  'chosen-track': Record<string, unknown>;
 }
 
 function openStorage(): KeyValueStorage | null {
@@ -54,7 +52,11 @@ export function captionsOnByPolicy(
   return stored ?? ((videoData.captionTracks.length > 0 && captionVisibility === 'ON') || keyword === 'on');
 }
 
+export function startsWithCaptions(config: PlayerConfig, videoData: VideoData, audioTrack: AudioTrack): boolean {
+  return captionsOnByPolicy(config, videoData, audioTrack) || forcesCaptions(videoData, audioTrack);
+}
+
 /** The video's sound needs captions, as for a dialogue in another language. */
-export function forcesCaptions({ captionTracks }: VideoData, audioTrack: AudioTrack): boolean {
+function forcesCaptions({ captionTracks }: VideoData, audioTrack: AudioTrack): boolean {
   return captionTracks.length > 0 && (!!audioTrack.forcedCaptionTrack || audioTrack.captionVisibility === 'FORCED_ON');
 }

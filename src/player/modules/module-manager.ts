@@ -7,7 +7,7 @@ import type { PlayerModuleApi } from '../api/module-api';
 import type { ApplicationContext } from '../app/application-context';
 import { AppStates } from '../app/player-numbers';
 import { StateFlag } from '../state/player-state';
-import { captionsOnByPolicy, forcesCaptions } from './captions-policy';
+import { startsWithCaptions } from './captions-policy';
 import { FallbackControls } from './fallback-controls';
 import { FirstPictureWait, PICTURE_PATIENCE } from './first-picture';
 import {
@@ -135,8 +135,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
   private startsWithCaptions(): boolean {
     const { config, players } = this.application;
     const videoData = players.getVideoData();
-    const audioTrack = videoData.getAudioTrack();
-    return captionsOnByPolicy(config, videoData, audioTrack) || forcesCaptions(videoData, audioTrack);
+    return startsWithCaptions(config, videoData, videoData.getAudioTrack());
   }
 
   removeFallbackControls(): void {

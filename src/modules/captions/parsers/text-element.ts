@@ -2,29 +2,25 @@ import { parseXmlDocument } from '../../../base/dom/xml-documents';
 import { type CaptionPenStyle, CaptionTextCue } from '../windows/caption-cues';
 import { readColor, readDecimal, readInteger, readSeconds } from './attributes';
 
-export interface StyledText {
+interface StyledText {
   text: string;
   penStyle: CaptionPenStyle | null;
 }
 
-type StyleReader = (element: Element) => CaptionPenStyle | undefined;
-
-const TAG_STYLES: ReadonlyMap<string, CaptionPenStyle> = /* @__PURE__ */ new Map([
+export const TAG_STYLES: ReadonlyMap<string, CaptionPenStyle> = /* @__PURE__ */ new Map([
   ['b', { bold: true }],
   ['i', { italic: true }],
   ['u', { underline: true }],
 ]);
 
-export const getTagStyle: StyleReader = ({ tagName }) => TAG_STYLES.get(tagName);
-
 /** Takes inline markup apart. A text that only looks like markup stays as it is. */
-export function splitMarkup(text: string, readStyle: StyleReader): StyledText[] {
+function splitMarkup(text: string): StyledText[] {
   const plain = text ? [{ text, penStyle: null }] : [];
   if (!/[<&]/.test(text)) return plain;
   const root = readXml(`<html>${text}</html>`);
   if (!root) return plain;
   const texts: StyledText[] = [];
-  collectTexts(root, readStyle, {}, texts);
+  collectTexts(root, {}, texts);
   return texts;
 }
 
@@ -34,18 +30,18 @@ export function readXml(text: string): Element | undefined {
   return document.getElementsByTagName('parsererror').length ? undefined : document.documentElement;
 }
 
-function collectTexts(element: Element, readStyle: StyleReader, outer: CaptionPenStyle, texts: StyledText[]): void {
-  const style = { ...outer, ...readStyle(element) };
+function collectTexts(element: Element, outer: CaptionPenStyle, texts: StyledText[]): void {
+  const style = { ...outer, ...getMarkupStyle(element) };
   const penStyle = Object.keys(style).length ? style : null;
   for (const child of Array.from(element.childNodes)) {
-    if (child instanceof Element) collectTexts(child, readStyle, style, texts);
+    if (child instanceof Element) collectTexts(child, style, texts);
     else if (child instanceof Text) texts.push({ text: child.data, penStyle });
   }
 }
 
 function getMarkupStyle(element: Element): CaptionPenStyle | undefined {
   const color = element.tagName === 'font' && readColor(element.getAttribute('color'));
-  return color ? { color } : getTagStyle(element);
+  return color ? { color } : TAG_STYLES.get(element.tagName);
 }
 
 /** One timed text of the formats 1 and 2: the first piece starts a line, unless the element says otherwise. */
@@ -54,7 +50,7 @@ export function readTextElement(element: Element, defaultWindowId: string): Capt
   const duration = readDecimal(element.getAttribute('d')) ?? readSeconds(element.getAttribute('dur')) ?? 0;
   const windowId = element.getAttribute('w') || defaultWindowId;
   const append = Boolean(element.getAttribute('append'));
-  return splitMarkup(element.textContent ?? '', getMarkupStyle).map(
+  return splitMarkup(element.textContent ?? '').map(
     ({ text, penStyle }, i) =>
       new CaptionTextCue(start, duration, append ? 6 : 5, windowId, text, append || i > 0, penStyle),
   );

@@ -8,19 +8,52 @@ test.each([
   ['id\n01:00:01.500\t-->  01:00:04.000 \nTwo\nlines\n', ['3601500-3604000 Two\nlines']],
   ['00:01.000 --> 00:02.000\r\nA\r\nB\r\n\r\n00:02.000 --> 00:03.000\r\nC', ['1000-2000 A\nB', '2000-3000 C']],
   [
-    'NOTE\n00:01.000 --> 00:04.000\nNo\n\nSTYLE\n::cue {}\n\n0:00:01.000 --> 00:04.000\nNo\n\n00:01.000 -> 00:04.000\nNo' +
+    'NOTE\nNo\n\nSTYLE\n::cue {}\n\n00:01.000 -> 00:04.000\nNo\n\n00:04.000 --> 00:01.000\nNo' +
       '\n\n00:01.000 --> 00:04.000\n\n00:01.000 --> 00:04.000\nYes',
     ['1000-4000 Yes'],
   ],
   [
-    '00:01.000 --> 00:04.000\n<b>A<i>B</i></b><c>C</c>',
+    '00:01.000 --> 00:04.000\n<b>A<i>B</i></b><c.loud>C</c></b>',
     ['1000-4000 A {"bold":true}', '1000-4000 +B {"bold":true,"italic":true}', '1000-4000 +C'],
   ],
-  ['00:01.000 --> 00:04.000\nA &amp; B', ['1000-4000 A & B']],
-  ['00:01.000 --> 00:04.000\nA & B', ['1000-4000 A & B']],
-  ['00:01.000 --> 00:04.000\nOne <00:02.000>two', ['1000-4000 One', '2000-4000 +two']],
+  [
+    '00:01.000 --> 00:04.000\n<b>One <00:02.000>two</b><00:09.000>three',
+    ['1000-4000 One  {"bold":true}', '2000-4000 +two {"bold":true}', '2000-4000 +three'],
+  ],
+  ['00:01.000 --> 00:04.000\nA\tB --> C & D < E', ['1000-4000 A B --> C & D < E']],
 ])('%j', (text, texts) => {
   expect(describeTexts(parse(text))).toEqual(texts);
+});
+
+/** What the browser's own reader finds. */
+async function readInBrowser(text: string): Promise<string[]> {
+  const track = document.createElement('track');
+  document.createElement('video').append(track);
+  track.track.mode = 'hidden';
+  track.src = `data:text/vtt,${encodeURIComponent(text)}`;
+  await new Promise((resolve) => track.addEventListener('load', resolve));
+  const cues = Array.from(track.track.cues!) as VTTCue[];
+  return cues.map((cue) => `${cue.startTime * 1000}-${cue.endTime * 1000} ${cue.getCueAsHTML().textContent}`);
+}
+
+test.each([
+  ['one digit of hours', '\n1:00:01.000 --> 1:00:04.000\nA'],
+  ['three digits of hours', '\n100:00:01.000 --> 100:00:04.000\nA'],
+  ['white space before the time, and none within', '\n \t00:01.000-->00:04.000\nA'],
+  ['a name like a comment', '\nNOTES\n00:01.000 --> 00:04.000\nA'],
+  ['a cue right below the first line', '00:01.000 --> 00:04.000\nA'],
+  [
+    'cues without a line between them',
+    '\n1\n00:01.000 --> 00:02.000\nA\n00:02.000 --> 00:03.000\nB\n00:03 --> 00:04\nC',
+  ],
+  ['tags and references', '\n00:01.000 --> 00:04.000\n<v Roger>Hi&nbsp;you &lt;i&gt; &#9834;</v> <lang en>R&D</lang>'],
+])('like the browser: %s', async (_what, text) => {
+  const file = `WEBVTT\n${text}`;
+  const cues = listWindows(new TestTrack().parse(file)).map(
+    ({ start, end, segments }) => `${start}-${end} ${segments.map((segment) => segment.text).join('')}`,
+  );
+  expect(cues).toEqual(await readInBrowser(file));
+  expect(cues).not.toEqual([]);
 });
 
 test('times count from the start of the piece', () => {
@@ -28,10 +61,6 @@ test('times count from the start of the piece', () => {
     '11000-14000 One',
     '12000-14000 +two',
   ]);
-});
-
-test('what stands right below the header belongs to it', () => {
-  expect(new TestTrack().parse('WEBVTT\n00:01.000 --> 00:04.000\nHello')).toEqual([]);
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import {
   type CaptionCue,
+  type CaptionPenStyle,
   CaptionTextCue,
   CaptionWindowCue,
   type CaptionWindowParams,
@@ -8,10 +9,14 @@ import {
   WindowType,
 } from '../windows/caption-cues';
 import { type CaptionContent, CaptionParser } from './caption-parser';
-import { getTagStyle, splitMarkup } from './text-element';
+import { TAG_STYLES } from './text-element';
 
-const STAMP = '((?:\\d\\d:)?\\d\\d:\\d\\d\\.\\d{3})';
-const TIMING_LINE = /* @__PURE__ */ new RegExp(`^${STAMP}[ \\t]+-->[ \\t]+${STAMP}[ \\t]*(.*)\\n`, 'm');
+const STAMP = '(?:\\d+:)?[0-5]\\d:[0-5]\\d\\.\\d{3}';
+const TIMING_LINE = /* @__PURE__ */ new RegExp(`^[ \\t]*(${STAMP})[ \\t]*-->[ \\t]*(${STAMP})(?!\\d)(.*)\\n`);
+/** An empty line ends a block, and so does the next cue's timing line: not all tools write the empty one. */
+const BLOCK_END = /\n{2,}|\n(?=[ \t]*\d+:.*-->)/;
+/** "<00:02.000>", "<b>", "</c>" and "<v Roger>": a time, or a slash and a name. Any other "<" is text. */
+const TAG = /* @__PURE__ */ new RegExp(`<(?:(${STAMP})|(/?)([a-z]+)[^<>]*)>`);
 const INLINE_STAMP = /* @__PURE__ */ new RegExp(`<${STAMP}>`);
 /** All but line feeds. */
 const CONTROL_CHARACTERS = /[^\n -\uffff]/g;
@@ -39,42 +44,70 @@ const ALIGNMENTS = [TextAlign.Left, TextAlign.Center, TextAlign.Right];
 export class WebVttParser extends CaptionParser {
   override parse(text: CaptionContent, startOffset = 0): CaptionCue[] {
     if (typeof text !== 'string') return [];
-    const [, ...blocks] = text
-      .replace(/\r\n?/g, '\n')
-      .replace(/\n+$/, '')
-      .split(/\n{2,}/);
+    const [, ...blocks] = text.replace(/\r\n?/g, '\n').replace(/\n+$/, '').split(BLOCK_END);
     const cues: CaptionCue[] = [];
     for (const block of blocks) cues.push(...readBlock(block, startOffset));
     return cues;
   }
 }
 
-/** Blocks without a timing line are style sheets, regions and the like. */
+/** Blocks without a timing line are names of cues, comments, style sheets and the like. */
 function readBlock(block: string, startOffset: number): CaptionCue[] {
-  const timing = block.startsWith('NOTE') ? null : TIMING_LINE.exec(block);
-  if (!timing) return [];
-  const [line, startStamp, endStamp, settings] = timing;
-  const start = readStamp(startStamp) + startOffset;
-  const end = readStamp(endStamp) + startOffset;
-  // Texts, with a time stamp between each two.
-  const pieces = block
-    .slice(timing.index + line.length)
-    .replace(CONTROL_CHARACTERS, '')
-    .split(INLINE_STAMP);
-  const hasStamps = pieces.length > 1;
+  const [line, startStamp, endStamp, settings] = TIMING_LINE.exec(block) ?? [];
+  if (line === undefined) return [];
+  const start = readStamp(startStamp);
+  const end = readStamp(endStamp);
+  if (end <= start) return [];
+  const text = block.slice(line.length).replace(/\t/g, ' ').replace(CONTROL_CHARACTERS, '');
+  const hasStamps = INLINE_STAMP.test(text);
   const priority = hasStamps ? 6 : 5;
-  const window = new CaptionWindowCue(start, end - start, priority, makeWindowId(), {
+  const window = new CaptionWindowCue(start + startOffset, end - start, priority, makeWindowId(), {
     ...readSettings(settings),
     ...(hasStamps ? { columnCount: 32 } : { windowType: WindowType.Plain }),
   });
-  for (let i = 0, time = start; i < pieces.length; i += 2) {
-    if (i > 0) time = readStamp(pieces[i - 1]) + startOffset;
-    for (const { text, penStyle } of splitMarkup(pieces[i], getTagStyle)) {
-      const append = window.segments.length > 0;
-      window.segments.push(new CaptionTextCue(time, end - time, priority, window.id, text, append, penStyle));
-    }
-  }
+  window.segments.push(
+    ...splitWords(text, start, end).map(
+      ({ words, time, penStyle }, i) =>
+        new CaptionTextCue(time + startOffset, end - time, priority, window.id, words, i > 0, penStyle),
+    ),
+  );
   return [window, ...window.segments];
+}
+
+interface Words {
+  words: string;
+  time: number;
+  penStyle: CaptionPenStyle | null;
+}
+
+/** What stands between the tags, with the time and the look that those before it have set. */
+function splitWords(text: string, start: number, end: number): Words[] {
+  const result: Words[] = [];
+  const openTags: string[] = [];
+  let time = start;
+  const pieces = text.split(TAG);
+  for (let i = 0; i < pieces.length; i += 4) {
+    const [words, stamp, slash, name] = pieces.slice(i, i + 4);
+    if (words) result.push({ words: decodeReferences(words), time, penStyle: getPenStyle(openTags) });
+    // Words whose time doesn't come any more show with those before them.
+    if (stamp) time = readStamp(stamp) < end ? readStamp(stamp) : time;
+    else if (!slash) openTags.push(name);
+    else if (openTags.includes(name)) openTags.splice(openTags.lastIndexOf(name), 1);
+  }
+  return result;
+}
+
+function getPenStyle(tags: readonly string[]): CaptionPenStyle | null {
+  const style: CaptionPenStyle = Object.assign({}, ...tags.map((name) => TAG_STYLES.get(name)));
+  return Object.keys(style).length ? style : null;
+}
+
+/** "&nbsp;" and the like become what they stand for, as in a page. A bare "&" stays. */
+function decodeReferences(text: string): string {
+  if (!text.includes('&')) return text;
+  // White space at the start would get lost.
+  const { body } = new DOMParser().parseFromString(`.${text.replace(/</g, '&lt;')}`, 'text/html');
+  return body.textContent!.slice(1);
 }
 
 /** Milliseconds. */

@@ -82,7 +82,7 @@ export interface TrackRecord {
   readonly kind?: unknown;
   readonly name?: unknown;
   readonly vss_id?: unknown;
-  readonly translationLanguage?: object | null;
+  readonly translationLanguage?: object;
 }
 
 export class CaptionTrackList {
@@ -100,12 +100,12 @@ export class CaptionTrackList {
   }
 
   /** The one of the language that agrees best with the record. */
-  findTrack(record: TrackRecord | undefined): CaptionTrack | null {
-    const matches = this.listTracks(true).filter(({ languageCode }) => languageCode === record?.languageCode);
-    const scores = matches.map((track) => countAgreements(track, record!));
+  findTrack(record: TrackRecord): CaptionTrack | null {
+    const matches = this.listTracks(true).filter(({ languageCode }) => languageCode === record.languageCode);
+    const scores = matches.map((track) => countAgreements(track, record));
     const best = matches[scores.indexOf(Math.max(...scores))];
     if (!best) return null;
-    return record!.translationLanguage ? best.withTranslationLanguage(record!.translationLanguage) : best;
+    return record.translationLanguage ? best.withTranslationLanguage(record.translationLanguage) : best;
   }
 }
 
