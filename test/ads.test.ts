@@ -88,28 +88,28 @@ test('the viewer pauses, mutes, follows and skips an ad, and leaves one for anot
 const staySilent = () => {};
 const answer = (body: string) => (route: Route) => route.fulfill({ body });
 
-test('whatever fails, the video starts by itself, and without ads nothing is asked for', async () => {
-  const failures: [videoId: string, address: string, handler: (route: Route) => void][] = [
-    ['zvAdBefore', '**/ad.js', (route) => route.abort()],
-    ['zvAdBefore', '**/ad.js', staySilent],
-    ['zvAdBefore', '**/ad.js', answer('throw 1')],
-    ['zvAdBefore', '**/ads/tag?*', (route) => route.abort()],
-    ['zvAdBefore', '**/ads/tag?*', staySilent],
-    ['zvAdBefore', '**/tea.mp4', staySilent],
-    ['zvAdBefore', '**/tea.mp4', answer('nonsense')],
-    ...['zvAdNone', 'zvAdBroken', 'zvAdEndless', 'zvAdNoFile'].map((id): [string, string, () => void] => [
-      id,
-      'about:blank',
-      staySilent,
-    ]),
-  ];
-  await Promise.all(
-    failures.map(async ([videoId, address, handler]) => {
-      const page = await openAdPlayer(pages, videoId, (opened) => opened.route(address, handler));
-      await waitForVideo(page);
-      await page.close();
-    }),
-  );
+test.concurrent.for<[videoId: string, what: string, address: string, handler: (route: Route) => void]>([
+  ['zvAdBefore', 'a script that doesn’t come', '**/ad.js', (route) => route.abort()],
+  ['zvAdBefore', 'a silent script', '**/ad.js', staySilent],
+  ['zvAdBefore', 'a broken script', '**/ad.js', answer('throw 1')],
+  ['zvAdBefore', 'a tag that doesn’t answer', '**/ads/tag?*', (route) => route.abort()],
+  ['zvAdBefore', 'a silent tag', '**/ads/tag?*', staySilent],
+  ['zvAdBefore', 'a silent file', '**/tea.mp4', staySilent],
+  ['zvAdBefore', 'a broken file', '**/tea.mp4', answer('nonsense')],
+  ['zvAdBreaks', 'a broken file before another ad', '**/tea.mp4', answer('nonsense')],
+  ...['zvAdNone', 'zvAdBroken', 'zvAdEndless', 'zvAdNoFile'].map((id): [string, string, string, () => void] => [
+    id,
+    'such ads',
+    'about:blank',
+    staySilent,
+  ]),
+])('%s starts by itself in spite of %s', async ([videoId, , address, handler]) => {
+  const page = await openAdPlayer(pages, videoId, (opened) => opened.route(address, handler));
+  await waitForVideo(page);
+  await page.close();
+});
+
+test('without ads nothing is asked for', async () => {
   const page = await openAdPlayer(pages, 'zvSampleAll');
   await waitForVideo(page);
   expect(pages.service.requests.filter(({ url }) => /\/ads\/|\/ad\.(js|css)/.test(url.pathname))).toEqual([]);

@@ -149,7 +149,6 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   destroy(): void {
     if (!this.created) return;
     const { config, rootView } = this.application;
-    if (this.adState === 1) this.setAdStarted(false);
     this.playerEvents.dispose();
     this.breakPlayer?.dispose();
     this.scheduler = this.controller = null;

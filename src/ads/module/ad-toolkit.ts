@@ -18,6 +18,7 @@ import { AdPlayerErrors } from './ad-player-errors';
 export class AdToolkit extends Disposable {
   displayContainer!: AdDisplayContainer;
   adsLoader!: PlayerAdsLoader;
+  readonly errors = new AdPlayerErrors(this.module.application);
 
   constructor(private readonly module: AdModule) {
     super();
@@ -46,7 +47,7 @@ export class AdToolkit extends Disposable {
   private createToolkit(): void {
     const { adConfig, adsContainer, application } = this.module;
     const { adContainer } = adsContainer;
-    const errors = new AdPlayerErrors(application);
+    const { errors } = this;
     this.module.subscribe('presentingplayerstatechange', (change: PlayerStateChange) =>
       errors.recordAdPlayerError(change),
     );

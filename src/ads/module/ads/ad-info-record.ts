@@ -11,7 +11,7 @@ import { makeDefaultWhyThisAdInfo } from '../why-this-ad';
 
 /** For the event "onAdInfoChange". */
 export function buildAdInfoRecord(adsManager: AdsManager, adSystem: number, videoData: VideoData) {
-  const ad = adsManager.hasCurrentAd() ? adsManager.getCurrentAd() : undefined;
+  const ad = adsManager.peekCurrentAd();
   const { lengthSeconds, videoId } = videoData;
   return {
     clickThroughUrl: ad?.getClickThroughUrl() ?? '',

@@ -1,7 +1,6 @@
 import type { PlayerContext, VideoDataChangeReason } from '../../../player/video/player-context';
 import type { VideoData } from '../../../videodata/video-data';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
-import type { VastAd } from '../../toolkit/model/vast-ad';
 import type { AdModule } from '../ad-module';
 import { buildAdInfoRecord, buildAdReasons } from './ad-info-record';
 
@@ -19,10 +18,6 @@ export class InstreamAdMetadata {
     private readonly getAdSystem: () => number,
   ) {}
 
-  private get currentAd(): VastAd | undefined {
-    return this.adsManager.hasCurrentAd() ? this.adsManager.getCurrentAd() : undefined;
-  }
-
   onVideoDataChange(reason: VideoDataChangeReason, _player: PlayerContext, videoData: VideoData): void {
     const isNew = reason === 'newdata' && videoData !== this.videoData;
     this.videoData = videoData;
@@ -38,7 +33,7 @@ export class InstreamAdMetadata {
   }
 
   tellChannel(): void {
-    const { channelInfo, videoMetadata } = this.currentAd ?? {};
+    const { channelInfo, videoMetadata } = this.adsManager.peekCurrentAd() ?? {};
     if (channelInfo && videoMetadata?.isListed) {
       this.tellMetadata({
         videoTitle: videoMetadata.title,
@@ -53,7 +48,8 @@ export class InstreamAdMetadata {
   }
 
   private tellMetadata(metadata: object): void {
-    const { currentAd, module, showAdInfoIcon } = this;
-    module.raiseApiEvent('onAdMetadataAvailable', { ...metadata, showAdInfoIcon, ...buildAdReasons(currentAd) });
+    const { adsManager, module, showAdInfoIcon } = this;
+    const reasons = buildAdReasons(adsManager.peekCurrentAd());
+    module.raiseApiEvent('onAdMetadataAvailable', { ...metadata, showAdInfoIcon, ...reasons });
   }
 }

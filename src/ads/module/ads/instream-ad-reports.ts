@@ -31,7 +31,7 @@ export class InstreamAdReports {
     const { seeking, videoData } = adPlayer;
     const duration = seeking.getDuration();
     const fields: AdLogFields = {};
-    addAdIdsToLogRecord(adsManager.hasCurrentAd() ? adsManager.getCurrentAd() : undefined, fields);
+    addAdIdsToLogRecord(adsManager.peekCurrentAd(), fields);
     return Object.assign(fields, {
       at: typeCode,
       format: this.getFormatCode(typeCode),
@@ -45,8 +45,8 @@ export class InstreamAdReports {
 
   /** Surveys and skippable ads have codes of their own; the ad's server may know a better one. */
   getFormatCode(typeCode: string): string {
-    if (!this.adsManager.hasCurrentAd()) return typeCode;
-    const ad = this.adsManager.getCurrentAd();
+    const ad = this.adsManager.peekCurrentAd();
+    if (!ad) return typeCode;
     const format = ad.getAdFormat();
     if (format.split('_')[2] === '4') return format;
     if (isSurveyAd(ad)) return `${typeCode}_3`;

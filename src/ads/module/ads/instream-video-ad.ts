@@ -1,9 +1,9 @@
 import { DomListenerGroup } from '../../../base/dom/dom-listener-group';
 import { addElementClasses } from '../../../base/dom/element-classes';
 import { EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
-import { OneShotTimer } from '../../../base/timing/timers';
 import { PlayerTypes } from '../../../player/app/player-numbers';
 import type { PlayerStateChange } from '../../../player/state/player-state';
+import { adErrors, createAdPlayError } from '../../toolkit/core/ad-errors';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
 import type { AdsManagerEvents } from '../../toolkit/managers/ads-manager-events';
 import { AdLogError, AdLogEvent, type AdLogFields, describeAdError } from '../ad-log';
@@ -20,13 +20,18 @@ const BUFFER_LIMIT = 15_000;
 
 type ManagerHandlers = { readonly [Type in keyof AdsManagerEvents]?: (event: AdsManagerEvents[Type]) => void };
 
-/** Ads that play in place of the video. The toolkit's manager plays them; this tells the player how that goes. */
+/**
+ * Ads that play in place of the video. The toolkit's manager plays them, one after the other, and decides what follows one
+ * that ends or fails; this tells the player and the service how that goes.
+ */
 export class InstreamVideoAd extends PlayerAd {
   private isShown = false;
-  private started = false;
   private isPlaying = false;
+  // Of the ad that plays
+  private started = false;
   private isSkipped = false;
-  /** Its end may be told in several ways. */
+  private isAbandoned = false;
+  /** Its end, or its failure, was told. */
   private isOver = false;
   /** Where the viewer has clicked last. */
   private lastClick: MouseEvent | null = null;
@@ -35,26 +40,22 @@ export class InstreamVideoAd extends PlayerAd {
   private readonly metadata = new InstreamAdMetadata(this.module, this.adsManager, () => this.adSystem);
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
   private readonly domEvents = this.registerDisposable(new DomListenerGroup(this));
-  private readonly bufferTimeout = this.registerDisposable(
-    new PausableTimeout(() => this.abort(), getBufferLimit(this.module)),
-  );
-
-  private readonly failTimer = this.registerDisposable(
-    new OneShotTimer(() =>
-      this.fail(new Error(this.adPlayer.states.state.errorInfo?.message || 'Video player error.')),
-    ),
-  );
+  private bufferTimeout = this.createBufferTimeout();
 
   private readonly managerHandlers: ManagerHandlers = {
+    loaded: () => this.onNextAd(),
     start: () => this.onStart(),
     pause: () => this.setPlaying(false),
     complete: () => this.finish(AdLogEvent.Completed, 'onAdComplete'),
     skip: () => this.finish(AdLogEvent.Skipped, 'onAdSkip'),
     click: () => this.onClick(),
     engagedview: () => this.log(AdLogEvent.EngagedView),
-    MUTE_AD: () => this.abort(),
+    MUTE_AD: () => this.onMuted(),
     skippableStateChanged: () => this.onSkippable(),
+    // Without an ad, a schedule tells of a break's source.
+    log: (event) => event.getAd() && this.reportFailure(event.data),
     adError: ({ error }) => this.fail(error),
+    allAdsCompleted: () => this.onManagerEnd(),
     zuvioChannelMetadata: () => this.metadata.tellChannel(),
     'zv-show-toast': (event) => this.module.raiseApiEvent('onZvShowToast', (event as { data?: unknown }).data),
     companionInitialized: (event) => this.onCompanionInitialized(event),
@@ -104,6 +105,19 @@ export class InstreamVideoAd extends PlayerAd {
     }
   }
 
+  private createBufferTimeout(): PausableTimeout {
+    const limit = getBufferLimit(this.module);
+    return this.registerDisposable(new PausableTimeout(() => this.onBufferLimit(limit), limit));
+  }
+
+  private onNextAd(): void {
+    // Nobody tells when one fails in a schedule.
+    if (this.started) this.end();
+    this.isOver = this.isSkipped = this.isAbandoned = false;
+    this.bufferTimeout.dispose();
+    this.bufferTimeout = this.createBufferTimeout();
+  }
+
   // Playing
 
   private resume(): void {
@@ -135,7 +149,6 @@ export class InstreamVideoAd extends PlayerAd {
 
   private onFirstStart(): void {
     this.started = true;
-    this.isOver = this.isSkipped = false;
     this.log(AdLogEvent.Started);
     this.module.setAdStarted(true);
     this.suppressNativeControls(true);
@@ -165,14 +178,18 @@ export class InstreamVideoAd extends PlayerAd {
     this.publish('select');
   }
 
-  /** The toolkit hears only of the end of an ad that can't be played. */
   private onAdPlayerState({ state }: PlayerStateChange): void {
     if (state.isBuffering()) this.bufferTimeout.start();
     else this.bufferTimeout.pause();
     if (!state.isError() || this.isOver) return;
-    this.adPlayer.playback.endPlayback();
-    // Once the toolkit has heard of it and told the ad's servers, it fails the ad itself.
-    this.failTimer.start();
+    const cause = this.module.toolkit.errors.getAdVideoErrorText();
+    this.adsManager.failCurrentAd(createAdPlayError(adErrors.videoPlay, undefined, cause));
+  }
+
+  /** The service knows such an ad as aborted, its own servers as one whose file didn't come in time. */
+  private onBufferLimit(limit: number): void {
+    this.reportAbort();
+    this.adsManager.failCurrentAd(createAdPlayError(adErrors.mediaLoadTimeout, undefined, limit / 1000));
   }
 
   private onCompanionInitialized(event: AdsManagerEvents['companionInitialized']): void {
@@ -183,7 +200,8 @@ export class InstreamVideoAd extends PlayerAd {
 
   /** The viewer leaves, if not for ever: the ad may still go on. */
   override abandon(): void {
-    if (!this.started || this.isOver) return;
+    if (!this.started || this.isOver || this.isAbandoned) return;
+    this.isAbandoned = true;
     this.adsManager.abandon();
     this.log(AdLogEvent.Abandoned);
     this.suppressNativeControls(false);
@@ -199,34 +217,52 @@ export class InstreamVideoAd extends PlayerAd {
     this.publish('adEnd');
   }
 
-  private abort(): void {
+  /** A schedule goes on with the next ad by itself. */
+  private onMuted(): void {
+    this.reportAbort();
+    if (!this.isManaged) this.publish('adEnd');
+  }
+
+  private reportAbort(): void {
     if (this.isOver) return;
     this.log(AdLogEvent.Error, { ad_error: AdLogError.Aborted });
     this.reports.recordEnd();
     this.end();
-    // A schedule goes on without this ad.
-    if (this.isManaged) this.adPlayer.playback.stopVideo();
-    else this.adsManager.destroy();
-    this.publish('adEnd');
   }
 
-  private fail(error: unknown): void {
+  private reportFailure(error: unknown): void {
     if (this.isOver) return;
-    const { application } = this.module;
     this.log(AdLogEvent.Error, { ad_error: AdLogError.Failed, ...describeAdError(error) });
-    if (application.config.experiments.isEnabled('html5_ad_error_releases')) this.adPlayer.playback.stopVideo();
+    this.end();
+  }
+
+  /** No other ad follows. */
+  private fail(error: unknown): void {
+    if (this.isOver) {
+      this.publish('adEnd');
+      return;
+    }
+    this.reportFailure(error);
+    const { experiments } = this.module.application.config;
+    if (experiments.isEnabled('html5_ad_error_releases')) this.adPlayer.playback.stopVideo();
     else this.adPlayer.playback.endPlayback();
-    // Nobody has heard of an ad that never started.
-    this.end(this.started);
     this.publish('adError', error);
   }
 
-  private end(isTold = true): void {
-    const { module } = this;
+  /** Whatever was told before: programs, for instance, may stop without a word. */
+  private onManagerEnd(): void {
+    if (this.isManaged) return;
+    if (this.started) this.end();
+    this.publish('adEnd');
+  }
+
+  private end(): void {
+    const { module, started } = this;
     this.isOver = true;
     this.started = this.isPlaying = false;
     module.setAdState(0);
-    if (isTold) module.setAdStarted(false);
+    // Nobody has heard of an ad that never started.
+    if (started) module.setAdStarted(false);
     this.suppressNativeControls(false);
   }
 
@@ -239,12 +275,13 @@ export class InstreamVideoAd extends PlayerAd {
   }
 
   override getDisplayState(): Record<string, unknown> {
-    const skippable = this.adsManager.hasCurrentAd() && this.adsManager.getCurrentAd().isSkippable();
+    const skippable = this.adsManager.peekCurrentAd()?.isSkippable() ?? false;
     return { adFormat: this.adType, adSkipped: this.isSkipped, hasVideoStarted: this.started, skippable };
   }
 
   protected override releaseResources(): void {
     const { adPlayer, metadata, module } = this;
+    if (this.started) this.end();
     adPlayer.unsubscribe('statechange', this.onAdPlayerState, this);
     adPlayer.unsubscribe('internalAbandon', this.abandon, this);
     adPlayer.unsubscribe('internalvideodatachange', metadata.onVideoDataChange, metadata);

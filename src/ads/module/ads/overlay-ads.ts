@@ -88,8 +88,9 @@ export class OverlayAd extends PlayerAd {
 
   /** One that has become too large doesn't come back. */
   protected checkFit(): void {
-    if (!this.adsManager.hasCurrentAd()) return;
-    const { height, width } = this.adsManager.getCurrentAd().getSize();
+    const ad = this.adsManager.peekCurrentAd();
+    if (!ad) return;
+    const { height, width } = ad.getSize();
     const { clientHeight, clientWidth } = this.container;
     if (width > clientWidth || height > clientHeight) this.markOpen(false);
   }
@@ -123,7 +124,7 @@ export class OverlayAd extends PlayerAd {
 
   private log(event: number, fields: AdLogFields = {}): void {
     const ids: AdLogFields = {};
-    if (this.adsManager.hasCurrentAd()) addAdIdsToLogRecord(this.adsManager.getCurrentAd(), ids);
+    addAdIdsToLogRecord(this.adsManager.peekCurrentAd(), ids);
     const codes = { format: this.getAdFormatCode(), at: this.getAdTypeCode() };
     this.publish('AD_LOGGING_EVENT', event, { ...ids, ...codes, ...fields });
   }

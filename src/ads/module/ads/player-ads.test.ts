@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
+import { PlayerState, StateFlag } from '../../../player/state/player-state';
 import { VideoData } from '../../../videodata/video-data';
 import { AdErrorEvent, adErrors, createAdPlayError } from '../../toolkit/core/ad-errors';
 import { AdsManager } from '../../toolkit/managers/ads-manager';
@@ -72,6 +73,38 @@ test('an ad whose file never came has neither a length nor an end', () => {
   const [url] = sent.mock.calls.map(([url]) => new URL(url)).filter(({ pathname }) => pathname.endsWith('stats/ads'));
   expect([url.searchParams.get('event'), url.searchParams.get('ad_len')]).toEqual(['5', null]);
   expect(application.takeRaised('onAdEnd')).toEqual([]);
+});
+
+test('one that breaks or keeps the viewer waiting fails once, and the next one has its own time', () => {
+  const told = show(new InstreamVideoAd(module, 1, manager, 1));
+  const { states } = application.players.getOrCreatePlayer(2);
+  const buffer = (seconds: number) => {
+    states.setPlayerState(new PlayerState(StateFlag.Buffering));
+    vi.advanceTimersByTime(1000 * seconds);
+    states.setPlayerState(new PlayerState(StateFlag.Playing));
+  };
+  const fail = vi.spyOn(manager, 'failCurrentAd').mockImplementation(() => manager.dispatchAdEvent('loaded'));
+  const failWithError = () =>
+    states.setPlayerState(new PlayerState(StateFlag.Error, { errorCode: 'fmt' } as PlayerState['errorInfo']));
+  buffer(10);
+  failWithError();
+  buffer(10);
+  expect(fail.mock.calls.map(([{ code }]) => code)).toEqual([400]);
+  manager.dispatchAdEvent('start');
+  fail.mockRestore();
+  buffer(10);
+  expect(told).toEqual([AdLogEvent.Started, AdLogEvent.Error, 'end']);
+  expect(application.takeRaised('onAdEnd')).toHaveLength(1);
+});
+
+test('an ad whose manager ends without a word is over, and a viewer leaves it only once', () => {
+  const told = show(new InstreamVideoAd(module, 1, manager, 1));
+  manager.dispatchAdEvent('start');
+  ad!.abandon();
+  ad!.abandon();
+  manager.dispatchAdEvent('allAdsCompleted');
+  expect(told).toEqual([AdLogEvent.Started, AdLogEvent.Abandoned, 'end']);
+  expect(application.takeRaised('onAdEnd')).toHaveLength(1);
 });
 
 test('muting counts as one click, whoever tells of it', () => {

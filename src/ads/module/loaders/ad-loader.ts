@@ -99,8 +99,9 @@ export abstract class AdLoader extends Disposable {
       // Told while the manager is configured.
       this.managerEvents.listen(adsManager, 'companionBackfill', () => this.fillCompanionSlot());
       event.getAdsManager(module.displayContainer, settings);
-      this.managerEvents.listen(adsManager, 'loaded', () => this.onAdLoaded(adsManager));
+      this.managerEvents.listen(adsManager, 'loaded', () => this.attempt(() => this.onAdLoaded(adsManager)));
       this.managerEvents.listen(adsManager, 'adError', ({ error }: AdErrorEvent) => this.fail(error));
+      this.managerEvents.listen(adsManager, 'allAdsCompleted', () => this.fail(new Error('The ad ended too soon.')));
       adsManager.init();
     });
   }
@@ -161,6 +162,7 @@ export abstract class AdLoader extends Disposable {
   protected fail(error: unknown): void {
     if (this.isDisposed()) return;
     this.loaderEvents.removeAll();
+    this.adId ||= this.pendingManager?.peekCurrentAd()?.id ?? '';
     this.dropPendingManager();
     this.module.logger.logAdError(AdLogError.Failed, { ...this.getLogFields(), ...describeAdError(error) });
     this.adBreak.loadAdBreak();

@@ -1,4 +1,5 @@
-import { EventDispatcher, type EventHandler, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { type Event, EventDispatcher, type EventHandler, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { logError } from '../../../base/logging/error-log';
 import { type AdError, AdErrorEvent, adErrors, createAdLoadError, createAdPlayError } from '../core/ad-errors';
 import { AdEvent } from '../core/ad-event';
 import { viewabilityImpressionNames } from '../core/ad-events';
@@ -72,6 +73,16 @@ export abstract class AdsManager extends EventDispatcher {
     super.listen(type, handler as EventHandler, capture, context);
   }
 
+  /** A listener that fails keeps no ad from going on, or from ending. */
+  override dispatchEvent(event: Event | string): boolean {
+    try {
+      return super.dispatchEvent(event);
+    } catch (error) {
+      logError(error);
+      return true;
+    }
+  }
+
   /** Carries the current ad. */
   dispatchAdEvent<Type extends AdEventType>(
     type: Type,
@@ -143,13 +154,18 @@ export abstract class AdsManager extends EventDispatcher {
     return this.ads[0];
   }
 
+  /** The one that plays. Whoever only tells of it asks here: this never throws. */
+  peekCurrentAd(): VastAd | undefined {
+    return this.currentAd;
+  }
+
   hasCurrentAd(): boolean {
-    return this.currentAd !== undefined;
+    return this.peekCurrentAd() !== undefined;
   }
 
   /** Throws when there is none that this device may show. */
   getCurrentAd(): VastAd {
-    const { currentAd } = this;
+    const currentAd = this.peekCurrentAd();
     if (!currentAd) {
       throw createAdPlayError(adErrors.invalidUsage, undefined, `An ad has not been selected.\n${new Error().stack}`);
     }
@@ -196,8 +212,19 @@ export abstract class AdsManager extends EventDispatcher {
     this.destroy();
   }
 
+  /** Its owner goes on in any case. */
   destroy(): void {
-    this.dispose();
+    try {
+      this.dispose();
+    } catch (error) {
+      logError(error);
+    }
+  }
+
+  /** The ad's servers hear of it, and the next ad gets its turn. Players tell it of what they can't play. */
+  failCurrentAd(error: AdError): void {
+    this.dispatchEvent(new AdErrorEvent(this.pingAdErrorUrls(error)));
+    this.stop();
   }
 
   pause(): void {}
@@ -308,11 +335,6 @@ export abstract class AdsManager extends EventDispatcher {
   pingAdErrorUrls(error: AdError, ad = this.currentAd): AdError {
     if (ad) sendTrackingPings(ad.getErrorUrlsOfChain(), buildErrorMacros(error, ad, this.videoPlayer));
     return error;
-  }
-
-  /** For managers whose ads have a program of their own: it has failed. */
-  protected raiseAdError(error: AdError): void {
-    this.dispatchEvent(new AdErrorEvent(this.pingAdErrorUrls(error)));
   }
 
   /** For an ad that shows nothing but its companions: they are seen in its place. */

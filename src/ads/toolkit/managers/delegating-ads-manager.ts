@@ -1,4 +1,6 @@
+import type { AdError } from '../core/ad-errors';
 import type { AdsRenderingSettings } from '../core/settings';
+import type { VastAd } from '../model/vast-ad';
 import { AdsManager, type ViewMode } from './ads-manager';
 
 /** Lets other managers play, one at a time: what its owner asks for is the business of the one that plays. */
@@ -9,6 +11,16 @@ export abstract class DelegatingAdsManager extends AdsManager {
 
   /** The one that plays. */
   protected abstract getDelegate(): AdsManager | undefined;
+
+  override peekCurrentAd(): VastAd | undefined {
+    return this.getDelegate()?.peekCurrentAd();
+  }
+
+  override failCurrentAd(error: AdError): void {
+    const delegate = this.getDelegate();
+    if (delegate) delegate.failCurrentAd(error);
+    else this.stop();
+  }
 
   override pause(): void {
     this.getDelegate()?.pause();

@@ -116,12 +116,8 @@ export abstract class ProxyAdsManager extends DelegatingAdsManager {
     return this.delegate?.getFirstAd();
   }
 
-  override hasCurrentAd(): boolean {
-    return this.getFirstAd() !== undefined;
-  }
-
   override getCurrentAd(): VastAd {
-    const ad = this.delegate?.getFirstAd();
+    const ad = this.peekCurrentAd();
     if (ad) return ad;
     const cause = `${this.missingDelegateText}\n${new Error().stack}`;
     throw createAdPlayError(adErrors.invalidUsage, undefined, cause);

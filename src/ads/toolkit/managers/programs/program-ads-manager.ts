@@ -1,4 +1,4 @@
-import { type AdError, adErrors, createAdPlayError } from '../../core/ad-errors';
+import { adErrors, createAdPlayError } from '../../core/ad-errors';
 import { viewabilityImpressionNames } from '../../core/ad-events';
 import type { AdsRenderingSettings } from '../../core/settings';
 import type { DisplayContainerView } from '../../display/ad-display-container';
@@ -52,7 +52,7 @@ export abstract class ProgramAdsManager extends AdsManager {
       if (ad && ad.getCompanionEntries().length > 0) this.fillCompanions(ad);
       return true;
     } catch (error) {
-      this.endWithError(createAdPlayError(adErrors.missingCompanions, error));
+      this.failCurrentAd(createAdPlayError(adErrors.missingCompanions, error));
       return false;
     }
   }
@@ -80,17 +80,12 @@ export abstract class ProgramAdsManager extends AdsManager {
   }
 
   protected endWithProgramError(cause: string): void {
-    this.endWithError(createAdPlayError(adErrors.vpaidFailed, new Error(cause)));
+    this.failCurrentAd(createAdPlayError(adErrors.vpaidFailed, new Error(cause)));
   }
 
   protected endWithLoadTimeout(): void {
     const seconds = this.renderingSettings.loadTimeout / 1000;
-    this.endWithError(createAdPlayError(adErrors.mediaLoadTimeout, undefined, seconds));
-  }
-
-  private endWithError(error: AdError): void {
-    this.raiseAdError(error);
-    this.stop();
+    this.failCurrentAd(createAdPlayError(adErrors.mediaLoadTimeout, undefined, seconds));
   }
 
   /** The content goes on only now: whoever hears of it may start the next manager. */

@@ -111,6 +111,31 @@ test('a survey is loaded, answered and counted, and listens only to its own page
   expect(getFrame()).toBeNull();
 });
 
+test.for<[name: string, isLoaded: boolean, answer: () => void]>([
+  ['stops before it is loaded', false, () => tell('AdStopped')],
+  ['falls silent', true, () => vi.advanceTimersByTime(11_000)],
+  [
+    'has no time left and doesn’t end',
+    true,
+    () => {
+      tell('returnDuration', { duration: 5 });
+      for (let second = 0; second < 15; second++) {
+        tell('returnRemainingTime', { remainingTime: Math.max(5 - second, 0) });
+        vi.advanceTimersByTime(1000);
+      }
+    },
+  ],
+])('a survey that %s has failed', async ([, isLoaded, answer]) => {
+  openSurvey();
+  manager.start();
+  await vi.waitFor(() => expect(received).not.toHaveLength(0));
+  vi.useFakeTimers();
+  if (isLoaded) tell('AdLoaded');
+  answer();
+  expect(pings).toEqual(['error901']);
+  expect(events.at(-1)).toBe('contentResumeRequested');
+});
+
 test('a survey that never loads, or fails, leaves the screen to the content', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   openSurvey();

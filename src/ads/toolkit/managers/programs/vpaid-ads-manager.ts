@@ -23,6 +23,8 @@ import { ProgramAdsManager } from './program-ads-manager';
 import { buildCreativeData, localizeSurveyUrl } from './survey-creative';
 
 const POLL_MS = 500;
+/** A program that lets ten seconds of questions pass has died, and one without time left that long won't end. */
+const MAX_IDLE_POLLS = 20;
 /** The page around the toolkit runs the program. */
 const HOST_DELEGATED = 2;
 /** Runs programs that bring no page of their own. */
@@ -74,6 +76,7 @@ export class VpaidAdsManager extends ProgramAdsManager {
   );
   private readonly loadTimer = this.registerDisposable(new OneShotTimer(() => this.endWithLoadTimeout()));
   private poll: TimerHandle | undefined;
+  private idlePolls = 0;
   private isLoaded = false;
   private isStarted = false;
   private isPaused = false;
@@ -133,10 +136,7 @@ export class VpaidAdsManager extends ProgramAdsManager {
       this.reportAdEvent('skip');
       this.stop();
     },
-    AdStopped: () => {
-      this.tracker.trackEvent('stop');
-      this.stop();
-    },
+    AdStopped: () => this.onStopped(),
     AdError: ({ message }) => this.endWithProgramError(String(message)),
   };
 
@@ -245,12 +245,19 @@ export class VpaidAdsManager extends ProgramAdsManager {
     if (!this.isLoaded || !this.isStarted || this.isDisposed()) return;
     this.channel.queue('startAd');
     clearGuardedTimeout(this.poll);
-    this.poll = setGuardedInterval(() => this.channel.queue('getAdRemainingTime'), POLL_MS);
+    this.poll = setGuardedInterval(() => this.pollCreative(), POLL_MS);
     if (!this.linear) {
       this.channel.queue('becameNonlinear');
       this.channel.queue('getAdRemainingTime');
     }
     this.channel.queue('getAdDuration');
+  }
+
+  /** Nobody else would bring the content back. */
+  private pollCreative(): void {
+    this.idlePolls++;
+    if (this.linear && this.idlePolls > MAX_IDLE_POLLS) this.endWithProgramError('The program has stopped working.');
+    else this.channel.queue('getAdRemainingTime');
   }
 
   // Videos that the program asks for
@@ -291,6 +298,7 @@ export class VpaidAdsManager extends ProgramAdsManager {
     const { type } = message;
     if (hasOwn(reportedEvents, type)) this.reportAdEvent(reportedEvents[type]);
     else if (hasOwn(this.messageHandlers, type)) this.messageHandlers[type](message);
+    if (this.remainingTime !== 0 || this.duration <= 0) this.idlePolls = 0;
   }
 
   private onImpression(): void {
@@ -306,6 +314,12 @@ export class VpaidAdsManager extends ProgramAdsManager {
       this.log(logIds.incomplete, { aic: isImpressionSeen, avc: isVideoStartSeen });
     }
     this.reportAdEvent('complete');
+  }
+
+  private onStopped(): void {
+    this.tracker.trackEvent('stop');
+    if (this.isLoaded) this.stop();
+    else this.endWithProgramError('The program has stopped before it was loaded.');
   }
 
   private onDurationChange({ duration, remainingTime }: CreativeMessage): void {

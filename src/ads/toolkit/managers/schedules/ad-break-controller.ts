@@ -214,7 +214,7 @@ export class AdBreakController extends EventDispatcher {
     this.onAnswerPlayed();
   }
 
-  /** A manager tells it while it ends, and is released again. */
+  /** A manager tells it while it ends. */
   private onAnswerPlayed(): void {
     this.answers.advance();
     this.playNextAnswer();

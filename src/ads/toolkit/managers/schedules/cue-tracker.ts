@@ -113,6 +113,13 @@ export class CueTracker extends EventDispatcher {
     );
   }
 
+  /** What would play at once if the content went on now, beside the service's own. */
+  getWaitingBreaks(): AdBreakController[] {
+    return this.getDueEntries()
+      .filter((entry) => !entry.isPlayed && !isIndependent(entry))
+      .map(({ adBreak }) => adBreak);
+  }
+
   private request(entry: CueEntry): void {
     if (entry.isRequested) return;
     entry.isRequested = true;

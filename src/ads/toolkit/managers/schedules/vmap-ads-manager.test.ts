@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { adErrors, createAdPlayError } from '../../core/ad-errors';
 import type { AdEvent } from '../../core/ad-event';
 import { type AdsRenderingSettings, adsSdkSettings, setAdsSdkFlags } from '../../core/settings';
 import { AdDisplayContainer } from '../../display/ad-display-container';
@@ -189,6 +190,43 @@ test('a video that goes on from the middle doesn’t wait for a break without ad
     [300, [source('')]],
   ]);
   expect(await takeHeard()).toBe('error resume');
+});
+
+test.for<[name: string, react: () => unknown]>([
+  ['asks for the ad', () => manager.hasCurrentAd() && manager.getCurrentAd()],
+  [
+    'fails at its end',
+    () => {
+      if (!player.cued.at(-1)!.ad_id) throw new Error('Not my ad');
+    },
+  ],
+])(
+  'each ad that can’t be played leaves its place, and the last one the video, when a listener %s',
+  async ([, react]) => {
+    await start([[0, [source(video('a')), source(video('b')), source(video('c') + video('d'))]]]);
+    player.onDataChange = react;
+    for (const _ of 'ab') {
+      manager.failCurrentAd(createAdPlayError(adErrors.mediaFailed));
+      await settle();
+    }
+    player.reach(1, 0);
+    manager.failCurrentAd(createAdPlayError(adErrors.mediaFailed));
+    await settle();
+    expect(await takeHeard()).toBe('pause c');
+    manager.failCurrentAd(createAdPlayError(adErrors.mediaFailed));
+    expect(await takeHeard()).toBe('resume end');
+  },
+);
+
+test('whoever jumps ahead while an ad shows has had it for the breaks on the way', async () => {
+  await start([0, 300, 600].map((offset) => [offset, [source(video(`at${offset}`))]]));
+  player.reach(1, 0);
+  content.currentTime = 350;
+  expect(await watchAds()).toBe('pause at0 resume');
+  jumpTo(360);
+  expect(await watchAds()).toBe('');
+  jumpTo(600);
+  expect(await watchAds()).toBe('pause at600 resume end');
 });
 
 test('each source is asked once, and no sooner than needed; its ads count through the whole break', async () => {

@@ -207,11 +207,19 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
   }
 
   private resumeContent(): void {
+    if (this.isContentInterrupted) this.dropPassedBreaks();
     this.isContentInterrupted = false;
     this.hasContentStarted = true;
     this.dispatchAdEvent('contentResumeRequested');
     this.startCueTracker();
     this.releaseEventOf(this.currentBreak);
+  }
+
+  /** Whoever has jumped ahead while an ad showed has had it for the breaks on the way. */
+  private dropPassedBreaks(): void {
+    for (const adBreak of this.cueTracker?.getWaitingBreaks() ?? []) {
+      if (adBreak !== this.currentBreak) this.disposeBreak(adBreak);
+    }
   }
 
   private onBreakCompleted(adBreak: AdBreakController): void {
@@ -323,14 +331,6 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
 
   override getFirstAd(): VastAd | undefined {
     return this.currentBreak?.getFirstAd();
-  }
-
-  override hasCurrentAd(): boolean {
-    return this.getFirstAd() !== undefined;
-  }
-
-  override getCurrentAd(): VastAd {
-    return this.getDelegate()?.getCurrentAd() ?? super.getCurrentAd();
   }
 
   /** The rest of the break goes, too. */

@@ -6,12 +6,17 @@ export class FakeAdPlayer {
   private readonly listeners = new Map<string, (event: { data: unknown }) => void>();
   private time = 0;
   muted = false;
+  /** Hears at once of each file that is loaded or given up, like whoever follows the real player. */
+  onDataChange = () => {};
 
   readonly api = {
     addEventListener: (name: string, listener: (event: { data: unknown }) => void) =>
       this.listeners.set(name, listener),
     removeEventListener: (name: string) => this.listeners.delete(name),
-    cueVideoByPlayerVars: (vars: Record<string, unknown>, type: number) => this.cued.push({ ...vars, type }),
+    cueVideoByPlayerVars: (vars: Record<string, unknown>, type: number) => {
+      this.cued.push({ ...vars, type });
+      this.onDataChange();
+    },
     playVideo: vi.fn(),
     pauseVideo: vi.fn(),
     canPlayType: (type: string) => type === 'video/mp4',

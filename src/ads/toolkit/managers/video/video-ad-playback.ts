@@ -306,6 +306,11 @@ export class VideoAdPlayback extends Disposable {
     this.manager.dispatchAdEvent(type);
   }
 
+  stopMonitoring(): void {
+    this.monitor.dispose();
+    this.sources.removeAll();
+  }
+
   /** The player may belong to another ad by now. */
   protected override releaseResources(): void {
     this.endBrandPrecap();

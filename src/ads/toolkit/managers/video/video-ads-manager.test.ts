@@ -125,6 +125,8 @@ test('an ad that plays through tells its server each step once, in order', () =>
 
 test('an ad that fails leaves its place to the next one; the last failure is told', () => {
   startAds(makeAd('type', { type: 'video/strange' }), makeAd('early'), makeAd('slow'), makeAd('late'));
+  // Whoever hears of the failure ends the playback.
+  manager.listen('adError', () => player.reach(0));
   vi.advanceTimersByTime(1);
   player.reach(-1);
   player.reach(0);

@@ -1,3 +1,4 @@
+import { logError } from '../../../../base/logging/error-log';
 import { isHandheldIos, isIos } from '../../../../base/page/platform-tests';
 import { type AdError, AdErrorEvent, adErrors, createAdPlayError } from '../../core/ad-errors';
 import { canUseSdkAdUi } from '../../core/devices';
@@ -195,19 +196,23 @@ export class VideoAdsManager extends AdsManager {
     this.failCurrentAd(createAdPlayError(adErrors.mediaLoadTimeout, this.player.getError(), loadTimeout / 1000));
   }
 
-  private failCurrentAd(error: AdError): void {
+  /** Its listeners hear of the error before the next ad takes its place. */
+  override failCurrentAd(error: AdError): void {
     if (this.isDisposed()) return;
+    // What the player tells of its end from here on is no further failure.
+    this.playback?.stopMonitoring();
     this.pingAdErrorUrls(error);
-    if (this.hasNextAd()) {
-      this.selectNextAd();
-      this.dispatchAdEvent('log', error);
-      if (!this.isDisposed()) this.start();
-    } else {
-      if (!this.hasShownAd) this.companions.emptyCompanionSlots();
-      // Where others have played, one that can't even be loaded costs only itself.
-      if (this.hasShownAd && !this.playback) this.dispatchAdEvent('log', error);
-      else this.dispatchEvent(new AdErrorEvent(error));
+    const isLast = !this.hasNextAd();
+    if (isLast && !this.hasShownAd) this.companions.emptyCompanionSlots();
+    // Where others have played, one that can't even be loaded costs only itself.
+    if (isLast && (this.playback || !this.hasShownAd)) this.dispatchEvent(new AdErrorEvent(error));
+    else this.dispatchAdEvent('log', error);
+    if (this.isDisposed()) return;
+    if (isLast) {
       this.stop();
+    } else {
+      this.selectNextAd();
+      if (!this.isDisposed()) this.start();
     }
   }
 
@@ -338,9 +343,15 @@ export class VideoAdsManager extends AdsManager {
 
   // The end
 
+  /** Whoever follows the player may fail at that: the next ad and the content come all the same. */
   private releaseAd(): void {
-    this.playback?.dispose();
+    const { playback } = this;
     this.playback = undefined;
+    try {
+      playback?.dispose();
+    } catch (error) {
+      logError(error);
+    }
   }
 
   /** The content goes on only now: whoever hears of it may start the next manager. */
