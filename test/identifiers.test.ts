@@ -48,6 +48,18 @@ test('the service hears who watches, but not before the first picture', async ()
   await page.close();
 });
 
+test('it hears of viewers who never play the video, too', async () => {
+  const page = await pages.browser.newPage();
+  pages.service.requests.length = 0;
+  await page.clock.install();
+  await page.goto(`${pages.service.origin}/embed/zvAdIds`);
+  await page.clock.runFor(9000);
+  expect(getIdentityRequests()).toEqual([]);
+  await page.clock.runFor(1000);
+  await expect.poll(() => getIdentityRequests().length).toBe(3);
+  await page.close();
+});
+
 test('a private page tells advertisers nothing', async () => {
   const page = await playVideo('zvSampleAll');
   expect(getIdentityRequests()).toEqual([]);

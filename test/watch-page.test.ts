@@ -43,6 +43,24 @@ test('an ad fills the slot beside the player, and a button there tells why it is
   await page.close();
 });
 
+test('a bumper has no companion; one that a script writes works, but cannot reach the page', async () => {
+  const { page } = await openWatchPage('v=zvAdScripted');
+  const slot = page.locator('#slot');
+  await page.waitForFunction(
+    `document.querySelector('.ad-interrupting') && document.querySelector('video').currentTime > 0.5`,
+  );
+  expect(await slot.innerHTML()).toBe('');
+  await page.evaluate(`document.querySelector('video').playbackRate = 8`);
+  const link = page
+    .frameLocator('#slot iframe')
+    .frameLocator('iframe')
+    .getByRole('link', { name: 'Take the slow train' });
+  const [timetable] = await Promise.all([page.waitForEvent('popup'), link.click()]);
+  await timetable.waitForURL('**/ads/advertiser?ad=rails');
+  await expect.poll(() => countTracked('click')).toBe(1);
+  await page.close();
+});
+
 test('products stand on a shelf, a page per arrow', async () => {
   const { page } = await openWatchPage('v=zvShelf');
   const shelf = page.locator('#shelf');

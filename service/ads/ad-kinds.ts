@@ -42,11 +42,17 @@ export const adKindSamples: ({ id: string; title: string } & SampleExtras)[] = [
   },
 ];
 
+const bumper = `<vmap:Extensions><vmap:Extension type="bumper" suppress_bumper="false"/></vmap:Extensions>`;
+
 /** Tags of the same time share a break. */
-function writeSchedule(origin: string, tags: [timeOffset: string, tag: string][]): string {
+export function writeSchedule(origin: string, tags: [timeOffset: string, tag: string, isBumper?: boolean][]): string {
   const breaks = tags.map(
-    ([timeOffset, tag]) => `<vmap:AdBreak timeOffset="${timeOffset}" breakType="linear,nonlinear"><vmap:AdSource>
-<vmap:AdTagURI templateType="vast3"><![CDATA[${origin}/ads/tag?${tag}]]></vmap:AdTagURI></vmap:AdSource></vmap:AdBreak>`,
+    ([
+      timeOffset,
+      tag,
+      isBumper,
+    ]) => `<vmap:AdBreak timeOffset="${timeOffset}" breakType="linear,nonlinear"><vmap:AdSource>
+<vmap:AdTagURI templateType="vast3"><![CDATA[${origin}/ads/tag?${tag}]]></vmap:AdTagURI></vmap:AdSource>${isBumper ? bumper : ''}</vmap:AdBreak>`,
   );
   return `<vmap:VMAP xmlns:vmap="http://www.iab.net/videosuite/vmap" version="1.0">${breaks.join('')}</vmap:VMAP>`;
 }

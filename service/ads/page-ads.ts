@@ -1,4 +1,5 @@
 import type { SampleExtras } from '../catalogue';
+import { writeSchedule } from './ad-kinds';
 
 /** Ads that also show something beside the player. Only the page of a video has a place for it. */
 export const pageAdSamples: ({ id: string; title: string } & SampleExtras)[] = [
@@ -7,6 +8,19 @@ export const pageAdSamples: ({ id: string; title: string } & SampleExtras)[] = [
     title: 'An ad with a companion that tells why it is shown',
     flags: 'desktop_companion_wta_support=true',
     ads: { slots: '0', tagName: 'beside' },
+  },
+  {
+    id: 'zvAdScripted',
+    title: 'A bumper, then an ad whose companion is written by a script',
+    ads: {
+      slots: '0',
+      getArgs: (origin) => ({
+        vmap: writeSchedule(origin, [
+          ['start', 'name=beside', true],
+          ['start', 'name=scripted'],
+        ]),
+      }),
+    },
   },
   {
     id: 'zvShelf',
@@ -53,6 +67,19 @@ export const pageAdAnswers: Record<string, (url: URL) => string> = {
 <generic_message_hypertext data="Ad Settings"/><generic_message_right data=" to learn more."/></params></config></UI>
 <CustomTracking>${writeTracking(origin, 'beside', 'why_this_ad_url', 'why_this_ad_got_it')}</CustomTracking></Extension>`,
     ),
+  scripted: ({ origin }) =>
+    writeAd(
+      origin,
+      'scripted',
+      'Local ads',
+      `<Creative sequence="1"><Linear><Duration>00:00:08</Duration>
+<MediaFiles><MediaFile delivery="progressive" type="video/mp4" width="640" height="360">${origin}/ads/rails.mp4</MediaFile>
+</MediaFiles></Linear></Creative>
+<Creative sequence="1"><CompanionAds><Companion width="300" height="60"><HTMLResource><![CDATA[${scriptedCompanion(origin)}]]>
+</HTMLResource><CompanionClickTracking>${getPing(origin, 'scripted', 'click')}</CompanionClickTracking></Companion>
+</CompanionAds></Creative>`,
+      '',
+    ),
   shelf: ({ origin }) =>
     writeAd(
       origin,
@@ -63,6 +90,16 @@ export const pageAdAnswers: Record<string, (url: URL) => string> = {
       `<Extension type="InfoCards">${products.map((product) => writeCard(origin, product)).join('')}</Extension>`,
     ),
 };
+
+/** Tells whether it can reach the page around it. */
+const scriptedCompanion = (
+  origin: string,
+) => `<style>a { display: block; height: 60px; color: #fff; background: #063 }</style>
+<a href="${origin}/ads/advertiser?ad=rails" target="_top"></a><script>
+let text = 'Take the slow train';
+try { text = parent.document.title } catch {}
+document.querySelector('a').textContent = text;
+</script>`;
 
 const getPicture = (origin: string) => `${origin}/vi/zvShelf/default.jpg`;
 

@@ -1,6 +1,7 @@
 import { sendAdDataPing } from '../base/ads/ad-data-ping';
 import type { DisposableLike } from '../base/events/disposable';
 import { getConfigValue, getConfigValueOrUndefined, getPlayerConfigValue } from '../base/page/config-registry';
+import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
 import { requestVideoInfoEarly } from '../videodata/early-video-info';
 import type { PlayerLaunchConfig } from '../videodata/launch-config';
 import type { PlayerApi } from './embed-player-api';
@@ -12,6 +13,8 @@ import { attachTwoStageToken } from './two-stage-tokens';
 import { VisualElementHandlers } from './visual-element-handlers';
 
 const playingState = 1;
+/** Milliseconds. */
+const PICTURE_PATIENCE = 10_000;
 
 /** The page in the player's frame: one player, and its connections to the outside. */
 export class EmbedPage {
@@ -29,8 +32,7 @@ export class EmbedPage {
     if (api === this.api) return;
     this.api = api;
     const logging = new VisualElementHandlers(api);
-    this.connections = [...connectToParent(api), logging];
-    afterFirstPicture(api, sendAdDataPing);
+    this.connections = [...connectToParent(api), logging, afterFirstPicture(api, sendAdDataPing)];
   }
 
   unload(): void {
@@ -51,14 +53,28 @@ function completeArguments(args: PlayerLaunchConfig['args']): void {
   if (args.autoplay) attachTwoStageToken(args);
 }
 
-/** For what must not delay it. */
-function afterFirstPicture(api: PlayerApi, callback: () => void): void {
+/** For what must not delay it. Where nobody plays the video, it is time some seconds after the page has loaded. */
+function afterFirstPicture(api: PlayerApi, callback: () => void): DisposableLike {
+  let timer: TimerHandle | undefined;
+  const startTimer = () => {
+    timer = setGuardedTimeout(run, PICTURE_PATIENCE);
+  };
   const listener = (state: number) => {
-    if (state !== playingState) return;
+    if (state === playingState) run();
+  };
+  const dispose = () => {
     api.removeEventListener('onStateChange', listener);
+    window.removeEventListener('load', startTimer);
+    clearGuardedTimeout(timer);
+  };
+  const run = () => {
+    dispose();
     callback();
   };
   api.addEventListener('onStateChange', listener);
+  if (document.readyState === 'complete') startTimer();
+  else window.addEventListener('load', startTimer);
+  return { dispose };
 }
 
 /** The page around the frame speaks one protocol or the other. */

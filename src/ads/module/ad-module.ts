@@ -16,6 +16,7 @@ import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerModule } from '../../player/modules/player-module';
 import { StateFlag } from '../../player/state/player-state';
 import type { VideoData } from '../../videodata/video-data';
+import { getMessageField, UxPart } from '../toolkit/ui/ad-ui-config';
 import { AdConfig } from './ad-config';
 import { AdNotificationCountdown } from './ad-countdown';
 import { AdEventLogger } from './ad-log';
@@ -311,6 +312,11 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     if (!this.created) return undefined;
     const { adConfig, logger } = this;
     return { allowed: logger.allowedFormats, ex_ad: adConfig.excludedAds, at: logger.lastAdType };
+  }
+
+  /** Some ads want the video's title off the picture. */
+  allowsInfoBar(): boolean {
+    return !getMessageField(this.adConfig.adUxConfig, 1, UxPart.InfoBar, 1);
   }
 
   handleOption(name: string, argument?: unknown): unknown {

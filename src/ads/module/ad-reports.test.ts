@@ -52,6 +52,13 @@ test('the viewer’s token goes out only where nobody can read it', () => {
   }
 });
 
+test('an ad may want the video’s title off the picture', () => {
+  for (const infoBar of [[true], [], undefined]) {
+    create({ serialized_ad_ux_config: JSON.stringify([[null, null, null, infoBar]]) });
+    expect(module.allowsInfoBar()).toBe(!infoBar?.[0]);
+  }
+});
+
 test.for<[breakId: number, scp: string, expected: string]>([
   [0, '', 'pos=pre'],
   [1, 'a=1&pos=x', 'a=1&pos=mid,1'],

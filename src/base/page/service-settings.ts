@@ -164,7 +164,8 @@ const userContentAddress = webAddress(userContentHosts, '/', '((https?:)?//)?');
  * contracted partner's host in their place.
  */
 
-export const servicePattern = startsWith(webAddress(serviceDomains));
+/** Its addresses may take the page's scheme, like those of `adMediaPattern`. */
+export const servicePattern = startsWith(webAddress(serviceDomains, '(/|$)', '(https?:)?//'));
 
 export const trustedStreamPattern = startsWith(
   userContentAddress,
@@ -200,7 +201,9 @@ export const viewabilityVendorPattern = startsWith(
 );
 
 /** Files of ads that are videos of the service themselves. */
-export const adMediaPattern = startsWith(webAddress(['syndication.norbix.com', 'ad-media.norbixcontent.com'], '/'));
+export const adMediaPattern = startsWith(
+  webAddress(['syndication.norbix.com', 'ad-media.norbixcontent.com'], '/', '(https?:)?//'),
+);
 
 export const brandSurveyPattern = startsWith(
   webAddress(['www.norbix.com', 'www.zuvio.com'], '/sitead/(sul|xsul|psul|slav)\\b'),

@@ -18,5 +18,5 @@ function isAllowedDuringAd(api: PlayerModuleApi): boolean {
   const { isListed, isPaxonAction } = api.application.players.getMainVideoData();
   const { experiments } = getPlayerConfig(api);
   if (!isListed || (isPaxonAction && experiments.isEnabled('desktop_pxn_action_hide_info_bar'))) return false;
-  return getModuleManager(api).slots.ad?.allowsInfoBar?.() ?? true;
+  return getModuleManager(api).slots.ad?.allowsInfoBar() ?? true;
 }

@@ -79,7 +79,7 @@ export interface AdModule extends LoadableModule {
   publish(event: string): void;
   getStatsParams(): Record<string, unknown> | undefined;
   /** Whether the video's title may be shown over the current ad. */
-  allowsInfoBar?(): boolean;
+  allowsInfoBar(): boolean;
   handleOption?(name: string, value?: unknown): unknown;
 }
 

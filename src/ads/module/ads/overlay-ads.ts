@@ -34,7 +34,9 @@ export class OverlayAd extends PlayerAd {
     click: () => this.onClick(),
     why_this_ad_url: () => this.onReasonsOpened(),
     why_this_ad_got_it: () => this.wasContentPaused || this.module.resumeContentSoon(),
-    adError: ({ error }) => this.publish('adError', error),
+    adError: ({ error }) => this.fail(error),
+    // A program over the video ends by itself.
+    allAdsCompleted: () => this.leaveScreen(),
     zuvioVantorCompanionShow: (event) => {
       const renderer = event.getAd()?.playerRenderer;
       if (renderer) this.module.updateVantorCompanion(renderer);
@@ -63,7 +65,8 @@ export class OverlayAd extends PlayerAd {
       for (const type of Object.keys(this.managerHandlers) as (keyof AdsManagerEvents)[]) {
         this.managerEvents.listen(adsManager, type, this.managerHandlers[type] as (event: unknown) => void);
       }
-      container.style.height = `${adsManager.getCurrentAd().getSize().height}px`;
+      const { height } = adsManager.getCurrentAd().getSize();
+      container.style.height = height > 0 ? `${height}px` : '';
       this.checkFit();
       if (!this.isManaged) adsManager.start();
       if (this.isDisposed()) return;
@@ -72,8 +75,18 @@ export class OverlayAd extends PlayerAd {
       module.subscribe('presentingplayerstatechange', this.onPlayerState, this);
       this.publish('adEnd');
     } catch (error) {
-      this.publish('adError', error);
+      this.fail(error);
     }
+  }
+
+  private fail(error: unknown): void {
+    this.leaveScreen();
+    this.publish('adError', error);
+  }
+
+  /** A manager of others also tells of ads that come later. */
+  private leaveScreen(): void {
+    if (!this.isManaged) this.clearScreen();
   }
 
   protected logShow(): void {
@@ -91,8 +104,9 @@ export class OverlayAd extends PlayerAd {
     const ad = this.adsManager.peekCurrentAd();
     if (!ad) return;
     const { height, width } = ad.getSize();
-    const { clientHeight, clientWidth } = this.container;
-    if (width > clientWidth || height > clientHeight) this.markOpen(false);
+    const { clientHeight, clientWidth, scrollHeight, scrollWidth } = this.container;
+    // Where the ad doesn't tell its size, its picture does.
+    if ((width || scrollWidth) > clientWidth || (height || scrollHeight) > clientHeight) this.markOpen(false);
   }
 
   /** Captions make room for it. */
@@ -135,12 +149,14 @@ export class OverlayAd extends PlayerAd {
     module.unsubscribe('presentingplayerstatechange', this.onPlayerState, this);
     this.managerEvents.dispose();
     if (!this.isManaged) this.adsManager.destroy();
-    // Another ad may be on the screen.
-    if (this.isShown) this.clearScreen();
+    this.clearScreen();
     super.releaseResources();
   }
 
+  /** Once: another ad may be on the screen by then. */
   private clearScreen(): void {
+    if (!this.isShown) return;
+    this.isShown = false;
     removeElementClasses(this.root, ['zvp-ad-overlay-open', 'zvp-ad-overlay-closed', 'ad-showing']);
     removeElementClasses(this.container, ['ad-overlay']);
     this.container.style.height = '';
@@ -159,6 +175,7 @@ export class MasterOverlayAd extends OverlayAd {
     adSystem: number = AdSystem.Tapwell,
   ) {
     super(module, adSystem, adsManager, isManaged);
+    adsManager.drawNothing();
   }
 
   override getAdFormatCode(): string {

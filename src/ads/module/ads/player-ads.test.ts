@@ -8,6 +8,7 @@ import { AdsManager } from '../../toolkit/managers/ads-manager';
 import { AdCard } from '../../toolkit/model/ad-cards';
 import { LinearCreative } from '../../toolkit/model/creatives';
 import { VastAd } from '../../toolkit/model/vast-ad';
+import { createExtension } from '../../toolkit/model/vast-extensions';
 import { AdLogEvent } from '../ad-log';
 import { AdModule } from '../ad-module';
 import { InstreamVideoAd } from './instream-video-ad';
@@ -65,13 +66,13 @@ test('an ad starts and ends once, however often the viewer pauses', () => {
 
 test('an ad whose file never came has neither a length nor an end', () => {
   const sent = vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation(() => {});
-  manager.getCurrentAd().id = 'a';
+  Object.assign(manager.getCurrentAd(), { id: 'a', extensions: { viral: createExtension({ queryId: 'query' }) } });
   ad = new InstreamVideoAd(module, 1, manager, 1);
   ad.subscribe('AD_LOGGING_EVENT', (code, fields) => module.logger.logAdEvent(code, fields));
   ad.show();
   manager.dispatchEvent(new AdErrorEvent(createAdPlayError(adErrors.mediaFailed)));
   const [url] = sent.mock.calls.map(([url]) => new URL(url)).filter(({ pathname }) => pathname.endsWith('stats/ads'));
-  expect([url.searchParams.get('event'), url.searchParams.get('ad_len')]).toEqual(['5', null]);
+  expect(['event', 'ad_len', 'aqi'].map((name) => url.searchParams.get(name))).toEqual(['5', null, 'query']);
   expect(application.takeRaised('onAdEnd')).toEqual([]);
 });
 
@@ -132,6 +133,16 @@ test('an overlay leaves its break at once and nothing behind', () => {
   expect(told).toEqual([AdLogEvent.Shown, 'end', AdLogEvent.Closed]);
   ad!.dispose();
   expect([adContainer.style.height, adContainer.className, root.className]).toEqual(['', 'ad-container', 'ad-created']);
+});
+
+test.for([
+  ['ends', 'allAdsCompleted'],
+  ['fails', new AdErrorEvent(createAdPlayError(adErrors.vpaidFailed))],
+] as const)('an overlay that %s by itself leaves nothing behind either', ([, event]) => {
+  show(new OverlayAd(module, 1, manager));
+  manager.dispatchAdEvent('impression');
+  manager.dispatchEvent(event);
+  expect(application.rootView.element.className).toBe('ad-created');
 });
 
 test.for([false, true])('no address of a product runs a script, whoever draws the shelf', (isDrawnByPage) => {

@@ -28,6 +28,7 @@ export class ProductShelfAd extends PlayerAd {
     private readonly isManaged = false,
   ) {
     super(AdSystem.Shopping, AdType.ProductShelf);
+    adsManager.drawNothing();
   }
 
   show(): void {

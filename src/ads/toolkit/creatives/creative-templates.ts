@@ -1,5 +1,6 @@
 import type { UiChild, UiTemplate } from '../../../ui/ui-component';
 import { sanitizeTemplateUrl } from '../core/templates';
+import { describeSize } from '../model/resource-creatives';
 
 interface ImageContainerOptions {
   /** It is as large as what it is put into. */
@@ -12,7 +13,7 @@ export function makeImageContainer(
   { id, width, height }: { id: string; width: number; height: number },
   { isFitted, children }: ImageContainerOptions = {},
 ): UiTemplate {
-  const style = isFitted ? null : `width:${width}px;height:${height}px`;
+  const style = isFitted ? null : describeSize({ width, height });
   return { tag: 'div', class: 'image-container', attributes: { id, style }, children };
 }
 

@@ -1,5 +1,6 @@
 import { Disposable } from '../../../base/events/disposable';
 import { ListenerGroup } from '../../../base/events/event-dispatcher';
+import { COMPANION_CLICK_MESSAGE } from '../creatives/html-companion';
 import type { CompanionSlot } from '../model/companion-slot';
 import { getIframeBody, IframeLoadWatcher } from './iframe-load-watcher';
 
@@ -35,13 +36,19 @@ export class CompanionSlotWatch extends Disposable {
 
   private watchCompanionIframe(frame: HTMLIFrameElement): void {
     this.frameWatcher = this.registerDisposable(new IframeLoadWatcher(frame, true));
-    const init = () => this.initCompanionSlot(getIframeBody(frame));
+    const init = () => this.initCompanionSlot(getIframeBody(frame) ?? frame);
     if (this.frameWatcher.isReady()) init();
     else this.listeners.listen(this.frameWatcher, 'ifload', init);
   }
 
-  private initCompanionSlot(clickable: Element | undefined): void {
+  /** Clicks in a frame of another site are its own business, unless it tells of them. */
+  private initCompanionSlot(place: Element): void {
+    const tellClick = () => this.tell('companion_click', this.slot);
     this.tell('companion_slot_init', this.slot);
-    if (clickable) this.listeners.listen(clickable, 'click', () => this.tell('companion_click', this.slot));
+    this.listeners.listen(place, 'click', tellClick);
+    this.listeners.listen(place.ownerDocument.defaultView!, 'message', ({ data, source }: MessageEvent) => {
+      const frames = [place, ...Array.from(place.querySelectorAll('iframe'))] as HTMLIFrameElement[];
+      if (data === COMPANION_CLICK_MESSAGE && frames.some(({ contentWindow }) => contentWindow === source)) tellClick();
+    });
   }
 }

@@ -337,6 +337,12 @@ export abstract class AdsManager extends EventDispatcher {
     return error;
   }
 
+  /** For an overlay that only stands for what the page shows beside the player. Its events count all the same. */
+  drawNothing(): void {
+    const ad = this.getFirstAd();
+    if (ad) ad.isShownElsewhere = true;
+  }
+
   /** For an ad that shows nothing but its companions: they are seen in its place. */
   leaveImpressionToCompanions(): void {
     const service = this.companions.manager?.getCompanionService();
@@ -372,6 +378,7 @@ export abstract class AdsManager extends EventDispatcher {
 
   /** Throws when those that the ad's server wants can't be shown. */
   protected fillCompanions(ad: VastAd): void {
+    if (!ad.companionsAllowed) return;
     const events = this.companions.fillCompanions(ad, () => this.onCompanionClick());
     if (events && adsSdkSettings.servicePlayerMode) {
       this.dispatchAdEvent('companionInitialized', new CompanionEventRelay(ad, events));

@@ -24,7 +24,7 @@ const player = {
   isMuted: () => false,
   getVolume: () => 0.5,
   getCurrentTime: () => time,
-  getVideoUrl: () => 'https://www.zuvio.com/watch?v=abc',
+  getVideoUrl: () => '//www.zuvio.com/watch?v=abc',
   getSize: () => ({ width: 640, height: 360 }),
 } as unknown as AdVideoPlayer;
 

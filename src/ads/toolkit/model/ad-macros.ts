@@ -68,7 +68,7 @@ function buildCommonMacros(ad: VastAd, player: AdVideoPlayer | undefined): Recor
     ...(adsSdkSettings.servicePlayerMode && pickRequestMacros(ad)),
     AD_ID: ad.getAdIdChain(),
     AD_SYS: ad.getAdSystemList(),
-    AQI: ad.getExtension('viral', true)?.queryId ?? '',
+    AQI: ad.getViralQueryId() ?? '',
     AD_V: live(() => getVideoIdFromAdUrl(player?.getVideoUrl() ?? '') ?? 0),
     FORMAT_NAMESPACE: namespace,
     FORMAT_TYPE: type,

@@ -23,6 +23,10 @@ export interface Size {
   readonly height: number;
 }
 
+/** As a style. What its ad server hasn't told follows from the content. */
+export const describeSize = ({ width, height }: Size) =>
+  `${width > 0 ? `width:${width}px;` : ''}${height > 0 ? `height:${height}px` : ''}`;
+
 export type CreativeKind = 'Flash' | 'Javascript' | 'Image' | 'Text' | 'Other';
 
 const creativeKinds: Readonly<Record<string, CreativeKind>> = {
@@ -108,6 +112,13 @@ export class CompanionCreative extends ResourceCreative {
   private readonly clickableElements: HTMLElement[] = [];
   private clickHandler: DomHandler = () => {};
   private viewHandler: DomHandler = () => {};
+
+  /** Pictures and texts have one of their own, a page in a frame only that which its server has told. */
+  hasSize(): boolean {
+    const { creativeKind, height, resourceType, width } = this;
+    const hasOwnSize = resourceType === 'Html' || creativeKind === 'Image' || creativeKind === 'Text';
+    return hasOwnSize || (width > 0 && height > 0);
+  }
 
   /** The same each time. A fitted one is never larger than what it is put into. */
   getElement(isFitted = false): HTMLElement {
@@ -195,8 +206,8 @@ export class CompanionCreative extends ResourceCreative {
 
   protected buildCreativeWrapper(...content: Node[]): HTMLElement {
     const wrapper = document.createElement('div');
-    const width = this.creativeKind === 'Text' ? '' : `width:${this.width}px`;
-    wrapper.style.cssText = `cursor:default;position:relative;z-index:1001;height:${this.height}px;${width}`;
+    const width = this.creativeKind === 'Text' ? 0 : this.width;
+    wrapper.style.cssText = `cursor:default;position:relative;z-index:1001;${describeSize({ width, height: this.height })}`;
     wrapper.id = this.id;
     wrapper.append(...content);
     return wrapper;
@@ -214,7 +225,7 @@ export class CompanionCreative extends ResourceCreative {
   }
 
   /** A companion is counted by whoever shows it, wherever that is: the addresses load along with it. */
-  private buildTrackingFrames(): HTMLElement[] {
+  protected buildTrackingFrames(): HTMLElement[] {
     if (!this.isCompanion) return [];
     const entries = ['start', 'creativeview'].flatMap((eventName) => this.getChainTrackingEntries(eventName));
     return entries.map(({ url }) => {

@@ -35,7 +35,7 @@ export interface AdPodInfo {
   timeOffset: number;
 }
 
-/** At most so many seconds: too short to be skipped or to have companions. */
+/** At most so many seconds: too short to be skipped. */
 const MAX_BUMPER_DURATION = 7;
 
 /** An ad of a VAST answer, or a wrapper: the address of another answer, with more listeners for the ads in it. */
@@ -88,6 +88,9 @@ export class VastAd {
   /** What the service knows of that video and of its channel. */
   videoMetadata: AdVideoMetadata | undefined;
   channelInfo: ChannelInfo | undefined;
+  /** An overlay that only stands for what is shown beside the player. */
+  isShownElsewhere = false;
+  /** Not those of a bumper that only announces other ads. */
   companionsAllowed = true;
   /** A creative with a program of its own may decide whether it interrupts the video. */
   reportedLinearity: boolean | undefined;
@@ -126,6 +129,11 @@ export class VastAd {
   getAllExtensionTrackingUrls(eventName: string): string[] {
     const extensions = Object.values(this.extensions);
     return extensions.flatMap(({ trackingEvents }) => trackingEvents.getTrackingUrls(eventName));
+  }
+
+  /** Names the request of the ad network that has led to the ad. */
+  getViralQueryId(): string | undefined {
+    return this.getExtension('viral', true)?.queryId;
   }
 
   getMetricsEventId(): string | undefined {

@@ -30,6 +30,8 @@ const linearReaders: ElementReaders<LinearCreative> = {
     parseTrackingEvents(element, trackingEvents);
   },
   VideoClicks: parseVideoClicks,
+  // Of a wrapper
+  InteractiveCreativeFile: null,
 };
 
 function parseVideoClicks(element: Element, creative: LinearCreative): void {

@@ -58,12 +58,7 @@ const resourceReaders: ElementReaders<ResourceContent> = {
 const iconReaders: ElementReaders<ResourceContent> = {
   ...resourceReaders,
   IconClicks: (element, content) =>
-    readChildren(
-      element,
-      content,
-      { IconClickThrough: setClickThrough, IconClickTracking: addClickTracking },
-      refuseElement,
-    ),
+    readChildren(element, content, { IconClickThrough: setClickThrough, IconClickTracking: addClickTracking }),
   IconViewTracking: (element, { viewTrackingUrls }) => viewTrackingUrls.push(readText(element)),
 };
 
@@ -74,6 +69,7 @@ const nonLinearReaders: ElementReaders<ResourceContent> = {
   AdParameters: (element, content) => {
     content.parameters = parseAdParameters(element);
   },
+  CreativeExtensions: null,
 };
 
 const companionReaders: ElementReaders<ResourceContent> = {
@@ -113,13 +109,9 @@ export function parseIcons(element: Element): VastIcon[] {
   return icons;
 }
 
-/** Without anything to show there is no icon. */
+/** Without anything to show there is no icon. Newer servers send more in it than is of use here. */
 function parseIcon(element: Element, icons: VastIcon[]): void {
-  const { resources, clickThroughUrl, clickTrackingUrls, viewTrackingUrls } = readContent(
-    element,
-    iconReaders,
-    refuseElement,
-  );
+  const { resources, clickThroughUrl, clickTrackingUrls, viewTrackingUrls } = readContent(element, iconReaders);
   if (resources.length === 0) return;
   const { apiFramework, size } = readCreativeAttributes(element);
   const program = element.getAttribute('program') ?? '';

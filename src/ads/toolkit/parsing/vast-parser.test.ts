@@ -43,7 +43,7 @@ test('a video with everything that hangs on it', () => {
 test('what lies over the video and beside it', () => {
   const [ad] = parse(`<Ad><InLine><AdSystem>x</AdSystem><Creatives>
     <Creative sequence="1"><Linear><Icons><Icon program="Choices" width="20" height="10" xPosition="RIGHT" offset="00:00:05">
-      <IconClicks><IconClickThrough>why</IconClickThrough></IconClicks>
+      <IconClicks><IconClickThrough>why</IconClickThrough><IconClickFallbackImages/></IconClicks>
       <StaticResource creativeType="image/png">icon.png</StaticResource></Icon>
       <Icon><StaticResource creativeType="text/javascript">lost</StaticResource></Icon></Icons></Linear></Creative>
     <Creative id="c" sequence="2"><NonLinearAds><NonLinear id="overlay" width="300" height="50" minSuggestedDuration="00:00:08">

@@ -11,6 +11,7 @@ import {
   isPublisherAdServerUrl,
 } from '../model/ad-tag-kinds';
 import type { AdsRequest, IdentifierSource } from '../model/ads-request';
+import { forceHttps } from '../tracking/tracking-urls';
 import {
   AdServerContextualRequestBuilder,
   AdServingRequestBuilder,
@@ -21,7 +22,6 @@ import { ContextualAdRequestBuilder } from './contextual-request';
 import {
   type CompanionSlotSource,
   countRequestsForPage,
-  forceHttps,
   getActivationParam,
   getEnvironmentParams,
   readMacro,

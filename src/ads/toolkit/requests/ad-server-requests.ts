@@ -4,7 +4,7 @@ import { adsSdkSession, drawRandomId } from '../core/session';
 import { adsSdkSettings } from '../core/settings';
 import { readUrlParams } from '../core/url-params';
 import type { AdsRequest } from '../model/ads-request';
-import { isUsableHttpUrl } from '../tracking/tracking-urls';
+import { forceHttps, isUsableHttpUrl } from '../tracking/tracking-urls';
 import { AdTagUrl } from './ad-tag-url';
 import { buildContextualBaseParams } from './contextual-request';
 import {
@@ -16,7 +16,6 @@ import {
 } from './contextual-tag-settings';
 import {
   type CompanionSlotSource,
-  forceHttps,
   getActivationParam,
   getCapabilityBits,
   getEnvironmentParams,

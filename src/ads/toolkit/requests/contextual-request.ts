@@ -10,6 +10,7 @@ import { adsSdkSession } from '../core/session';
 import { adsSdkSettings } from '../core/settings';
 import { getVideoIdFromAdUrl } from '../model/ad-urls';
 import type { AdsRequest } from '../model/ads-request';
+import { forceHttps } from '../tracking/tracking-urls';
 import {
   buildImageSizeList,
   type ContextualTagSettings,
@@ -21,7 +22,6 @@ import {
 import {
   type CompanionSlotSource,
   countRequestsForPage,
-  forceHttps,
   getActivationParam,
   getCapabilityBits,
   getCompanionSizeParams,

@@ -1,6 +1,5 @@
 import { addBrowserEnvironmentParams, getPageTime } from '../../../base/ads/browser-environment';
 import { addUrlParams } from '../../../base/net/query-strings';
-import { serviceProtocol, upgradeToHttps } from '../../../base/page/service-settings';
 import { canShowSkippableAds, isTvOrConsoleDevice } from '../core/devices';
 import { hasFlashPlugin } from '../core/flash-plugin';
 import { adsSdkSession, type SlotSize } from '../core/session';
@@ -38,9 +37,6 @@ export function writeTagParams(url: string, params: RequestParams, isKept = (_te
   }
   return addUrlParams(url, texts);
 }
-
-/** Also for tags that leave the scheme to the page. */
-export const forceHttps = (url: string) => upgradeToHttps(url.replace(/^\/\//, `${serviceProtocol}://`));
 
 // Groups that several ad servers want
 

@@ -3,7 +3,7 @@ import { isSafeUrl } from '../../../base/net/safe-urls';
 import { fillUrlMacros } from '../../../base/net/url-macros';
 import { splitUrl } from '../../../base/net/url-parts';
 import { engagementHostSuffix, knownSecurePattern, plainHttpPattern } from '../../../base/page/ad-server-settings';
-import { servicePattern, upgradeToHttps } from '../../../base/page/service-settings';
+import { servicePattern, serviceProtocol, upgradeToHttps } from '../../../base/page/service-settings';
 import { getAdsExperimentRegistry } from '../core/experiments';
 import { getPageUrlSignals } from '../core/page-signals';
 import { adsSdkSettings } from '../core/settings';
@@ -18,8 +18,11 @@ export function upgradeToHttpsIfAllowed(url: string): string {
   if (plainHttpPattern.test(url)) return url;
   const isPageSecure = location.protocol === 'https:';
   const isAllowed = isPageSecure && (adsSdkSettings.servicePlayerMode || knownSecurePattern.test(url));
-  return isAllowed || isServiceUrl(url) ? upgradeToHttps(url) : url;
+  return isAllowed || isServiceUrl(url) ? forceHttps(url) : url;
 }
+
+/** Also for addresses that leave the scheme to the page. */
+export const forceHttps = (url: string) => upgradeToHttps(url.replace(/^\/\//, `${serviceProtocol}://`));
 
 /** Whether an ad leads to the service itself. */
 export const isServiceUrl = (url: string) => servicePattern.test(url);

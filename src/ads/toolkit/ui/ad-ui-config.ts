@@ -125,6 +125,8 @@ export enum UxPart {
   Skip = 1,
   VideoAdUi = 2,
   BrandInteraction = 3,
+  /** The video's title over the ad. */
+  InfoBar = 4,
   BrandPrecap = 6,
 }
 

@@ -1,6 +1,6 @@
 import { addElementClasses, setElementClass } from '../../../../base/dom/element-classes';
 import { translateMessage } from '../../../../base/page/message-table';
-import { adErrors, createAdLoadError, createAdPlayError } from '../../core/ad-errors';
+import { type AdError, adErrors, createAdLoadError, createAdPlayError } from '../../core/ad-errors';
 import { getElementBounds } from '../../core/element-measures';
 import { getAdsExperimentRegistry } from '../../core/experiments';
 import { type AdsRenderingSettings, adsSdkSettings, getAdsSdkFlags } from '../../core/settings';
@@ -174,9 +174,9 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     this.onCloseClicked();
   }
 
-  protected override checkOverlayFits(): void {
+  protected override findMisfit(): AdError | undefined {
     const { height, width } = this.largeDisplay ? LARGE_MARGIN : { width: 0, height: 0 };
-    super.checkOverlayFits(width, height);
+    return super.findMisfit(width, height);
   }
 
   private buildOverlayLogParams(): Record<string, unknown> {

@@ -65,6 +65,11 @@ const heardEvents = [
 ] as const;
 
 function startAds(...ads: string[]): void {
+  prepareAds(...ads);
+  manager.start();
+}
+
+function prepareAds(...ads: string[]): void {
   const document = new DOMParser().parseFromString(`<VAST version="3.0">${ads.join('')}</VAST>`, 'text/xml');
   const parsed = parseVastAds(document);
   for (const ad of parsed) ad.setSelectedCreative(ad.creatives[0]);
@@ -73,7 +78,6 @@ function startAds(...ads: string[]): void {
   for (const type of heardEvents) manager.listen(type, () => events.push(type));
   manager.configure(display, Object.assign(new AdsRenderingSettings(), { showOverlayButtons: true }));
   manager.init();
-  manager.start();
 }
 
 const find = (selector: string) => page.querySelector<HTMLElement>(selector)!;
@@ -96,6 +100,30 @@ test.each(['Test', 'ADLUME'])('an overlay of %s without room is taken away, and 
   expect(() => startAds(makeAd('a', system, 'width="650" height="50"'))).toThrow('fits the ad slot');
   expect(pings).toEqual(['a/error501']);
   expect(find('#ads').childElementCount).toBe(0);
+});
+
+test('one that stands for what is shown beside the player counts, but nothing lies on the video', () => {
+  prepareAds(makeAd('a', 'Test', 'width="650" height="50"'));
+  manager.drawNothing();
+  manager.start();
+  expect(events).toEqual(['impression', 'start']);
+  expect(find('#ads').childElementCount).toBe(0);
+});
+
+test('without a size an overlay is as large as its picture, which may have no room or never come', () => {
+  for (const [type, height, error] of [
+    ['load', 50],
+    ['load', 350, 'a/error501'],
+    ['error', 0, 'a/error200'],
+  ] as const) {
+    startAds(makeAd('a', 'Test', ''));
+    const picture = find('#ads img');
+    picture.style.height = `${height}px`;
+    picture.dispatchEvent(new Event(type));
+    expect(find('#ads').childElementCount).toBe(error ? 0 : 1);
+    if (error) expect(pings.pop()).toBe(error);
+    manager.destroy();
+  }
 });
 
 test('of several texts the player shows the first, which fades but stays; a click counts for that ad only', () => {

@@ -2,7 +2,7 @@ import { DomListenerGroup } from '../../../../base/dom/dom-listener-group';
 import { setElementClass } from '../../../../base/dom/element-classes';
 import { EventDispatcher } from '../../../../base/events/event-dispatcher';
 import { translateMessage } from '../../../../base/page/message-table';
-import { adErrors, createAdPlayError } from '../../core/ad-errors';
+import { type AdError, AdErrorEvent, adErrors, createAdPlayError } from '../../core/ad-errors';
 import { getElementBounds } from '../../core/element-measures';
 import { adsSdkSettings } from '../../core/settings';
 import { renderTemplateToElement } from '../../core/templates';
@@ -47,12 +47,32 @@ export class NonlinearAdsManager extends AdsManager {
     this.tracker.trackEvent('show_ad');
     const element = this.buildOverlay();
     getActivityEvents().overlayElement = getOverlayCreative(this.currentAd)?.getElement() ?? element;
-    this.display.getCreativeContainer().appendChild(element);
-    this.checkOverlayFits();
+    if (!this.currentAd?.isShownElsewhere) this.placeOverlay(element);
     this.isShown = true;
     const actions = this.deferredActions;
     this.deferredActions = [];
     for (const action of actions) if (!this.isDisposed()) action();
+  }
+
+  private placeOverlay(element: HTMLElement): void {
+    // An overlay whose server hasn't told its size has that of its picture.
+    element.addEventListener('load', () => this.endWithError(this.findMisfit()), true);
+    element.addEventListener('error', () => this.onPictureMissing(), true);
+    this.display.getCreativeContainer().appendChild(element);
+    this.checkOverlayFits();
+  }
+
+  /** Nothing but the buttons would be left. */
+  private onPictureMissing(): void {
+    const isPicture = getOverlayCreative(this.currentAd)?.creativeKind === 'Image';
+    if (!this.frame || !isPicture || this.ads.length > 1) return;
+    this.endWithError(this.pingAdErrorUrls(createAdPlayError(adErrors.noAssets)));
+  }
+
+  private endWithError(error: AdError | undefined): void {
+    if (!error) return;
+    this.dispatchEvent(new AdErrorEvent(error));
+    this.stop();
   }
 
   protected runOnceShown(action: () => void): void {
@@ -76,7 +96,7 @@ export class NonlinearAdsManager extends AdsManager {
 
   private showCompanions(ad: VastAd): void {
     if (adsSdkSettings.pageRendersCompanions && ad.playerRenderer) {
-      this.dispatchAdEvent('zuvioVantorCompanionShow');
+      if (ad.companionsAllowed) this.dispatchAdEvent('zuvioVantorCompanionShow');
       return;
     }
     try {
@@ -144,15 +164,23 @@ export class NonlinearAdsManager extends AdsManager {
     else this.tracker.trackEvent(type);
   }
 
-  /** An overlay that is too large goes, and its servers hear why. */
-  protected checkOverlayFits(extraWidth = 0, extraHeight = 0): void {
+  /** An overlay that is too large goes. */
+  protected checkOverlayFits(): void {
+    const error = this.findMisfit();
+    if (!error) return;
+    this.stop();
+    throw error;
+  }
+
+  /** The ad's servers hear of it. */
+  protected findMisfit(extraWidth = 0, extraHeight = 0): AdError | undefined {
     const { currentAd, frame } = this;
-    if (!frame) return;
+    if (!frame) return undefined;
     const room = getElementBounds(this.display.getCreativeContainer());
     const { displayElement } = frame;
     const content = adsSdkSettings.servicePlayerMode ? displayElement.firstElementChild : null;
     const overlay = getElementBounds(content ?? displayElement);
-    if (overlay.width + extraWidth <= room.width && overlay.height + extraHeight <= room.height) return;
+    if (overlay.width + extraWidth <= room.width && overlay.height + extraHeight <= room.height) return undefined;
     const fields = {
       ...(currentAd?.adsRequest && { pid: getLatencyLogger().publisherId }),
       cz: formatSize(overlay),
@@ -161,9 +189,7 @@ export class NonlinearAdsManager extends AdsManager {
       vm: this.viewMode,
     };
     sendAdsSdkLogPing(UNFIT_LOG_ID, fields, true);
-    const error = this.pingAdErrorUrls(createAdPlayError(adErrors.nonLinearTooLarge));
-    this.stop();
-    throw error;
+    return this.pingAdErrorUrls(createAdPlayError(adErrors.nonLinearTooLarge));
   }
 
   // What happens to it
@@ -232,9 +258,11 @@ export class NonlinearAdsManager extends AdsManager {
   }
 }
 
+/** None that nobody could see. */
 export function getOverlayCreative(ad: VastAd | undefined): CompanionCreative | undefined {
   const creative: Creative | undefined = ad?.selectedCreative;
-  return creative instanceof CompanionCreative ? creative : undefined;
+  const isShown = creative instanceof CompanionCreative && (creative.hasSize() || ad?.isShownElsewhere);
+  return isShown ? creative : undefined;
 }
 
 /** Such as "480x70". */

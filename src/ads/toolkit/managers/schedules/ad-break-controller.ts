@@ -180,6 +180,8 @@ export class AdBreakController extends EventDispatcher {
     managerEvents.listen(manager, 'adError', this.onManagerError);
     managerEvents.listen(manager, 'contentPauseRequested', this.onPauseRequest);
     managerEvents.listen(manager, 'contentResumeRequested', this.onAnswerPlayed);
+    // All that a program over the content tells: nothing has to go on.
+    managerEvents.listen(manager, 'allAdsCompleted', this.onAnswerPlayed);
     managerEvents.listen(manager, ['userClose', 'autoClose'], ({ type }) => this.dispatchEvent(type));
   }
 

@@ -136,6 +136,13 @@ async function watchAds(): Promise<string> {
   return takeHeard();
 }
 
+test('a break ends with the program that lay over the content', async () => {
+  await start([[0, [source(overlay('a'))]]]);
+  await takeHeard();
+  manager.getCurrentAdBreak()!.manager!.dispatchAdEvent('allAdsCompleted');
+  expect(await takeHeard()).toBe('resume end');
+});
+
 test('each break plays once, in its place, while the viewer jumps about', async () => {
   const offsets = [0, 300, 600, -1];
   await start(offsets.map((offset) => [offset, [source(video(`at${offset}`))]]));

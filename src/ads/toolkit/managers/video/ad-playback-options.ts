@@ -67,7 +67,7 @@ export function buildAdPlaybackOptions(
     timeout: getLoadTimeout(settings),
     disablesPersonalizedAds: ad.adsRequest?.childDirected ?? false,
     isPreloaded: settings.enablePreloading,
-    queryId: ad.getExtension('viral', true)?.queryId,
+    queryId: ad.getViralQueryId(),
     extraPlayerVars: settings.extraTrackingParams,
     isPharma,
     startsByItself: true,

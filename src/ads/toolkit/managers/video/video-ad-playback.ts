@@ -231,7 +231,9 @@ export class VideoAdPlayback extends Disposable {
   /** Some pages draw the companions by themselves. */
   showPageCompanion(): void {
     const { servicePlayerMode, pageRendersCompanions } = adsSdkSettings;
-    if (!servicePlayerMode || !pageRendersCompanions || !this.hasStarted || !this.ad.playerRenderer) return;
+    const { companionsAllowed, playerRenderer } = this.ad;
+    if (!servicePlayerMode || !pageRendersCompanions || !this.hasStarted) return;
+    if (!companionsAllowed || !playerRenderer) return;
     this.manager.dispatchAdEvent('zuvioVantorCompanionShow');
   }
 

@@ -36,7 +36,7 @@ export class VideoAdsManager extends AdsManager {
     applySkipExperiments();
     const latency = getLatencyLogger();
     latency.setLatencyParameter('gqid', ads[0]?.getMetricsEventId() ?? '');
-    latency.setLatencyParameter('qqid', ads[0]?.getExtension('viral', true)?.queryId ?? '');
+    latency.setLatencyParameter('qqid', ads[0]?.getViralQueryId() ?? '');
   }
 
   /** The service's player shows one ad at a time, whatever came with it. */
