@@ -1,4 +1,14 @@
 import { hasOwn } from '../../base/values/own-properties';
+import type { Size } from './rectangles';
+import type { NativeViewabilityData } from './standalone/native-viewability';
+
+/** What comes with an ad's event. */
+export interface AdEventOptions extends NativeViewabilityData {
+  opt_adElement?: Element;
+  opt_fullscreen?: boolean;
+  /** Of an overlay, which isn't measured. */
+  opt_bounds?: Size;
+}
 
 /** The numbers of the ads' events in reports; some have none. */
 const eventIds = {

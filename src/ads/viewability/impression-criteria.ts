@@ -1,4 +1,3 @@
-import { hasOwn } from '../../base/values/own-properties';
 import { type AdEventName, getAdEventId } from './ad-events';
 import type { MeasuredAd } from './measured-ad';
 
@@ -7,6 +6,9 @@ export interface ImpressionThresholds {
   /** 0 if the ad meets it, else bits that say why not. */
   evaluate(name: AdEventName, ad: MeasuredAd): number;
 }
+
+/** Every ad that meets a criterion has its impression. */
+export const noThresholds: ImpressionThresholds = { evaluate: () => 0 };
 
 /** Decides once whether an ad had one of its impressions. */
 export class ImpressionCriterion {
@@ -17,7 +19,7 @@ export class ImpressionCriterion {
 
   constructor(
     readonly name: AdEventName,
-    private readonly thresholds: ImpressionThresholds,
+    private readonly thresholds = noThresholds,
   ) {}
 
   protected appliesTo(_ad: MeasuredAd): boolean {
@@ -51,85 +53,11 @@ export class ImpressionCriterion {
 
 /** Long enough at least half of the ad was in view, without a break. */
 export class ViewableImpressionCriterion extends ImpressionCriterion {
-  constructor(thresholds: ImpressionThresholds) {
+  constructor(thresholds?: ImpressionThresholds) {
     super('viewable_impression', thresholds);
   }
 
   protected override appliesTo({ stats }: MeasuredAd): boolean {
     return stats.isViewable();
-  }
-}
-
-/** Half of the ad was seen whole and heard. */
-export class AudibleHalfDurationCriterion extends ImpressionCriterion {
-  constructor(thresholds: ImpressionThresholds) {
-    super('fully_viewable_audible_half_duration_impression', thresholds);
-  }
-
-  protected override appliesTo(ad: MeasuredAd): boolean {
-    return ad.durationRuleMet(ad.stats.audibleExposureTimers.totalAt(1), false);
-  }
-}
-
-/** A time that an ad server wants to know of. */
-export interface CustomMetricSpec {
-  /** The share of the ad that must be in view. */
-  threshold?: number;
-  audible: boolean;
-  /** Milliseconds; -1 for no maximum. */
-  minimum: number;
-  maximum: number;
-  /** All of the time, or the longest without a break. */
-  metric: 'tos' | 'mtos';
-}
-
-const isWholeNumber = (value: string) => /^-?\d+$/.test(value);
-
-const specValidators: Readonly<Record<keyof CustomMetricSpec, (value: string) => boolean>> = {
-  threshold: (value) => value !== '' && Number(value) >= 0 && Number(value) <= 1,
-  audible: (value) => /^(true|false|0|1)$/.test(value),
-  minimum: isWholeNumber,
-  maximum: isWholeNumber,
-  metric: (value) => /^m?tos$/.test(value),
-};
-
-/** Reads "threshold=0.5,audible=1". One wrong entry spoils all. */
-export function parseCustomMetricSpec(text: string): Record<string, string> | null {
-  const entries = text.split(',');
-  if (entries.length > Object.keys(specValidators).length) return null;
-  const spec: Record<string, string> = {};
-  for (const entry of entries) {
-    const [key, value, ...rest] = entry.toLowerCase().split('=');
-    const isKnown = hasOwn(specValidators, key);
-    const isValid = value !== undefined && rest.length === 0 && isKnown;
-    if (!isValid || !specValidators[key as keyof CustomMetricSpec](value)) {
-      console.warn(`Entry (${key}, ${value}) is invalid.`);
-      return null;
-    }
-    spec[key] = value;
-  }
-  return spec;
-}
-
-export function customMetricValue({ threshold, audible, metric }: CustomMetricSpec, { stats }: MeasuredAd): number {
-  if (threshold === undefined) return 0;
-  const timers = audible ? stats.audibleExposureTimers : stats.exposureTimers;
-  return metric === 'tos' ? timers.totalAt(threshold) : timers.longestRunAt(threshold);
-}
-
-export class CustomMetricCriterion extends ImpressionCriterion {
-  value = 0;
-
-  constructor(
-    thresholds: ImpressionThresholds,
-    private readonly spec: CustomMetricSpec,
-  ) {
-    super('custom_metric_viewable', thresholds);
-  }
-
-  protected override appliesTo(ad: MeasuredAd): boolean {
-    const { minimum, maximum } = this.spec;
-    this.value = customMetricValue(this.spec, ad);
-    return this.value >= minimum && (maximum === -1 || this.value <= maximum);
   }
 }

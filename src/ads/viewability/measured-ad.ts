@@ -47,13 +47,20 @@ const LONG_VIEW = 15_000;
 const FULL_RUN = 2000;
 const KIND_CODE = 7;
 
-interface AdOptions {
+export interface AdPlace {
   readonly element?: Element;
   /** When the measurement has started, if it has. */
   readonly startTime?: number;
-  readonly kind?: ElementKind;
+}
+
+/** They decide about the ad's impressions. */
+export interface AdCriteria {
   readonly measurableCriterion?: ImpressionCriterion;
   readonly viewableCriteria?: readonly ImpressionCriterion[];
+}
+
+interface AdOptions extends AdPlace, AdCriteria {
+  readonly kind?: ElementKind;
 }
 
 /** A video ad: how it is seen, heard and played. */
@@ -115,6 +122,11 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
     this.pendingEvents = new Set(onceOnlyEvents);
     this.deltaReportCount = 0;
     if (!isPageVisible) this.stats.hiddenSince = startTime;
+  }
+
+  /** An ad that nobody measures yet stays as it is. */
+  changePlayState(playState: PlayState): void {
+    if (this.playState !== PlayState.Created) this.playState = playState;
   }
 
   /** Whoever leaves may come back and leave again. */

@@ -1,5 +1,4 @@
-import type { AdEventOptions } from './ad-event-handler';
-import { hitTestFraction } from './hit-testing';
+import type { AdEventOptions } from './ad-events';
 import type { MeasuredAd } from './measured-ad';
 import type { Measurement } from './measurement';
 import { getMeasurementTime } from './page-measures';
@@ -42,21 +41,9 @@ const updateGeometric: UpdateElement = (ad, { measurement, now, isHidden, viewpo
   ad.updateExposure({ viewport, now, isHidden, isConservative: false, isMeasurable: true });
 };
 
-/** The right and bottom edges of ads are hit that much further in. */
-export const HIT_TEST_INSET = 2;
-
-const updateByHitTest: UpdateElement = (ad, { now, isHidden }) => {
-  if (!isHidden) ad.computePosition(window, false);
-  const scroll = { x: window.scrollX, y: window.scrollY };
-  const hit = (x: number, y: number) => document.elementFromPoint(x, y) !== null;
-  const viewport = hitTestFraction(ad.position, scroll, HIT_TEST_INSET, hit);
-  ad.updateExposure({ viewport, now, isHidden, isConservative: true, isMeasurable: true });
-};
-
 /** The other methods come with `standalone/`. */
 export const updatesByMethod: Partial<Record<MeasurementMethod, UpdateElement>> = {
   geo: updateGeometric,
-  iem: updateByHitTest,
   nio: updateObserved,
 };
 
@@ -64,12 +51,13 @@ export const updatesByMethod: Partial<Record<MeasurementMethod, UpdateElement>> 
 export class MeasurementPass {
   constructor(private readonly measurement: Measurement) {}
 
-  runMeasurementPass(ads: readonly MeasuredAd[], isHidden: boolean, options: AdEventOptions = {}): void {
+  runMeasurementPass(ads: readonly MeasuredAd[], options: AdEventOptions = {}): void {
     const { measurement } = this;
     const { geometry, methods, state, tracker } = measurement;
     if (tracker.isDone) return;
     tracker.timer.stop();
     if (ads.length === 0) return;
+    const isHidden = !tracker.isPageVisible();
     const started = performance.now();
     try {
       const viewport = geometry.takePageGeometrySnapshot();

@@ -1,4 +1,3 @@
-import { isBrowserVersionAtLeast, isInternetExplorer } from '../../base/page/platform-tests';
 import { findHighestReadableAncestor } from '../library/page-windows';
 import type { MeasuredAd } from './measured-ad';
 import type { Measurement } from './measurement';
@@ -54,18 +53,17 @@ export class MethodSelection {
     else tracker.startTracker();
   }
 
-  /** Where the page can't be read and nobody else tells: the first method that works. */
+  /** Where the page can't be read and nobody else tells, only the browser's observer is left. */
   probeMeasurementMethods(): void {
     const { state, tracker } = this.measurement;
-    if (this.probeIntersectionObserver()) state.method = 'nio';
-    else if (isInternetExplorer() && isBrowserVersionAtLeast(8)) state.method = 'iem';
-    else {
-      tracker.timer.stop();
-      tracker.isDone = true;
-      state.obstacle = 'i';
+    if (this.probeIntersectionObserver()) {
+      state.method = 'nio';
+      tracker.startTracker();
       return;
     }
-    tracker.startTracker();
+    tracker.timer.stop();
+    tracker.isDone = true;
+    state.obstacle = 'i';
   }
 
   private probeIntersectionObserver(): boolean {

@@ -114,13 +114,3 @@ export function isFramedByOthers(own: Window = window): boolean {
   }
   return false;
 }
-
-/** "0" for a page of its own, "1" for one in frames of the same site, "2" where another site is the top. */
-export function getFrameNestingType(): '0' | '1' | '2' {
-  if (!isWindowAccessible(window.top)) return '2';
-  try {
-    return window.frameElement ? '1' : '0';
-  } catch {
-    return '2';
-  }
-}

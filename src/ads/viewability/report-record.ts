@@ -2,7 +2,7 @@ import type { AdEventName } from './ad-events';
 import { isAudibleVolume } from './exposure-states';
 import type { ViewabilityStats } from './exposure-statistics';
 import { formatVolume, type MeasuredAd } from './measured-ad';
-import { HIT_TEST_INSET } from './measurement-pass';
+import type { Measurement } from './measurement';
 import { getMeasurementTime, listSize } from './page-measures';
 import { truncateDecimals } from './rectangles';
 import type { ReportRecord } from './report-encoding';
@@ -16,6 +16,9 @@ const quartileIndexes: Partial<Record<AdEventName, number>> = {
   complete: 3,
 };
 
+/** So far from the right and bottom edges of an ad keep the looks at single points. */
+export const HIT_TEST_INSET = 2;
+
 const HALF_DURATION = 'fully_viewable_audible_half_duration_impression';
 
 interface ReportOptions {
@@ -28,17 +31,12 @@ interface ReportOptions {
 }
 
 /** What is told of an ad at one of its events. */
-export function buildEventReport(
-  ad: MeasuredAd,
-  state: ViewabilityState,
-  event: AdEventName,
-  isPageVisible: boolean,
-): ReportRecord {
+export function buildEventReport(ad: MeasuredAd, { state, tracker }: Measurement, event: AdEventName): ReportRecord {
   const isFirst = ad.isFirstOccurrence(event);
   const record = buildReportRecord(ad, state, {
     hasDeltas: isFirst,
     resetsDeltas: isFirst,
-    isPageVisible,
+    isPageVisible: tracker.isPageVisible(),
     quartileIndex: quartileIndexes[event],
   });
   if (event !== HALF_DURATION) return record;

@@ -1,8 +1,9 @@
-import { type AdEventOptions, ViewabilityEventHandler } from './ad-event-handler';
-import type { AdEventName } from './ad-events';
-import type { ImpressionThresholds } from './impression-criteria';
-import type { MeasuredAd, VideoState } from './measured-ad';
+import { ViewabilityEventHandler } from './ad-event-handler';
+import type { AdEventName, AdEventOptions } from './ad-events';
+import { ImpressionCriterion, type ImpressionThresholds, ViewableImpressionCriterion } from './impression-criteria';
+import { type AdCriteria, type AdPlace, MeasuredAd, type VideoState } from './measured-ad';
 import { serializeFullReport } from './report-tables';
+import { DENSE_TIMER } from './viewability-state';
 
 /** What the ads' toolkit lets the measurement know and do. */
 export interface AdsToolkit {
@@ -12,9 +13,6 @@ export interface AdsToolkit {
   /** The ad had one of its impressions. */
   onImpression(name: AdEventName, queryId: string, report: string): void;
 }
-
-/** Every ad that meets a criterion has its impression. */
-const noThresholds: ImpressionThresholds = { evaluate: () => 0 };
 
 const stateBits: Readonly<Record<string, number>> = {
   currentTime: 1,
@@ -26,7 +24,7 @@ const stateBits: Readonly<Record<string, number>> = {
 };
 
 /** Notes which fields the ad's video doesn't tell, and brings its times into milliseconds. */
-export function checkVideoStateRecord(record: VideoState, ad: MeasuredAd): VideoState {
+function checkVideoStateRecord(record: VideoState, ad: MeasuredAd): VideoState {
   const fields = record as Readonly<Record<string, unknown>>;
   ad.missingStateBits = 0;
   for (const key of Object.keys(stateBits)) if (fields[key] === undefined) ad.missingStateBits |= stateBits[key];
@@ -36,45 +34,55 @@ export function checkVideoStateRecord(record: VideoState, ad: MeasuredAd): Video
 const toMilliseconds = (seconds: number | undefined) =>
   seconds !== undefined && seconds > 0 ? Math.floor(1000 * seconds) : seconds;
 
-/** Measures the ads of the toolkit. */
+/** Knows the ads of the toolkit, and tells it of their impressions. */
 export class ToolkitEventHandler extends ViewabilityEventHandler {
   constructor(private readonly toolkit: AdsToolkit) {
     super(toolkit.isTvOrConsole);
   }
 
-  protected override createThresholds(): ImpressionThresholds {
-    return noThresholds;
-  }
-
   protected override findOrCreateTrackedAd(queryId: string, options: AdEventOptions): MeasuredAd | undefined {
     const tracked = this.measurement.tracker.find((ad) => ad.queryId === queryId);
     if (tracked) return tracked;
-    const { opt_adElement } = options;
-    const ad = opt_adElement
-      ? this.findOrCreateTrackedAdForElement(queryId, opt_adElement)
-      : this.createElementlessTrackedAd(queryId, options);
+    const ad = this.createTrackedAd(queryId, options);
     if (!ad) return undefined;
     const getState = this.findVideoState(queryId);
     ad.getVideoState = () => checkVideoStateRecord(getState?.() ?? {}, ad);
     return ad;
   }
 
-  /** Such an ad can't be found in the page. */
-  protected createElementlessTrackedAd(_queryId: string, _options: AdEventOptions): MeasuredAd | undefined {
-    return undefined;
-  }
-
   protected findVideoState(queryId: string): (() => VideoState) | undefined {
     return this.toolkit.findVideoState(queryId);
   }
 
-  /** The ad may have ended without an event. */
-  releaseAd(queryId: string): void {
-    const ad = this.measurement.tracker.find((other) => other.queryId === queryId);
-    if (ad) this.removeTrackedAd(ad);
+  /** An element shows one ad at a time: the one before is over. */
+  protected createTrackedAd(queryId: string, { opt_adElement: element }: AdEventOptions): MeasuredAd | undefined {
+    if (!element) return undefined;
+    const { state, tracker } = this.measurement;
+    const previous = tracker.find((ad) => ad.element === element);
+    if (previous) this.removeTrackedAd(previous);
+    if (!tracker.hasOverlays()) state.timerMode = DENSE_TIMER;
+    return this.trackNewAd(queryId, { element });
   }
 
-  protected override afterUpdate(ad: MeasuredAd): void {
+  protected trackNewAd(queryId: string, place: AdPlace): MeasuredAd {
+    const { methods, state, tracker } = this.measurement;
+    const ad = new MeasuredAd(state, queryId, { ...place, ...this.createCriteria() });
+    ad.sdkName = this.getSdkLetter();
+    ad.onUpdate = () => this.afterUpdate(ad);
+    tracker.add(ad);
+    // How the tracker measures is known only after the first event of the page's first ad.
+    if (methods.isInitialized && !state.obstacle) tracker.startTracker();
+    return ad;
+  }
+
+  protected createCriteria(thresholds?: ImpressionThresholds): AdCriteria {
+    return {
+      measurableCriterion: new ImpressionCriterion('measurable_impression', thresholds),
+      viewableCriteria: [new ViewableImpressionCriterion(thresholds)],
+    };
+  }
+
+  private afterUpdate(ad: MeasuredAd): void {
     const { measurableCriterion, queryId, viewableCriteria } = ad;
     for (const criterion of [measurableCriterion, ...viewableCriteria]) {
       if (!criterion?.isMet || criterion.isRaised) continue;
@@ -83,5 +91,11 @@ export class ToolkitEventHandler extends ViewabilityEventHandler {
       const record = { ...this.makeReportBase(criterion.name), ...report };
       this.toolkit.onImpression(criterion.name, queryId, serializeFullReport(record));
     }
+  }
+
+  /** The ad may have ended without an event. */
+  releaseAd(queryId: string): void {
+    const ad = this.measurement.tracker.find((other) => other.queryId === queryId);
+    if (ad) this.removeTrackedAd(ad);
   }
 }

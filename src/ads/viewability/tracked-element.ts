@@ -4,7 +4,7 @@ import { ElementObservation } from './element-observation';
 import { type ExposureState, isVisible } from './exposure-states';
 import { ExposureStats } from './exposure-statistics';
 import { FlagRegistry } from './flag-registry';
-import { isOccluded } from './hit-testing';
+import { isOccluded } from './occlusion';
 import { getPageVisibilityCode } from './page-measures';
 import {
   areaRatio,

@@ -9,11 +9,11 @@ const MAX_URL_LENGTH = 4000;
 const MAX_ADDRESS_LENGTH = 512;
 
 /** Tells the ad network once that an ad can't be measured, and why. */
-export function sendUnmeasurablePing(ad: MeasuredAd, { methods, state, tracker }: Measurement, reason: string): void {
+export function sendUnmeasurablePing(ad: MeasuredAd, measurement: Measurement, reason: string): void {
   if (ad.isPinged) return;
   ad.isPinged = true;
-  const report = serializeFullReport(buildEventReport(ad, state, 'start', tracker.isPageVisible()));
-  const parts = ['v=654v', `r=${reason}`, report, describePage(methods.pageWindow)];
+  const report = serializeFullReport(buildEventReport(ad, measurement, 'start'));
+  const parts = ['v=654v', `r=${reason}`, report, describePage(measurement.methods.pageWindow)];
   const url = `//${adNetworkHost}/sitead/gen_204?id=tavrelvf&${parts.filter(Boolean).join('&')}`;
   sendFrom(getTopReachableWindow(), url.slice(0, MAX_URL_LENGTH));
 }

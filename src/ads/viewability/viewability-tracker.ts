@@ -106,7 +106,7 @@ export class ViewabilityTracker {
 
   /** A timer or a move may come late, when the page is hidden already. */
   private measureAll(): void {
-    this.measurement.pass.runMeasurementPass(this.tracked, !this.isPageVisible());
+    this.measurement.pass.runMeasurementPass(this.tracked);
   }
 
   private onResize(): void {

@@ -51,7 +51,7 @@ test('DomEvent carries the fields of the native event and reaches it', () => {
   const text = document.createTextNode('label');
   const parent = document.createElement('p');
   parent.append(text);
-  let event = new DomEvent();
+  let event!: DomEvent;
   parent.addEventListener('mousedown', (native) => {
     event = new DomEvent(native);
     event.preventDefault();

@@ -1,7 +1,6 @@
 import { wrapWithErrorLogging } from '../logging/error-log';
 import { adoptPageGlobal } from '../page/page-globals';
 import { hasElementClass } from './element-classes';
-import { supportsListenerOptions } from './listener-options';
 import { DomEvent } from './normalized-event';
 
 export * from './normalized-event';
@@ -11,15 +10,9 @@ export type DomEventHandler = (this: any, event: DomEvent) => unknown;
 export type ListenerOptions = AddEventListenerOptions | boolean;
 export type ListenerTarget = EventTarget | null | undefined;
 
-/** Add and remove operations of old browsers. */
-interface LegacyTarget {
-  attachEvent(name: string, listener: EventListener): void;
-  detachEvent(name: string, listener: EventListener): void;
-}
-
 type ListenerRecord = [
   target: EventTarget,
-  installedType: string,
+  type: string,
   handler: DomEventHandler,
   wrapper: EventListener,
   options: ListenerOptions,
@@ -39,27 +32,19 @@ export function listenDomEvent(
   handler: DomEventHandler,
   options: ListenerOptions = {},
 ): string {
-  if (!target || !(isStandardTarget(target) || 'attachEvent' in target)) return '';
-  const installedType = isStandardTarget(target) ? getInstalledType(type) : type;
-  const existingKey = findListener(target, installedType, handler, options);
+  if (!target?.addEventListener) return '';
+  const existingKey = findListener(target, type, handler, options);
   if (existingKey) return existingKey;
 
-  const emulated = isStandardTarget(target) && isEmulated(type);
-  const wrapper = wrapWithErrorLogging((native?: Event) => {
+  const wrapper = wrapWithErrorLogging((native: Event) => {
     const event = new DomEvent(native);
-    if (emulated) {
-      // Moves between the element and its children are no enter or leave.
-      if (findAncestor(event.relatedTarget as Node | null, (node) => node === target)) return undefined;
-      event.type = type;
-    }
     event.currentTarget = target;
     return handler.call(target, event);
   });
-  if (isStandardTarget(target)) target.addEventListener(installedType, wrapper, toInstalledOptions(options));
-  else (target as LegacyTarget).attachEvent(`on${type}`, wrapper);
+  target.addEventListener(type, wrapper, options);
 
   const key = String(++counter.count);
-  listeners[key] = [target, installedType, handler, wrapper, options];
+  listeners[key] = [target, type, handler, wrapper, options];
   return key;
 }
 
@@ -68,9 +53,8 @@ export function unlistenDomEvent(keys: string | readonly string[]): void {
   for (const key of typeof keys === 'string' ? [keys] : keys) {
     const record = listeners[key];
     if (!record) continue;
-    const [target, installedType, , wrapper, options] = record;
-    if (isStandardTarget(target)) target.removeEventListener(installedType, wrapper, toInstalledOptions(options));
-    else (target as LegacyTarget).detachEvent(`on${installedType}`, wrapper);
+    const [target, type, , wrapper, options] = record;
+    target.removeEventListener(type, wrapper, options);
     delete listeners[key];
   }
 }
@@ -116,35 +100,15 @@ export function listenDelegatedByClass(
   return listenDelegated(root, type, handler, (element) => hasElementClass(element, className));
 }
 
-function isStandardTarget(target: EventTarget | LegacyTarget): target is EventTarget {
-  return 'addEventListener' in target;
-}
-
-function isEmulated(type: string): boolean {
-  return (type === 'mouseenter' || type === 'mouseleave') && !('onmouseenter' in document);
-}
-
-function getInstalledType(type: string): string {
-  if (isEmulated(type)) return type === 'mouseenter' ? 'mouseover' : 'mouseout';
-  if (type === 'mousewheel' && 'MozBoxSizing' in document.documentElement.style) return 'MozMousePixelScroll';
-  return type;
-}
-
-function toInstalledOptions(options: ListenerOptions): ListenerOptions {
-  return typeof options === 'boolean' || supportsListenerOptions() ? options : Boolean(options.capture);
-}
-
 function findListener(
   target: EventTarget,
-  installedType: string,
+  type: string,
   handler: DomEventHandler,
   options: ListenerOptions,
 ): string | undefined {
   return Object.keys(listeners).find((key) => {
     const record = listeners[key];
-    return (
-      record[0] === target && record[1] === installedType && record[2] === handler && areSameOptions(record[4], options)
-    );
+    return record[0] === target && record[1] === type && record[2] === handler && areSameOptions(record[4], options);
   });
 }
 

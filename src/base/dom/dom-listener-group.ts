@@ -1,6 +1,5 @@
 import { Disposable } from '../events/disposable';
 import { wrapWithErrorLogging } from '../logging/error-log';
-import { supportsPassiveListeners } from './listener-options';
 
 // biome-ignore lint/suspicious/noExplicitAny: the event's type depends on its name, which is open here.
 export type DomHandler = (this: any, event: any) => unknown;
@@ -34,11 +33,7 @@ export class DomListenerGroup extends Disposable {
       name,
       handler: wrapWithErrorLogging(handler.bind(context ?? this.context)) as EventListener,
     };
-    target.addEventListener(
-      name,
-      record.handler,
-      passive && supportsPassiveListeners() ? { passive: true } : undefined,
-    );
+    target.addEventListener(name, record.handler, passive ? { passive } : undefined);
     this.records.push(record);
     return record;
   }

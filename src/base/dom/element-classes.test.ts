@@ -8,9 +8,8 @@ import {
   toggleElementClass,
 } from './element-classes';
 
-test.each(['with', 'without'])('class names are changed %s a class list', (kind) => {
+test('class names are added, swapped, toggled and removed', () => {
   const element = document.createElement('div');
-  if (kind === 'without') Object.defineProperty(element, 'classList', { value: undefined });
   element.className = 'a b';
   addElementClass(element, 'b');
   addElementClasses(element, ['b', 'c']);

@@ -1,7 +1,5 @@
 /** Browser engines, each told by its own token, with the prefix of their early properties. */
 const VENDOR_PREFIXES: readonly [engine: RegExp, prefix: string][] = [
-  [/Trident\/|MSIE /, 'ms'],
-  [/Presto\//, 'o'],
   [/WebKit\//, 'webkit'],
   [/Gecko\/\d/, 'moz'],
 ];

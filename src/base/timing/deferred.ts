@@ -10,8 +10,6 @@ interface ChainEntry {
 
 export class DeferredAlreadyFiredError extends Error {}
 
-export class DeferredCancelledError extends Error {}
-
 /** A result that comes later and runs through a chain of callbacks, each of which may replace it. */
 export class Deferred {
   private readonly chain: ChainEntry[] = [];
@@ -20,13 +18,9 @@ export class Deferred {
   private isError = false;
   /** The chain waits for a result that one of its callbacks returned. */
   private blocked = false;
-  private silentlyCancelled = false;
   private rethrowTimer: TimerHandle = 0;
 
-  constructor(
-    private readonly canceller?: ((this: unknown, deferred: Deferred) => void) | null,
-    private readonly defaultContext?: unknown,
-  ) {}
+  constructor(private readonly defaultContext?: unknown) {}
 
   addDeferredCallback(callback: Callback, context?: unknown): void {
     this.addDeferredCallbacks(callback, null, context);
@@ -42,23 +36,14 @@ export class Deferred {
     this.fireDeferred(true, value);
   }
 
-  /** Callers that fire an error ask this first. A result that arrives after a cancellation is dropped once. */
+  /** Callers that fire an error ask this first. */
   assertDeferredNotFired(): void {
-    if (!this.fired) return;
-    if (!this.silentlyCancelled) throw new DeferredAlreadyFiredError();
-    this.silentlyCancelled = false;
+    if (this.fired) throw new DeferredAlreadyFiredError();
   }
 
   fireDeferred(success: boolean, value: unknown): void {
     this.fired = true;
     this.settle(success, value);
-  }
-
-  cancel(): void {
-    if (this.fired) return;
-    if (this.canceller) this.canceller.call(this.defaultContext, this);
-    else this.silentlyCancelled = true;
-    if (!this.fired) this.fireDeferred(false, new DeferredCancelledError());
   }
 
   private settle(success: boolean, value: unknown): void {

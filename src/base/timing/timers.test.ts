@@ -60,17 +60,17 @@ test('Debouncer waits for the calls to pause and takes the latest, none while pa
   expect(action).toHaveBeenCalledTimes(2);
 });
 
-test('AnimationFrameTimer falls back to a timeout in a window without frames', () => {
+test('AnimationFrameTimer calls back at one frame, however often it is started, and at none once stopped', () => {
   const callback = vi.fn();
-  const { setTimeout, clearTimeout } = window;
-  const plainWindow = { setTimeout: setTimeout.bind(window), clearTimeout: clearTimeout.bind(window) };
-  const timer = new AnimationFrameTimer(callback, plainWindow as unknown as Window);
+  const timer = new AnimationFrameTimer(callback);
   timer.start();
   timer.stop();
-  vi.advanceTimersByTime(50);
+  vi.advanceTimersToNextFrame();
   expect(callback).not.toHaveBeenCalled();
   timer.start();
-  vi.advanceTimersByTime(20);
+  timer.start();
+  timer.startIfIdle();
+  vi.advanceTimersToNextFrame();
   expect(callback).toHaveBeenCalledTimes(1);
   expect(timer.isActive()).toBe(false);
 });

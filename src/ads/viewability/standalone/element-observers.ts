@@ -1,6 +1,6 @@
 import { runGuarded } from '../../library/shared-reporting';
 import { getScreenRect, type IntersectionEntry, toRect } from '../element-observation';
-import { isOccluded } from '../hit-testing';
+import { isOccluded } from '../occlusion';
 import { getMeasurementTime } from '../page-measures';
 import { areaRatio, emptyRect, findPagePosition, intersectRects, makeRect, type Rect, shiftRect } from '../rectangles';
 import type { ReportRecord } from '../report-encoding';

@@ -1,5 +1,5 @@
 import { getPageGlobal } from '../../../base/page/page-globals';
-import type { AdEventOptions } from '../ad-event-handler';
+import type { AdEventOptions } from '../ad-events';
 import type { MeasuredAd } from '../measured-ad';
 import { getMeasurementTime } from '../page-measures';
 import { emptyRect, makeRect, type Rect } from '../rectangles';

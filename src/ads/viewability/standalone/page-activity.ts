@@ -1,6 +1,6 @@
 import { DomListenerGroup } from '../../../base/dom/dom-listener-group';
+import { isWindowAccessible } from '../../library/page-windows';
 import { runGuarded } from '../../library/shared-reporting';
-import { getFrameNestingType } from '../page-measures';
 
 /** What the viewer did while an ad was there. */
 export class PresenceCounters {
@@ -59,5 +59,15 @@ export class PageActivityMonitor extends DomListenerGroup {
 
   private count(activity: Activity): void {
     if (this.counters[activity] <= MAX_COUNT) this.counters[activity]++;
+  }
+}
+
+/** "0" for a page of its own, "1" for one in frames of the same site, "2" where another site is the top. */
+function getFrameNestingType(): '0' | '1' | '2' {
+  if (!isWindowAccessible(window.top)) return '2';
+  try {
+    return window.frameElement ? '1' : '0';
+  } catch {
+    return '2';
   }
 }

@@ -1,11 +1,16 @@
-import type { AdEventOptions } from '../ad-event-handler';
-import type { MeasuredAd, VideoState } from '../measured-ad';
+import type { AdEventName, AdEventOptions } from '../ad-events';
+import { type ImpressionThresholds, noThresholds } from '../impression-criteria';
+import type { AdCriteria, MeasuredAd, VideoState } from '../measured-ad';
 import { type AdsToolkit, ToolkitEventHandler } from '../toolkit-event-handler';
 import { EnvironmentChooser } from './environment-chooser';
 import { type ExternalViewabilityData, getExternalMeasurement } from './external-measurement';
 
 /** Measures ads that others show or measure, too. */
 export class StandaloneEventHandler extends ToolkitEventHandler {
+  /** Somebody else decides about impressions. */
+  isImpressionsDisabled = false;
+  /** Undefined as long as nobody knows them: then no impression counts. */
+  thresholds: ImpressionThresholds | undefined = noThresholds;
   private nativeVolume: number | undefined;
 
   constructor(toolkit: AdsToolkit) {
@@ -13,17 +18,25 @@ export class StandaloneEventHandler extends ToolkitEventHandler {
     this.measurement.methods.environments = new EnvironmentChooser(this.measurement);
   }
 
-  /** A native app or an outside measurer knows where the ad is. */
-  protected override createElementlessTrackedAd(
-    queryId: string,
-    { opt_nativeTime = -1 }: AdEventOptions,
-  ): MeasuredAd | undefined {
+  /** A native app or an outside measurer knows where an ad without an element is. */
+  protected override createTrackedAd(queryId: string, options: AdEventOptions): MeasuredAd | undefined {
+    if (options.opt_adElement) return super.createTrackedAd(queryId, options);
     const { method } = this.measurement.state;
     if (method !== 'nis' && method !== 'gsv' && method !== 'exc') return undefined;
-    const ad = this.createMeasuredAd(queryId, undefined, opt_nativeTime);
-    ad.sdkName = this.getSdkLetter();
-    this.track(ad);
-    return ad;
+    return this.trackNewAd(queryId, { startTime: options.opt_nativeTime });
+  }
+
+  protected override createCriteria(): AdCriteria {
+    const { isImpressionsDisabled, thresholds } = this;
+    return isImpressionsDisabled || !thresholds ? {} : super.createCriteria(thresholds);
+  }
+
+  /** For impressions that are decided when they are asked for. */
+  checkImpression(ad: MeasuredAd, name: AdEventName): boolean {
+    const NO_THRESHOLDS = 4;
+    const bits = this.thresholds ? this.thresholds.evaluate(name, ad) : NO_THRESHOLDS;
+    ad.decisionBits |= bits;
+    return bits === 0;
   }
 
   protected override findVideoState(queryId: string): () => VideoState {

@@ -17,6 +17,7 @@ import type { AdsToolkit } from '../toolkit-event-handler';
 import { measurementPeriod } from '../viewability-tracker';
 import { computeEngagementString } from './engagement-string';
 import type { ExternalViewabilityData } from './external-measurement';
+import { updateByHitTest } from './hit-testing';
 import { getNativeViewability, hasNativeData } from './native-viewability';
 import { StandaloneEventHandler } from './standalone-event-handler';
 
@@ -28,6 +29,7 @@ observingMethods.aio = {
 };
 
 updatesByMethod.aio = updatesByMethod.exc = updateObserved;
+updatesByMethod.iem = updateByHitTest;
 
 updatesByMethod.nis = (ad, { now, options }) => {
   const native = getNativeViewability(ad);

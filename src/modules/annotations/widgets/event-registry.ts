@@ -1,4 +1,3 @@
-import { supportsPassiveListeners } from '../../../base/dom/listener-options';
 import { DomEvent, getEventTarget } from '../../../base/dom/normalized-event';
 import { wrapWithErrorLogging } from '../../../base/logging/error-log';
 import { findAtOrAbove, isInside } from './element-functions';
@@ -42,9 +41,7 @@ export function startWidgetEvents(): void {
   for (const type of CAPTURED) document.addEventListener(type, listener, true);
   for (const type of BUBBLING) document.addEventListener(type, listener);
   if (!('ontouchstart' in document)) return;
-  for (const type of TOUCH) {
-    document.addEventListener(type, listener, supportsPassiveListeners() ? { passive: true } : false);
-  }
+  for (const type of TOUCH) document.addEventListener(type, listener, { passive: true });
 }
 
 function dispatch(native: Event): void {

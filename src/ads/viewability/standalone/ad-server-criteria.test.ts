@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest';
+import { MeasuredAd } from '../measured-ad';
+import { ViewabilityState } from '../viewability-state';
 import {
   AudibleHalfDurationCriterion,
   type CustomMetricSpec,
   customMetricValue,
   parseCustomMetricSpec,
-} from './impression-criteria';
-import { MeasuredAd } from './measured-ad';
-import { ViewabilityState } from './viewability-state';
+} from './ad-server-criteria';
 
 /** An ad that was seen whole and heard for so long. */
 function watchAd(milliseconds: number, changes: Partial<MeasuredAd> = {}): MeasuredAd {
