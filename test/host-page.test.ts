@@ -122,7 +122,7 @@ test('the loader of the scripting interface blocked, late, and loaded twice', as
   await page.clock.install();
   await page.goto(address);
   await page.evaluate('stopVideo()');
-  expect(await page.evaluate('[document.querySelectorAll("div#player").length, heard.length]')).toEqual([1, 0]);
+  expect(await page.evaluate('[document.querySelectorAll("#player").length, heard.length]')).toEqual([1, 0]);
   expect(lines).toHaveLength(1);
   // The app needn't wait for ever.
   await page.clock.runFor(20_000);

@@ -16,13 +16,14 @@ const playbackRounds = 7;
 /** Milliseconds that a request takes on a real network. */
 const requestDelay = 50;
 const clipSeconds = 60;
-const seekTarget = 50;
+/** Seconds: into the middle, and into what the end screen shows over. */
+const seekTargets = [30, 57];
 const buildDir = path.join(projectDir, 'build/bench');
 const mediaDir = path.join(buildDir, 'media');
 const reportPath = '/report';
 
-/** The first frame is reported at once, the rest ten seconds later. */
-/** @typedef {{ firstFrameAt: number, firstFrame: number, farSeek?: number, heap?: number }} Figures */
+/** The first frame is reported at once, the rest some ten seconds later. */
+/** @typedef {{ firstFrameAt: number, firstFrame: number, seek?: number, farSeek?: number, heap?: number }} Figures */
 /** @typedef {{ own: Figures[], player: Figures[] }} Comparison */
 /** @type {{ at: number, body: string | Buffer }[]} */
 let scripts = [];
@@ -64,6 +65,7 @@ report(
 );
 delayMs = 0;
 const playback = await compare(embedPage, playbackRounds);
+report('Seek', 'ms', playback, ({ seek = 0 }) => seek);
 report('Far seek', 'ms', playback, ({ farSeek = 0 }) => farSeek);
 report('Heap after 10 s', 'MB', playback, ({ heap = 0 }) => heap / 1e6);
 const { firstFrameAt } = await visit(appPage, true);
@@ -126,29 +128,26 @@ function watchAnswers(server) {
     const { type, body = '' } = result.answer;
     if (type?.startsWith('text/javascript')) scripts.push({ at: Date.now(), body });
     if (!type?.startsWith('text/html')) return result;
-    const script = `<script>(${measurePage})(${seekTarget}, '${host.origin}${reportPath}')</script>`;
+    const script = `<script>(${measurePage})(${JSON.stringify(seekTargets)}, '${host.origin}${reportPath}')</script>`;
     return { ...result, answer: { ...result.answer, body: String(body).replace('<head>', `<head>${script}`) } };
   };
 }
 
-/** Runs in the page. @param {number} seekTarget @param {string} reportUrl */
-function measurePage(seekTarget, reportUrl) {
+/** Runs in the page. @param {number[]} seekTargets @param {string} reportUrl */
+function measurePage(seekTargets, reportUrl) {
   const onLoadStart = async (/** @type {Event} */ { target }) => {
     const video = /** @type {HTMLVideoElement} */ (target);
     const firstFrameAt = performance.timeOrigin + (await waitForFrame(video, 0));
     top?.postMessage({ firstFrameAt }, '*');
+    if (document.querySelector('.html5-video-player')) await waitForControls();
     await wait(1000);
-    const seekStart = performance.now();
-    const player = /** @type {any} */ (document.querySelector('.html5-video-player'));
-    if (player) player.seekTo(seekTarget, true);
-    else video.currentTime = seekTarget;
-    // The frame that is shown may begin a little before the target.
-    const farSeek = (await waitForFrame(video, seekTarget - 1)) - seekStart;
+    const seek = await seekTo(video, seekTargets[0]);
     await wait(10_000 - performance.now());
     // Buffers that a finished request held go only with the second collection.
     for (let i = 0; i < 2; i++) await /** @type {any} */ (window).gc({ type: 'major', execution: 'async' });
     const heap = /** @type {any} */ (performance).memory.usedJSHeapSize;
-    top?.postMessage({ firstFrameAt, farSeek, heap }, '*');
+    const farSeek = await seekTo(video, seekTargets[1]);
+    top?.postMessage({ firstFrameAt, seek, farSeek, heap }, '*');
   };
   addEventListener('loadstart', onLoadStart, { capture: true, once: true });
 
@@ -161,6 +160,20 @@ function measurePage(seekTarget, reportUrl) {
   if (top === window) addEventListener('message', onMessage);
 
   const wait = (/** @type {number} */ ms) => new Promise((resolve) => setTimeout(resolve, ms));
+
+  const waitForControls = async () => {
+    while (!document.querySelector('.zvp-play-button')) await wait(50);
+  };
+
+  /** @param {HTMLVideoElement} video @param {number} target */
+  const seekTo = async (video, target) => {
+    const start = performance.now();
+    const player = /** @type {any} */ (document.querySelector('.html5-video-player'));
+    if (player) player.seekTo(target, true);
+    else video.currentTime = target;
+    // The frame that is shown may begin a little before the target.
+    return (await waitForFrame(video, target - 1)) - start;
+  };
 
   /** @param {HTMLVideoElement} video @param {number} time @returns {Promise<number>} */
   const waitForFrame = (video, time) =>

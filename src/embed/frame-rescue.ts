@@ -3,7 +3,7 @@ const answerTimeout = 3000;
 const loadTimeout = 8000;
 
 /** Loads a player's frame again while nobody answers from it: its page or the script in it got lost on the way. */
-export function rescueFrame(frame: HTMLIFrameElement): void {
+export function rescueFrame(frame: HTMLIFrameElement, isLoaded = false): void {
   let timer: number | undefined;
   const reloadAfter = (delay: number) => {
     clearTimeout(timer);
@@ -22,5 +22,5 @@ export function rescueFrame(frame: HTMLIFrameElement): void {
   };
   frame.addEventListener('load', onLoad);
   window.addEventListener('message', onMessage);
-  reloadAfter(loadTimeout);
+  reloadAfter(isLoaded ? answerTimeout : loadTimeout);
 }

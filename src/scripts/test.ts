@@ -3,10 +3,14 @@ import { insertScriptElement } from '../base/net/page-files';
 import { pageWindow } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol } from '../base/page/service-settings';
 import { rescueFrame } from '../embed/frame-rescue';
+import { buildMessagingParams, buildPlayerParams, createWidgetFrame } from '../embed/widget-frame';
+import { WidgetHostConfig } from '../embed/widget-host-config';
 
 const defaultVideoId = 'zvSampleAll';
 /** Milliseconds after which a player that hasn't answered counts as failed. */
 const answerTimeout = 20_000;
+/** By which the scripting interface knows the page's first player. */
+const firstWidgetId = 1;
 const otherError = 5;
 const playing = 1;
 
@@ -26,6 +30,7 @@ interface HostPlayer {
   setPlaybackQuality(quality: string): void;
   playVideo(): void;
   stopVideo(): void;
+  setSize(width: number, height: number): void;
   getIframe(): HTMLIFrameElement;
 }
 
@@ -44,6 +49,7 @@ interface PageGlobals {
 }
 
 const page: PageGlobals = pageWindow;
+let isFrameLoaded = false;
 /** What the app hears only after "ready"; nothing waits once that is told. */
 let waitingCalls: ((app: NativeBridge) => void)[] | undefined = [];
 
@@ -63,6 +69,7 @@ Object.assign(pageWindow, {
 });
 console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
 insertScriptElement(`${serviceProtocol}://${mainWebHost}/player_api`, undefined, true);
+insertPlayerFrame();
 const silenceTimer = setTimeout(() => onPlayerError({ data: otherError }), answerTimeout);
 
 /** Names match in any case. */
@@ -75,14 +82,30 @@ function getQueryString(name: string): string | null {
   return null;
 }
 
-function onZuvioIframeAPIReady(): void {
+function describePlayer() {
   const width = document.body.clientWidth;
-  console.log(`onZuvioIframeAPIReady called, client width: ${width}`);
+  const { videoID: videoId, quality: vq } = page;
+  return { width, height: (width * 9) / 16, videoId, playerVars: { autoplay: 1, vq } };
+}
+
+/** The player loads while the scripting interface comes, which takes over the frame as if it had made it. */
+function insertPlayerFrame(): void {
+  const placeholder = document.getElementById('player')!;
+  const host = `${serviceProtocol}://${mainWebHost}`;
+  const config = new WidgetHostConfig({ title: 'video player', host, ...describePlayer() });
+  const params = { ...buildPlayerParams(config), ...buildMessagingParams(firstWidgetId) };
+  const frame = createWidgetFrame(placeholder, config, params);
+  frame.addEventListener('load', () => {
+    isFrameLoaded = true;
+  });
+  placeholder.replaceWith(frame);
+}
+
+function onZuvioIframeAPIReady(): void {
+  const options = describePlayer();
+  console.log(`onZuvioIframeAPIReady called, client width: ${options.width}`);
   const player: HostPlayer = new pageWindow.ZV.Player('player', {
-    width,
-    height: (width * 9) / 16,
-    videoId: page.videoID,
-    playerVars: { autoplay: 1, vq: page.quality },
+    ...options,
     events: {
       onReady: onPlayerReady,
       onStateChange: onPlayerStateChange,
@@ -90,8 +113,10 @@ function onZuvioIframeAPIReady(): void {
       onPlaybackQualityChange,
     },
   });
+  // The page may have got its width only now.
+  player.setSize(options.width, options.height);
   page.player = player;
-  rescueFrame(player.getIframe());
+  rescueFrame(player.getIframe(), isFrameLoaded);
 }
 
 function onPlayerReady({ target }: PlayerEvent<null>): void {

@@ -78,6 +78,8 @@ export interface LoaderContext extends EventPublisher<LoaderEvents> {
 
   currentTime: MediaTime;
   seeking: boolean;
+  /** The element has still to show the picture of the place where playback begins or was sent to. */
+  awaitsPicture: boolean;
   /** Milliseconds of the clock. */
   lastSeekTime: number;
   readonly paused: boolean;

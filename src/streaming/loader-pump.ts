@@ -214,7 +214,7 @@ export class LoaderPump {
   private scheduleNextPass(): void {
     const { policy, manifest, subsegmentController, pumpSecondTimer, readaheadCheckTimer, watchdogTimer } = this.loader;
     const isPolled = policy.disableNewLiveFlags && manifest.isDynamic;
-    if (isPolled || this.isWaitingToRetry()) pumpSecondTimer.startTimerIfIdle();
+    if (isPolled || this.isWaitingToRetry() || this.scheduler.isPictureDue()) pumpSecondTimer.startTimerIfIdle();
     if (subsegmentController?.isTracking()) {
       const { lastCheckTime, trackingStart, timedOut } = subsegmentController;
       const nextCheck = lastCheckTime + policy.subsegmentLoadSpeedCheckInterval;

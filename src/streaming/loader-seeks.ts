@@ -34,6 +34,7 @@ export class LoaderSeeks {
     const audioStart = this.seekTrack(audioTrack, policy.frameAccurateSeeks ? target : videoStart);
     loader.currentTime = Math.max(target, videoStart, audioStart);
     loader.seeking = true;
+    loader.awaitsPicture = true;
     if (loader.manifest.isManifestless && policy.manifestlessSynchronized) this.planSyncSeek(previousNumber);
     loader.pumpSoonTimer.startTimerIfIdle();
     return Promise.resolve(target);

@@ -8,6 +8,11 @@ const PAUSED_READAHEAD_SECONDS = 1;
 /** A slow network never limits the readahead to less. */
 const MIN_CAPPED_SECONDS = 15;
 
+/** Media that an element wants to have before it shows a picture. */
+export const PICTURE_READAHEAD_SECONDS = 1;
+/** On a network that needs longer than this for a picture, no moment may go unused. */
+const PICTURE_PATIENCE_MS = 1000;
+
 /** How far ahead of playback the tracks of a loader read. */
 export class ReadaheadLimits {
   constructor(private readonly loader: LoaderContext) {}
@@ -77,7 +82,14 @@ export class ReadaheadLimits {
       const ramp = policy.initialReadaheadSeconds + policy.readaheadGrowthPerSecond * secondsSinceSeek;
       seconds = Math.min(seconds, ramp);
     }
+    if (this.isPictureDue()) seconds = Math.min(seconds, PICTURE_READAHEAD_SECONDS);
     return this.limitToNextAd(currentTime + seconds);
+  }
+
+  /** The element has yet to show the place that playback was sent to: what that picture doesn't need would delay it. */
+  isPictureDue(): boolean {
+    const { awaitsPicture, lastSeekTime, manifest } = this.loader;
+    return awaitsPicture && !manifest.isLive && Date.now() - lastSeekTime < PICTURE_PATIENCE_MS;
   }
 
   private limitToNextAd(limit: number): number {

@@ -3,7 +3,7 @@ import { SegmentRequestInfo } from '../media/segment-request-info';
 import { type FragmentInfo, FragmentType } from '../media/segments/fragment-info';
 import { chooseTimingMode } from './live-head-request';
 import { FRAME_STEP, type LoaderContext } from './loader-context';
-import { ReadaheadLimits } from './readahead-limits';
+import { PICTURE_READAHEAD_SECONDS, ReadaheadLimits } from './readahead-limits';
 import { RequestTiming } from './request-timing';
 import { RequestState, SegmentRequest } from './segment-request';
 import type { StreamTrack } from './stream-track';
@@ -90,7 +90,8 @@ export class RequestScheduler {
     const next = this.resolveUnindexedMedia(track);
     if (!canFetchAfter(next, this.isSwitchDue(track) ? track.representation : getRepresentation(next))) return false;
     if (track.hasPendingUpswitch() && !this.loader.policy.noMediaSourceTypeCheck) return true;
-    if (next.endOfStream || this.isOverBudget(track, other) || this.isAheadOf(next, other)) return false;
+    if (next.endOfStream || this.isOverBudget(track, other)) return false;
+    if (this.isAheadOf(next, other) && !this.isUrgent(track)) return false;
     return next.type !== FragmentType.Media || next.pieceEnd <= this.limits.getRequestLimit(track);
   }
 
@@ -118,11 +119,21 @@ export class RequestScheduler {
 
   /** A request that is nearly done doesn't count: the next one is sent while its last bytes arrive. */
   private isTooMuchInFlight(track: StreamTrack, other: StreamTrack): boolean {
+    if (this.isUrgent(track)) return false;
     const { policy, manifest } = this.loader;
     const overlapsLive = manifest.isLive && (!policy.stopOverlappingRequests || !track.requests.length);
     const isOneFree = overlapsLive || track.hasNearlyDoneRequest() || other.hasNearlyDoneRequest();
     const inFlight = track.requests.length + other.requests.length - (isOneFree ? 1 : 0);
     return inFlight + 1 >= policy.maxPendingRequests;
+  }
+
+  /** The next picture needs both tracks: neither waits for the other. */
+  private isUrgent(track: StreamTrack): boolean {
+    return !track.requests.length && this.isPictureDue();
+  }
+
+  isPictureDue(): boolean {
+    return this.limits.isPictureDue();
   }
 
   /** Media that was asked for together with the headers: the index tells by now which segment it reaches. */
@@ -194,7 +205,14 @@ export class RequestScheduler {
       secondsAhead,
       atLowest,
     );
-    return representation.getContinuationRequest(fragment, byteCount);
+    return representation.getContinuationRequest(fragment, Math.max(byteCount, this.getPictureBytes(fragment)));
+  }
+
+  /** One request brings all that the next picture needs: a piece that ends before it shows nothing. */
+  private getPictureBytes({ pieceEnd, stream }: FragmentInfo): number {
+    if (!this.isPictureDue()) return 0;
+    const seconds = this.loader.currentTime + PICTURE_READAHEAD_SECONDS - pieceEnd;
+    return Math.max(0, Math.ceil(seconds * stream.info.byteRate));
   }
 
   /** Playback ran dry even so. */

@@ -105,7 +105,7 @@ describe('readahead', () => {
     expect(limits.getTrackReadaheadSeconds(loader.videoTrack)).toBe(1);
   });
 
-  test('grows after a seek, but not far beyond the next ad', () => {
+  test('is what a picture needs until it shows, and then grows, but not far beyond the next ad', () => {
     const cues = [
       { namespace: 'chapter', start: 1000 },
       { namespace: 'ad', start: 18_000 },
@@ -117,6 +117,8 @@ describe('readahead', () => {
     loader.initialize(0, unconstrainedQualityConstraint);
     const limits = new ReadaheadLimits(loader);
     const getLimit = () => limits.getRequestLimit(loader.videoTrack);
+    expect(getLimit()).toBe(1);
+    loader.onPictureShown();
     expect(getLimit()).toBe(15);
     vi.advanceTimersByTime(7000);
     expect(getLimit()).toBe(22);

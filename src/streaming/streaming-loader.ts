@@ -69,6 +69,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   /** Position of playback; during a seek its target. */
   currentTime: MediaTime = Number.NaN;
   seeking = false;
+  awaitsPicture = true;
   /** Requests are held back. */
   paused = false;
   /** Held back without exception. */
@@ -275,6 +276,13 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     if (this.seeking && this.hasArrivedAt(time)) this.seeking = false;
     if (!this.seeking) this.currentTime = time;
     this.pumpSecondTimer.startTimerIfIdle();
+  }
+
+  /** The element shows the picture of where it stands. */
+  onPictureShown(): void {
+    if (!this.awaitsPicture) return;
+    this.awaitsPicture = false;
+    this.pumpSoonTimer.startTimerIfIdle();
   }
 
   private hasArrivedAt(time: MediaTime): boolean {

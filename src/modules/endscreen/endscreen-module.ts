@@ -1,6 +1,7 @@
 import { disposeAll } from '../../base/events/disposable';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { AFTER_MEDIA_END, CueRange } from '../../player/cues/cue-range';
+import { FirstPictureWait, PICTURE_PATIENCE } from '../../player/modules/first-picture';
 import type { EndscreenModule as EndscreenModuleApi } from '../../player/modules/module-types';
 import {
   addPlayerCueRanges,
@@ -25,6 +26,7 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
   private readonly config = getPlayerConfig(this.api);
   private readonly endscreen = this.registerDisposable(this.makeEndscreen());
   private ranges: CueRange[] = [];
+  private pictureWait: FirstPictureWait | undefined;
 
   constructor(api: PlayerModuleApi) {
     super(api);
@@ -44,6 +46,7 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
 
   /** The end may be here already: then the end screen shows at once, and asks the player about this module. */
   awaitVideoEnd(): void {
+    this.pictureWait?.dispose();
     this.removeRanges();
     const preloadTime = ((this.api.getVideoData()?.lengthSeconds ?? 0) - PRELOAD_SECONDS) * 1000;
     this.ranges = [
@@ -60,8 +63,14 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
 
   private onRangeEntered({ id }: CueRange): void {
     if (!this.willHandleVideoEnd()) return;
-    if (!this.endscreen.created) this.endscreen.create();
     if (id === 'load') this.load();
+    // Who jumps to the last seconds waits for their picture.
+    else
+      this.pictureWait = this.registerDisposable(new FirstPictureWait(this.api, () => this.create(), PICTURE_PATIENCE));
+  }
+
+  private create(): void {
+    if (!this.endscreen.created) this.endscreen.create();
   }
 
   /** A list goes on by itself, and an empty wall shows nothing. */
@@ -71,6 +80,7 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
   }
 
   override load(): void {
+    this.create();
     super.load();
     this.endscreen.show();
   }

@@ -21,7 +21,7 @@ export class FirstPictureWait extends Disposable {
     if (patience) this.registerDisposable(new OneShotTimer(end, patience)).start();
     const playerEvents = this.registerDisposable(new PlayerListeners(api));
     playerEvents.listen('presentingplayerstatechange', ({ state }) => {
-      if ((patience && state.isError()) || (state.isPlaying() && !state.isBuffering())) end();
+      if ((patience && state.isError()) || (state.isPlaying() && !state.isAwaitingPicture())) end();
     });
   }
 }

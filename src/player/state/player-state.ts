@@ -87,6 +87,11 @@ export class PlayerState {
     return this.hasStateFlag(StateFlag.Buffering) && !this.hasStateFlag(StateFlag.Ended);
   }
 
+  /** The place where playback goes on doesn't show yet. */
+  isAwaitingPicture(): boolean {
+    return this.isBuffering() || this.hasStateFlag(StateFlag.Seeking | StateFlag.SeekPending);
+  }
+
   /** The number that host pages see: -1 unstarted or error, 0 ended, 1 playing, 2 paused, 3 buffering. */
   toApiPlayerState(): number {
     if (this.isError()) return -1;

@@ -69,10 +69,14 @@ export class ElementEvents {
     suspend: (element) => this.followLoading(element),
     seeking: () => this.player.seeking.followElementSeek(),
     seeked: () => {
+      this.player.resources.loader?.onPictureShown();
       this.player.seeking.clearPendingSeek();
       this.player.quality.shown.follow();
     },
-    loadeddata: () => this.player.quality.shown.follow(),
+    loadeddata: () => {
+      this.player.resources.loader?.onPictureShown();
+      this.player.quality.shown.follow();
+    },
     playing: () => this.onPlaying(),
     timeupdate: (element) => this.onTimeUpdate(element),
     resize: () => this.onResize(),
