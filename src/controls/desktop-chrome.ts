@@ -1,6 +1,6 @@
 import { setElementClass } from '../base/dom/element-classes';
 import type { DisposableLike } from '../base/events/disposable';
-import { isBrisaBrowser, userAgentContains } from '../base/page/platform-tests';
+import { isBrisaBrowser } from '../base/page/platform-tests';
 import type { Rect } from '../player/app/application-context';
 import { PlayerTypes } from '../player/app/player-numbers';
 import type { SettingsMenuApi } from '../player/modules/module-types';
@@ -16,8 +16,6 @@ import { type PlayerState, StateFlag } from '../player/state/player-state';
 import type { Size } from '../player/video/player-context';
 import type { UiElement } from '../ui/ui-component';
 import { ControlBar } from './bar/control-bar';
-import { ReplayButton } from './buttons/replay-button';
-import { WatermarkLink } from './buttons/watermark-link';
 import type { ControlsHost } from './controls-host';
 import { Activity, AutohideTracker } from './frame/autohide-tracker';
 import { FocusWrap } from './frame/focus-wrap';
@@ -26,25 +24,15 @@ import { findFreeMediaSession, MediaSessionBridge } from './frame/media-session-
 import { closeModuleInFront, isPlaceOfBarsTaken } from './frame/modules-in-front';
 import { OpenPopups } from './frame/open-popups';
 import { PictureClicks } from './frame/picture-clicks';
+import { PictureOverlays } from './frame/picture-overlays';
 import { PopupPlacement } from './frame/popup-placement';
 import { RootClasses } from './frame/root-classes';
 import { TopBar } from './frame/top-bar';
 import { KeyboardHandler } from './keyboard/keyboard-handler';
 import { ContextMenu } from './menus/context-menu';
-import { CuedThumbnailOverlay } from './overlays/cued-overlay';
-import { ErrorScreen } from './overlays/error-screen';
-import { OfflineSlateOwner } from './overlays/live/offline-slate-owner';
-import { LoadingSpinner } from './overlays/loading-spinner';
-import { PaidPromotionOverlay } from './overlays/paid-promotion-notice';
-import { PauseOverlay } from './overlays/pause-overlay';
-import { SkipIntroButton } from './overlays/skip-intro-button';
 import { StatusBezel } from './overlays/status-bezel';
-import { UnmuteButton } from './overlays/unmute-button';
 import type { PopupMenu } from './popup-menu';
-import { PersistentAdProgressBar } from './progress/ad-progress-line';
 import { Tooltip } from './progress/tooltip';
-
-const ERROR_LAYER = 4;
 
 /** Makes what lies over the picture, and decides what of it may be seen at the same time. */
 export class DesktopChrome implements ControlsHost {
@@ -62,17 +50,22 @@ export class DesktopChrome implements ControlsHost {
     ),
   );
   private readonly popups = new OpenPopups(this.api, this.autohide);
-  readonly bezel: StatusBezel;
-  readonly tooltip: Tooltip;
-  private readonly topBar: TopBar;
-  private readonly controlBar: ControlBar | null;
-  private readonly contextMenu: ContextMenu;
-  private readonly placement: PopupPlacement;
-  private readonly clicks: PictureClicks;
-  private readonly keyboard: KeyboardHandler | null;
+  /** Measured before there is much to lay out. */
+  private readonly initialSize = this.api.getPlayerSize();
+  readonly bezel = this.addToLayer(4, new StatusBezel(this.api));
+  readonly tooltip: Tooltip = this.addToLayer(4, new Tooltip(this));
+
+  // These may use all of the above from the start.
+  private readonly overlays = this.own(new PictureOverlays(this));
+  private readonly topBar = new TopBar(this);
+  private readonly controlBar = this.config.controlsMode === '1' ? this.own(new ControlBar(this)) : null;
+  private readonly placement = new PopupPlacement(this.api, this.topBar.element, this.controlBar, this.initialSize);
+  private readonly contextMenu = this.own(new ContextMenu(this));
+  private readonly clicks = this.own(new PictureClicks(this, this.classes, this.overlays.unmuteButton));
+  private readonly keyboard = this.config.useTabletControls
+    ? null
+    : this.own(new KeyboardHandler(this, this.contextMenu));
   private readonly focusWrap = this.own(new FocusWrap(this.root.element));
-  private readonly offlineSlate: OfflineSlateOwner;
-  private errorScreen: ErrorScreen | null = null;
 
   private controlsDisallowed = getModuleManager(this.api).controlsHidden;
   private videoId = this.api.getVideoData()?.videoId;
@@ -81,33 +74,10 @@ export class DesktopChrome implements ControlsHost {
   /** All parts go with the owner, even those of a frame that failed halfway. */
   constructor(private readonly owner: PlayerModule) {
     const { api, config } = this;
-    // In one layer, what comes later lies in front.
-    const cuedOverlay = this.addToLayer(4, new CuedThumbnailOverlay(api));
-    const spinner = userAgentContains('tizen') ? null : this.addToLayer(4, new LoadingSpinner(api));
-    this.addToLayer(4, new PaidPromotionOverlay(api));
-    const unmuteButton = this.addToLayer(2, new UnmuteButton(api));
-    this.offlineSlate = this.own(new OfflineSlateOwner(api));
-    this.bezel = this.addToLayer(4, new StatusBezel(api));
-    this.topBar = this.own(new TopBar(this));
-    this.placement = new PopupPlacement(api, this.topBar.bar.element, api.getPlayerSize());
-    this.tooltip = this.addToLayer(4, new Tooltip(this));
-    if (config.isEmbeddedPage() && config.showRelatedVideos) this.addToLayer(4, new PauseOverlay(this));
-    this.topBar.addButtons();
-    if (config.showSkipIntroButton) this.addToLayer(4, new SkipIntroButton(api));
-    this.controlBar = config.controlsMode === '1' ? this.own(new ControlBar(this)) : null;
-    this.placement.controlBar = this.controlBar;
-    if (config.controlsMode === '3') this.addToLayer(8, new ReplayButton(this));
-    this.contextMenu = this.own(new ContextMenu(this));
-    if (config.showWatermark) this.addToLayer(7, new WatermarkLink(this));
-    this.addToLayer(4, new PersistentAdProgressBar(api));
-    this.clicks = this.own(new PictureClicks(this, this.classes, unmuteButton));
-    this.clicks.pictureElements.push(cuedOverlay.element, this.bezel.element);
-    if (spinner) this.clicks.pictureElements.push(spinner.element);
-    this.keyboard = config.useTabletControls ? null : this.own(new KeyboardHandler(this, this.contextMenu));
-
     const session = config.experiments.isEnabled('disable_mediasession2') ? null : findFreeMediaSession();
     if (session) this.own(new MediaSessionBridge(api, session));
     if (config.color === 'white') this.classes.setClass('zvp-color-white', true);
+
     this.listenToPlayer();
     this.followState(getPresentingPlayerState(api));
     this.onFullscreenToggled();
@@ -117,7 +87,7 @@ export class DesktopChrome implements ControlsHost {
     return this.owner.registerDisposable(part);
   }
 
-  private addToLayer<E extends UiElement>(layer: number, element: E): E {
+  addToLayer<E extends UiElement>(layer: number, element: E): E {
     this.own(element);
     this.root.insertIntoPlayerLayer(element.element, layer);
     return element;
@@ -147,23 +117,13 @@ export class DesktopChrome implements ControlsHost {
   private followState(state: PlayerState): void {
     const isPlaying = state.isPlaying() && !state.hasStateFlag(StateFlag.SeekPending);
     const isRemote = this.api.getPresentingPlayerType() === PlayerTypes.Remote;
-    this.autohide.setActivityFlag(Activity.NotPlaying, !isPlaying && !this.offlineSlate.isOfflineSlateShown());
+    this.autohide.setActivityFlag(Activity.NotPlaying, !isPlaying && !this.overlays.offlineSlate.isOfflineSlateShown());
     this.autohide.setActivityFlag(Activity.SecondScreen, isRemote);
     this.clicks.followState(state.isNotStarted());
     this.classes.showState(state, isRemote);
-    this.showError(state);
+    this.overlays.showError(state);
     this.updateBars();
     this.updateInfoBar();
-  }
-
-  private showError({ errorInfo }: PlayerState): void {
-    if (errorInfo) {
-      this.errorScreen ??= this.addToLayer(ERROR_LAYER, new ErrorScreen(this.api));
-      this.errorScreen.showError(errorInfo);
-    } else {
-      this.errorScreen?.dispose();
-      this.errorScreen = null;
-    }
   }
 
   private followVideo(): void {
@@ -194,7 +154,7 @@ export class DesktopChrome implements ControlsHost {
     this.tooltip.tooltipScale = isBig ? 1.5 : 1;
     setElementClass(this.contextMenu.element, 'zvp-big-mode', isBig);
     this.classes.showSize(size, isBig);
-    this.errorScreen?.resizeErrorScreen(size);
+    this.overlays.resize(size);
     this.updateBars();
   }
 
@@ -222,7 +182,7 @@ export class DesktopChrome implements ControlsHost {
     this.isInfoBarShown = isShown;
     this.topBar.setInfoBarShown(isShown);
     const { exclusive } = this.popups;
-    if (!isShown && exclusive?.isOpenedFrom(this.topBar.bar.element)) exclusive.close();
+    if (!isShown && exclusive?.isOpenedFrom(this.topBar.element)) exclusive.close();
   }
 
   private isMenuShown(): boolean {

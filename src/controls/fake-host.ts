@@ -22,6 +22,7 @@ export function makeFakeHost(application: FakeApplication) {
     setExclusivePopup: vi.fn(),
     trackPopupVisibility: vi.fn(),
     positionPopup: vi.fn(),
+    addToLayer: <E>(_layer: number, element: E) => element,
   };
   return host as typeof host & ControlsHost;
 }

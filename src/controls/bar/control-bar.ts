@@ -51,7 +51,7 @@ export class ControlBar extends PlayerElement {
   private readonly fades: readonly FadeAnimation[] = [this.gradient, this].map((element) =>
     this.registerDisposable(new FadeAnimation(element, SHOW_MS, false, HIDE_MS)),
   );
-  readonly settingsMenu = this.registerDisposable(new SettingsMenu(this.api));
+  readonly settingsMenu = this.host.addToLayer(SETTINGS_LAYER, new SettingsMenu(this.api));
   private readonly progressBar = this.registerDisposable(new ProgressBar(this.host));
   private readonly muteButton: MuteButton | null;
   private readonly logoButton: LogoButton | null;
@@ -80,7 +80,7 @@ export class ControlBar extends PlayerElement {
     this.playerSize = api.getPlayerSize();
     this.progressBar.attachTo(this.element, 0);
     this.addPreviews();
-    this.addSettingsMenu();
+    this.followSettingsMenu();
 
     this.muteButton = this.addLeftControls();
     const timeDisplay = this.addSliderAndTimes();
@@ -108,24 +108,20 @@ export class ControlBar extends PlayerElement {
     const gradient = isDynamic
       ? new DynamicBottomGradient(this.host)
       : new UiElement({ tag: 'div', class: 'zvp-gradient-bottom' });
-    getPlayerRootElement(this.api).insertIntoPlayerLayer(gradient.element, BAR_LAYER);
-    return this.registerDisposable(gradient);
+    return this.host.addToLayer(BAR_LAYER, gradient);
   }
 
   /** Of the pictures around the place to which the viewer drags the knob. */
   private addPreviews(): void {
-    const filmstrip = this.registerDisposable(new StoryboardFilmstrip(this.host));
-    const framePreview = this.registerDisposable(new StoryboardFramePreview(this.host));
-    const root = getPlayerRootElement(this.api);
-    root.insertIntoPlayerLayer(filmstrip.element, PREVIEW_LAYER);
-    root.insertIntoPlayerLayer(framePreview.element, PREVIEW_LAYER);
+    const { host } = this;
+    const filmstrip = host.addToLayer(PREVIEW_LAYER, new StoryboardFilmstrip(host));
+    host.addToLayer(PREVIEW_LAYER, new StoryboardFramePreview(host));
     this.progressBar.subscribe('height-change', filmstrip.setLift, filmstrip);
   }
 
   /** It lies where the tooltips of the buttons would be. */
-  private addSettingsMenu(): void {
+  private followSettingsMenu(): void {
     const { host, settingsMenu } = this;
-    getPlayerRootElement(this.api).insertIntoPlayerLayer(settingsMenu.element, SETTINGS_LAYER);
     settingsMenu.subscribe('show', (shown) => {
       host.tooltip.setTooltipsAllowed(!shown);
       host.trackPopupVisibility(settingsMenu, shown);
@@ -133,8 +129,7 @@ export class ControlBar extends PlayerElement {
   }
 
   private createMulticamButton(): MulticamButton {
-    const menu = this.registerDisposable(new MulticamMenu(this.host));
-    getPlayerRootElement(this.api).insertIntoPlayerLayer(menu.element, CAMERAS_LAYER);
+    const menu = this.host.addToLayer(CAMERAS_LAYER, new MulticamMenu(this.host));
     menu.subscribe('show', (shown) => this.host.setExclusivePopup(menu, shown));
     return new MulticamButton(this.host, menu);
   }

@@ -28,6 +28,8 @@ const PINCH_END = 0.1;
 
 /** Elements that cover the picture, or surround it, and are empty themselves. */
 const pictureClasses = ['html5-video-container', 'zvp-player-content', 'html5-endscreen'];
+/** Whatever lies in these is picture, too. */
+const PICTURE_OVERLAYS = '.zvp-cued-thumbnail-overlay, .zvp-spinner, .zvp-bezel';
 
 type PinchEvent = Event & { readonly scale: number };
 
@@ -35,8 +37,6 @@ type PinchEvent = Event & { readonly scale: number };
 export class PictureClicks extends Disposable {
   /** The viewer uses fingers; until the controls hide. */
   isTouchMode = false;
-  /** Whatever lies in them is picture, too. */
-  readonly pictureElements: Element[] = [];
 
   private readonly api = this.host.api;
   private readonly config = getPlayerConfig(this.api);
@@ -76,7 +76,7 @@ export class PictureClicks extends Disposable {
     const isPicture =
       element === root ||
       pictureClasses.some((name) => hasElementClass(element, name)) ||
-      this.pictureElements.some((picture) => picture.contains(element));
+      element.closest(PICTURE_OVERLAYS) !== null;
     return !isPicture;
   }
 

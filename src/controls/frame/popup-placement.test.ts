@@ -25,13 +25,9 @@ function createPlacement(isFullscreen: boolean, args: PlayerArgs = {}) {
   const application = { config: new PlayerConfig({ el: 'embedded', ...args }) };
   const api = { application, isFullscreen: () => isFullscreen, getRootNode: () => root } as unknown as PlayerModuleApi;
   const topBar = add(root, 0, 0, 640, 0);
-  const placement = new PopupPlacement(api, topBar, { width: 640, height: 360 });
   const element = add(root, 12, 310, 616, 50);
-  placement.controlBar = {
-    element,
-    getControlBarMargin: () => 12,
-    getControlBarWidth: () => 616,
-  } as unknown as ControlBar;
+  const controlBar = { element, getControlBarMargin: () => 12, getControlBarWidth: () => 616 } as unknown as ControlBar;
+  const placement = new PopupPlacement(api, topBar, controlBar, { width: 640, height: 360 });
   return { placement, topBar, controlBar: element };
 }
 

@@ -24,13 +24,13 @@ const MARGIN = 12;
 
 /** Knows how much room the bars take, and puts popups where they fit. */
 export class PopupPlacement {
-  controlBar: ControlBar | null = null;
   private readonly config = getPlayerConfig(this.api);
 
   /** `playerSize` is to be kept up to date: the player is never measured here. */
   constructor(
     private readonly api: PlayerModuleApi,
     private readonly topBar: Element,
+    private readonly controlBar: ControlBar | null,
     public playerSize: Size,
   ) {}
 

@@ -1,5 +1,4 @@
-import { Disposable } from '../../base/events/disposable';
-import { getPlayerConfig, getPlayerRootElement, setVisualElementShown } from '../../player/modules/player-facade';
+import { getPlayerConfig, setVisualElementShown } from '../../player/modules/player-facade';
 import { FadeAnimation } from '../../ui/fade-animation';
 import { UiElement } from '../../ui/ui-component';
 import type { LoggedButton } from '../buttons/control-button';
@@ -20,53 +19,47 @@ const LAYER = 1;
 const POPUP_LAYER = 5;
 
 /** What lies over the upper edge of the picture: the title, some buttons at its right, and a gradient behind both. */
-export class TopBar extends Disposable {
+export class TopBar {
   private readonly fades: FadeAnimation[] = [];
-  readonly gradient = this.createLayer('zvp-gradient-top');
-  readonly bar = this.createLayer('zvp-chrome-top');
-  private readonly titleBar = this.registerDisposable(new TitleBar(this.host.api));
+  readonly element: HTMLElement;
+  private readonly titleBar: TitleBar;
   private readonly buttons: LoggedButton[] = [];
-  private cardsButton: CardsButton | undefined;
+  private readonly cardsButton: CardsButton;
 
   constructor(private readonly host: ControlsHost) {
-    super();
-  }
-
-  private createLayer(className: string): UiElement {
-    const layer = this.registerDisposable(new UiElement({ tag: 'div', class: className }));
-    getPlayerRootElement(this.host.api).insertIntoPlayerLayer(layer.element, LAYER);
-    this.fades.push(this.registerDisposable(new FadeAnimation(layer, SHOW_MS, true, HIDE_MS)));
-    return layer;
-  }
-
-  /** They need the host's tooltip. */
-  addButtons(): void {
-    const { host } = this;
-    const bar = this.bar.element;
     const config = getPlayerConfig(host.api);
-    const playlistMenu = this.addPopup(new PlaylistMenu(host));
-    this.registerDisposable(new PlaylistButton(host, playlistMenu)).attachTo(bar);
-    this.titleBar.attachTo(bar);
-    const group = this.registerDisposable(new UiElement({ tag: 'div', class: 'zvp-chrome-top-buttons' }));
-    group.attachTo(bar);
+    this.addLayer('zvp-gradient-top');
+    const bar = this.addLayer('zvp-chrome-top');
+    this.element = bar.element;
+    /** Whatever is in the bar goes with it. */
+    const add = <E extends UiElement>(child: E, parent = bar, index?: number): E => {
+      child.attachTo(parent.element, index);
+      return bar.registerDisposable(child);
+    };
+
+    add(new PlaylistButton(host, this.addPopup(new PlaylistMenu(host))));
+    this.titleBar = add(new TitleBar(host.api));
+    const group = add(new UiElement({ tag: 'div', class: 'zvp-chrome-top-buttons' }));
     const isSubscribeInTheirPlace =
       config.isEmbed && config.experiments.isEnabled('embed_info_bar_top_right_subscribe');
     if (!isSubscribeInTheirPlace) {
-      if (config.showWatchLater) this.buttons.push(new WatchLaterButton(host, bar));
-      this.buttons.push(new ShareButton(host, this.addPopup(new SharePanel(host)), bar));
+      if (config.showWatchLater) this.buttons.push(add(new WatchLaterButton(host, bar.element), group));
+      this.buttons.push(add(new ShareButton(host, this.addPopup(new SharePanel(host)), bar.element), group));
     }
-    for (const button of this.buttons) this.registerDisposable(button).attachTo(group.element);
-    this.cardsButton = this.registerDisposable(new CardsButton(host, bar));
     // Before the others, so that the teaser takes its room from the title alone.
-    this.cardsButton.attachTo(group.element, 0);
-    this.registerDisposable(new CardsTeaser(this.cardsButton)).attachTo(group.element, 0);
+    this.cardsButton = add(new CardsButton(host, bar.element), group, 0);
+    add(new CardsTeaser(this.cardsButton), group, 0);
+  }
+
+  private addLayer(className: string): UiElement {
+    const layer = this.host.addToLayer(LAYER, new UiElement({ tag: 'div', class: className }));
+    this.fades.push(layer.registerDisposable(new FadeAnimation(layer, SHOW_MS, true, HIDE_MS)));
+    return layer;
   }
 
   private addPopup<Popup extends PopupMenu>(popup: Popup): Popup {
-    this.registerDisposable(popup);
-    getPlayerRootElement(this.host.api).insertIntoPlayerLayer(popup.element, POPUP_LAYER);
     popup.subscribe('show', (shown) => this.host.setExclusivePopup(popup, shown));
-    return popup;
+    return this.host.addToLayer(POPUP_LAYER, popup);
   }
 
   setShown(shown: boolean): void {
@@ -74,7 +67,7 @@ export class TopBar extends Disposable {
       if (shown) fade.show();
       else fade.hide();
     }
-    this.cardsButton?.setControlsShown(shown);
+    this.cardsButton.setControlsShown(shown);
     if (!shown) this.hideTooltip();
   }
 
@@ -86,6 +79,6 @@ export class TopBar extends Disposable {
   }
 
   hideTooltip(): void {
-    this.host.tooltip.hideTooltipWithin(this.bar.element);
+    this.host.tooltip.hideTooltipWithin(this.element);
   }
 }

@@ -16,6 +16,7 @@ import { getGpuRendererName, PlaybackError } from '../../player/state/playback-e
 import { getLocalizedMessage } from '../../player/view/messages';
 import { makeCheckMarkIcon, makeCodeIcon, makeLinkIcon } from '../../ui/icons';
 import { MenuItem, makeMenuItemTemplate } from '../../ui/menu-item';
+import { PopupPanel } from '../../ui/popup-panel';
 import { PublishingUiElement, type UiTemplate } from '../../ui/ui-component';
 import type { VideoData } from '../../videodata/video-data';
 import type { ControlsHost } from '../controls-host';
@@ -24,7 +25,6 @@ import { createClipboardArea } from './clipboard';
 import { SubmenuItem, ToggleMenuItem } from './menu-items';
 import { MenuListPanel } from './menu-list-panel';
 import type { PanelMenu } from './panel-menu';
-import { PopupPanel } from './popup-panel';
 
 interface CopyRow {
   readonly copyLabel: string;

@@ -1,6 +1,6 @@
 import type { MenuItem } from '../../ui/menu-item';
+import { type PanelHeader, PopupPanel } from '../../ui/popup-panel';
 import { PublishingUiElement } from '../../ui/ui-component';
-import { type PanelHeader, PopupPanel } from './popup-panel';
 
 /** A panel with a list of rows. The rows belong to their maker. */
 export class MenuListPanel extends PopupPanel {

@@ -4,9 +4,9 @@ import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
 import { OneShotTimer } from '../../base/timing/timers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { Size } from '../../player/video/player-context';
+import type { PopupPanel } from '../../ui/popup-panel';
 import { KeyCode } from '../keyboard/key-codes';
 import { PopupMenu } from '../popup-menu';
-import type { PopupPanel } from './popup-panel';
 
 const FADE_MS = 100;
 /** As long as the transitions in the style sheet. */

@@ -12,8 +12,8 @@ import {
 } from '../../player/modules/player-facade';
 import { type PlayerState, type PlayerStateChange, StateFlag } from '../../player/state/player-state';
 import { FadeAnimation } from '../../ui/fade-animation';
+import { returnFocusToPlayer } from '../focus-return';
 import { PlayerElement } from '../player-element';
-import { returnFocusToPlayer } from './focus-return';
 import { LargePlayButton } from './large-play-button';
 import { PosterImage } from './poster-image';
 

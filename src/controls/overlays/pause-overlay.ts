@@ -7,8 +7,8 @@ import { makeSmallCloseIcon } from '../../ui/icons';
 import type { UiTemplate } from '../../ui/ui-component';
 import type { VideoData } from '../../videodata/video-data';
 import type { ControlsHost } from '../controls-host';
+import { returnFocusToPlayer } from '../focus-return';
 import type { LinkClick } from '../link-clicks';
-import { returnFocusToPlayer } from './focus-return';
 import { SuggestionStrip } from './suggestion-strip';
 
 const FADE_MS = 100;

@@ -4,8 +4,8 @@ import { PlayerTypes } from '../../player/app/player-numbers';
 import { CueRange } from '../../player/cues/cue-range';
 import { addPlayerCueRanges, removeCueRangeNamespace } from '../../player/modules/player-facade';
 import { getLocalizedMessage } from '../../player/view/messages';
+import { returnFocusToPlayer } from '../focus-return';
 import { PopupMenu } from '../popup-menu';
-import { returnFocusToPlayer } from './focus-return';
 
 const FADE_MS = 100;
 const OFFER_MS = 5000;

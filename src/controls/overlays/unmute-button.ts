@@ -10,8 +10,8 @@ import { StateFlag } from '../../player/state/player-state';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { makeVolumeMutedDarkIcon } from '../../ui/icons';
 import type { PlayerConfig } from '../../videodata/player-config';
+import { returnFocusToPlayer } from '../focus-return';
 import { PopupMenu } from '../popup-menu';
-import { returnFocusToPlayer } from './focus-return';
 
 const FADE_MS = 100;
 /** The service's number for this kind of button. */

@@ -3,8 +3,8 @@ import { Disposable } from '../../base/events/disposable';
 import { getMessage } from '../../base/page/message-table';
 import { DragTracker } from '../../ui/drag-tracker';
 import { makeClipClearIcon, makeClipEndIcon, makeClipStartIcon } from '../../ui/icons';
-import type { UiTemplate } from '../../ui/ui-component';
-import type { ProgressBar } from './progress-bar';
+import type { UiElement, UiTemplate } from '../../ui/ui-component';
+import type { ProgressBarGeometry } from './progress-bar-geometry';
 import type { Tooltip } from './tooltip';
 
 const START = 'zvp-clip-start';
@@ -23,9 +23,12 @@ export class ClipRange extends Disposable {
   private start = 0;
   private end = Number.POSITIVE_INFINITY;
 
+  /** `onChange` hears that the clip is another one. */
   constructor(
-    private readonly bar: ProgressBar,
+    private readonly bar: UiElement,
+    private readonly geometry: ProgressBarGeometry,
     tooltip: Tooltip,
+    private readonly onChange: () => void,
   ) {
     super();
     for (const name of [END, START]) {
@@ -41,7 +44,7 @@ export class ClipRange extends Disposable {
 
   /** Where the clip begins and ends on the bar. */
   getFractions(): [start: number, end: number] {
-    const { range } = this.bar;
+    const { range } = this.geometry;
     return [range.getFractionInRange(this.start, 0), range.getFractionInRange(this.end, 1)];
   }
 
@@ -49,7 +52,7 @@ export class ClipRange extends Disposable {
     this.start = start;
     this.end = end;
     this.layout();
-    this.bar.redrawProgress();
+    this.onChange();
   }
 
   clear(): void {
@@ -62,7 +65,8 @@ export class ClipRange extends Disposable {
   }
 
   layout(): void {
-    const { element, namedElements, range } = this.bar;
+    const { element, namedElements } = this.bar;
+    const { range } = this.geometry;
     const hasStart = this.start > range.start;
     const hasEnd = range.end > 0 && this.end < range.end;
     setElementClass(element, 'zvp-clip-start-enabled', hasStart);

@@ -10,8 +10,9 @@ function createMarkers() {
   const lists = { chapters: makeList(), ads: makeList(), icons: makeList() };
   const geometry = new ProgressBarGeometry();
   geometry.visibleWidth = 100;
+  geometry.range = new SeekRange(0, 100);
   const markers = new Markers(lists);
-  const layout = () => markers.layout(new SeekRange(0, 100), geometry, false);
+  const layout = () => markers.layout(geometry);
   return { markers, layout, lists, geometry };
 }
 
@@ -49,7 +50,7 @@ test('icons that would cover each other are hidden, also those out of sight', ()
     return ranges.filter((_, i) => groups[i].style.display !== 'none').map(({ id }) => id);
   };
   expect(getShown()).toEqual(['70', '0', '24']);
-  geometry.zoom(2, 0, 0);
+  geometry.zoomFactor = 2;
   expect(getShown()).toEqual(['0', '23']);
 });
 

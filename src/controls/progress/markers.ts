@@ -40,15 +40,12 @@ export class Markers {
     for (const range of ranges) this.removeRange(range);
   }
 
-  layout(range: SeekRange, geometry: ProgressBarGeometry, bigMode: boolean): void {
+  layout(geometry: ProgressBarGeometry): void {
     const markers = [...this.markers.values()].sort((a, b) => compareCueRanges(a.range, b.range));
     let lastIconX = Number.NEGATIVE_INFINITY;
     for (const { range: cueRange, element, icons } of markers) {
-      const [from, to] = getMarkerEnds(
-        cueRange,
-        range,
-        getCueRangeMarkerWidth(cueRange, bigMode) / geometry.scaledWidth,
-      );
+      const markerWidth = getCueRangeMarkerWidth(cueRange, geometry.bigMode) / geometry.scaledWidth;
+      const [from, to] = getMarkerEnds(cueRange, geometry.range, markerWidth);
       const { left, width } = geometry.getSpan(from, to);
       element.style.left = `${left}px`;
       element.style.width = `${width}px`;

@@ -1,4 +1,3 @@
-import type { SeekRange } from '../../base/values/seek-range';
 import type { ProgressBarGeometry } from './progress-bar-geometry';
 
 const CLASSES: readonly [minutes: number, name: string][] = [
@@ -9,8 +8,8 @@ const CLASSES: readonly [minutes: number, name: string][] = [
 ];
 
 /** A line for each minute in the visible part of the zoomed bar. */
-export function drawMinuteTicks(list: HTMLElement, range: SeekRange, geometry: ProgressBarGeometry): void {
-  const minutes = range.getLength() / 60;
+export function drawMinuteTicks(list: HTMLElement, geometry: ProgressBarGeometry): void {
+  const minutes = geometry.range.getLength() / 60;
   const end = minutes * geometry.getFractionAt(geometry.visibleWidth);
   let count = 0;
   for (let minute = Math.ceil(minutes * geometry.getFractionAt(0)); minute < end; minute++) {

@@ -150,7 +150,7 @@ test.each([
   const { geometry } = bar;
   expect(geometry.zoomFactor).toBe(factor);
   expect(bar.element.className).toContain(classes);
-  expect(bar.getPointerTime()).toBeCloseTo(seconds / 2);
+  expect(bar.geometry.pointerTime).toBeCloseTo(seconds / 2);
   expect([geometry.getPosition(0.5), getKnobX()]).toEqual([300, 300]);
 
   progress.current = seconds / 2;

@@ -1,7 +1,6 @@
 import { setElementClass } from '../../base/dom/element-classes';
 import { formatTime, getMessage, translateMessage } from '../../base/page/message-table';
 import { SeekRange } from '../../base/values/seek-range';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import type { CueRange } from '../../player/cues/cue-range';
 import { getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
@@ -13,8 +12,10 @@ import { ClipRange, makeClipHandles } from './clip-range';
 import { Markers } from './markers';
 import { drawMinuteTicks, removeTicks } from './minute-ticks';
 import { ProgressBarGeometry } from './progress-bar-geometry';
-import { PullZoom, type ZoomableBar } from './pull-zoom';
 import { SeekGestures } from './seek-gestures';
+
+/** From this share of the possible height on there is room for a line for each minute. */
+const MINUTES_SHARE = 0.2;
 
 const div = (name: string, children?: UiTemplate[]): UiTemplate => ({ tag: 'div', class: name, children });
 const coloured = (name: string, children?: UiTemplate[]): UiTemplate => ({
@@ -62,17 +63,15 @@ const makeTemplate = (): UiTemplate => ({
   ],
 });
 
-/** Shows how far playback has come, and seeks. */
-export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: number] }> implements ZoomableBar {
-  // The control bar sets these three, then calls `layoutProgressBar`.
+/** Shows how far playback has come. Whoever changes its geometry has it drawn anew. */
+export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: number] }> {
+  // The control bar sets this, `width` and `bigMode`, then calls `layoutProgressBar`.
   /** Pixels from the player's left edge. */
   leftOffset = 0;
-  bigMode = false;
 
-  /** What can be sought. */
-  range = new SeekRange(0, 0);
-  playedFraction = 0;
   readonly geometry = new ProgressBarGeometry();
+  playedFraction = 0;
+  isHovered = false;
   private loadedFraction = 0;
   private isLive = false;
   private isFastLoad = false;
@@ -84,9 +83,9 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
   private readonly knob = this.namedElements['zvp-scrubber-container'];
 
   private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.host.api));
-  private readonly zoom = this.registerDisposable(new PullZoom(this));
-  private readonly gestures = this.registerDisposable(new SeekGestures(this, this.zoom, this.host));
-  private readonly clip = this.registerDisposable(new ClipRange(this, this.host.tooltip));
+  private readonly clip = this.registerDisposable(
+    new ClipRange(this, this.geometry, this.host.tooltip, () => this.redrawProgress()),
+  );
   private readonly markers = this.createMarkers();
 
   /** Of the visible bar, in pixels; 0 until the control bar has laid itself out. */
@@ -98,12 +97,22 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
     this.geometry.visibleWidth = width;
   }
 
+  set bigMode(bigMode: boolean) {
+    this.geometry.bigMode = bigMode;
+  }
+
+  get range(): SeekRange {
+    return this.geometry.range;
+  }
+
   constructor(private readonly host: ControlsHost) {
     super(makeTemplate());
     const { application } = host.api;
     this.markers.add(application.players.presentingPlayer?.cueRanges.getCueRanges() ?? []);
     this.watchPlayer();
     this.applyVideoData(application.players.getVideoData(), true);
+    // They use the bar, which needs nothing of them.
+    this.registerDisposable(new SeekGestures(this, host));
   }
 
   private createMarkers(): Markers {
@@ -126,29 +135,22 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
       if (!api.isFastLoad()) this.setFastLoad(false);
       else if (getPresentingPlayerState(api).isPlaying()) this.setFastLoad(true);
     });
-    playerEvents.listen('appresize', () => this.gestures.forgetPlace());
     const add = (ranges: readonly CueRange[]) => {
       markers.add(ranges);
-      this.layoutMarkers();
+      markers.layout(this.geometry);
     };
     playerEvents.listen('cuerangesadded', add);
     playerEvents.listen('cuerangemarkersupdated', add);
     playerEvents.listen('cuerangesremoved', (ranges) => {
       markers.remove(ranges);
-      this.layoutMarkers();
+      markers.layout(this.geometry);
     });
   }
 
   private onStateChange(change: PlayerStateChange): void {
-    const { api } = this.host;
-    const { state } = change;
     const startChange = change.getStateFlagChange(StateFlag.Unstarted);
-    if (startChange > 0 || !api.isFastLoad()) this.setFastLoad(false);
-    else if (startChange < 0 && state.isEffectivelyPlaying()) this.setFastLoad(true);
-
-    const isRemote = api.getPresentingPlayerType() === PlayerTypes.Remote;
-    if (!isRemote && !state.hasStateFlag(StateFlag.SeekPending)) this.gestures.cancelDrag();
-    this.gestures.setEnabled(api.isSeekAllowed());
+    if (startChange > 0 || !this.host.api.isFastLoad()) this.setFastLoad(false);
+    else if (startChange < 0 && change.state.isEffectivelyPlaying()) this.setFastLoad(true);
   }
 
   private setFastLoad(isFastLoad: boolean): void {
@@ -159,11 +161,9 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
   private applyVideoData(videoData: VideoData | null, isNew: boolean): void {
     const video = videoData?.hasVideoIdOrMedia() ? videoData : null;
     this.isLive = !!video?.isLiveDvr;
-    this.gestures.setEnabled(this.host.api.isSeekAllowed());
     if (isNew) {
       if (video) this.clip.setClip(video.clipStart, video.clipEnd);
       else this.clip.clear();
-      this.host.tooltip.hideSeekTooltip();
     }
     this.updateFromProgressState();
   }
@@ -177,27 +177,27 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
     if (!this.width) return;
     const { current, loaded, seekableStart, seekableEnd } = this.host.api.getProgressState();
     const hasNewRange = seekableStart !== this.range.start || seekableEnd !== this.range.end;
-    if (hasNewRange) this.range = new SeekRange(seekableStart, seekableEnd);
+    if (hasNewRange) this.geometry.range = new SeekRange(seekableStart, seekableEnd);
     this.playedFraction = this.range.getFractionInRange(current, 0);
     this.loadedFraction = this.range.getFractionInRange(loaded, 0);
     if (hasNewRange) this.layoutProgressBar();
     else this.redrawProgress();
-    if (this.gestures.isHovering) this.drawHover();
   }
 
   /** After a change of the size, the range or the zoom. */
   layoutProgressBar(): void {
-    const { geometry, range, zoom, element } = this;
+    const { geometry } = this;
+    const { pullHeight } = geometry;
     const ticks = this.namedElements['zvp-marker-crenellation-list'];
-    if (zoom.showsMinutes()) drawMinuteTicks(ticks, range, geometry);
+    if (geometry.pulledShare > MINUTES_SHARE) drawMinuteTicks(ticks, geometry);
     else removeTicks(ticks);
-    if (zoom.pullHeight) {
-      const formatAt = (x: number) => this.formatPosition(range.getValueAtFraction(geometry.getFractionAt(x)));
+    if (pullHeight) {
+      const formatAt = (x: number) => this.formatPosition(geometry.getTimeAt(x));
       this.update({ boundTimeLeft: formatAt(0), boundTimeRight: formatAt(this.width) });
     }
-    element.style.setProperty('--zvp-pull', `${zoom.pullHeight}px`);
-    this.publish('height-change', zoom.lift);
-    this.layoutMarkers();
+    this.element.style.setProperty('--zvp-pull', `${pullHeight}px`);
+    this.publish('height-change', geometry.lift);
+    this.markers.layout(geometry);
     this.clip.layout();
     this.redrawProgress();
   }
@@ -207,18 +207,37 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
     return formatTime(this.isLive ? seconds - this.range.end : seconds);
   }
 
-  private layoutMarkers(): void {
-    this.markers.layout(this.range, this.geometry, this.bigMode);
+  /** Until the player reports its progress again. */
+  showPlayed(fraction: number): void {
+    this.playedFraction = fraction;
+    this.redrawProgress();
   }
 
-  redrawProgress(): void {
+  setHovered(isHovered: boolean): void {
+    const { api } = this.host;
+    const isMarked = isHovered && !getPresentingPlayerState(api).hasStateFlag(StateFlag.Unstarted);
+    setElementClass(api.getRootNode(), 'zvp-progress-bar-hover', isMarked);
+    this.isHovered = isHovered;
+    if (isHovered) this.drawHover();
+  }
+
+  private redrawProgress(): void {
     const { geometry, playedFraction } = this;
     const [start, end] = this.clip.getFractions();
     const limit = (fraction: number) => Math.max(start, Math.min(end, fraction));
     this.knob.style.transform = `translateX(${geometry.getPosition(playedFraction)}px)`;
     geometry.drawRange(this.playProgress, start, limit(playedFraction));
     geometry.drawRange(this.loadProgress, start, this.isFastLoad ? 1 : limit(this.loadedFraction));
+    if (this.isHovered) this.drawHover();
     this.describePosition();
+  }
+
+  /** Ahead of the play head only. */
+  private drawHover(): void {
+    const { geometry, hoverProgress, playedFraction } = this;
+    const { pointerFraction } = geometry;
+    geometry.drawRange(hoverProgress, playedFraction, pointerFraction);
+    setElementClass(hoverProgress, 'zvp-hover-progress-light', pointerFraction > playedFraction);
   }
 
   /** For screen readers, which needn't hear of each frame. */
@@ -234,25 +253,5 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
       DURATION: formatTime(range.end),
     });
     this.update({ ...values, arianowtext });
-  }
-
-  /** Ahead of the play head only. */
-  drawHover(): void {
-    const { geometry, hoverProgress, playedFraction } = this;
-    const { pointerFraction } = geometry;
-    geometry.drawRange(hoverProgress, playedFraction, pointerFraction);
-    setElementClass(hoverProgress, 'zvp-hover-progress-light', pointerFraction > playedFraction);
-  }
-
-  getPointerTime(): number {
-    return this.range.getValueAtFraction(this.geometry.pointerFraction);
-  }
-
-  /** Shows the target only; the picture follows when the viewer lets go. */
-  seekToPointer(): void {
-    this.host.api.seekTo(this.getPointerTime(), false);
-    this.playedFraction = this.geometry.pointerFraction;
-    this.redrawProgress();
-    this.gestures.showTime();
   }
 }

@@ -1,36 +1,14 @@
 import { Disposable } from '../../base/events/disposable';
 import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
-import type { SeekRange } from '../../base/values/seek-range';
-import type { ProgressBarGeometry } from './progress-bar-geometry';
+import type { ProgressBar } from './progress-bar';
 
-/** Shorter videos are precise enough without. */
-const MIN_SECONDS = 3600;
-const MAX_PULL = 40;
-const MAX_PULL_BIG = 60;
 /** The pointer moves up by this much before it pulls. */
 const DEAD_ZONE = 10;
-/** Above the bar stand the times of its ends, or a hint that it can be pulled. */
-const SIGNS_HEIGHT = 20;
 const SCROLL_PIXELS_PER_MS = 0.3;
 const COLLAPSE_MS = 200;
 
-/** The progress bar as its zoom sees it. */
-export interface ZoomableBar {
-  readonly geometry: ProgressBarGeometry;
-  readonly range: SeekRange;
-  readonly bigMode: boolean;
-  readonly playedFraction: number;
-  layoutProgressBar(): void;
-  seekToPointer(): void;
-}
-
-/**
- * Whoever drags the play head of a long video upwards pulls the bar up with it. The higher, the closer it zooms in, up to
- * one second per pixel; at its ends the zoomed bar scrolls.
- */
+/** Whoever drags the play head of a long video upwards pulls the bar up with it. At its ends the zoomed bar scrolls. */
 export class PullZoom extends Disposable {
-  /** Pixels by which the bar is higher than usual. */
-  pullHeight = 0;
   private startY = 0;
   private scrollDirection = 0;
   private runStep: () => boolean = () => false;
@@ -40,30 +18,12 @@ export class PullZoom extends Disposable {
     }),
   );
 
-  constructor(private readonly bar: ZoomableBar) {
+  /** `onScroll` hears that another time has come under the pointer. */
+  constructor(
+    private readonly bar: ProgressBar,
+    private readonly onScroll: () => void,
+  ) {
     super();
-  }
-
-  /** From 0 to 1. */
-  private get pulled(): number {
-    return this.pullHeight / this.maxPull;
-  }
-
-  isPulling(): boolean {
-    return this.pulled > 0.1;
-  }
-
-  showsMinutes(): boolean {
-    return this.pulled > 0.2;
-  }
-
-  isAvailable(): boolean {
-    return this.bar.range.getLength() >= MIN_SECONDS;
-  }
-
-  /** How much higher than usual the previews of a drag stand. */
-  get lift(): number {
-    return this.isAvailable() ? this.pullHeight + SIGNS_HEIGHT : 0;
   }
 
   startDrag(y: number): void {
@@ -73,9 +33,7 @@ export class PullZoom extends Disposable {
 
   drag(y: number): void {
     const { geometry } = this.bar;
-    if (this.isAvailable()) {
-      this.pull(this.startY - y - DEAD_ZONE, geometry.pointerX, geometry.pointerFraction);
-    }
+    if (geometry.canZoom()) this.pull(this.startY - y - DEAD_ZONE, geometry.pointerFraction, geometry.pointerX);
     const { zoomOffset, maxOffset, pointer, visibleWidth } = geometry;
     const isAtRight = zoomOffset < maxOffset && pointer >= visibleWidth;
     const direction = zoomOffset > 0 && pointer <= 0 ? -1 : Number(isAtRight);
@@ -85,21 +43,14 @@ export class PullZoom extends Disposable {
   endDrag(): void {
     this.scrollDirection = 0;
     this.frames.stop();
-    if (this.pullHeight) this.collapse();
+    if (this.bar.geometry.pullHeight) this.collapse();
   }
 
-  private get maxPull(): number {
-    return this.bar.bigMode ? MAX_PULL_BIG : MAX_PULL;
-  }
-
-  /** Keeps the fraction under the position. */
-  private pull(height: number, position: number, fraction: number): void {
-    const { geometry, range } = this.bar;
-    const previousHeight = this.pullHeight;
-    this.pullHeight = Math.max(0, Math.min(height, this.maxPull));
-    const secondsPerPixel = Math.max(range.getLength() / geometry.visibleWidth, 1);
-    geometry.zoom(1 + this.pulled * (secondsPerPixel - 1), fraction, position);
-    if (this.pullHeight !== previousHeight) this.bar.layoutProgressBar();
+  private pull(height: number, fraction: number, x: number): void {
+    const { geometry } = this.bar;
+    const previousHeight = geometry.pullHeight;
+    geometry.pull(height, fraction, x);
+    if (geometry.pullHeight !== previousHeight) this.bar.layoutProgressBar();
   }
 
   private scroll(direction: number): void {
@@ -111,7 +62,7 @@ export class PullZoom extends Disposable {
     this.animate((elapsed) => {
       geometry.scrollTo(startOffset + direction * elapsed * SCROLL_PIXELS_PER_MS);
       this.bar.layoutProgressBar();
-      this.bar.seekToPointer();
+      this.onScroll();
       return geometry.zoomOffset > 0 && geometry.zoomOffset < geometry.maxOffset;
     });
   }
@@ -119,13 +70,12 @@ export class PullZoom extends Disposable {
   /** The play head glides from the pointer to where it is without the zoom. */
   private collapse(): void {
     const { geometry } = this.bar;
-    const startHeight = this.pullHeight;
+    const startHeight = geometry.pullHeight;
     const startX = geometry.pointerX;
     this.animate((elapsed) => {
       const done = elapsed < COLLAPSE_MS ? 1 - (1 - elapsed / COLLAPSE_MS) ** 3 : 1;
       const played = this.bar.playedFraction;
-      const x = startX + done * (played * geometry.visibleWidth - startX);
-      this.pull((1 - done) * startHeight, x, played);
+      this.pull((1 - done) * startHeight, played, startX + done * (played * geometry.visibleWidth - startX));
       return done < 1;
     });
   }

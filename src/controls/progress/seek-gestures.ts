@@ -3,36 +3,61 @@ import { setElementClass } from '../../base/dom/element-classes';
 import { Disposable } from '../../base/events/disposable';
 import { PlayerTypes } from '../../player/app/player-numbers';
 import { getPresentingPlayerState } from '../../player/modules/player-facade';
-import { StateFlag } from '../../player/state/player-state';
+import { PlayerListeners } from '../../player/modules/player-listeners';
+import { type PlayerState, StateFlag } from '../../player/state/player-state';
 import { DragTracker } from '../../ui/drag-tracker';
 import type { ControlsHost } from '../controls-host';
 import type { ProgressBar } from './progress-bar';
-import type { PullZoom } from './pull-zoom';
+import { PullZoom } from './pull-zoom';
 
 /** Seconds by key code. The arrows to the left and right work in the whole player. */
 const KEY_STEPS: Readonly<Record<number, number>> = { 33: 60, 34: -60, 38: 5, 40: -5 };
 const KEY_TARGETS: Readonly<Record<number, number>> = { 35: Number.POSITIVE_INFINITY, 36: 0 };
 
+/** From this share of the possible height on the bar counts as pulled. */
+const PULLING_SHARE = 0.1;
+
 /** Seeks in the progress bar by pointer, finger and keys, and tells which time lies under the pointer. */
 export class SeekGestures extends Disposable {
-  isHovering = false;
-  isDragging = false;
   private readonly slider = this.bar.namedElements['zvp-progress-bar'];
+  private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.host.api));
+  private readonly zoom = this.registerDisposable(new PullZoom(this.bar, () => this.seekToPointer()));
+  /** Only while the player can seek. */
   private tracker: DragTracker | null = null;
   private keyListener: DomListenerRecord | undefined;
   /** Page coordinate of the bar's left edge. Measured once per visit of the pointer, not at each of its moves. */
   private barX = Number.NaN;
+  private isDragging = false;
   private resumesAfterDrag = false;
 
   constructor(
     private readonly bar: ProgressBar,
-    private readonly zoom: PullZoom,
     private readonly host: ControlsHost,
   ) {
     super();
+    const { playerEvents } = this;
+    playerEvents.listen('presentingplayerstatechange', ({ state }) => {
+      // A drag ends with what the player can't seek in any more.
+      if (this.isDragging && !this.isSeekPending(state)) this.tracker?.cancel();
+      this.followPlayer();
+    });
+    playerEvents.listen('videodatachange', (reason) => this.followPlayer(reason === 'newdata'));
+    playerEvents.listen('videoplayerreset', () => this.followPlayer(true));
+    playerEvents.listen('appresize', this.forgetPlace.bind(this));
+    this.followPlayer();
   }
 
-  setEnabled(enabled: boolean): void {
+  private followPlayer(hasNewVideo = false): void {
+    this.setEnabled(this.host.api.isSeekAllowed());
+    if (hasNewVideo) this.host.tooltip.hideSeekTooltip();
+  }
+
+  /** The player waits for the end of the drag. A second screen never tells. */
+  private isSeekPending(state: PlayerState): boolean {
+    return this.host.api.getPresentingPlayerType() === PlayerTypes.Remote || state.hasStateFlag(StateFlag.SeekPending);
+  }
+
+  private setEnabled(enabled: boolean): void {
     if (enabled === Boolean(this.tracker)) return;
     if (enabled) this.enable();
     else this.disable();
@@ -64,13 +89,8 @@ export class SeekGestures extends Disposable {
     this.tracker = null;
   }
 
-  /** A drag ends with what the player can't seek in any more. */
-  cancelDrag(): void {
-    if (this.isDragging) this.tracker?.cancel();
-  }
-
   /** The bar may lie elsewhere now. */
-  forgetPlace(): void {
+  private forgetPlace(): void {
     this.barX = Number.NaN;
   }
 
@@ -81,70 +101,70 @@ export class SeekGestures extends Disposable {
 
   private hover(x: number, _y: number, element: Element | null): void {
     const { bar } = this;
-    const { geometry, range } = bar;
-    this.isHovering = true;
+    const { geometry } = bar;
     const marker = element && bar.element.contains(element) ? element : null;
     const position = marker?.getAttribute('data-position');
     geometry.pointer = position
-      ? geometry.getPosition(range.getFractionInRange(Number(position), 0))
+      ? geometry.getPosition(geometry.range.getFractionInRange(Number(position), 0))
       : this.toBarPosition(x);
     this.showTime(marker?.getAttribute('data-tooltip'));
-    this.markRoot(!getPresentingPlayerState(this.host.api).hasStateFlag(StateFlag.Unstarted));
-    bar.drawHover();
-  }
-
-  /** Of the place under the pointer, which changes also while a zoomed bar scrolls under it. */
-  showTime(markerText?: string | null): void {
-    const { bar, zoom } = this;
-    const seconds = bar.getPointerTime();
-    this.host.tooltip.showSeekTooltip({
-      seconds,
-      time: bar.formatPosition(seconds),
-      markerText,
-      x: bar.geometry.pointerX,
-      barLeft: bar.leftOffset,
-      lift: this.isDragging ? zoom.lift : 0,
-    });
+    bar.setHovered(true);
   }
 
   private endHover(): void {
-    this.isHovering = false;
     this.host.tooltip.hideSeekTooltip();
-    this.markRoot(false);
+    this.bar.setHovered(false);
   }
 
-  private markRoot(hovered: boolean): void {
-    setElementClass(this.host.api.getRootNode(), 'zvp-progress-bar-hover', hovered);
+  /** Of the place under the pointer, which changes also while a zoomed bar scrolls under it. */
+  private showTime(markerText?: string | null): void {
+    const { bar } = this;
+    const { lift, pointerTime, pointerX } = bar.geometry;
+    this.host.tooltip.showSeekTooltip({
+      seconds: pointerTime,
+      time: bar.formatPosition(pointerTime),
+      markerText,
+      x: pointerX,
+      barLeft: bar.leftOffset,
+      lift: this.isDragging ? lift : 0,
+    });
   }
 
   private startDrag(y: number): void {
     const { api } = this.host;
     this.isDragging = true;
     this.zoom.startDrag(y);
-    this.bar.seekToPointer();
+    this.seekToPointer();
     setElementClass(this.bar.element, 'zvp-drag', true);
     this.resumesAfterDrag = getPresentingPlayerState(api).isEffectivelyPlaying();
     if (this.resumesAfterDrag) api.pauseVideo();
   }
 
   private drag(y: number): void {
-    const { bar, zoom } = this;
-    zoom.drag(y);
-    setElementClass(bar.element, 'zvp-pull-ui', zoom.isAvailable());
-    if (zoom.isPulling()) setElementClass(bar.element, 'zvp-pulling', true);
-    bar.seekToPointer();
+    const { element, geometry } = this.bar;
+    this.zoom.drag(y);
+    setElementClass(element, 'zvp-pull-ui', geometry.canZoom());
+    if (geometry.pulledShare > PULLING_SHARE) setElementClass(element, 'zvp-pulling', true);
+    this.seekToPointer();
+  }
+
+  /** Shows the target only; the picture follows when the viewer lets go. */
+  private seekToPointer(): void {
+    const { pointerFraction, pointerTime } = this.bar.geometry;
+    this.host.api.seekTo(pointerTime, false);
+    this.bar.showPlayed(pointerFraction);
+    this.showTime();
   }
 
   private endDrag(): void {
-    const { bar, host, zoom } = this;
-    const { api } = host;
+    const { bar } = this;
+    const { api } = this.host;
     this.isDragging = false;
     for (const name of ['zvp-drag', 'zvp-pull-ui', 'zvp-pulling']) setElementClass(bar.element, name, false);
-    const target = bar.getPointerTime();
-    zoom.endDrag();
-    if (this.isHovering) this.showTime();
-    const isRemote = api.getPresentingPlayerType() === PlayerTypes.Remote;
-    if (!isRemote && !getPresentingPlayerState(api).hasStateFlag(StateFlag.SeekPending)) return;
+    const target = bar.geometry.pointerTime;
+    this.zoom.endDrag();
+    if (bar.isHovered) this.showTime();
+    if (!this.isSeekPending(getPresentingPlayerState(api))) return;
     api.seekTo(target);
     const isEnded = getPresentingPlayerState(api).hasStateFlag(StateFlag.Ended);
     if (this.resumesAfterDrag && !isEnded) api.playVideo();

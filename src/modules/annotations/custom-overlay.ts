@@ -1,6 +1,6 @@
 import type { QueryValues } from '../../base/net/query-strings';
 import { openWindow } from '../../base/page/page-navigation';
-import { returnFocusToPlayer } from '../../controls/overlays/focus-return';
+import { returnFocusToPlayer } from '../../controls/focus-return';
 import { PlayerElement } from '../../controls/player-element';
 import { CueRange } from '../../player/cues/cue-range';
 import { addPlayerCueRanges, removePlayerCueRanges } from '../../player/modules/player-facade';

@@ -1,6 +1,6 @@
 import { Disposable } from '../../base/events/disposable';
 import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
-import { returnFocusToPlayer } from '../../controls/overlays/focus-return';
+import { returnFocusToPlayer } from '../../controls/focus-return';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { compareCueRanges } from '../../player/cues/cue-range';
 import {

@@ -1,6 +1,6 @@
 import type { DisposableLike } from '../../base/events/disposable';
-import type { PopupPanel } from '../../controls/menus/popup-panel';
 import type { MenuItem } from '../../ui/menu-item';
+import type { PopupPanel } from '../../ui/popup-panel';
 import type { VideoData } from '../../videodata/video-data';
 import type { ProgressState } from '../api/progress-state';
 import type { PlayerState } from '../state/player-state';

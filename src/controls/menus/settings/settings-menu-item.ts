@@ -3,10 +3,10 @@ import { PlayerTypes } from '../../../player/app/player-numbers';
 import type { SettingsMenuApi } from '../../../player/modules/module-types';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
 import { MenuItem } from '../../../ui/menu-item';
+import type { PanelHeader } from '../../../ui/popup-panel';
 import type { UiValue } from '../../../ui/ui-component';
 import { SubmenuItem } from '../menu-items';
 import { MenuListPanel } from '../menu-list-panel';
-import type { PanelHeader } from '../popup-panel';
 
 /** Ads and second screens play as they like. */
 export function isOwnVideoPresented(api: PlayerModuleApi): boolean {

@@ -18,7 +18,7 @@ export interface SubscribeButtonOptions {
   classic?: boolean;
   channelId: string;
   subscribed: boolean;
-  /** See `requestSubscribe`. */
+  /** See `SubscriptionSource`. */
   feature?: string | null;
   itct?: string | null;
   /** For viewers who must sign in first: the button is a link to that page. */

@@ -1,61 +1,55 @@
 import { type RequestOptions, sendAjaxRequest } from '../../../base/net/requests';
 import type { PlayerModuleApi } from '../../../player/api/module-api';
 import { getPlayerConfig } from '../../../player/modules/player-facade';
-import type { PlayerConfig } from '../../../videodata/player-config';
 
-/** Tells the service where the viewer clicked: by name (the feature), or else by the service's own mark (the itct). */
-type SubscriptionRequest = (
-  api: PlayerModuleApi,
-  channelId: string,
-  feature?: string | null,
-  itct?: string | null,
-  silo?: string | null,
-  onSettled?: SettledCallback,
-) => void;
+/** Where a button stands. The service knows that place by name (the feature), or else by a mark of its own (the itct). */
+export interface SubscriptionSource {
+  readonly feature?: string | null;
+  readonly itct?: string | null;
+  readonly silo?: string | null;
+}
 
-type SettledCallback = (isAccepted: boolean) => void;
+interface SubscriptionClick extends SubscriptionSource {
+  readonly channelId: string;
+  /** Hears whether the service has agreed. */
+  readonly onSettled: (isAccepted: boolean) => void;
+}
 
-export const requestSubscribe: SubscriptionRequest = (api, channelId, feature, itct, silo, onSettled) => {
+export function requestSubscribe(api: PlayerModuleApi, click: SubscriptionClick): void {
+  const { channelId, feature, itct, silo } = click;
   const request = feature
     ? {
         queryParams: { action_create_subscription_to_channel: 1, c: channelId },
         formParams: { feature, silo_name: silo },
       }
     : { queryParams: { action_subscribe: 1 }, formParams: { channel_ids: channelId, itct } };
-  const url = getSubscriptionUrl(getPlayerConfig(api), Boolean(feature), Boolean(itct));
-  changeSubscription(api, 'SUBSCRIBE', url, { ...request, withCredentials: Boolean(feature) }, onSettled);
-};
+  changeSubscription(api, 'SUBSCRIBE', click, request);
+}
 
-export const requestUnsubscribe: SubscriptionRequest = (api, channelId, feature, itct, silo, onSettled) => {
+export function requestUnsubscribe(api: PlayerModuleApi, click: SubscriptionClick): void {
+  const { channelId, feature, itct, silo } = click;
   const request = feature
     ? { queryParams: { action_remove_subscriptions: 1 }, formParams: { c: channelId, silo_name: silo, feature } }
     : { queryParams: { action_unsubscribe: 1 }, formParams: { channel_ids: channelId, itct } };
-  const url = getSubscriptionUrl(getPlayerConfig(api), Boolean(feature), Boolean(itct));
-  changeSubscription(api, 'UNSUBSCRIBE', url, { ...request, withCredentials: Boolean(feature) }, onSettled);
-};
-
-/** Empty where neither is given: then nothing is sent. */
-export function getSubscriptionUrl({ baseZvUrl }: PlayerConfig, hasFeature: boolean, hasItct: boolean): string {
-  if (hasFeature) return `${baseZvUrl}subscription_ajax`;
-  return hasItct ? '/subscription_service' : '';
+  changeSubscription(api, 'UNSUBSCRIBE', click, request);
 }
 
-/** All buttons of the player follow the event at once. */
+/** All buttons of the player follow the event at once. Without a place that the service knows nothing is sent. */
 function changeSubscription(
   api: PlayerModuleApi,
   event: 'SUBSCRIBE' | 'UNSUBSCRIBE',
-  url: string,
+  { feature, itct, onSettled }: SubscriptionClick,
   request: RequestOptions,
-  onSettled?: SettledCallback,
 ): void {
-  if (!url) return;
-  sendAjaxRequest(url, {
+  if (!feature && !itct) return;
+  sendAjaxRequest(feature ? `${getPlayerConfig(api).baseZvUrl}subscription_ajax` : '/subscription_service', {
     ...request,
     method: 'POST',
+    withCredentials: !!feature,
     // Only the status of the answer counts.
     format: 'RAW',
-    onSuccess: () => onSettled?.(true),
-    onError: () => onSettled?.(false),
+    onSuccess: () => onSettled(true),
+    onError: () => onSettled(false),
   });
   api.raiseApiEvent(event);
 }

@@ -2,14 +2,7 @@ import type { PlayerModuleApi } from '../../../player/api/module-api';
 import type { UiTemplate } from '../../../ui/ui-component';
 import { PlayerElement } from '../../player-element';
 import { ServiceChoice } from '../service-choice';
-import { requestSubscribe, requestUnsubscribe } from './subscription-requests';
-
-/** Where the button stands; see `requestSubscribe`. */
-export interface SubscriptionSource {
-  readonly feature?: string | null;
-  readonly itct?: string | null;
-  readonly silo?: string | null;
-}
+import { requestSubscribe, requestUnsubscribe, type SubscriptionSource } from './subscription-requests';
 
 /** A button that subscribes to a channel or takes that back. All of a player change their looks together. */
 export abstract class SubscriptionToggle extends PlayerElement {
@@ -59,6 +52,6 @@ export abstract class SubscriptionToggle extends PlayerElement {
   protected toggleSubscription(): void {
     const { api, channelId, source, subscribed } = this;
     const request = subscribed ? requestUnsubscribe : requestSubscribe;
-    request(api, channelId, source.feature, source.itct, source.silo, this.choice.begin(!subscribed));
+    request(api, { ...source, channelId, onSettled: this.choice.begin(!subscribed) });
   }
 }

@@ -2,8 +2,8 @@ import { hasElementClass, setElementClass } from '../../../base/dom/element-clas
 import { Disposable } from '../../../base/events/disposable';
 import { OneShotTimer } from '../../../base/timing/timers';
 import { getPlayerRootElement } from '../../../player/modules/player-facade';
+import { returnFocusToPlayer } from '../../focus-return';
 import type { PlayerElement } from '../../player-element';
-import { returnFocusToPlayer } from '../focus-return';
 
 const COLLAPSE_MS = 500;
 const MINIMUM_WIDTH = 524;

@@ -6,7 +6,7 @@ import {
 } from '../../../base/dom/element-classes';
 import { Disposable } from '../../../base/events/disposable';
 import { OneShotTimer } from '../../../base/timing/timers';
-import { returnFocusToPlayer } from '../../../controls/overlays/focus-return';
+import { returnFocusToPlayer } from '../../../controls/focus-return';
 import type { PlayerModuleApi } from '../../../player/api/module-api';
 import { getPlayerChrome, getPlayerConfig } from '../../../player/modules/player-facade';
 import { type ElementPlace, quadrantClasses, sizeClasses } from './element-layout';

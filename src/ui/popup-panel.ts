@@ -1,4 +1,4 @@
-import { PublishingUiElement } from '../../ui/ui-component';
+import { PublishingUiElement } from './ui-component';
 
 export type PanelTopics = {
   /** What is in the panel may need another size. */

@@ -1,0 +1,74 @@
+import { Disposable } from '../../base/events/disposable';
+import { userAgentContains } from '../../base/page/platform-tests';
+import { getPlayerConfig } from '../../player/modules/player-facade';
+import type { PlayerState } from '../../player/state/player-state';
+import type { Size } from '../../player/video/player-context';
+import type { UiElement } from '../../ui/ui-component';
+import type { PlayerConfig } from '../../videodata/player-config';
+import { ReplayButton } from '../buttons/replay-button';
+import { WatermarkLink } from '../buttons/watermark-link';
+import type { ControlsHost } from '../controls-host';
+import { CuedThumbnailOverlay } from '../overlays/cued-overlay';
+import { ErrorScreen } from '../overlays/error-screen';
+import { OfflineSlateOwner } from '../overlays/live/offline-slate-owner';
+import { LoadingSpinner } from '../overlays/loading-spinner';
+import { PaidPromotionOverlay } from '../overlays/paid-promotion-notice';
+import { PauseOverlay } from '../overlays/pause-overlay';
+import { SkipIntroButton } from '../overlays/skip-intro-button';
+import { UnmuteButton } from '../overlays/unmute-button';
+import { PersistentAdProgressBar } from '../progress/ad-progress-line';
+
+interface OverlayRule {
+  readonly layer: number;
+  /** Without it, every player has one. */
+  readonly isWanted?: (config: PlayerConfig) => boolean;
+  readonly make: (host: ControlsHost) => UiElement;
+}
+
+/** These follow the player by themselves: nobody asks anything of them. */
+const overlayRules: readonly OverlayRule[] = [
+  { layer: 4, make: ({ api }) => new CuedThumbnailOverlay(api) },
+  { layer: 4, isWanted: () => !userAgentContains('tizen'), make: ({ api }) => new LoadingSpinner(api) },
+  { layer: 4, make: ({ api }) => new PaidPromotionOverlay(api) },
+  {
+    layer: 4,
+    isWanted: (config) => config.isEmbeddedPage() && config.showRelatedVideos,
+    make: (host) => new PauseOverlay(host),
+  },
+  { layer: 4, isWanted: (config) => config.showSkipIntroButton, make: ({ api }) => new SkipIntroButton(api) },
+  { layer: 4, make: ({ api }) => new PersistentAdProgressBar(api) },
+  { layer: 7, isWanted: (config) => config.showWatermark, make: (host) => new WatermarkLink(host) },
+  { layer: 8, isWanted: (config) => config.controlsMode === '3', make: (host) => new ReplayButton(host) },
+];
+
+/** What lies over the picture beside bars and menus. */
+export class PictureOverlays extends Disposable {
+  readonly unmuteButton: UnmuteButton;
+  readonly offlineSlate: OfflineSlateOwner;
+  private errorScreen: ErrorScreen | null = null;
+
+  constructor(private readonly host: ControlsHost) {
+    super();
+    const { api } = host;
+    for (const { layer, isWanted, make } of overlayRules) {
+      if (!isWanted || isWanted(getPlayerConfig(api))) host.addToLayer(layer, make(host));
+    }
+    this.unmuteButton = host.addToLayer(2, new UnmuteButton(api));
+    // After the spinner, which it covers.
+    this.offlineSlate = this.registerDisposable(new OfflineSlateOwner(api));
+  }
+
+  showError({ errorInfo }: PlayerState): void {
+    if (errorInfo) {
+      this.errorScreen ??= this.host.addToLayer(4, new ErrorScreen(this.host.api));
+      this.errorScreen.showError(errorInfo);
+    } else {
+      this.errorScreen?.dispose();
+      this.errorScreen = null;
+    }
+  }
+
+  resize(size: Size): void {
+    this.errorScreen?.resizeErrorScreen(size);
+  }
+}
