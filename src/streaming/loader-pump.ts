@@ -187,8 +187,8 @@ export class LoaderPump {
     scheduler.requestHeaders(videoTrack, videoTrack.representation);
     scheduler.requestHeaders(audioTrack, audioTrack.representation);
     if (this.hasUnusableHeaders()) return;
-    if (scheduler.canRequestNext(videoTrack, audioTrack)) scheduler.requestNext(videoTrack, audioTrack);
-    if (scheduler.canRequestNext(audioTrack, videoTrack)) scheduler.requestNext(audioTrack, videoTrack);
+    scheduler.requestNext(videoTrack, audioTrack);
+    scheduler.requestNext(audioTrack, videoTrack);
     this.probePath();
   }
 

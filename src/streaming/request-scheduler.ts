@@ -159,9 +159,9 @@ export class RequestScheduler {
     return otherNext.pieceEnd < next.pieceEnd;
   }
 
+  /** Sends the track's next request, if it may start one now. */
   requestNext(track: StreamTrack, other: StreamTrack): void {
-    // Finds the track's next fragment.
-    this.canRequestNext(track, other);
+    if (!this.canRequestNext(track, other)) return;
     const info = track.headPending ? this.makeHeadRequest(track) : this.makeNextRequest(track, other);
     if (info) track.enqueueRequest(this.startSegmentRequest(info));
   }

@@ -20,7 +20,7 @@ export interface StreamingPlayerConfig {
   readonly schedule: BandwidthEstimator;
   /** Cap after repeated stalls. It outlasts the video. */
   qualityConstraint: QualityConstraint;
-  /** Despite its name it marks low engagement: the quality may be capped while it is set. */
+  /** Despite its name it says that the viewer hardly watches: the quality may be capped meanwhile. */
   userEngaged: boolean;
   readonly isMobile: boolean;
   readonly isEmbed: boolean;
@@ -60,7 +60,7 @@ export interface StreamingVideoData {
 
   /** Range that the host page or the settings menu asked for (reason "m"). */
   readonly userQualityConstraint: QualityConstraint;
-  /** Cap by the format that the server chose itself (reason "u"). */
+  /** Despite its name nobody's request, but the server's cap: the quality that it chose itself (reason "u"). */
   readonly requestedQualityConstraint: QualityConstraint;
   /** Quality of the largest hardware-accelerated format (reason "c"). */
   readonly acceleratedQualityCap: QualityConstraint;

@@ -84,6 +84,7 @@ export class PlayerConfig extends DeviceSwitches {
   isFullscreen = false;
   enableSafetyMode = parseBoolArg(false, this.args.enable_safety_mode);
   blackout = false;
+  /** Despite its name: the viewer hardly watches. */
   userEngaged = false;
   hasPlayedOnce = false;
   /** Broken media instances since playback last started. */

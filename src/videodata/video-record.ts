@@ -120,6 +120,7 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
 
   // Quality constraints
   userQualityConstraint: QualityConstraint = unconstrainedQualityConstraint;
+  /** The server's cap. What was asked for is in `userQualityConstraint`. */
   requestedQualityConstraint: QualityConstraint = unconstrainedQualityConstraint;
   acceleratedQualityCap: QualityConstraint = unconstrainedQualityConstraint;
 

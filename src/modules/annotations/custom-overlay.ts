@@ -2,15 +2,12 @@ import type { QueryValues } from '../../base/net/query-strings';
 import { openWindow } from '../../base/page/page-navigation';
 import { returnFocusToPlayer } from '../../controls/focus-return';
 import { PlayerElement } from '../../controls/player-element';
-import { CueRange } from '../../player/cues/cue-range';
-import { addPlayerCueRanges, removePlayerCueRanges } from '../../player/modules/player-facade';
 import type { UiElement, UiTemplate } from '../../ui/ui-component';
 import { type Annotation, type AnnotationLink, getOpenUrlLink, toNumber, toRecord } from './annotation';
 import { isServicePage } from './annotation-links';
+import { CueActions } from './cue-actions';
 import { reportClicked, toVisualElement } from './element-reports';
 import type { OverlayContext } from './overlay-context';
-
-const CUE_NAMESPACE = 'annotations_module';
 
 /** A link, and what is told about a click on it. */
 export interface LinkAction {
@@ -25,7 +22,7 @@ export interface LinkAction {
 /** Something that an annotation puts over the video. */
 export class CustomOverlay extends PlayerElement {
   private shownTime = 0;
-  private cueRanges: CueRange[] = [];
+  protected readonly cues = this.registerDisposable(new CueActions(this.api, this.context.playerType));
 
   constructor(
     protected readonly context: OverlayContext,
@@ -40,24 +37,7 @@ export class CustomOverlay extends PlayerElement {
 
   /** In milliseconds of the video. */
   protected addOverlayCueRange(start: number, end: number, id: string, onEnter: () => void, onExit?: () => void): void {
-    const range = new CueRange(start, end, { id, namespace: CUE_NAMESPACE });
-    range.subscribe('onEnter', onEnter);
-    if (onExit) range.subscribe('onExit', onExit);
-    this.cueRanges.push(range);
-    addPlayerCueRanges(this.api, [range], this.context.playerType);
-  }
-
-  /** Those with this id, else all of them. */
-  protected removeOverlayCueRanges(id?: string): void {
-    const removed = this.cueRanges.filter((range) => id === undefined || range.id === id);
-    this.cueRanges = this.cueRanges.filter((range) => !removed.includes(range));
-    removePlayerCueRanges(this.api, removed, this.context.playerType);
-    for (const range of removed) range.dispose();
-  }
-
-  protected override releaseResources(): void {
-    this.removeOverlayCueRanges();
-    super.releaseResources();
+    this.cues.add({ id, start, end, onEnter, onExit });
   }
 
   /** `owner`: holds the element. */

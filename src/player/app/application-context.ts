@@ -28,8 +28,8 @@ import type { VideoLoading } from './video-loading';
 import type { ViewMilestones } from './view-milestones';
 import type { Volume } from './volume';
 
-// The application makes each of its parts with itself as the only argument. A constructor may read the application's plain fields (`config`, `events` ...), but no other part: those
-// are still being made.
+// The application makes each of its parts with itself as the only argument. A constructor may read the application's
+// plain fields (`config`, `events` ...), but no other part: those are still being made.
 
 export interface VolumeState {
   /** 0 to 100. */

@@ -81,7 +81,8 @@ export class PlayerReactions {
     this.application.events.raiseApiEvent(name, ...args);
   }
 
-  private publishUnlessRemote<E extends PlayerEvent>(name: E, ...args: PlayerEventMap[E]): void {
+  /** While a second screen plays, its state counts, not the player's. */
+  publishUnlessRemote<E extends PlayerEvent>(name: E, ...args: PlayerEventMap[E]): void {
     if (this.application.players.computePresentingPlayerType() !== PlayerTypes.Remote) this.publish(name, ...args);
   }
 

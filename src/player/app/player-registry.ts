@@ -1,7 +1,7 @@
 import { getStoredValue } from '../../base/storage/stored-values';
 import type { PlayerTime } from '../../media/time-lines';
 import type { VideoData } from '../../videodata/video-data';
-import { PlayerStateChange } from '../state/player-state';
+import { type PlayerState, PlayerStateChange } from '../state/player-state';
 import { PlayerCsiTimer } from '../stats/latency-timer';
 import type { PlayerHost, PlayerType, VideoPlayerEvents } from '../video/player-context';
 import { VideoPlayer } from '../video/video-player';
@@ -102,41 +102,53 @@ export class PlayerRegistry {
     else this.presentPlayer(this.mainPlayer);
   }
 
+  /** The media element goes to `player`, and everybody follows that one from now on. */
   presentPlayer(player: VideoPlayer): void {
     const previous = this.presentingPlayer;
     if (player === previous) return;
-    const { application } = this;
+    const { elements, reactions } = this.application;
+    // Read first: without the element the previous player is suspended.
     const previousState = previous?.states.state;
-    if (previous) {
-      application.modules.unloadModules();
-      application.cueEvents.publishCueRangeEvent('cuerangesremoved', previous.cueRanges.getCueRanges());
-      this.clearPresentingPlayer();
-    }
-
+    if (previous) this.withdrawPlayer(previous);
     this.registerPlayer(player);
     this.presentingPlayer = player;
-    if (application.elements.mediaElement) application.elements.attachMediaElementToPlayer(player);
-    subscribePlayerEvents(player, application.reactions.presentingPlayerHandlers);
+    elements.attachMediaElementToPlayer(player);
+    subscribePlayerEvents(player, reactions.presentingPlayerHandlers);
 
+    // As when a video loads: each step counts on the one before.
     this.announceVideoData(player, 'newdata');
-    const { state } = player.states;
-    if (
-      previousState &&
-      !state.isSameState(previousState) &&
-      this.computePresentingPlayerType() !== PlayerTypes.Remote
-    ) {
-      const change = new PlayerStateChange(state, previousState);
-      application.events.raiseInternalEvent('presentingplayerstatechange', change);
+    if (previousState) this.announceState(player.states.state, previousState, previous.playerType);
+    this.announceMedia(player);
+    if (player.states.state.isEffectivelyPlaying()) player.playback.playVideo();
+  }
+
+  private withdrawPlayer(player: VideoPlayer): void {
+    const { cueEvents, modules } = this.application;
+    modules.unloadModules();
+    cueEvents.publishCueRangeEvent('cuerangesremoved', player.cueRanges.getCueRanges());
+    this.clearPresentingPlayer();
+  }
+
+  /** The last state that was heard of is the previous player's. */
+  private announceState(state: PlayerState, previousState: PlayerState, previousType: PlayerType): void {
+    const { reactions, states } = this.application;
+    if (!state.isSameState(previousState)) {
+      reactions.publishUnlessRemote('presentingplayerstatechange', new PlayerStateChange(state, previousState));
     }
-    // An ad in between may have kept the host from hearing it.
-    if (previous?.playerType === PlayerTypes.Ad) application.states.reportPlayerState(state);
+    if (previousType !== PlayerTypes.Ad) return;
+    // The host hears of an ad's states apart, and so may have missed the video's.
+    states.reportPlayerState(state);
+    reactions.onReturnFromAd();
+  }
+
+  /** What came while another player presented. */
+  private announceMedia(player: VideoPlayer): void {
+    const { cueEvents, events } = this.application;
     if (player.loading.capabilitiesKnown) this.announceVideoData(player, 'dataloaded');
     if (player.quality.shown.get()?.video) {
-      application.events.raiseApiEvent('onPlaybackQualityChange', getPlaybackQuality(player));
+      events.raiseApiEvent('onPlaybackQualityChange', getPlaybackQuality(player));
     }
-    application.cueEvents.publishCueRangeEvent('cuerangesadded', player.cueRanges.getCueRanges());
-    if (player.states.state.isEffectivelyPlaying()) player.playback.playVideo();
-    if (previous?.playerType === PlayerTypes.Ad) application.reactions.onReturnFromAd();
+    cueEvents.publishCueRangeEvent('cuerangesadded', player.cueRanges.getCueRanges());
   }
 
   private announceVideoData(player: VideoPlayer, kind: 'newdata' | 'dataloaded'): void {

@@ -98,10 +98,9 @@ export class ViewMilestones {
   private sendAdPings(id: string): void {
     const { adPings } = this.application.players.getVideoData();
     if (!adPings?.[id]) return;
-    for (const key of [id, `${id}ondrel`]) {
-      const urls: string[] = [];
-      for (const url of urls.concat(adPings[key] ?? [])) sendPing(url, undefined, isMeasuredOutside(url));
-    }
+    // Each of the two may hold one address or a list.
+    const urls = ([] as string[]).concat(adPings[id], adPings[`${id}ondrel`] || []);
+    for (const url of urls) sendPing(url, undefined, isMeasuredOutside(url));
   }
 }
 

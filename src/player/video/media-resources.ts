@@ -11,7 +11,6 @@ import { PlaybackError } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 
-/** Priority below which the page's other jobs wait while the first media is loaded. */
 /** Seconds that a live stream's media source gets until its end is known. */
 const LIVE_DURATION = 3600;
 /** What an element is moved on by when it stands still at a gap. */

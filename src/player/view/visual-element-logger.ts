@@ -1,7 +1,6 @@
 import type { Disposable } from '../../base/events/disposable';
 import type { PubSub } from '../../base/events/pub-sub';
 import type { VideoData } from '../../videodata/video-data';
-import type {} from '../app/application-context';
 
 const ID_ATTRIBUTE = 'data-visual-id';
 

@@ -185,7 +185,7 @@ export class CardsDrawer extends CustomOverlay {
     if (position < 0) return;
     const [entry] = this.entries.splice(position, 1);
     if (this.currentEntry === entry) this.currentEntry = null;
-    this.removeOverlayCueRanges(id);
+    this.cues.remove(id);
     entry.view.dispose();
     this.updateAvailability();
     this.updateShoppingClass();

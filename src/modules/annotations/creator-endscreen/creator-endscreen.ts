@@ -1,20 +1,15 @@
 import { setElementClass } from '../../../base/dom/element-classes';
-import { Disposable, disposeAll } from '../../../base/events/disposable';
+import { Disposable } from '../../../base/events/disposable';
 import { logVisualElementAttach } from '../../../base/logging/screen-logging';
 import { getCurrentCsn } from '../../../base/logging/screen-state';
 import { getRootVisualElement } from '../../../base/logging/visual-elements';
 import type { PlayerModuleApi } from '../../../player/api/module-api';
-import { CueRange, MEDIA_END } from '../../../player/cues/cue-range';
-import {
-  addPlayerCueRanges,
-  endPlayerPlayback,
-  getPlayerConfig,
-  getPlayerRootElement,
-  removePlayerCueRanges,
-} from '../../../player/modules/player-facade';
+import { MEDIA_END } from '../../../player/cues/cue-range';
+import { endPlayerPlayback, getPlayerConfig, getPlayerRootElement } from '../../../player/modules/player-facade';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
 import { FadeAnimation } from '../../../ui/fade-animation';
 import { UiElement } from '../../../ui/ui-component';
+import { CueActions } from '../cue-actions';
 import { reportShown } from '../element-reports';
 import { handleElementClick } from './element-clicks';
 import { chooseSizeClass, placeElement } from './element-layout';
@@ -33,11 +28,12 @@ const PLAYING = 1;
 /** The cards over the last seconds of one video. */
 export class CreatorEndscreen extends Disposable {
   private readonly root = getPlayerRootElement(this.api);
-  private readonly playerType = this.api.getPresentingPlayerType();
+  private readonly cues = this.registerDisposable(
+    new CueActions(this.api, this.api.getPresentingPlayerType(), NAMESPACE),
+  );
   private readonly shadow = this.registerDisposable(new UiElement({ tag: 'div', class: 'zvp-ce-shadow' }));
   private readonly shadowFade = this.registerDisposable(new FadeAnimation(this.shadow, FADE_MS));
   private readonly cards: readonly EndscreenCard[];
-  private readonly ranges: readonly CueRange[];
   /** The creator wants no end screen, so that the video was ended in its place. */
   private isSkipped = false;
 
@@ -52,15 +48,14 @@ export class CreatorEndscreen extends Disposable {
     this.logRendererAttached();
     this.layoutEndscreenElements();
     this.registerDisposable(new PlayerListeners(api)).listen('resize', () => this.layoutEndscreenElements());
-    this.ranges = this.makeRanges();
-    addPlayerCueRanges(api, [...this.ranges], this.playerType);
+    this.followVideo();
   }
 
   private addCard(element: EndscreenData['elements'][number]): EndscreenCard {
     const card = new EndscreenCard(
       this.api,
       element,
-      (changed, expanded) => this.setElementShadows(changed, expanded),
+      (changed, expanded) => this.onExpandedChange(changed, expanded),
       (clicked, event) => handleElementClick(this.api, clicked, event),
     );
     this.root.insertIntoPlayerLayer(card.view.element, LAYER);
@@ -76,27 +71,20 @@ export class CreatorEndscreen extends Disposable {
 
   // Time
 
-  private makeRanges(): CueRange[] {
-    const makeRange = (start: number, end: number, id: string, onEnter: () => void, onExit?: () => void) => {
-      const range = new CueRange(start, end, { id, namespace: NAMESPACE });
-      range.subscribe('onEnter', onEnter);
-      if (onExit) range.subscribe('onExit', onExit);
-      return range;
-    };
-    const { startMs } = this.data;
-    return [
-      makeRange(Math.max(startMs - PRELOAD_MS, 0), MEDIA_END, 'zvp-ce-preload', () => this.preloadPictures()),
-      makeRange(startMs, MEDIA_END, 'zvp-ce-in-endscreen', () => this.begin()),
-      ...this.cards.map((card) =>
-        makeRange(
-          card.data.startMs,
-          card.data.endMs,
-          `zvp-ce-element-${card.data.id}`,
-          () => this.showCard(card),
-          () => this.hideCard(card),
-        ),
-      ),
-    ];
+  private followVideo(): void {
+    const start = this.data.startMs;
+    const preloadStart = Math.max(start - PRELOAD_MS, 0);
+    this.cues.add(
+      { id: 'zvp-ce-preload', start: preloadStart, end: MEDIA_END, onEnter: () => this.preloadPictures() },
+      { id: 'zvp-ce-in-endscreen', start, end: MEDIA_END, onEnter: () => this.begin() },
+      ...this.cards.map((card) => ({
+        id: `zvp-ce-element-${card.data.id}`,
+        start: card.data.startMs,
+        end: card.data.endMs,
+        onEnter: () => this.showCard(card),
+        onExit: () => this.hideCard(card),
+      })),
+    );
   }
 
   /** Browsers fetch no background of what isn't displayed. */
@@ -147,21 +135,20 @@ export class CreatorEndscreen extends Disposable {
     for (const card of this.cards) card.place(placeElement(card.data, picture), sizeClass);
   }
 
+  private onExpandedChange(card: EndscreenCard, expanded: boolean): void {
+    if (expanded) sendEndscreenPings(this.api, card.data.hovercardShowUrls);
+    this.setElementShadows(card, expanded);
+  }
+
   /** Everything but the unfolded card steps back. */
   private setElementShadows(expandedCard: EndscreenCard, on: boolean): void {
-    if (on) {
-      this.shadowFade.show();
-      sendEndscreenPings(this.api, expandedCard.data.hovercardShowUrls);
-    } else {
-      this.shadowFade.hide();
-    }
+    if (on) this.shadowFade.show();
+    else this.shadowFade.hide();
     for (const card of this.cards) if (card !== expandedCard) card.setDimmed(on);
   }
 
   protected override releaseResources(): void {
     for (const card of this.cards) card.collapseElement();
-    removePlayerCueRanges(this.api, [...this.ranges], this.playerType);
-    disposeAll(this.ranges);
     setElementClass(this.root.element, 'zvp-ce-shown', false);
     super.releaseResources();
   }

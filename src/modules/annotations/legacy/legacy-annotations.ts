@@ -1,11 +1,11 @@
 import { Disposable } from '../../../base/events/disposable';
 import { EventPublisher } from '../../../base/events/event-publisher';
-import { CueRange } from '../../../player/cues/cue-range';
-import { addPlayerCueRanges, getPlayerRootElement, removePlayerCueRanges } from '../../../player/modules/player-facade';
+import { getPlayerRootElement } from '../../../player/modules/player-facade';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
 import { UiElement } from '../../../ui/ui-component';
 import { firstRegion, getOpenUrlLink, getRegions, type LegacyAnnotation } from '../annotation';
 import { isInPlayerLink, openAnnotationLink } from '../annotation-links';
+import { type CueAction, CueActions } from '../cue-actions';
 import type { OverlayContext } from '../overlay-context';
 import type { AnnotationTopics } from './annotation-bus';
 import { AnnotationController, type ControllerHost } from './annotation-controller';
@@ -13,7 +13,6 @@ import { AnnotationView, type ViewContext } from './annotation-view';
 import { getConditionTopic } from './trigger-evaluator';
 
 const LAYER = 4;
-const CUE_NAMESPACE = 'annotations_module';
 const MARKER = 'marker';
 
 /** The notes, bubbles, highlights and markers of one video: who is shown when, and what follows from a click. */
@@ -22,7 +21,7 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
   readonly bus = this.registerDisposable(new EventPublisher<AnnotationTopics>());
   private readonly root = getPlayerRootElement(this.api);
   private readonly controllers = new Map<string, AnnotationController>();
-  private readonly cueRanges: CueRange[] = [];
+  private readonly cues = this.registerDisposable(new CueActions(this.api, this.context.playerType));
   private readonly picture = this.registerDisposable(
     new UiElement({ tag: 'div', classes: ['zvp-iv-video-content', 'video-legacy-annotations'] }),
   );
@@ -75,9 +74,8 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
       added.set(id, annotation);
     }
     if (!isTimed) return;
-    const ranges = [...added.values()].map((annotation) => this.createCueRange(annotation)).filter((range) => !!range);
-    this.cueRanges.push(...ranges);
-    addPlayerCueRanges(this.api, ranges, this.context.playerType);
+    const actions = [...added.values()].map((annotation) => this.describeTime(annotation)).filter((action) => !!action);
+    this.cues.add(...actions);
   }
 
   createAnnotationView(annotation: LegacyAnnotation): AnnotationView | null {
@@ -92,7 +90,7 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
   // Time
 
   /** From the first of its regions to the last. Null without a span of time. */
-  private createCueRange(annotation: LegacyAnnotation): CueRange | null {
+  private describeTime(annotation: LegacyAnnotation): CueAction | null {
     const times = getRegions(annotation).map(({ t }) => t * 1000);
     const [start, end] = [times[0], times[times.length - 1]];
     if (times.length < 2 || (start <= 0 && end <= 0) || end < start) return null;
@@ -100,10 +98,14 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
     const marker = type === MARKER && { style: 'zvp-chapter-marker', tooltip: text, visible: true };
     // Players enter a range at the very start before the viewer sees anything.
     const shift = start === 0 ? 1 : 0;
-    const range = new CueRange(start + shift, end + shift, { id, namespace: CUE_NAMESPACE, ...marker });
-    range.subscribe('onEnter', () => this.onAnnotationCueEnter(id));
-    range.subscribe('onExit', () => this.controllers.get(id)?.scheduleAnnotationHide());
-    return range;
+    return {
+      id,
+      start: start + shift,
+      end: end + shift,
+      ...marker,
+      onEnter: () => this.onAnnotationCueEnter(id),
+      onExit: () => this.controllers.get(id)?.scheduleAnnotationHide(),
+    };
   }
 
   private onAnnotationCueEnter(id: string): void {
@@ -152,8 +154,6 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
   }
 
   protected override releaseResources(): void {
-    removePlayerCueRanges(this.api, this.cueRanges, this.context.playerType);
-    for (const range of this.cueRanges) range.dispose();
     for (const controller of this.controllers.values()) controller.dispose();
     this.controllers.clear();
     super.releaseResources();

@@ -14,7 +14,6 @@ import {
   setElementContent,
   showElements,
 } from './element-functions';
-import { openParts } from './open-parts';
 import {
   BOTTOM,
   BOTTOM_START,
@@ -102,7 +101,6 @@ export class ButtonMenu {
       listenDomEvent(window, 'resize', () => this.refreshButtonMenu(button)),
     ];
     this.activeButton = button;
-    openParts.buttonMenus = this;
   }
 
   refreshButtonMenu(button: HTMLElement, content?: unknown): void {
@@ -120,7 +118,6 @@ export class ButtonMenu {
     const menu = this.getButtonMenu(button);
     if (menu) {
       this.activeButton = null;
-      openParts.buttonMenus = null;
       button.setAttribute('aria-pressed', 'false');
       button.setAttribute('aria-expanded', 'false');
       button.removeAttribute('aria-activedescendant');

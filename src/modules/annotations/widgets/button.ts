@@ -16,7 +16,7 @@ import { WidgetBehavior } from './widget-behavior';
 /** Buttons that act, toggle, choose among a group, or open a menu. */
 export class ButtonWidget extends WidgetBehavior {
   static readonly getInstance = /* @__PURE__ */ makeSingleton(ButtonWidget);
-  private readonly menu = new ButtonMenu(this);
+  readonly menu = new ButtonMenu(this);
 
   constructor() {
     super('button');

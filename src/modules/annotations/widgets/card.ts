@@ -3,7 +3,6 @@ import { getPageGlobal } from '../../../base/page/page-globals';
 import { setGuardedTimeout } from '../../../base/timing/timers';
 import { placeCard } from './card-placement';
 import { elementUid, findInside, hideElements, setElementContent, showElements } from './element-functions';
-import { openParts } from './open-parts';
 import { createMask, fitMask } from './placement';
 import { WidgetBehavior } from './widget-behavior';
 
@@ -60,7 +59,6 @@ export abstract class CardWidget extends WidgetBehavior {
     this.placeCard(target, card);
     const isDelegated = this.getData(target, 'card-delegate-show') && this.getData(root, 'card-action');
     this.currentTarget = target;
-    openParts.cards.add(this);
     this.runDataCallback(root, 'card-action', target);
     hideElements(card);
     setGuardedTimeout(() => {
@@ -83,10 +81,7 @@ export abstract class CardWidget extends WidgetBehavior {
     root.classList.remove(this.getClassName('active'));
     card.classList.remove(this.getClassName('card-visible'));
     hideElements(card);
-    if (this.currentTarget && this.getRoot(this.currentTarget) === root) {
-      this.currentTarget = null;
-      openParts.cards.delete(this);
-    }
+    if (this.currentTarget && this.getRoot(this.currentTarget) === root) this.currentTarget = null;
     card.cardTargetNode = null;
     card.cardRootNode = null;
     card.cardMask?.remove();

@@ -4,7 +4,7 @@ import { makeSingleton } from '../../../base/events/disposable';
 import { publishGlobalTopic } from '../../../base/events/global-topics';
 import { type CardElement, CardWidget } from './card';
 import { findAtOrAbove, isDisabled } from './element-functions';
-import { menuOf } from './open-parts';
+import { MenuWidget } from './menu';
 
 /** Cards that a click opens, and a click on the target or outside closes. */
 export class ClickcardWidget extends CardWidget {
@@ -66,7 +66,7 @@ export class ClickcardWidget extends CardWidget {
   private onCardOutsideEvent(target: HTMLElement, event: DomEvent): void {
     const isInCard = (element: unknown) => findAtOrAbove(element, this.getClassName('card')) !== null;
     const isKept = [event.target, document.activeElement].some(
-      (element) => isInCard(element) || isInCard(menuOf(element)),
+      (element) => isInCard(element) || isInCard(MenuWidget.getInstance().findMenu(element)),
     );
     if (!isKept) this.hide(target);
   }

@@ -6,6 +6,8 @@ import { PubSub } from '../../../base/events/pub-sub';
 import { sanitizeUrl } from '../../../base/net/safe-urls';
 import { getPageGlobal } from '../../../base/page/page-globals';
 import { setGuardedTimeout } from '../../../base/timing/timers';
+import { ButtonWidget } from './button';
+import { ClickcardWidget } from './clickcard';
 import {
   elementUid,
   findInside,
@@ -17,7 +19,7 @@ import {
   removeData,
   showElements,
 } from './element-functions';
-import { closeOpenCards, openParts } from './open-parts';
+import { HovercardWidget } from './hovercard';
 
 const BACKGROUND_ID = 'zv-dialog-bg';
 const SUBSCRIPTION = 'player-ready-pubsub-key';
@@ -80,7 +82,7 @@ export class Dialog {
     if (this.foreground) this.foreground.tabIndex = 0;
     setGuardedTimeout(() => this.foreground?.focus());
     if (!this.keepBodyClass) document.body.classList.add('zv-dialog-active');
-    openParts.buttonMenus?.closeActiveButtonMenu();
+    ButtonWidget.getInstance().menu.closeActiveButtonMenu();
     closeOpenCards();
     publishGlobalTopic('zv-ui-dialog-show-complete', this);
   }
@@ -202,4 +204,8 @@ export class Dialog {
     event.stopPropagation();
     setGuardedTimeout(() => this.foreground?.focus());
   }
+}
+
+function closeOpenCards(): void {
+  for (const type of [ClickcardWidget, HovercardWidget]) type.getInstance().closeCurrentCard();
 }

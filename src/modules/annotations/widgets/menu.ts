@@ -4,10 +4,11 @@ import type { DomEvent } from '../../../base/dom/normalized-event';
 import { makeSingleton } from '../../../base/events/disposable';
 import { publishGlobalTopic, publishGlobalTopicSync } from '../../../base/events/global-topics';
 import { findAtOrAbove, findInside, isDisabled, isInside, listInside } from './element-functions';
-import { MENU_CLASS, MENU_CONTENT_CLASS, menuOf, openParts } from './open-parts';
 import { BOTTOM, BOTTOM_START, createMask, fitMask, KEEP_IN_VIEW, placeAtAnchor, RIGHT, TOP_START } from './placement';
 import { WidgetBehavior } from './widget-behavior';
 
+const MENU_CLASS = 'zv-uix-menu';
+const MENU_CONTENT_CLASS = 'zv-uix-menu-content';
 const TRIGGER_OPEN = ['zv-uix-menu-trigger-selected', 'zv-uix-button-toggled'];
 const CHECKED = 'zv-ui-menu-item-checked';
 const UNCHECKED = 'zv-ui-menu-item-checked-hid';
@@ -15,6 +16,9 @@ const UNCHECKED = 'zv-ui-menu-item-checked-hid';
 /** Menus that can hold further menus. One tree is open at a time, and its outermost content stands at the page's end. */
 export class MenuWidget extends WidgetBehavior {
   static readonly getInstance = /* @__PURE__ */ makeSingleton(MenuWidget);
+  /** The open menu that lies in no other one, and its content, which may have moved to the end of the page. */
+  private rootMenu: HTMLElement | null = null;
+  private rootContent: HTMLElement | null = null;
   private readonly listenerKeys = new Map<HTMLElement, string[]>();
   private readonly masks = new Map<HTMLElement, HTMLIFrameElement>();
   /** Opens the menu that was asked for while another tree was open. */
@@ -28,7 +32,7 @@ export class MenuWidget extends WidgetBehavior {
     this.addBehavior('click', this.onMenuClick);
     this.addBehavior('mouseenter', this.onMenuEnter);
     this.subscribeTopic('page-scroll', () => {
-      if (openParts.rootMenu) this.placeContent(openParts.rootMenu);
+      if (this.rootMenu) this.placeContent(this.rootMenu);
     });
     this.subscribeTopic('zv-uix-kbd-nav-move-out-done', (origin: Element) => {
       const menu = this.getRoot(origin);
@@ -38,7 +42,7 @@ export class MenuWidget extends WidgetBehavior {
 
   override unregister(): void {
     this.openWaiting = undefined;
-    if (openParts.rootMenu) this.closeMenuTree(openParts.rootMenu);
+    if (this.rootMenu) this.closeMenuTree(this.rootMenu);
     super.unregister();
   }
 
@@ -48,10 +52,10 @@ export class MenuWidget extends WidgetBehavior {
     const trigger = this.getTrigger(menu);
     if (!content || !trigger) return;
     publishGlobalTopicSync('zv-uix-menu-before-show', menu, content);
-    if (openParts.rootMenu && !isInside(menu, openParts.rootContent)) this.closeMenuTree(openParts.rootMenu);
-    if (!openParts.rootMenu) {
-      openParts.rootMenu = menu;
-      openParts.rootContent = content;
+    if (this.rootMenu && !isInside(menu, this.rootContent)) this.closeMenuTree(this.rootMenu);
+    if (!this.rootMenu) {
+      this.rootMenu = menu;
+      this.rootContent = content;
       if (!this.hasFlag(menu, 'sibling-content')) document.body.appendChild(content);
       content.style.minWidth = `${trigger.offsetWidth - 2}px`;
     }
@@ -63,6 +67,14 @@ export class MenuWidget extends WidgetBehavior {
     describeContent(trigger, content);
     if (!isHover) publishGlobalTopic('zv-uix-kbd-nav-move-in-to', content);
     this.listenWhileOpen(menu, trigger, content);
+  }
+
+  /** The menu that an element belongs to, also when its content has moved. */
+  findMenu(element: unknown): HTMLElement | null {
+    const menu = findAtOrAbove(element, MENU_CLASS);
+    if (menu) return menu;
+    const content = findAtOrAbove(element, MENU_CONTENT_CLASS);
+    return content && content === this.rootContent ? this.rootMenu : null;
   }
 
   private onMenuClick(menu: HTMLElement, _type: string, event: DomEvent): void {
@@ -79,7 +91,7 @@ export class MenuWidget extends WidgetBehavior {
       if (!isHover) this.closeMenuTree(menu);
       return;
     }
-    const { rootMenu, rootContent } = openParts;
+    const { rootMenu, rootContent } = this;
     const panel = findAtOrAbove(menu, MENU_CONTENT_CLASS);
     const siblings = panel ? listInside(panel, MENU_CLASS) : [];
     for (const other of siblings) if (other !== menu && this.isOpen(other)) this.closeMenuTree(other);
@@ -109,10 +121,10 @@ export class MenuWidget extends WidgetBehavior {
     unlistenDomEvent(this.listenerKeys.get(menu) ?? []);
     this.listenerKeys.delete(menu);
     publishGlobalTopic('zv-uix-menu-hide', menu);
-    if (menu !== openParts.rootMenu) return;
+    if (menu !== this.rootMenu) return;
     if (content && !this.hasFlag(menu, 'sibling-content')) menu.appendChild(content);
-    openParts.rootMenu = null;
-    openParts.rootContent = null;
+    this.rootMenu = null;
+    this.rootContent = null;
     const { openWaiting } = this;
     this.openWaiting = undefined;
     openWaiting?.();
@@ -135,7 +147,7 @@ export class MenuWidget extends WidgetBehavior {
     const external = document.getElementById(this.getData(menu, 'menu-content-id') || '');
     external?.classList.add(this.getClassName('content-external'));
     if (external) return external;
-    return menu === openParts.rootMenu ? openParts.rootContent : findInside(menu, MENU_CONTENT_CLASS);
+    return menu === this.rootMenu ? this.rootContent : findInside(menu, MENU_CONTENT_CLASS);
   }
 
   private getMask(menu: HTMLElement): HTMLIFrameElement {
@@ -152,7 +164,7 @@ export class MenuWidget extends WidgetBehavior {
   private placeContent(menu: HTMLElement): void {
     const content = this.getContent(menu);
     if (!content) return;
-    if (menu === openParts.rootMenu) {
+    if (menu === this.rootMenu) {
       const turned = (this.hasFlag(menu, 'reversed') ? BOTTOM : 0) | (this.hasFlag(menu, 'flipped') ? RIGHT : 0);
       placeAtAnchor(menu, BOTTOM_START ^ turned, content, TOP_START ^ turned, { x: 0, y: 1 }, KEEP_IN_VIEW);
     }
@@ -170,20 +182,23 @@ export class MenuWidget extends WidgetBehavior {
       keys.push(listenDomEvent(document, 'mousemove', ({ target }) => this.onHoverMove(menu, trigger, target)));
     }
     // Whatever lies outside a nested menu lies in the outermost one, or closes them all.
-    if (menu === openParts.rootMenu)
-      keys.push(listenDomEvent(document, 'click', this.onMenuOutsideClick.bind(this, menu)));
+    if (menu === this.rootMenu) keys.push(listenDomEvent(document, 'click', this.onMenuOutsideClick.bind(this, menu)));
     this.listenerKeys.set(menu, keys);
   }
 
   private onMenuOutsideClick(menu: HTMLElement, { target }: DomEvent): void {
-    if (!isInRootMenu(target)) {
+    if (!this.isInRootMenu(target)) {
       this.closeMenuTree(menu);
       return;
     }
     const item = (target as Element).closest('li');
     if (findAtOrAbove(item, MENU_CONTENT_CLASS)) publishGlobalTopicSync('zv-uix-menu-item-clicked', target);
     const closing = findAtOrAbove(target, this.getClassName('close-on-select'));
-    if (closing) this.closeMenuTree(menuOf(closing) ?? menu);
+    if (closing) this.closeMenuTree(this.findMenu(closing) ?? menu);
+  }
+
+  private isInRootMenu(target: EventTarget | null): boolean {
+    return isInside(target, this.rootMenu) || isInside(target, this.rootContent);
   }
 
   private indicateMenuSelection(trigger: HTMLElement, { target }: DomEvent): void {
@@ -193,12 +208,8 @@ export class MenuWidget extends WidgetBehavior {
   }
 
   private onHoverMove(menu: HTMLElement, trigger: HTMLElement, target: EventTarget | null): void {
-    if (!isInside(target, trigger) && !isInRootMenu(target)) this.closeMenuTree(menu);
+    if (!isInside(target, trigger) && !this.isInRootMenu(target)) this.closeMenuTree(menu);
   }
-}
-
-function isInRootMenu(target: EventTarget | null): boolean {
-  return isInside(target, openParts.rootMenu) || isInside(target, openParts.rootContent);
 }
 
 /** For the keyboard and for screen readers. */
