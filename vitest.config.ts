@@ -1,11 +1,26 @@
+import { availableParallelism } from 'node:os';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
+import { BaseSequencer, type TestSpecification } from 'vitest/node';
 import { findChromium } from './tools/set-up.mjs';
+
+const isWatching = !process.argv.includes('run');
+
+/** Vitest begins with the files that took longest or, in a new copy, with the largest. This small one waits for a break. */
+class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const isSlow = ({ moduleId }: TestSpecification) => Number(moduleId.endsWith('/live-ads.test.ts'));
+    return (await super.sort(files)).sort((a, b) => isSlow(b) - isSlow(a));
+  }
+}
 
 export default defineConfig({
   test: {
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
+        // Each file of them loads hundreds of modules, which the browser may keep while nobody changes them.
+        server: isWatching ? {} : { headers: { 'Cache-Control': 'max-age=3600' } },
         // Unit tests stand beside their code and run in a real browser.
         test: {
           name: 'unit',
@@ -25,6 +40,7 @@ export default defineConfig({
         test: {
           name: 'whole',
           include: ['{test,service,tools}/**/*.test.ts'],
+          globalSetup: 'test/build-once.ts',
           // They wait for events; only a fault takes so long.
           testTimeout: 180_000,
           hookTimeout: 180_000,
@@ -33,7 +49,8 @@ export default defineConfig({
           maxConcurrency: 3,
           // A busy machine can still stop a page for seconds. The report names who needed a second go; faults fail twice.
           retry: 1,
-          // The others would only slow them down.
+          maxWorkers: availableParallelism(),
+          // Unit tests would only slow them down.
           sequence: { groupOrder: 1 },
         },
       },

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright';
+import type { Page, Route } from 'playwright';
 import type { LocalPages } from './local-pages';
 
 type HostEvent = [name: string, data: unknown];
@@ -49,6 +49,9 @@ export const waitForAds = (page: Page, event: string, count = 1) =>
 export const waitForVideo = (page: Page) =>
   page.waitForFunction(`!document.querySelector('.ad-showing') && document.querySelector('video')?.currentTime > 0
     && document.querySelector('.html5-video-player').getPlayerState() === 1`);
+
+/** Never answers. The page needn't wait as long as it would: it must have a clock installed. */
+export const staySilent = (route: Route) => route.request().frame().page().clock.runFor(15_000);
 
 /** Watches the ad in little time. */
 export async function watchAd(page: Page, count = 1): Promise<void> {

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { command, openAdPlayer, waitForVideo } from './ad-page';
+import { command, openAdPlayer, staySilent, waitForVideo } from './ad-page';
 import { type LocalPages, openLocalPages } from './local-pages';
 
 let pages: LocalPages;
@@ -72,7 +72,10 @@ test('a survey is answered or skipped before the video, or never loads', async (
     await expectTracked({ survey });
     await page.close();
   }
-  const page = await openAdPlayer(pages, 'zvAdSurvey', (opened) => opened.route('**/survey_en.html*', () => {}));
+  const page = await openAdPlayer(pages, 'zvAdSurvey', async (opened) => {
+    await opened.clock.install();
+    await opened.route('**/survey_en.html*', staySilent);
+  });
   await waitForVideo(page);
   await expectTracked({ survey: 'error402' });
   await page.close();

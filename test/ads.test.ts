@@ -1,6 +1,6 @@
 import type { Route } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { command, getHeard, openAdPlayer, waitForAds, waitForVideo, watchAd } from './ad-page';
+import { command, getHeard, openAdPlayer, staySilent, waitForAds, waitForVideo, watchAd } from './ad-page';
 import { type LocalPages, openLocalPages } from './local-pages';
 
 let pages: LocalPages;
@@ -85,7 +85,6 @@ test('the viewer pauses, mutes, follows and skips an ad, and leaves one for anot
   await page.close();
 });
 
-const staySilent = () => {};
 const answer = (body: string) => (route: Route) => route.fulfill({ body });
 
 test.concurrent.for<[videoId: string, what: string, address: string, handler: (route: Route) => void]>([
@@ -101,10 +100,13 @@ test.concurrent.for<[videoId: string, what: string, address: string, handler: (r
     id,
     'such ads',
     'about:blank',
-    staySilent,
+    () => {},
   ]),
 ])('%s starts by itself in spite of %s', async ([videoId, , address, handler]) => {
-  const page = await openAdPlayer(pages, videoId, (opened) => opened.route(address, handler));
+  const page = await openAdPlayer(pages, videoId, async (opened) => {
+    if (handler === staySilent) await opened.clock.install();
+    await opened.route(address, handler);
+  });
   await waitForVideo(page);
   await page.close();
 });

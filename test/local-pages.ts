@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Browser } from 'playwright';
+import { inject } from 'vitest';
 import { HostPageServer, LocalService } from '../service';
-import { build, playerFolder, projectDir } from '../tools/build.mjs';
+import { playerFolder, projectDir } from '../tools/build.mjs';
 import { launchBrowser } from './launch-browser';
 
 /** The whole system on free ports: the service, the site that embeds the player, and a browser to visit it. */
@@ -15,11 +16,12 @@ export interface LocalPages {
 }
 
 export async function openLocalPages(): Promise<LocalPages> {
-  const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-build-'));
+  const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-pages-'));
   const service = new LocalService({ projectDir, buildDir, playerFolder });
   const host = new HostPageServer(buildDir, service);
   await Promise.all([service.listen(), host.listen()]);
-  const [browser] = await Promise.all([launchBrowser(), build({ localService: service.origin, outdir: buildDir })]);
+  copyPlayer(buildDir, service.origin);
+  const browser = await launchBrowser();
   return {
     service,
     host,
@@ -29,4 +31,16 @@ export async function openLocalPages(): Promise<LocalPages> {
       rmSync(buildDir, { recursive: true });
     },
   };
+}
+
+/** A player belongs to one service: each copy gets the origin of its own. */
+function copyPlayer(outdir: string, origin: string): void {
+  const { folder, placeholder, error } = inject('builtPlayer');
+  if (error) throw new Error(error);
+  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+  for (const file of files.filter((name) => /\.(js|css|html)$/.test(name))) {
+    const target = path.join(outdir, file);
+    mkdirSync(path.dirname(target), { recursive: true });
+    writeFileSync(target, readFileSync(path.join(folder, file), 'utf8').replaceAll(placeholder, origin));
+  }
 }

@@ -1,24 +1,18 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import path from 'node:path';
-import type { Browser, Page } from 'playwright';
+import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { LocalService, sampleVideoId } from '../service';
-import { build, playerFolder, projectDir } from '../tools/build.mjs';
-import { launchBrowser } from './launch-browser';
+import { sampleVideoId } from '../service';
+import { playerFolder } from '../tools/build.mjs';
+import { type LocalPages, openLocalPages } from './local-pages';
 
-const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-core-'));
-const service = new LocalService({ projectDir, buildDir, playerFolder });
-let browser: Browser;
+let pages: LocalPages;
 let page: Page;
 
 beforeAll(async () => {
-  await service.listen();
-  [browser] = await Promise.all([launchBrowser(), build({ localService: service.origin, outdir: buildDir })]);
-  page = await browser.newPage();
+  pages = await openLocalPages();
+  page = await pages.browser.newPage();
   // Any page of the service will do: the player needs its origin, not its content.
-  await page.goto(`${service.origin}/vi/${sampleVideoId}/default.jpg`);
-  await page.addScriptTag({ path: path.join(buildDir, playerFolder, 'base.js') });
+  await page.goto(`${pages.service.origin}/vi/${sampleVideoId}/default.jpg`);
+  await page.addScriptTag({ url: `/zvs/jsbin/${playerFolder}/base.js` });
   const content = `
     document.body.innerHTML = '<div id="player" style="width: 640px; height: 360px"></div>';
     // The timers that still run.
@@ -48,11 +42,7 @@ beforeAll(async () => {
   await page.addScriptTag({ content });
 });
 
-afterAll(async () => {
-  await browser?.close();
-  await service.close();
-  rmSync(buildDir, { recursive: true });
-});
+afterAll(() => pages?.close());
 
 test('the create function plays a video, and the host follows it', async () => {
   expect(await page.evaluate('play().then((states) => states.pop())')).toBe(1);

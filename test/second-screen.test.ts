@@ -40,6 +40,8 @@ beforeEach(async () => {
   for (const key of ['living-room', 'bedroom']) await page.goto(`${pages.service.origin}/tv/${key}`);
   await page.goto(`${pages.host.origin}/test?VIDEOID=zvSampleAll`);
   frame = page.frameLocator('#player');
+  await expect.poll(getTime).toBeGreaterThan(0);
+  await page.evaluate('player.seekTo(6, true)');
   await expect.poll(getTime).toBeGreaterThan(6);
 });
 

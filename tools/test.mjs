@@ -1,4 +1,4 @@
-// Checks types and style and runs all tests. The last line counts the tests.
+// Checks types and style and runs all tests, or those below the given paths. The last line counts the tests.
 import { spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -10,27 +10,31 @@ process.chdir(path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..'));
 installPackages();
 provideChromium();
 
-const checks = await Promise.all([
+const [{ passed, failed, finished }, ...checks] = await Promise.all([
+  runTests(process.argv.slice(2)),
   runCheck('Type check', 'tsc', ['--noEmit']),
   runCheck('Lint', 'biome', ['check', '--max-diagnostics=50']),
   runCheck('Layers', process.execPath, ['tools/check-layers.mjs']),
 ]);
-const { passed, failed, finished } = await runTests();
 if (!finished) console.error('The test run broke off: see above.');
-for (const { name, succeeded } of checks) console.log(`${name}: ${succeeded ? 'passed' : 'FAILED, see above'}.`);
+for (const { name, succeeded, output } of checks)
+  console.log(`${name}: ${succeeded ? 'passed.' : `FAILED\n${output}`}`);
 console.log(`${passed} passed, ${failed} failed`);
 process.exitCode = finished && failed === 0 && checks.every(({ succeeded }) => succeeded) ? 0 : 1;
 
-/** @param {string} name @param {string} tool @param {string[]} args */
+/** Keeps back what the tool says: the tests are talking. @param {string} name @param {string} tool @param {string[]} args */
 async function runCheck(name, tool, args) {
-  return { name, succeeded: (await run(tool, args)) === 0 };
+  const { status, output } = await run(tool, args, 'pipe');
+  return { name, succeeded: status === 0, output };
 }
 
-async function runTests() {
+/** @param {string[]} paths */
+async function runTests(paths) {
   const folder = mkdtempSync(path.join(tmpdir(), 'zuvio-tests-'));
   const report = path.join(folder, 'report.json');
   try {
-    const status = await run('vitest', ['run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`]);
+    const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
+    const { status } = await run('vitest', ['run', ...reporters, ...paths], 'inherit');
     const counts = countTests(JSON.parse(readFileSync(report, 'utf8')));
     return { ...counts, finished: status === 0 || counts.failed > 0 };
   } catch {
@@ -52,11 +56,17 @@ function countTests({ numPassedTests, numFailedTests, testResults }) {
   return { passed: numPassedTests, failed: numFailedTests + brokenFiles.length };
 }
 
-/** @param {string} tool @param {string[]} args @returns {Promise<number | null>} */
-function run(tool, args) {
+/**
+ * @param {string} tool @param {string[]} args @param {'inherit' | 'pipe'} stdio
+ * @returns {Promise<{ status: number | null, output: string }>}
+ */
+function run(tool, args, stdio) {
   return new Promise((resolve, reject) => {
-    const child = spawn(path.resolve('node_modules/.bin', tool), args, { stdio: 'inherit' });
+    const child = spawn(path.resolve('node_modules/.bin', tool), args, { stdio });
+    let output = '';
+    for (const stream of [child.stdout, child.stderr])
+      stream?.setEncoding('utf8').on('data', (text) => (output += text));
     child.on('error', reject);
-    child.on('exit', resolve);
+    child.on('close', (status) => resolve({ status, output }));
   });
 }
