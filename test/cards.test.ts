@@ -85,6 +85,9 @@ test('a folded promotion unfolds at the first tap, and leads away at the next, w
     await promotion.getByText('Join the course').waitFor();
   }
   expect(page.context().pages()).toHaveLength(1);
+  const box = (await promotion.boundingBox())!;
+  const progressBar = (await page.locator('.zvp-progress-bar-padding').boundingBox())!;
+  expect(box.y + box.height).toBeLessThanOrEqual(progressBar.y);
   const margin = promotion.locator('.iv-promo-button-container');
   const [opened] = await Promise.all([page.waitForEvent('popup'), margin.tap({ position: { x: 2, y: 2 } })]);
   expect(opened.url()).toContain('/watch');

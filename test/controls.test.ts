@@ -99,6 +99,18 @@ test.each([
   expect([times!.y === button!.y, slider!.y === button!.y]).toEqual([true, isShown]);
 });
 
+test('the volume slider opens under the mouse also where the times have no room', async () => {
+  await openPlayer('?autoplay=1&list=PLlocalSamples', '', { viewport: { width: 410, height: 230 } });
+  const button = page.locator('.zvp-mute-button');
+  await button.waitFor();
+  const { x, y } = (await button.boundingBox())!;
+  await page.mouse.move(x + 18, y + 18, { steps: 3 });
+  const isOpen = async () => (await page.locator('.zvp-volume-slider').boundingBox())!.y === y;
+  await expect.poll(isOpen).toBe(true);
+  await page.mouse.move(200, 80, { steps: 3 });
+  await expect.poll(isOpen).toBe(false);
+});
+
 test.each(['ux.js', 'base.css'])('%s gets lost, which only delays the controls', async (file) => {
   await openPlayer('', file, {}, 2);
   await page.getByRole('button', { name: 'Play' }).first().waitFor();

@@ -28,9 +28,13 @@ const note = (id: string) => page.locator(`.annotation[data-annotation_id="${id}
 test('notes come and go in time, a closed one stays away, and links act once', async () => {
   await openPlayer('zvNotes', { hasTouch: true });
   await page.locator('.zvp-chapter-marker').waitFor({ state: 'attached' });
-  expect(await shown().count()).toBe(0);
+  // Their time is second 2: a busy machine may look later.
+  await page.evaluate(`document.querySelector('.html5-video-player').pauseVideo()`);
+  await seekTo(1);
+  await expect.poll(() => shown().count()).toBe(0);
   await seekTo(10);
   await expect.poll(() => shown().count()).toBe(9);
+  await page.evaluate(`document.querySelector('.html5-video-player').playVideo()`);
   await page.getByText('A note with <b>markup</b> & a text').waitFor();
 
   await note('anchored').tap();
@@ -97,8 +101,8 @@ test('the settings’ switch takes all notes away and brings them back', async (
   await seekTo(10);
   await expect.poll(() => shown().count()).toBe(9);
   const flip = async () => {
-    await page.mouse.move(320, 340);
-    await page.locator('.zvp-settings-button').click();
+    // On a busy machine the bars are gone again before a real click.
+    await page.locator('.zvp-settings-button').dispatchEvent('click');
     await page.getByRole('menuitemcheckbox', { name: 'Annotations' }).click();
   };
   await flip();

@@ -148,6 +148,13 @@ test('until a TV has answered, the video plays here', async () => {
   await playOn('This computer');
   await playOn(name);
   await expect.poll(getOverlay).toBe(`Playing on ${name}`);
+  // Also when it played on another TV before.
+  pages.service.misbehave({ kind: 'channel', noAnswer: true });
+  await playOn(pages.service.screens.getTv('bedroom')!.name);
+  await expect.poll(playsHere).toBe(true);
+  pages.service.behave();
+  await playOn(name);
+  await expect.poll(getOverlay).toBe(`Playing on ${name}`);
   await page.goto(`${pages.service.origin}/tv/bedroom`);
   await pressOnTv('power=off');
   await page.goBack();

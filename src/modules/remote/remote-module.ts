@@ -122,7 +122,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   }
 
   private playOn(receiver: Receiver): void {
-    const { cast, client } = this;
+    const { api, cast, client } = this;
     const video = this.describeVideo();
     writeDebugLog('remote', `Connecting to: ${JSON.stringify(receiver)}`);
     if (receiver.key === CAST_RECEIVER_KEY) {
@@ -133,7 +133,10 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
       this.currentReceiver = receiver;
       publishGlobalTopicSync('zv-remote-connection-change', true);
     } else {
+      const wasPlayingOnScreen = this.loaded && getPresentingPlayerState(api).isEffectivelyPlaying();
       client.stopConnection();
+      // The next screen may take long to answer, or never do.
+      if (wasPlayingOnScreen) api.playVideo();
       this.currentReceiver = receiver;
       client.setConnectData(video);
       const screen = client.findScreen(receiver.key);

@@ -46,7 +46,10 @@ test.each([
     'cues without a line between them',
     '\n1\n00:01.000 --> 00:02.000\nA\n00:02.000 --> 00:03.000\nB\n00:03 --> 00:04\nC',
   ],
-  ['tags and references', '\n00:01.000 --> 00:04.000\n<v Roger>Hi&nbsp;you &lt;i&gt; &#9834;</v> <lang en>R&D</lang>'],
+  [
+    'tags and references',
+    '\n00:01.000 --> 00:04.000\n<v Roger>Hi&nbsp;you &lt;i&gt; &#9834;</v> <lang en>R&D</lang> <FONT>!</FONT>',
+  ],
 ])('like the browser: %s', async (_what, text) => {
   const file = `WEBVTT\n${text}`;
   const cues = listWindows(new TestTrack().parse(file)).map(

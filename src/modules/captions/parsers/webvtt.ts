@@ -16,7 +16,7 @@ const TIMING_LINE = /* @__PURE__ */ new RegExp(`^[ \\t]*(${STAMP})[ \\t]*-->[ \\
 /** An empty line ends a block, and so does the next cue's timing line: not all tools write the empty one. */
 const BLOCK_END = /\n{2,}|\n(?=[ \t]*\d+:.*-->)/;
 /** "<00:02.000>", "<b>", "</c>" and "<v Roger>": a time, or a slash and a name. Any other "<" is text. */
-const TAG = /* @__PURE__ */ new RegExp(`<(?:(${STAMP})|(/?)([a-z]+)[^<>]*)>`);
+const TAG = /* @__PURE__ */ new RegExp(`<(?:(${STAMP})|(/?)([a-zA-Z]+)[^<>]*)>`);
 const INLINE_STAMP = /* @__PURE__ */ new RegExp(`<${STAMP}>`);
 /** All but line feeds. */
 const CONTROL_CHARACTERS = /[^\n -\uffff]/g;
