@@ -13,6 +13,7 @@ const eventId = 'localEventId0000000000';
 const publicArguments = [
   'autonav',
   'autoplay',
+  'c',
   'color',
   'controls',
   'disablekb',

@@ -156,7 +156,7 @@ test('a token and whatever else the address brings go with the one request for t
   const { service } = pages;
   const text = JSON.stringify({ data: '{"zvSampleAll":"token"}', expiration: Date.now() + 1e9 });
   await page.addInitScript(`localStorage.setItem('zv-player-two-stage-token', ${JSON.stringify(text)})`);
-  await page.goto(`${service.origin}/embed/zvSampleAll?autoplay=1&autonav=1&authuser=0&embed_config={}`);
+  await page.goto(`${service.origin}/embed/zvSampleAll?autoplay=1&autonav=1&authuser=0&embed_config={}&c=WEB_EMBED`);
   await page.waitForFunction("document.querySelector('video')?.readyState > 0");
   expect(service.getRequests('videoinfo').map(({ url }) => url.searchParams.get('tst'))).toEqual(['token']);
 });

@@ -76,9 +76,9 @@ test('a measurement: the video and quality of the address, and everything that h
 });
 
 test.each([
-  { video: 'a video', duration: 30 },
-  { video: 'a live video', duration: 0 },
-])('of $video the app hears "ready" first, then what came before it; errors at once', async ({ duration }) => {
+  { video: 'a video', isLive: false, told: 30 },
+  { video: 'a live video', isLive: true, told: 0 },
+])('of $video the app hears "ready" first, then what came before it; errors at once', async ({ isLive, told }) => {
   await actFrames(page, { duration: 0 });
   await page.addInitScript(recordingBridge);
   await page.goto(`${pages.host.origin}/test`);
@@ -87,13 +87,13 @@ test.each([
   await frame.send('onStateChange', 3);
   await frame.send('onError', 5);
   await expect.poll(readHeard).toEqual(['onPlayerError 5']);
-  await frame.send('infoDelivery', { duration });
+  await frame.send('infoDelivery', { duration: 30, videoData: { isLive } });
   await frame.send('onPlaybackQualityChange', 'hd720');
   await frame.send('onStateChange', 1);
   await expect
     .poll(readHeard)
     .toEqual([
-      `onPlayerReady ${duration}`,
+      `onPlayerReady ${told}`,
       'onPlayerStateChange 3 hd720',
       'onPlaybackQualityChange hd720 10',
       'onPlayerStateChange 1 hd720',
@@ -205,9 +205,11 @@ test('several players on one frame all work, and the frame goes with the last', 
   const frame = await ActedFrame.find(page, 'place');
   await expect.poll(readHeard).toEqual(['one ready 60', 'two ready 60']);
   await frame.send('infoDelivery', { duration: 30 });
+  for (const state of [3, 1]) await frame.send('onStateChange', state);
+  await expect.poll(readHeard).toEqual(['one 3', 'two 3', 'one 1', 'two 1']);
   // Frameworks keep the element that the frame has replaced.
   await page.evaluate('three = addPlayer("three", place)');
-  await expect.poll(readHeard).toEqual(['three ready 30']);
+  await expect.poll(readHeard).toEqual(['three ready 30', 'three 1']);
   await frame.takeCommands(6);
 
   await page.evaluate('three.destroy(); one.playVideo(); one.destroy(); two.pauseVideo()');
@@ -219,7 +221,7 @@ test('several players on one frame all work, and the frame goes with the last', 
   expect(await page.evaluate('[place.isConnected, document.querySelector("iframe")]')).toEqual([true, null]);
 });
 
-test('the time runs on between reports, for a second at most', async () => {
+test('the time runs on between reports, for a second at most and not beyond the end', async () => {
   await openOtherPage('<div id="player" class="zv-player" data-videoid="zvSampleAll"></div>');
   const frame = await ActedFrame.find(page);
   await page.waitForFunction('ZV.get("player").getCurrentTime');
@@ -232,6 +234,7 @@ test('the time runs on between reports, for a second at most', async () => {
   expect(await readTime({ playerState: 1, currentTimeLastUpdated_: 995 })).toBe(11);
   expect(await readTime({ playerState: 1, currentTimeLastUpdated_: 1003 })).toBe(10);
   expect(await readTime({ playerState: 2, currentTimeLastUpdated_: 999.7 })).toBe(10);
+  expect(await readTime({ playerState: 1, currentTimeLastUpdated_: 999.7, duration: 10.2 })).toBe(10.2);
 });
 
 test('players of different sites, and one whose frame gets its address later, find their frames', async () => {

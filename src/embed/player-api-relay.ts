@@ -98,12 +98,13 @@ export class PlayerApiRelay extends Disposable {
   private subscribeToUpdates(): void {
     this.sendUpdatesOn('onVideoProgress', 'currentTime', [
       ...['getVideoBytesLoaded', 'getVideoLoadedFraction', 'getPlaybackRate', 'getMediaReferenceTime'],
-      'getProgressState',
+      // That of a live video grows.
+      ...['getProgressState', 'getDuration'],
     ]);
     this.sendUpdatesOn('onVolumeChange', null, ['isMuted', 'getVolume']);
     this.updateOn('onApiChange', () => this.send(apiInfoDelivery, this.getModuleOptions()));
-    // With the first quality the duration is known, too.
-    this.sendUpdatesOn('onPlaybackQualityChange', 'playbackQuality', ['getDuration']);
+    // With the first quality the duration is known, too, and whether the video is live.
+    this.sendUpdatesOn('onPlaybackQualityChange', 'playbackQuality', ['getDuration', 'getVideoData']);
     this.sendUpdatesOn('onPlaybackRateChange', 'playbackRate');
     this.sendUpdatesOn('onStateChange', 'playerState', [
       ...['getCurrentTime', 'getDuration', 'getVideoData', 'getVideoStartBytes', 'getVideoBytesTotal'],

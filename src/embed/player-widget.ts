@@ -84,11 +84,12 @@ export class Player extends Widget {
   }
 
   private estimateCurrentTime(): number | undefined {
-    const { currentTime, playerState, playbackRate = 1, currentTimeLastUpdated_: reportedAt } = this.knownValues;
+    const { knownValues } = this;
+    const { currentTime, duration, playerState, playbackRate = 1, currentTimeLastUpdated_: reportedAt } = knownValues;
     if (currentTime === undefined || reportedAt === undefined || playerState !== PlayerState.PLAYING)
       return currentTime;
     const ahead = (Date.now() / 1000 - reportedAt) * playbackRate;
-    return currentTime + Math.min(Math.max(ahead, 0), maxTimeAhead);
+    return Math.min(currentTime + Math.min(Math.max(ahead, 0), maxTimeAhead), duration || Number.POSITIVE_INFINITY);
   }
 
   private getModuleInfo(module: string): Record<string, unknown> | undefined {

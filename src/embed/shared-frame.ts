@@ -2,14 +2,17 @@ import { setGuardedTimeout } from '../base/timing/timers';
 import { WidgetConnection } from './widget-connection';
 import { supportsMessaging } from './widget-frame';
 import type { WidgetHostConfig } from './widget-host-config';
-import { apiInfoDelivery, type FrameMessage, infoDelivery, initialDelivery } from './widget-messages';
+import { apiInfoDelivery, type FrameMessage, infoDelivery, initialDelivery, PlayerState } from './widget-messages';
 
 interface FrameWidget {
   handleMessage(message: Partial<FrameMessage>): void;
 }
 
-/** What a widget needs to begin. */
-const basicEvents: readonly string[] = [initialDelivery, 'onReady', apiInfoDelivery];
+/** What a widget needs to begin: the player's values, and the newest event of each kind that tells how it stands. */
+const basicEvents: readonly string[] = [
+  ...[initialDelivery, 'onReady', apiInfoDelivery],
+  ...['onPlaybackQualityChange', 'onError', 'onStateChange'],
+];
 
 /**
  * A frame and the widgets on it. Frameworks often make a second widget for the same element: all of them hear the one
@@ -70,8 +73,12 @@ export class SharedFrame {
 
   private remember({ event = '', info }: Partial<FrameMessage>): void {
     if (event === initialDelivery) this.basics.clear();
+    // A video that plays has left its error behind.
+    if (event === 'onStateChange' && info === PlayerState.PLAYING) this.basics.delete('onError');
     const basic = event === infoDelivery ? initialDelivery : event;
-    if (basicEvents.includes(basic)) this.basics.set(basic, info && Object.assign(this.basics.get(basic) ?? {}, info));
+    if (!basicEvents.includes(basic)) return;
+    const isRecord = typeof info === 'object' && info;
+    this.basics.set(basic, isRecord ? Object.assign(this.basics.get(basic) ?? {}, info) : info);
   }
 
   private informNewcomers(): void {

@@ -43,6 +43,7 @@ export interface PlayerValues {
   apiInterface?: string[];
   playerState?: number;
   currentTime?: number;
+  duration?: number;
   playbackRate?: number;
   /** The frame's clock in seconds when the values were taken. */
   currentTimeLastUpdated_?: number;

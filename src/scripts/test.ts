@@ -26,6 +26,7 @@ interface HostPlayer {
   getDuration(): number;
   getCurrentTime(): number;
   getPlaybackQuality(): string;
+  getVideoData?(): { isLive?: boolean } | undefined;
   getVideoLoadedFraction(): number;
   setPlaybackQuality(quality: string): void;
   playVideo(): void;
@@ -127,9 +128,9 @@ function onPlayerReady({ target }: PlayerEvent<null>): void {
   tellReady(target);
 }
 
-/** The duration comes some time after the player, with the first quality. Live videos may not have one then. */
+/** The duration comes some time after the player, with the first quality. That of a live video is only its age so far. */
 function tellReady(player: HostPlayer, isKnown = false): void {
-  const duration = player.getDuration();
+  const duration = player.getVideoData?.()?.isLive ? 0 : player.getDuration();
   const calls = waitingCalls;
   if (!page.isDravon || !calls || !(duration || isKnown)) return;
   waitingCalls = undefined;

@@ -125,8 +125,7 @@ export class RequestOutcomes {
     const headNumber = Number.parseInt(request.getHeader('X-Head-Seqnum') ?? '', 10);
     if (!headNumber) return;
     for (const { index } of manifest.getStreamList()) {
-      if (!(index instanceof LiveSegmentIndex)) continue;
-      index.headSequenceNumber = Math.max(index.headSequenceNumber, headNumber);
+      if (index instanceof LiveSegmentIndex) index.noteHead(headNumber);
     }
   }
 

@@ -36,8 +36,8 @@ export function requestVideoInfoEarly(args: PlayerArgs): PlayerArgs {
     eurl: String(args.loaderUrl || '').slice(0, MAX_EMBED_URL_LENGTH),
     el: args.el,
     sts: SIGNATURE_TIMESTAMP,
-    c: 'web',
-    cver: 'html5',
+    c: args.c || 'web',
+    cver: args.cver || 'html5',
     cplayer: 'MONOVIEW',
     // The browser's own controls, as phones get them, show captions that are all there from the start.
     cc_load_policy: readPolicy(args.cc_load_policy) ?? (isSet(args.is_html5_mobile_device) ? '3' : undefined),

@@ -8,6 +8,7 @@ import {
   OTF_STREAM_TYPE,
   VideoInfo,
 } from '../media-format';
+import { qualityHeights, qualityOrder } from '../quality-names';
 import { DEFAULT_DVR_DURATION, ManifestlessRepresentation } from '../representations/manifestless';
 import { OtfRepresentation } from '../representations/on-the-fly';
 import { SegmentBaseRepresentation } from '../representations/single-file';
@@ -135,7 +136,10 @@ export function formatFromAdaptiveEntry(entry: AdaptiveEntry, duration = 0): Med
 
 function readVideoInfo(entry: AdaptiveEntry): VideoInfo {
   const [width, height] = (entry.size || '640x360').split('x');
+  const labelledHeight = readInteger(entry.quality_label);
   return new VideoInfo(readInteger(width), readInteger(height), {
+    // Without a size only the label ("1080p60") keeps a format apart from those above and below it.
+    quality: entry.size ? null : qualityOrder.find((name) => qualityHeights[name] === labelledHeight),
     fps: readInteger(entry.fps),
     projectionType: readInteger(entry.projection_type),
     stereoLayout: readInteger(entry.stereo_layout),

@@ -3,12 +3,16 @@ import { SegmentListIndex } from './segment-list-index';
 
 /** Seconds between segments when the stream doesn't tell. */
 const DEFAULT_TARGET_DURATION = 5;
+/** The stream has gone on since a report, but not further than a playback may stay behind its head. */
+const MAX_HEAD_AGE_SEGMENTS = 2;
 
 /** Segments of a live stream that is fetched by number. It can place segments that it has not seen. */
 export class LiveSegmentIndex extends SegmentListIndex {
   readonly targetDuration: number;
   /** The highest number that the server reported. */
   headSequenceNumber = -1;
+  /** When it reported one last, in milliseconds. */
+  private headReportTime = 0;
 
   /** `maxDvrDuration`: seconds behind the live edge that can be seeked to. */
   constructor(
@@ -18,6 +22,17 @@ export class LiveSegmentIndex extends SegmentListIndex {
   ) {
     super();
     this.targetDuration = targetDuration > 0 ? targetDuration : DEFAULT_TARGET_DURATION;
+  }
+
+  noteHead(sequenceNumber: number): void {
+    this.headSequenceNumber = Math.max(this.headSequenceNumber, sequenceNumber);
+    this.headReportTime = Date.now();
+  }
+
+  /** Whether the live head can be found here, without asking the server. */
+  isHeadKnown(): boolean {
+    const age = (Date.now() - this.headReportTime) / 1000;
+    return this.interpolate && this.hasSegments() && age < MAX_HEAD_AGE_SEGMENTS * this.targetDuration;
   }
 
   /** Keeps the order of numbers; a record of the same number is replaced. */

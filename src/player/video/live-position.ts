@@ -1,4 +1,5 @@
 import { isStellinAppleTv } from '../../base/page/platform-tests';
+import { LiveSegmentIndex } from '../../media/segments/live-segment-index';
 import type { SegmentIndex } from '../../media/segments/segment-index';
 import type { PlayerTime } from '../../media/time-lines';
 import { LiveReadahead } from '../../streaming/live-readahead';
@@ -41,10 +42,16 @@ export class LivePosition {
     statsReporter?.qoe.reportLiveReadahead(readahead.getReadaheadSeconds());
   }
 
-  /** Due before a seek to the live head, where another distance to it doesn't show. */
-  updateLiveReadahead(): void {
+  /** For a seek to the live head, which is infinite while only the server can tell where it is. */
+  findHead(): PlayerTime {
     const { loader } = this.player.resources;
-    if (loader) this.readahead?.refreshLiveReadahead(loader);
+    const { readahead } = this;
+    if (!loader || !readahead) return Number.POSITIVE_INFINITY;
+    // Another distance to the head doesn't show now.
+    readahead.refreshLiveReadahead(loader);
+    const { index } = loader.videoTrack.representation;
+    const isKnown = index instanceof LiveSegmentIndex && index.isHeadKnown();
+    return isKnown ? readahead.getPlayableLiveEdge() : Number.POSITIVE_INFINITY;
   }
 
   /** `forcePegging` answers for a suspended stream, too. */

@@ -45,13 +45,18 @@ export class Seeking {
 
   // Position
 
-  /** Only a timeline tells them apart. */
   toMediaTime(time: PlayerTime): MediaTime {
-    return this.timeline ? this.timeline.toMediaTime(time) : (time as number);
+    return this.timeline ? this.timeline.toMediaTime(time) : time - this.getMediaOffset();
   }
 
   toPlayerTime(time: MediaTime): PlayerTime {
-    return this.timeline ? this.timeline.toPlayerTime(time) : (time as number);
+    return this.timeline ? this.timeline.toPlayerTime(time) : time + this.getMediaOffset();
+  }
+
+  /** Seconds by which the media of an old live stream lies before the stream's own time. */
+  private getMediaOffset(): number {
+    const { config, videoData } = this.player;
+    return (config.experiments.isEnabled('html5_unrewrite_timestamps') && videoData.manifest?.timestampOffset) || 0;
   }
 
   getCurrentTime(): PlayerTime {
@@ -97,13 +102,13 @@ export class Seeking {
    * An infinite target is the live head. A seek that is neither `immediate` nor has a delay only shows its target,
    * as while the viewer drags, until an immediate one follows.
    */
-  seekTo(target: PlayerTime = 0, immediate = false, delayMs?: number, useDataEnd = false): void {
+  seekTo(wanted: PlayerTime = 0, immediate = false, delayMs?: number, useDataEnd = false): void {
     const { states, config, resources, live, mediaElement, loading, videoData } = this.player;
+    const target = wanted === Number.POSITIVE_INFINITY ? live.findHead() : wanted;
     // First of all, or the playback would end there on its way.
     if (Number.isFinite(target) && target > videoData.endSeconds) this.removeEndCueRange();
     const isEnded = states.state.hasStateFlag(StateFlag.Ended);
     if (isEnded && !config.experiments.isEnabled('html5_update_on_seek_killswitch')) resources.ensureElementSource();
-    if (target === Number.POSITIVE_INFINITY) live.updateLiveReadahead();
     if (this.timeline) this.timeline.startSeek(target, immediate, useDataEnd, delayMs);
     else if (mediaElement && loading.playbackReady) this.startSeek(target, immediate, delayMs, useDataEnd);
     else videoData.startSeconds = target;

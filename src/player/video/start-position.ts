@@ -23,12 +23,12 @@ export class StartPosition {
     if (!videoData.startSeconds || seeking.timeline) return true;
     if (!config.experiments.isEnabled('html5_utc_start_seconds_killswitch') && this.seekToUtcStart()) return false;
 
-    const { startSeconds } = videoData;
+    const start = seeking.toMediaTime(videoData.startSeconds);
     const seekable = element.getSeekable();
     if (seekable.length) {
-      element.seekTo(this.limitToSeekable(startSeconds, seekable));
+      element.seekTo(this.limitToSeekable(start, seekable));
     } else {
-      this.pending = startSeconds;
+      this.pending = start;
       playback.pauseVideo(true);
     }
     return true;
