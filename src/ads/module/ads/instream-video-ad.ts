@@ -99,6 +99,7 @@ export class InstreamVideoAd extends PlayerAd {
       for (const type of Object.keys(this.managerHandlers) as (keyof AdsManagerEvents)[]) {
         this.managerEvents.listen(adsManager, type, this.managerHandlers[type] as (event: unknown) => void);
       }
+      if (adsManager.isDisposed()) throw new Error('The ad has failed before its break.');
       if (!this.isManaged) adsManager.start();
     } catch (error) {
       this.fail(error);

@@ -76,6 +76,15 @@ test('an ad whose file never came has neither a length nor an end', () => {
   expect(application.takeRaised('onAdEnd')).toEqual([]);
 });
 
+test('an ad that has ended before its break gives it back', () => {
+  const shown = new InstreamVideoAd(module, 1, manager, 1);
+  const onError = vi.fn();
+  shown.subscribe('adError', onError);
+  manager.destroy();
+  show(shown);
+  expect(onError).toHaveBeenCalledOnce();
+});
+
 test('one that breaks or keeps the viewer waiting fails once, and the next one has its own time', () => {
   const told = show(new InstreamVideoAd(module, 1, manager, 1));
   const { states } = application.players.getOrCreatePlayer(2);

@@ -28,7 +28,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
   resumeContentAfter = true;
   /** Its server has kept a place and wants to know whether an ad came. */
   reservationManager: AdsManager | undefined;
-  private isShown = false;
+  isShown = false;
   private readonly remainingSpecs = this.loaderSpecs.slice();
 
   constructor(

@@ -37,6 +37,7 @@ export abstract class AdLoader extends Disposable {
   private pendingManager: AdsManager | undefined;
   private readonly loaderEvents = this.registerDisposable(new ListenerGroup(this));
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
+  private readonly earlyFailures = this.registerDisposable(new ListenerGroup(this));
 
   constructor(
     protected readonly adBreak: AdBreak,
@@ -100,6 +101,7 @@ export abstract class AdLoader extends Disposable {
       this.managerEvents.listen(adsManager, 'companionBackfill', () => this.fillCompanionSlot());
       event.getAdsManager(module.displayContainer, settings);
       this.managerEvents.listen(adsManager, 'loaded', () => this.attempt(() => this.onAdLoaded(adsManager)));
+      this.earlyFailures.listen(adsManager, 'log', (event) => this.logEarlyFailure(event.data, event.getAd()));
       this.managerEvents.listen(adsManager, 'adError', ({ error }: AdErrorEvent) => this.fail(error));
       this.managerEvents.listen(adsManager, 'allAdsCompleted', () => this.fail(new Error('The ad ended too soon.')));
       adsManager.init();
@@ -109,6 +111,9 @@ export abstract class AdLoader extends Disposable {
   private onAdLoaded(adsManager: AdsManager): void {
     this.managerEvents.removeAll();
     this.pendingManager = undefined;
+    this.earlyFailures.listen(adsManager, 'adError', ({ error }: AdErrorEvent) =>
+      this.logEarlyFailure(error, adsManager.peekCurrentAd()),
+    );
     const ad = adsManager.getCurrentAd();
     this.module.logger.logAdEvent(AdLogEvent.ManagerLoaded, this.getLogFields());
     const answer = ad.isLinear() ? this.createInstreamAd(adsManager, ad) : this.createOverlayAd(adsManager, ad);
@@ -164,8 +169,17 @@ export abstract class AdLoader extends Disposable {
     this.loaderEvents.removeAll();
     this.adId ||= this.pendingManager?.peekCurrentAd()?.id ?? '';
     this.dropPendingManager();
-    this.module.logger.logAdError(AdLogError.Failed, { ...this.getLogFields(), ...describeAdError(error) });
+    this.logFailure(error);
     this.adBreak.loadAdBreak();
+  }
+
+  /** Programs may fail long before their break comes. Once an ad is shown, it tells by itself. */
+  private logEarlyFailure(error: unknown, ad: VastAd | undefined): void {
+    if (!this.adBreak.isShown) this.logFailure(error, ad?.id);
+  }
+
+  private logFailure(error: unknown, adId = this.adId): void {
+    this.module.logger.logAdError(AdLogError.Failed, { ...this.getLogFields(adId), ...describeAdError(error) });
   }
 
   private dropPendingManager(): void {
@@ -174,8 +188,8 @@ export abstract class AdLoader extends Disposable {
     this.pendingManager = undefined;
   }
 
-  private getLogFields(): AdLogFields {
-    return this.adBreak.addBreakLogFields(this.adId ? { ad_id: this.adId } : {});
+  private getLogFields(adId = this.adId): AdLogFields {
+    return this.adBreak.addBreakLogFields(adId ? { ad_id: adId } : {});
   }
 
   private tick(name: string): void {

@@ -3,11 +3,13 @@ import { urlShortener } from '../../../base/page/ad-server-settings';
 import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
 import { VideoData } from '../../../videodata/video-data';
+import { type AdError, adErrors, createAdPlayError } from '../../toolkit/core/ad-errors';
 import { AdsManager } from '../../toolkit/managers/ads-manager';
 import { OverlayAdsManager } from '../../toolkit/managers/overlays/contextual-overlay-manager';
 import { LinearCreative } from '../../toolkit/model/creatives';
 import { VastAd } from '../../toolkit/model/vast-ad';
 import { AdsManagerLoadedEvent, PlayerAdsLoader } from '../../toolkit/requests/ads-loader';
+import { AdLogError } from '../ad-log';
 import { AdModule } from '../ad-module';
 
 class FakeManager extends AdsManager {
@@ -124,6 +126,17 @@ test('an ad that isn’t ready yet goes with its video', () => {
   expect(manager.isDisposed()).toBe(false);
   module.destroy();
   expect(manager.isDisposed()).toBe(true);
+});
+
+test.for<[name: string, Class: typeof Manager, fail: (error: AdError) => void]>([
+  ['another one may still come', SlowManager, (error) => manager.dispatchAdEvent('log', error)],
+  ['its break hasn’t come', FakeManager, (error) => manager.failCurrentAd(error)],
+])('an ad that fails while %s is told once', ([, Class, fail]) => {
+  answerWithOverlay(Class);
+  create(tapwell);
+  const log = vi.spyOn(module.logger, 'logAdError');
+  fail(createAdPlayError(adErrors.mediaLoadTimeout));
+  expect(log.mock.calls).toEqual([[AdLogError.Failed, expect.objectContaining({ ad_id: 'a', error_code: 402 })]]);
 });
 
 test('an ad on trial may hide behind a short link', async () => {

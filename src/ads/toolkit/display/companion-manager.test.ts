@@ -129,5 +129,9 @@ test('a page without slots shows no ad that needs them', () => {
   manager = new CompanionManager();
   expect(manager.fillCompanionSlots(makeAd('any', ['728x90']))).toBeUndefined();
   expect(manager.hasCompanions()).toBe(false);
+  // Nor later, when nobody waits for the slots any more.
+  vi.advanceTimersByTime(16_000);
+  manager.fillCompanionSlots(makeAd('any', ['728x90']));
+  expect(manager.hasCompanions()).toBe(false);
   expect(manager.fillCompanionSlots(makeAd('none', ['728x90']))).toBeDefined();
 });

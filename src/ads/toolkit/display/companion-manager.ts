@@ -68,6 +68,7 @@ export class CompanionManager extends EventDispatcher {
     this.pendingAd = undefined;
     const { service, slots } = this;
     if (slots.length === 0) {
+      this.areRequiredShown = canDoWithoutCompanions(ad);
       this.reportCompanionDisplayError(new Error('Companion slots not available.'));
       return;
     }

@@ -41,7 +41,7 @@ let sequence: AdsManagerSequence;
 
 afterEach(() => sequence.destroy());
 
-function play(...managers: FakeManager[]): string[] {
+function prepare(...managers: FakeManager[]): string[] {
   Object.assign(adsSdkSettings, { embeddedInPlayer: true, servicePlayerMode: true });
   const events: string[] = [];
   sequence = new AdsManagerSequence(managers);
@@ -61,6 +61,11 @@ function play(...managers: FakeManager[]): string[] {
   const display = new AdDisplayContainer(document.createElement('div'), null, new FakeAdPlayer().api, () => '');
   sequence.configure(display);
   sequence.init();
+  return events;
+}
+
+function play(...managers: FakeManager[]): string[] {
+  const events = prepare(...managers);
   sequence.start();
   return events;
 }
@@ -81,4 +86,13 @@ test('the failure of the last one is told', () => {
   a.stop();
   b.fail();
   expect(events.slice(3)).toEqual(['adError', 'contentResumeRequested', 'allAdsCompleted']);
+});
+
+test('the next one doesn’t start before its time, even if the first has failed by then', () => {
+  const [a, b] = ['a', 'b'].map((id) => new FakeManager(id));
+  const events = prepare(a, b);
+  a.fail();
+  expect(events).toEqual(['log']);
+  sequence.start();
+  expect(events).toEqual(['log', 'contentPauseRequested', 'b 2/2']);
 });

@@ -12,6 +12,7 @@ export abstract class ProxyAdsManager extends DelegatingAdsManager {
   protected readonly missingDelegateText: string = 'Proxied ads manager not available.';
   private readonly delegateEvents = this.registerDisposable(new ListenerGroup(this));
   private isPauseSent = false;
+  private isStarted = false;
 
   constructor(protected delegate: AdsManager | undefined) {
     super([]);
@@ -58,13 +59,13 @@ export abstract class ProxyAdsManager extends DelegatingAdsManager {
     delegate?.destroy();
   }
 
-  /** In the place of one that was released. */
+  /** In the place of one that was released. If that has failed before its time had come, this one waits for it. */
   protected startDelegate(delegate: AdsManager): void {
     const { height, viewMode, width } = this;
     this.attachDelegate(delegate);
     delegate.resize(width, height, viewMode);
     delegate.init(viewMode);
-    this.start();
+    if (this.isStarted) this.start();
   }
 
   protected override onLoaded(): void {}
@@ -76,6 +77,7 @@ export abstract class ProxyAdsManager extends DelegatingAdsManager {
 
   override start(): void {
     const { delegate, display, volume } = this;
+    this.isStarted = true;
     if (!delegate) return;
     if (delegate.kind === 'video' || delegate.kind === 'vpaid') display.showVideoDisplay();
     if (volume !== undefined) delegate.setVolume(volume);

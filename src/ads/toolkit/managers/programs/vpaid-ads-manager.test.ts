@@ -111,20 +111,20 @@ test('a survey is loaded, answered and counted, and listens only to its own page
   expect(getFrame()).toBeNull();
 });
 
+/** One in each second; the last one again and again. */
+function tellTimes(...times: number[]): void {
+  tell('returnDuration', { duration: 5 });
+  for (let second = 0; second < times.length + 10; second++) {
+    tell('returnRemainingTime', { remainingTime: times[second] ?? times.at(-1) });
+    vi.advanceTimersByTime(1000);
+  }
+}
+
 test.for<[name: string, isLoaded: boolean, answer: () => void]>([
   ['stops before it is loaded', false, () => tell('AdStopped')],
   ['falls silent', true, () => vi.advanceTimersByTime(11_000)],
-  [
-    'has no time left and doesn’t end',
-    true,
-    () => {
-      tell('returnDuration', { duration: 5 });
-      for (let second = 0; second < 15; second++) {
-        tell('returnRemainingTime', { remainingTime: Math.max(5 - second, 0) });
-        vi.advanceTimersByTime(1000);
-      }
-    },
-  ],
+  ['has no time left and doesn’t end', true, () => tellTimes(5, 4, 3, 2, 1, 0)],
+  ['stands still', true, () => tellTimes(5, 4)],
 ])('a survey that %s has failed', async ([, isLoaded, answer]) => {
   openSurvey();
   manager.start();

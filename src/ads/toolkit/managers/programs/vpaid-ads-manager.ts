@@ -23,7 +23,7 @@ import { ProgramAdsManager } from './program-ads-manager';
 import { buildCreativeData, localizeSurveyUrl } from './survey-creative';
 
 const POLL_MS = 500;
-/** A program that lets ten seconds of questions pass has died, and one without time left that long won't end. */
+/** A program that lets ten seconds of questions pass has died, and one whose time stands still that long won't end. */
 const MAX_IDLE_POLLS = 20;
 /** The page around the toolkit runs the program. */
 const HOST_DELEGATED = 2;
@@ -296,9 +296,15 @@ export class VpaidAdsManager extends ProgramAdsManager {
   private onMessage(message: CreativeMessage): void {
     if (this.isDisposed()) return;
     const { type } = message;
+    const timeBefore = this.remainingTime;
     if (hasOwn(reportedEvents, type)) this.reportAdEvent(reportedEvents[type]);
     else if (hasOwn(this.messageHandlers, type)) this.messageHandlers[type](message);
-    if (this.remainingTime !== 0 || this.duration <= 0) this.idlePolls = 0;
+    if (type !== 'returnRemainingTime' || !this.isStuckAt(timeBefore)) this.idlePolls = 0;
+  }
+
+  /** Some don't know how long they will take. */
+  private isStuckAt(time: number): boolean {
+    return !this.isPaused && this.duration > 0 && time >= 0 && this.remainingTime === time;
   }
 
   private onImpression(): void {
