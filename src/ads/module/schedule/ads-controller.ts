@@ -212,7 +212,10 @@ export class AdsController extends Disposable {
   }
 
   private onContentPauseRequested(event: AdEvent): void {
-    const ad = event.getAd();
+    this.makeRoomFor(event.getAd());
+  }
+
+  private makeRoomFor(ad: VastAd | undefined): void {
     if (this.currentAd && ad === this.toolkitAd) return;
     this.isEndPending = false;
     this.disposeCurrentAd();
@@ -235,11 +238,11 @@ export class AdsController extends Disposable {
   private onContentEnd(): void {
     const ad = this.prefetchedAds.get(POSTROLL_OFFSET);
     this.module.adsLoader.completeContent();
-    if (this.adsManager?.getCurrentAdBreak()?.timeOffset !== POSTROLL_OFFSET) return;
-    this.isEndPending = !ad?.isLinear();
-    if (!ad?.isLinear()) return;
-    this.toolkitAd = ad;
-    this.interruptContent(ad);
+    const adBreak = this.adsManager?.getCurrentAdBreak();
+    // Some ads have asked for the screen by now.
+    if (adBreak?.timeOffset !== POSTROLL_OFFSET || this.currentAd?.isInterruptive()) return;
+    if (ad?.isLinear()) this.makeRoomFor(ad);
+    else this.isEndPending = true;
   }
 
   /** There is no ad for the video's end. */

@@ -12,6 +12,7 @@ export abstract class ProxyAdsManager extends DelegatingAdsManager {
   protected readonly missingDelegateText: string = 'Proxied ads manager not available.';
   private readonly delegateEvents = this.registerDisposable(new ListenerGroup(this));
   private isPauseSent = false;
+  /** Its owner wants to see the ads. Till then they are only loaded. */
   private isStarted = false;
 
   constructor(protected delegate: AdsManager | undefined) {
@@ -76,8 +77,8 @@ export abstract class ProxyAdsManager extends DelegatingAdsManager {
   }
 
   override start(): void {
-    const { delegate, display, volume } = this;
     this.isStarted = true;
+    const { delegate, display, volume } = this;
     if (!delegate) return;
     if (delegate.kind === 'video' || delegate.kind === 'vpaid') display.showVideoDisplay();
     if (volume !== undefined) delegate.setVolume(volume);
