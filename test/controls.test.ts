@@ -128,3 +128,20 @@ test.each(['ux.js', 'base.css'])(
     expect(await page.locator('.html5-video-player button:visible').count()).toBe(0);
   },
 );
+
+test('the live button leads from the past of a stream to its head, at one go', async () => {
+  await openPlayer();
+  await page.goto(`${pages.service.origin}/embed/zvLiveDvr?autoplay=1`);
+  const player = `document.querySelector('.html5-video-player')`;
+  const badge = page.locator('.zvp-live-badge');
+  await badge.waitFor({ state: 'attached' });
+  await waitForPicture();
+  const start = await page.evaluate<number>(`${player}.getCurrentTime()`);
+  await page.evaluate(`${player}.seekTo(${start - 40}, true)`);
+  await page.waitForFunction(`${player}.getCurrentTime() > ${start - 39} && ${player}.getPlayerState() === 1`);
+  await page.evaluate(`window.seeks = 0; document.querySelector('video').addEventListener('seeking', () => seeks++)`);
+  await badge.evaluate((element: HTMLElement) => element.click());
+  await page.waitForFunction(`${player}.getCurrentTime() > ${start} && ${player}.getPlayerState() === 1`);
+  await letPageRun(page, 3000);
+  expect(await page.evaluate(`[seeks, ${player}.getCurrentTime() <= ${player}.getDuration()]`)).toEqual([1, true]);
+});

@@ -103,19 +103,6 @@ test.each(['', 'html5_new_seeking=true', 'html5_streaming_debug=true'])(
 
 const toFlags = (names: string[]) => names.map((name) => `html5_${name}=true`).join('&');
 
-test.each([[], ['new_seeking']])('a rewindable stream goes to its live head in one step: %s', async (...seeking) => {
-  await openPlayer('zvLiveDvr', {
-    fflags: toFlags(['manifestless_interpolate', 'shrink_live_timestamps', ...seeking]),
-  });
-  await page.waitForFunction('playerPage.video.currentTime > 300 && playerPage.player.states.state.flags === 8');
-  const getTime = () => page.evaluate<number>('playerPage.player.seeking.getCurrentTime()');
-  const start = await getTime();
-  await seek(Math.floor(start) - 40);
-  await page.evaluate('playerPage.player.seeking.seekTo(Infinity, true)');
-  await playsFrom(start + 0.3);
-  expect(await takeLog()).toEqual([expect.stringMatching(/^seekto/), 'buffering', 'playing']);
-});
-
 test.each([[], ['new_seeking']])('a stream that has been live for hours tells its own time: %s', async (...seeking) => {
   const { liveSource } = service;
   liveSource.startTime -= 6 * 3_600_000;
