@@ -53,6 +53,13 @@ export const waitForVideo = (page: Page) =>
 /** Never answers. The page needn't wait as long as it would: it must have a clock installed. */
 export const staySilent = (route: Route) => route.request().frame().page().clock.runFor(15_000);
 
+/** Goes on to the next ad of a video that plays. */
+export async function watchAdAt(page: Page, seconds: number, count: number): Promise<void> {
+  await waitForVideo(page);
+  await command(page, `seekTo(${seconds}, true)`);
+  await watchAd(page, count);
+}
+
 /** Watches the ad in little time. */
 export async function watchAd(page: Page, count = 1): Promise<void> {
   await waitForAds(page, 'onAdStart', count);

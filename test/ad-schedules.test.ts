@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { command, openAdPlayer, waitForVideo, watchAd } from './ad-page';
+import { command, openAdPlayer, waitForVideo, watchAd, watchAdAt } from './ad-page';
 import { type LocalPages, openLocalPages } from './local-pages';
 
 let pages: LocalPages;
@@ -12,12 +12,8 @@ afterAll(() => pages?.close());
 test('a list waits for the ads that a schedule has at the end of a video', async () => {
   const page = await openAdPlayer(pages, 'zvAdBreaks?playlist=zvSampleAll');
   for (const ad of [1, 2]) await watchAd(page, ad);
-  await waitForVideo(page);
-  await command(page, 'seekTo(57, true)');
-  await watchAd(page, 3);
-  await waitForVideo(page);
-  await command(page, 'seekTo(59, true)');
-  await watchAd(page, 4);
+  await watchAdAt(page, 57, 3);
+  await watchAdAt(page, 59, 4);
   await waitForVideo(page);
   expect(await command(page, 'getVideoData()')).toMatchObject({ video_id: 'zvSampleAll' });
   await page.close();
@@ -26,15 +22,9 @@ test('a list waits for the ads that a schedule has at the end of a video', async
 test('each kind of ad server is asked in its own way', async () => {
   const page = await openAdPlayer(pages, 'zvAdServers');
   await watchAd(page, 1);
-  await waitForVideo(page);
-  await command(page, 'seekTo(14, true)');
-  await watchAd(page, 2);
-  await waitForVideo(page);
-  await command(page, 'seekTo(34, true)');
-  await watchAd(page, 3);
-  await waitForVideo(page);
-  await command(page, 'seekTo(57, true)');
-  await watchAd(page, 4);
+  await watchAdAt(page, 14, 2);
+  await watchAdAt(page, 34, 3);
+  await watchAdAt(page, 57, 4);
   const asked = pages.service.getRequests('ad').map(({ url }) => url.pathname + url.search);
   expect(asked.filter((address) => !address.startsWith('/ads/'))).toEqual([
     expect.stringMatching(/^\/sitead\/ads\?sdkv=.*&client=ca-clock&.*&image_size=450x50.*&ad_type=video_image&/),

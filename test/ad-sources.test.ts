@@ -1,6 +1,6 @@
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { command, getHeard, openAdPlayer, waitForAds, waitForVideo, watchAd } from './ad-page';
+import { command, getHeard, openAdPlayer, waitForAds, waitForVideo, watchAd, watchAdAt } from './ad-page';
 import { type LocalPages, openLocalPages } from './local-pages';
 
 let pages: LocalPages;
@@ -79,12 +79,8 @@ test('a video fades out before its ad and in after it; whoever pauses or seeks s
 test('a schedule plays its breaks, and those that it writes down once', async () => {
   const page = await openAdPlayer(pages, 'zvAdSchedule');
   await watchAd(page, 1);
-  await waitForVideo(page);
-  await command(page, 'seekTo(17, true)');
-  await watchAd(page, 2);
-  await waitForVideo(page);
-  await command(page, 'seekTo(57, true)');
-  await watchAd(page, 3);
+  await watchAdAt(page, 17, 2);
+  await watchAdAt(page, 57, 3);
   await expect.poll(() => getHeard(page)).toContainEqual(['onStateChange', ENDED]);
   expect(getTagRequests().map((params) => [params.get('vpos'), params.get('index')])).toEqual([
     ['preroll', null],

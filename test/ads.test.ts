@@ -1,6 +1,6 @@
 import type { Route } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { command, getHeard, openAdPlayer, staySilent, waitForAds, waitForVideo, watchAd } from './ad-page';
+import { command, getHeard, openAdPlayer, staySilent, waitForAds, waitForVideo, watchAd, watchAdAt } from './ad-page';
 import { type LocalPages, openLocalPages } from './local-pages';
 
 let pages: LocalPages;
@@ -25,9 +25,7 @@ const getTracked = (ad: string) =>
 test('ads play before, in and after a video, which goes on where it stopped', async () => {
   const page = await openAdPlayer(pages, 'zvAds');
   await watchAd(page, 1);
-  await waitForVideo(page);
-  await command(page, 'seekTo(19, true)');
-  await watchAd(page, 2);
+  await watchAdAt(page, 19, 2);
   await waitForVideo(page);
   const [resumedAt, leftAt] = await page.evaluate<[number, number[]]>(
     `[document.querySelector('video').played.start(0), leftAt]`,

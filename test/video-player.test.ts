@@ -101,25 +101,27 @@ test.each(['', 'html5_new_seeking=true', 'html5_streaming_debug=true'])(
   },
 );
 
-const toFlags = (names: string[]) => names.map((name) => `html5_${name}=true`).join('&');
+test.each(['', 'html5_new_seeking=true'])(
+  'a stream that has been live for hours tells its own time: %s',
+  async (seekingFlag) => {
+    const { liveSource } = service;
+    liveSource.startTime -= 6 * 3_600_000;
+    const flags = ['manifestless_interpolate', 'shrink_live_timestamps', 'unrewrite_timestamps'];
+    const fflags = [...flags.map((name) => `html5_${name}=true`), seekingFlag].join('&');
+    await openPlayer('zvLive', { fflags });
+    const getDelay = async () =>
+      liveSource.getTime() - (await page.evaluate<number>('playerPage.player.seeking.getCurrentTime()'));
+    await playsFrom(18_000.3);
+    expect(await getDelay()).toBeGreaterThan(0);
+    expect(await getDelay()).toBeLessThan(60);
 
-test.each([[], ['new_seeking']])('a stream that has been live for hours tells its own time: %s', async (...seeking) => {
-  const { liveSource } = service;
-  liveSource.startTime -= 6 * 3_600_000;
-  const flags = ['manifestless_interpolate', 'shrink_live_timestamps', 'unrewrite_timestamps', ...seeking];
-  await openPlayer('zvLive', { fflags: toFlags(flags) });
-  const getDelay = async () =>
-    liveSource.getTime() - (await page.evaluate<number>('playerPage.player.seeking.getCurrentTime()'));
-  await playsFrom(18_000.3);
-  expect(await getDelay()).toBeGreaterThan(0);
-  expect(await getDelay()).toBeLessThan(60);
-
-  await page.evaluate('playerPage.player.playback.stopVideo(true)');
-  liveSource.startTime -= 60_000;
-  await page.evaluate('playerPage.player.playback.playVideo()');
-  await playsFrom(18_050);
-  expect(await getDelay()).toBeLessThan(60);
-});
+    await page.evaluate('playerPage.player.playback.stopVideo(true)');
+    liveSource.startTime -= 60_000;
+    await page.evaluate('playerPage.player.playback.playVideo()');
+    await playsFrom(18_050);
+    expect(await getDelay()).toBeLessThan(60);
+  },
+);
 
 test('goes on where it stood with a new media source', async () => {
   await openPlayer('zvSampleAll');

@@ -7,8 +7,8 @@ import { PlayerListeners } from './player-listeners';
 export const PICTURE_PATIENCE = 500;
 
 /**
- * Calls back once, as soon as nothing can delay the first picture any more: it is there or, with `patience`, won't come
- * soon.
+ * Calls back once, as soon as nothing can delay the first picture any more, or that of the place to which the viewer has
+ * jumped: it is there or, with `patience`, won't come soon.
  */
 export class FirstPictureWait extends Disposable {
   constructor(api: PlayerModuleApi, callback: () => void, patience = 0) {
