@@ -20,7 +20,7 @@ import { getMessageField, UxPart } from '../toolkit/ui/ad-ui-config';
 import { AdConfig } from './ad-config';
 import { AdNotificationCountdown } from './ad-countdown';
 import { AdEventLogger } from './ad-log';
-import { readAdOption } from './ad-options';
+import { getAdOptionNames, readAdOption } from './ad-options';
 import { AdTimings } from './ad-timings';
 import { AdToolkit } from './ad-toolkit';
 import { AdBreakScheduler } from './breaks/ad-break-scheduler';
@@ -68,6 +68,8 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   /** While the host hears of it under the name of the ad player's own event, which the toolkit listens to. */
   private echoedState: number | undefined;
   private isTimePingSent = false;
+  /** The video, as it stands at the moment. */
+  readonly content = describeContent(this.application);
 
   constructor(
     readonly application: ApplicationContext,
@@ -236,7 +238,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
 
   /** Seconds. */
   getContentTime(): number {
-    return this.application.players.getCurrentTime(PlayerTypes.Main);
+    return this.content.currentTime;
   }
 
   /** Null while an ad shows: both share one element. */
@@ -319,6 +321,10 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     return !getMessageField(this.adConfig.adUxConfig, 1, UxPart.InfoBar, 1);
   }
 
+  getOptionNames(): string[] {
+    return getAdOptionNames();
+  }
+
   handleOption(name: string, argument?: unknown): unknown {
     return readAdOption(this, name, argument);
   }
@@ -346,4 +352,15 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     this.destroy();
     super.releaseResources();
   }
+}
+
+function describeContent({ players }: ApplicationContext) {
+  return {
+    get currentTime() {
+      return players.getCurrentTime(PlayerTypes.Main);
+    },
+    get duration() {
+      return players.getDuration(PlayerTypes.Main);
+    },
+  };
 }

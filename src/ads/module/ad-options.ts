@@ -12,10 +12,6 @@ const noAd = { adFormat: false, adSkipped: false, hasVideoStarted: false, skippa
 const adOptions: Readonly<Record<string, (module: AdModule, argument: unknown) => unknown>> = {
   addata: ({ adConfig, created }) => (created ? adConfig.describe() : {}),
   adstate: (module) => module.getAdState(),
-  midrollfreqcap({ adConfig, controller, scheduler }) {
-    if (controller) return Math.max(adConfig.midrollFreqCap, 0);
-    return scheduler instanceof PreloadingAdBreakScheduler ? scheduler.capSeconds : 0;
-  },
   breakscount: ({ controller, scheduler }) =>
     controller ? (controller.adsManager?.getCuePoints().length ?? 0) : (scheduler?.breaks.length ?? 0),
   displaystate: ({ scheduler }) => ({ ...noAd, ...scheduler?.currentBreak?.ad?.getDisplayState() }),
@@ -24,15 +20,21 @@ const adOptions: Readonly<Record<string, (module: AdModule, argument: unknown) =
     const { adModule, partnerTrackingToken, title, videoId } = contentVideoData;
     return { adModule, partnerTrackingToken, title, videoId };
   },
-  loadedadbreaks: ({ scheduler }) =>
-    scheduler ? [...scheduler.loadedBreaks.values()].map(({ interruptive }) => ({ isInterruptive: interruptive })) : 0,
   /** A shelf of the page's own, unless the video's response brings one. */
   isExternalShelfAllowedFor(_module, argument) {
     const { playerResponse } = (argument ?? {}) as { playerResponse?: { playerAds?: readonly AdRenderer[] } };
     const hasShelf = (ad: AdRenderer) => Boolean(ad.playerLegacyDesktopWatchAdsRenderer?.playerAdParams?.pla);
     return Boolean(playerResponse) && !playerResponse?.playerAds?.some(hasShelf);
   },
+  loadedadbreaks: ({ scheduler }) =>
+    scheduler ? [...scheduler.loadedBreaks.values()].map(({ interruptive }) => ({ isInterruptive: interruptive })) : 0,
+  midrollfreqcap({ adConfig, controller, scheduler }) {
+    if (controller) return Math.max(adConfig.midrollFreqCap, 0);
+    return scheduler instanceof PreloadingAdBreakScheduler ? scheduler.capSeconds : 0;
+  },
 };
+
+export const getAdOptionNames = () => Object.keys(adOptions);
 
 export function readAdOption(module: AdModule, name: string, argument?: unknown): unknown {
   return hasOwn(adOptions, name) ? adOptions[name](module, argument) : undefined;

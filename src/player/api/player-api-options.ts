@@ -8,17 +8,6 @@ interface OptionModule {
   list?(slots: Readonly<ModuleSlots>): readonly string[] | undefined;
 }
 
-const adOptions = [
-  'addata',
-  'adstate',
-  'breakscount',
-  'displaystate',
-  'getContentVideoData',
-  'isExternalShelfAllowedFor',
-  'loadedadbreaks',
-  'midrollfreqcap',
-];
-
 const remoteOptions = ['casting', 'receivers', 'currentReceiver', 'quickCast'];
 
 const liveTvOptions = [
@@ -37,8 +26,8 @@ const optionModules: ReadonlyMap<string, OptionModule> = new Map<string, OptionM
   [
     'ad',
     {
-      find: ({ ad }) => ad && { applyOption: (name, value) => ad.handleOption?.(name, value) },
-      list: ({ ad }) => (ad?.handleOption ? adOptions : undefined),
+      find: ({ ad }) => ad && { applyOption: (name, value) => ad.handleOption(name, value) },
+      list: ({ ad }) => ad?.getOptionNames(),
     },
   ],
   ['remote', { find: ({ remote }) => remote, list: ({ remote }) => (remote ? remoteOptions : undefined) }],

@@ -80,7 +80,8 @@ export interface AdModule extends LoadableModule {
   getStatsParams(): Record<string, unknown> | undefined;
   /** Whether the video's title may be shown over the current ad. */
   allowsInfoBar(): boolean;
-  handleOption?(name: string, value?: unknown): unknown;
+  getOptionNames(): string[];
+  handleOption(name: string, value?: unknown): unknown;
 }
 
 /** The picture of a spherical video, which the viewer turns with keys, too. */

@@ -12,6 +12,7 @@ import type { AdsManager } from '../../toolkit/managers/ads-manager';
 import { isSurveyAd } from '../../toolkit/model/ad-systems';
 import type { AdLogFields } from '../ad-log';
 import type { AdModule } from '../ad-module';
+import type { PlayerAd } from './player-ad';
 
 const AD_TO_VIDEO = 'ad_to_video';
 const VIDEO_TO_AD = 'video_to_ad';
@@ -22,19 +23,24 @@ export class InstreamAdReports {
 
   constructor(
     private readonly module: AdModule,
+    private readonly playerAd: PlayerAd,
     private readonly adsManager: AdsManager,
     private readonly breakKind: number,
   ) {}
 
-  describeAd(typeCode: string): AdLogFields {
+  log(event: number, fields: AdLogFields = {}): void {
+    this.playerAd.publish('AD_LOGGING_EVENT', event, { ...this.describeAd(), ...fields });
+  }
+
+  private describeAd(): AdLogFields {
     const { adPlayer, adsManager } = this;
     const { seeking, videoData } = adPlayer;
     const duration = seeking.getDuration();
     const fields: AdLogFields = {};
     addAdIdsToLogRecord(adsManager.peekCurrentAd(), fields);
     return Object.assign(fields, {
-      at: typeCode,
-      format: this.getFormatCode(typeCode),
+      at: this.playerAd.getAdTypeCode(),
+      format: this.getFormatCode(),
       ad_v: videoData.videoId ?? '0',
       ad_cpn: adsManager.getAdCpn(),
       // Nobody knows it before the file has come.
@@ -44,7 +50,8 @@ export class InstreamAdReports {
   }
 
   /** Surveys and skippable ads have codes of their own; the ad's server may know a better one. */
-  getFormatCode(typeCode: string): string {
+  getFormatCode(): string {
+    const typeCode = this.playerAd.getAdTypeCode();
     const ad = this.adsManager.peekCurrentAd();
     if (!ad) return typeCode;
     const format = ad.getAdFormat();

@@ -4,12 +4,12 @@ import { ListenerGroup } from '../../../base/events/event-dispatcher';
 import { type PlayerStateChange, StateFlag } from '../../../player/state/player-state';
 import { addAdIdsToLogRecord } from '../../ad-log-record';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
-import type { AdsManagerEvents } from '../../toolkit/managers/ads-manager-events';
 import { AdLogEvent, type AdLogFields } from '../ad-log';
 import type { AdModule } from '../ad-module';
+import { handleManagerEvents, type ManagerHandlers } from '../manager-handlers';
 import { AdSystem, AdType, announceAd, describeClick, PlayerAd } from './player-ad';
 
-/** A banner over the video, which plays on: its break is over as soon as it shows. */
+/** A banner over the video, which plays on. */
 export class OverlayAd extends PlayerAd {
   private isShown = false;
   private sizeMode: 'normal' | 'fullscreen' = 'normal';
@@ -22,9 +22,7 @@ export class OverlayAd extends PlayerAd {
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
   private readonly domEvents = this.registerDisposable(new DomListenerGroup(this));
 
-  private readonly managerHandlers: {
-    readonly [Type in keyof AdsManagerEvents]?: (event: AdsManagerEvents[Type]) => void;
-  } = {
+  private readonly managerHandlers: ManagerHandlers = {
     impression: () => {
       announceAd(this.module, 'ADS_OVERLAY_IMPRESSION');
       this.markOpen(true);
@@ -62,9 +60,7 @@ export class OverlayAd extends PlayerAd {
       this.lastClick = event.target === container ? null : event;
     });
     try {
-      for (const type of Object.keys(this.managerHandlers) as (keyof AdsManagerEvents)[]) {
-        this.managerEvents.listen(adsManager, type, this.managerHandlers[type] as (event: unknown) => void);
-      }
+      handleManagerEvents(this.managerEvents, adsManager, this.managerHandlers);
       const { height } = adsManager.getCurrentAd().getSize();
       container.style.height = height > 0 ? `${height}px` : '';
       this.checkFit();
@@ -73,7 +69,7 @@ export class OverlayAd extends PlayerAd {
       this.logShow();
       module.subscribe('resize', this.checkFit, this);
       module.subscribe('presentingplayerstatechange', this.onPlayerState, this);
-      this.publish('adEnd');
+      this.publish('adSettled');
     } catch (error) {
       this.fail(error);
     }

@@ -15,8 +15,8 @@ export class PageMpuAd extends PlayerAd {
     const { module } = this;
     const format = this.getAdFormatCode();
     const at = this.getAdTypeCode();
-    const logImpression = () => this.end(AdLogEvent.Shown, { ad_sys: 'Adlume', at, format });
-    const logNoAd = () => this.end(AdLogEvent.NoAd, { at });
+    const logImpression = () => this.settle(AdLogEvent.Shown, { ad_sys: 'Adlume', at, format });
+    const logNoAd = () => this.settle(AdLogEvent.NoAd, { at });
     if (module.isVantorWatchPlayer()) {
       module.updateVantorCompanion({ ormetMpu: { logImpression, logNoAd } });
     } else if (hasLoadedOrmetAds()) {
@@ -28,8 +28,8 @@ export class PageMpuAd extends PlayerAd {
     }
   }
 
-  private end(event: number, fields: Record<string, unknown>): void {
+  private settle(event: number, fields: Record<string, unknown>): void {
     this.publish('AD_LOGGING_EVENT', event, fields);
-    this.publish('adEnd');
+    this.publish('adSettled');
   }
 }

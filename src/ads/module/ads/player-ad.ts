@@ -1,7 +1,5 @@
 import { EventPublisher } from '../../../base/events/event-publisher';
 import { getMessage } from '../../../base/page/message-table';
-import type { CompanionEventRelay } from '../../toolkit/model/companions';
-import type { VastAd } from '../../toolkit/model/vast-ad';
 import type { AdLogFields } from '../ad-log';
 import type { AdModule } from '../ad-module';
 
@@ -18,15 +16,15 @@ export const AdType = {
 } as const;
 
 export type PlayerAdEvents = {
-  /** It is over, well or badly. An overlay stays all the same. */
+  /** An ad in place of the video is over, well or badly. */
   adEnd: [];
-  /** It is over, too, and its break tells the service why. */
+  /** Any other one is where it belongs, and stays; or there is none for its place. */
+  adSettled: [];
+  /** Either has failed, and its break tells the service why. */
   adError: [error: unknown];
   AD_LOGGING_EVENT: [code: number, fields: AdLogFields];
   /** The viewer follows the ad. */
   select: [];
-  /** Something beside the player belongs to the ad. */
-  adCompanionInitialized: [ad: VastAd | undefined, source: CompanionEventRelay];
 };
 
 /** What a break shows. */

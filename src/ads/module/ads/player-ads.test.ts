@@ -53,6 +53,7 @@ function show(shown: PlayerAd): (number | string)[] {
   const told: (number | string)[] = [];
   ad.subscribe('AD_LOGGING_EVENT', (code) => told.push(code));
   ad.subscribe('adEnd', () => told.push('end'));
+  ad.subscribe('adSettled', () => told.push('settled'));
   ad.show();
   return told;
 }
@@ -139,7 +140,7 @@ test('an overlay leaves its break at once and nothing behind', () => {
   manager.dispatchAdEvent('userClose');
   expect(root.className).not.toContain('zvp-ad-overlay-open');
   expect(adContainer.style.height).toBe('0px');
-  expect(told).toEqual([AdLogEvent.Shown, 'end', AdLogEvent.Closed]);
+  expect(told).toEqual([AdLogEvent.Shown, 'settled', AdLogEvent.Closed]);
   ad!.dispose();
   expect([adContainer.style.height, adContainer.className, root.className]).toEqual(['', 'ad-container', 'ad-created']);
 });
@@ -190,6 +191,6 @@ test.for<[looks: string, event: number, seconds: number]>([
   await vi.advanceTimersByTimeAsync(1000 * seconds - 1);
   expect(told).toEqual([]);
   await vi.advanceTimersByTimeAsync(1);
-  expect(told).toEqual([event, 'end']);
+  expect(told).toEqual([event, 'settled']);
   vi.unstubAllGlobals();
 });

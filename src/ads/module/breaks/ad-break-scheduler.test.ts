@@ -132,7 +132,7 @@ test('an overlay stays till the next break', () => {
   create({ ad_slots: '10,30' });
   enter(0);
   const overlay = getAd();
-  overlay.publish('adEnd');
+  overlay.publish('adSettled');
   enter(0);
   expect(overlay.setSizeMode).toHaveBeenCalledExactlyOnceWith('normal');
   enter(1);

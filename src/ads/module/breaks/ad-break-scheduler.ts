@@ -177,11 +177,15 @@ export class AdBreakScheduler extends Disposable {
 
   protected showAdBreak(adBreak: AdBreak): void {
     if (!adBreak.isIndependent()) this.currentBreak = adBreak;
-    const key = adBreak.subscribe('adBreakComplete', () => {
-      adBreak.unsubscribeByKey(key);
-      this.onAdBreakComplete(adBreak);
-    });
-    adBreak.subscribe('adCompanionInitialized', (source) => this.module.trackCompanions(source));
+    // Some ads still fail afterwards.
+    const hearOnce = (topic: 'adBreakComplete' | 'adBreakSettled', handler: (adBreak: AdBreak) => void) => {
+      const key = adBreak.subscribe(topic, () => {
+        adBreak.unsubscribeByKey(key);
+        handler.call(this, adBreak);
+      });
+    };
+    hearOnce('adBreakComplete', this.onAdBreakComplete);
+    hearOnce('adBreakSettled', this.onAdBreakSettled);
     if (adBreak.interruptive) {
       if (!adBreak.isPreroll()) startCsiAction('video_to_ad', ['apbs']);
       this.module.interruptContent();
@@ -192,11 +196,13 @@ export class AdBreakScheduler extends Disposable {
   }
 
   /** A visible overlay stays until another break needs its place. */
+  protected onAdBreakSettled(adBreak: AdBreak): void {
+    if (!adBreak.isVisible) this.removeAdBreak(adBreak);
+  }
+
   protected onAdBreakComplete(adBreak: AdBreak): void {
-    const { interruptive, resumeContentAfter } = adBreak;
-    if (interruptive || !adBreak.isVisible) this.removeAdBreak(adBreak);
-    if (!interruptive) return;
-    if (adBreak.isPreroll() || (resumeContentAfter && !adBreak.isPostroll())) {
+    this.removeAdBreak(adBreak);
+    if (adBreak.isPreroll() || (adBreak.resumeContentAfter && !adBreak.isPostroll())) {
       this.module.resumeContentSoon();
       this.fades?.onBreakComplete(adBreak);
     }

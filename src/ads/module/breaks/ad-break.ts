@@ -2,7 +2,6 @@ import { EventPublisher } from '../../../base/events/event-publisher';
 import { AFTER_MEDIA_END, BEFORE_MEDIA_START, MEDIA_START } from '../../../player/cues/cue-range';
 import { AdBreakKind, type AdBreakPosition } from '../../ad-break-position';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
-import type { CompanionEventRelay } from '../../toolkit/model/companions';
 import { AdLogError, AdLogEvent, type AdLogFields, describeAdError } from '../ad-log';
 import type { AdModule } from '../ad-module';
 import { PageMpuAd } from '../ads/page-mpu-ad';
@@ -12,10 +11,11 @@ import { INSTREAM_TYPES } from '../loaders/ad-request-type';
 
 type AdBreakEvents = {
   /** It has an ad, or there is none for it. */
-  loadEnded: [adBreak: AdBreak];
-  /** Its ad is over; an overlay stays all the same. */
-  adBreakComplete: [adBreak: AdBreak];
-  adCompanionInitialized: [source: CompanionEventRelay];
+  loadEnded: [];
+  /** The video has stopped for its ad, which is over. */
+  adBreakComplete: [];
+  /** The video needn't stop for it: its ad shows elsewhere, or has failed to. */
+  adBreakSettled: [];
 };
 
 /** One opportunity to show an ad: before, in or after the video. Its loaders are tried one after the other. */
@@ -118,7 +118,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
 
   private endLoading(state: 'loaded' | 'error'): void {
     this.state = state;
-    this.publish('loadEnded', this);
+    this.publish('loadEnded');
   }
 
   // Showing
@@ -134,8 +134,11 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     ad.subscribe('select', () => {
       this.resumeContentAfter = false;
     });
-    ad.subscribe('adCompanionInitialized', (_ad, source) => this.publish('adCompanionInitialized', source));
-    ad.subscribe('adEnd', () => this.onAdEnd());
+    ad.subscribe('adEnd', () => {
+      module.sendMidrollTimePing();
+      this.publish('adBreakComplete');
+    });
+    ad.subscribe('adSettled', () => this.publish('adBreakSettled'));
     ad.subscribe('adError', (error) => this.onAdError(error));
     ad.show();
     this.reportReservation(true);
@@ -146,16 +149,11 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     if (this.isShown) this.ad?.setSizeMode('fullscreen');
   }
 
-  private onAdEnd(): void {
-    if (this.interruptive) this.module.sendMidrollTimePing();
-    this.publish('adBreakComplete', this);
-  }
-
   private onAdError(error: unknown): void {
     if (error) {
       this.module.logger.logAdError(AdLogError.Failed, this.addBreakLogFields(describeAdError(error)));
     }
-    this.publish('adBreakComplete', this);
+    this.publish(this.interruptive ? 'adBreakComplete' : 'adBreakSettled');
   }
 
   private reportReservation(isFilled: boolean): void {

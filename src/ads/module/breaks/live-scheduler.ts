@@ -98,9 +98,8 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
   }
 
   protected override onAdBreakComplete(adBreak: AdBreak): void {
-    const isLiveBreak = adBreak.interruptive && !this.breaks.includes(adBreak);
-    if (isLiveBreak) this.onLiveBreakComplete(adBreak);
-    else super.onAdBreakComplete(adBreak);
+    if (this.breaks.includes(adBreak)) super.onAdBreakComplete(adBreak);
+    else this.onLiveBreakComplete(adBreak);
   }
 
   private onLiveBreakComplete(adBreak: AdBreak): void {

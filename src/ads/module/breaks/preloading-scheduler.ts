@@ -100,13 +100,16 @@ export class PreloadingAdBreakScheduler extends AdBreakScheduler {
     super.onAdBreakLoadDone(adBreak);
   }
 
+  protected override onAdBreakSettled(adBreak: AdBreak): void {
+    this.preloadAdBreaks();
+    super.onAdBreakSettled(adBreak);
+  }
+
   /** An ad that is loaded long before it may come gets old. */
   protected override onAdBreakComplete(adBreak: AdBreak): void {
-    if (adBreak.interruptive && this.capSeconds > PRELOAD_LEAD) {
-      this.preloadTimer.start(1000 * (this.capSeconds - PRELOAD_LEAD));
-    } else {
-      this.preloadAdBreaks();
-    }
+    const wait = this.capSeconds - PRELOAD_LEAD;
+    if (wait > 0) this.preloadTimer.start(1000 * wait);
+    else this.preloadAdBreaks();
     super.onAdBreakComplete(adBreak);
   }
 

@@ -3,14 +3,12 @@ import { Disposable } from '../../../base/events/disposable';
 import { type EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
 import { startCsiAction } from '../../../base/logging/latency-timing';
 import { mainWebHost } from '../../../base/page/service-settings';
-import { PlayerTypes } from '../../../player/app/player-numbers';
 import type { CueRange } from '../../../player/cues/cue-range';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
 import { type PlayerStateChange, StateFlag } from '../../../player/state/player-state';
 import { AdBreakKind } from '../../ad-break-position';
 import { AdError, type AdErrorEvent } from '../../toolkit/core/ad-errors';
 import type { AdEvent } from '../../toolkit/core/ad-event';
-import type { AdContent } from '../../toolkit/managers/ads-manager';
 import type { AdsManagerEvents } from '../../toolkit/managers/ads-manager-events';
 import type { AdBreakController } from '../../toolkit/managers/schedules/ad-break-controller';
 import type { AdBreakFrequencyCap } from '../../toolkit/managers/schedules/frequency-cap';
@@ -26,6 +24,7 @@ import { AdType, type PlayerAd } from '../ads/player-ad';
 import { FADE_OUT_STYLE } from '../breaks/midroll-fades';
 import { VmapFadeController } from '../breaks/vmap-fades';
 import { getInstreamRequestTypes } from '../loaders/ad-loader-specs';
+import { handleManagerEvents } from '../manager-handlers';
 import { fillCompanionSlot, setCompanionSlotGlobals } from '../page-companions';
 import { buildAdsRenderingSettings, buildAdsRequest } from '../request-settings';
 import { createScheduledAd, getAdSystemId, getBreakKind } from './scheduled-ads';
@@ -113,11 +112,10 @@ export class AdsController extends Disposable {
       prefetchSeconds: PREFETCH_LEAD + (this.fades?.leadSeconds ?? 0),
     });
     try {
-      const content = describeContent(module);
-      const adsManager = event.getAdsManager(module.displayContainer, settings, content);
+      const adsManager = event.getAdsManager(module.displayContainer, settings, module.content);
       if (!(adsManager instanceof VmapAdsManager)) throw new Error('The schedule is none.');
       this.adsManager = adsManager;
-      this.startSchedule(adsManager, content);
+      this.startSchedule(adsManager);
     } catch (error) {
       this.adsManager?.destroy();
       this.adsManager = undefined;
@@ -125,8 +123,8 @@ export class AdsController extends Disposable {
     }
   }
 
-  private startSchedule(adsManager: VmapAdsManager, content: AdContent): void {
-    const { adConfig, api } = this.module;
+  private startSchedule(adsManager: VmapAdsManager): void {
+    const { adConfig, api, content } = this.module;
     this.freqCap = adsManager.createAdBreakFrequencyCap(content, adConfig.midrollFreqCap);
     const breakTimes = adsManager.getCuePoints();
     this.fades?.addFadeOutCueRanges(breakTimes);
@@ -161,7 +159,7 @@ export class AdsController extends Disposable {
   private listenToManager(adsManager: VmapAdsManager): void {
     const { module } = this;
     const { application } = module;
-    const handlers: { [Type in keyof AdsManagerEvents]?: (event: AdsManagerEvents[Type]) => void } = {
+    handleManagerEvents(this.managerEvents, adsManager, {
       adError: ({ error }) => {
         this.onScheduleError(error);
         this.onEndAnswered();
@@ -180,10 +178,7 @@ export class AdsController extends Disposable {
       companionInitialized: ({ data }) => module.trackCompanions(data as EventDispatcher),
       adNotify: ({ data }) => application.events.raiseInternalEvent('adnotify', data.adBreakTime),
       discardAdNotify: () => application.events.raiseInternalEvent('discardadnotify'),
-    };
-    for (const type of Object.keys(handlers) as (keyof AdsManagerEvents)[]) {
-      this.managerEvents.listen(adsManager, type, handlers[type] as (event: unknown) => void);
-    }
+    });
   }
 
   private onBreakPrefetched(event: AdsManagerEvents['prefetched']): void {
@@ -345,16 +340,4 @@ export class AdsController extends Disposable {
     this.adsManager?.destroy();
     super.releaseResources();
   }
-}
-
-function describeContent({ application }: AdModule): AdContent {
-  const { players } = application;
-  return {
-    get currentTime() {
-      return players.getCurrentTime(PlayerTypes.Main);
-    },
-    get duration() {
-      return players.getDuration(PlayerTypes.Main);
-    },
-  };
 }

@@ -1,0 +1,51 @@
+import { Disposable } from '../../../base/events/disposable';
+import { OneShotTimer } from '../../../base/timing/timers';
+import type { CueRange } from '../../../player/cues/cue-range';
+import { PlayerListeners } from '../../../player/modules/player-listeners';
+import type { AdBreakFrequencyCap } from '../../toolkit/managers/schedules/frequency-cap';
+import type { AdModule } from '../ad-module';
+
+/** Seconds after which a break that was too early is looked at again. */
+const RECHECK_MARGIN = 2;
+
+export interface MarkedBreak {
+  readonly range: CueRange;
+  /** From where the video stands; below 0 behind the break. */
+  readonly secondsToBreak: number;
+  readonly isCapped: boolean;
+}
+
+/** Keeps the markers on the video's timeline from promising breaks that would follow an ad too closely. */
+export abstract class BreakMarkers extends Disposable {
+  private readonly timer = this.registerDisposable(new OneShotTimer(() => this.update()));
+
+  constructor(
+    protected readonly module: AdModule,
+    protected readonly freqCap: AdBreakFrequencyCap,
+  ) {
+    super();
+    if (freqCap.capSeconds > 0) {
+      this.registerDisposable(new PlayerListeners(module.api)).listen('endseeking', () => this.update());
+    }
+  }
+
+  protected abstract listBreaks(): MarkedBreak[];
+
+  /** Shows the markers of the breaks that may come. */
+  update(): void {
+    const { capSeconds, lastAdTime } = this.freqCap;
+    const changed: CueRange[] = [];
+    let nextCapped = Number.POSITIVE_INFINITY;
+    for (const { isCapped, range, secondsToBreak } of this.listBreaks()) {
+      const isHidden = secondsToBreak > 0 && isCapped;
+      if (isHidden) nextCapped = Math.min(nextCapped, secondsToBreak);
+      if (range.visible !== isHidden) continue;
+      range.visible = !isHidden;
+      changed.push(range);
+    }
+    if (changed.length) this.module.application.cueEvents.publishCueRangeEvent('cuerangemarkersupdated', changed);
+    const delay = capSeconds - (Date.now() / 1000 - lastAdTime) - nextCapped + RECHECK_MARGIN;
+    if (delay > 0) this.timer.start(1000 * delay);
+    else this.timer.stop();
+  }
+}

@@ -1,0 +1,12 @@
+import type { ListenerGroup } from '../../base/events/event-dispatcher';
+import type { AdsManager } from '../toolkit/managers/ads-manager';
+import type { AdsManagerEvents } from '../toolkit/managers/ads-manager-events';
+
+/** What to do at which event of an ads manager. */
+export type ManagerHandlers = { readonly [Type in keyof AdsManagerEvents]?: (event: AdsManagerEvents[Type]) => void };
+
+export function handleManagerEvents(events: ListenerGroup, adsManager: AdsManager, handlers: ManagerHandlers): void {
+  for (const type of Object.keys(handlers) as (keyof AdsManagerEvents)[]) {
+    events.listen(adsManager, type, handlers[type] as (event: unknown) => void);
+  }
+}
