@@ -18,20 +18,12 @@ const layers = {
   'ads/library': ['base'],
 };
 
-/** The toolkit knows nothing of the player. Each row imports from those before it. */
-const toolkitRows = [
-  ['core'],
-  ['tracking'],
-  ['model', 'creatives', 'parsing'],
-  ['display', 'ui'],
-  ['requests'],
-  ['managers'],
-];
+/** The toolkit knows nothing of the player. Each of its folders imports from those before it. */
+const toolkitFolders = ['core', 'tracking', 'model', 'creatives', 'parsing', 'display', 'ui', 'requests', 'managers'];
 const toolkit = ['base', 'ui', 'ads', 'ads/library'];
-for (const row of toolkitRows) {
-  const folders = row.map((name) => `ads/toolkit/${name}`);
-  for (const folder of folders) layers[folder] = [...toolkit, ...folders];
-  toolkit.push(...folders);
+for (const name of toolkitFolders) {
+  layers[`ads/toolkit/${name}`] = [...toolkit];
+  toolkit.push(`ads/toolkit/${name}`);
 }
 layers['ads/viewability'] = ['base', 'ads/library', 'ads/toolkit/core', 'ads/toolkit/tracking'];
 /** For pages without the service's player: no shipped script holds these. */

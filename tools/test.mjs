@@ -13,6 +13,7 @@ provideChromium();
 const [{ passed, failed, finished }, ...checks] = await Promise.all([
   runTests(process.argv.slice(2)),
   runCheck('Type check', 'tsc', ['--noEmit']),
+  runCheck('Built-ins', 'tsc', ['-p', 'tsconfig.shipped.json']),
   runCheck('Lint', 'biome', ['check', '--max-diagnostics=50']),
   runCheck('Layers', process.execPath, ['tools/check-layers.mjs']),
 ]);

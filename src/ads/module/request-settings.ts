@@ -46,7 +46,7 @@ export function buildAdsRequest(module: AdModule): AdsRequest {
 
 function describePage(): Record<string, unknown> {
   const params = buildPageContextParams();
-  return Object.fromEntries(Object.keys(params).map((name) => [name.toUpperCase(), params[name]]));
+  return Object.assign({}, ...Object.keys(params).map((name) => ({ [name.toUpperCase()]: params[name] })));
 }
 
 /** How the toolkit shows the ads. */

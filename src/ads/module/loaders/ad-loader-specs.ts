@@ -1,3 +1,4 @@
+import { flatMap } from '../../../base/values/flat-map';
 import { AdBreakKind } from '../../ad-break-position';
 import type { AdConfig } from '../ad-config';
 import type { AdModule } from '../ad-module';
@@ -79,7 +80,7 @@ export function getAdLoaderSpecs(config: AdConfig, breakKind: number): AdLoaderS
   if (config.independentBreakOffsets && breakKind === AdBreakKind.Independent) {
     return config.pla ? [{ kind: AdLoaderKind.Shelf, requestType: AdRequestType.ProductShelf }] : [];
   }
-  return loaderRules.flatMap(([kind, getRequestType]) => {
+  return flatMap(loaderRules, ([kind, getRequestType]) => {
     const requestType = getRequestType(config);
     return requestType === undefined ? [] : [{ kind, requestType }];
   });

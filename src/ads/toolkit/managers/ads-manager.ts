@@ -1,5 +1,6 @@
 import { type Event, EventDispatcher, type EventHandler, ListenerGroup } from '../../../base/events/event-dispatcher';
 import { logError } from '../../../base/logging/error-log';
+import { flatMap } from '../../../base/values/flat-map';
 import { type AdError, AdErrorEvent, adErrors, createAdLoadError, createAdPlayError } from '../core/ad-errors';
 import { AdEvent } from '../core/ad-event';
 import { viewabilityImpressionNames } from '../core/ad-events';
@@ -195,7 +196,7 @@ export abstract class AdsManager extends EventDispatcher {
 
   /** Phones where no ad brings its own way to handle clicks. */
   isMobileWithoutContextualAds(): boolean {
-    const chains = this.ads.flatMap((ad) => ad.getChain());
+    const chains = flatMap(this.ads, (ad) => ad.getChain());
     return isMobileDevice() && !chains.some((ad) => ad.isContextualNetworkAd());
   }
 
@@ -265,11 +266,6 @@ export abstract class AdsManager extends EventDispatcher {
 
   /** Names the ad's playback in the service's statistics. */
   getAdCpn(): string | undefined {
-    return undefined;
-  }
-
-  /** The first file of the ad, as its server has sent it. */
-  getCurrentMediaUrl(): string | undefined {
     return undefined;
   }
 

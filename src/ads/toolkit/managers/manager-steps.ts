@@ -1,4 +1,5 @@
 import { Disposable } from '../../../base/events/disposable';
+import { logError } from '../../../base/logging/error-log';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../../../base/timing/timers';
 import { getAdsSdkFlags } from '../core/settings';
 
@@ -9,9 +10,10 @@ export class ManagerSteps extends Disposable {
   /** In a turn of its own: whoever calls may still be telling of the ad before. */
   runAsync(step: () => void): void {
     if (getAdsSdkFlags().isEnabled('use_async_run_for_execution_in_vak')) {
-      queueMicrotask(() => {
+      const run = () => {
         if (!this.isDisposed()) step();
-      });
+      };
+      Promise.resolve().then(run).catch(logError);
     } else {
       this.runAfter(0, step);
     }

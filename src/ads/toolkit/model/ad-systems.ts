@@ -18,7 +18,7 @@ const adSystemGroups = {
 
 export type AdSystemGroup = keyof typeof adSystemGroups;
 
-const knownSystems: readonly string[] = Object.values(adSystemGroups).flat();
+const knownSystems: readonly string[] = ([] as string[]).concat(...Object.values(adSystemGroups));
 
 export const UNKNOWN_AD_SYSTEM = 'UNKNOWN';
 

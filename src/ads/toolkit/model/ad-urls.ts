@@ -23,7 +23,7 @@ function getVideoIdFromServiceUrl(url: string): string | undefined {
   const isShortLink = url.split('/')[2] === shortLinkHost;
   const path = isShortLink ? /\/\/[^/]+\/([\w-]+)$/ : /\/\/[^/]+\/(?:video|watch)\/([\w-]+)$/;
   const values = readUrlParams(url);
-  return path.exec(url)?.[1] ?? ([values.v, values.video_id].flat().find(Boolean) || undefined);
+  return path.exec(url)?.[1] ?? (([] as string[]).concat(values.v, values.video_id).find(Boolean) || undefined);
 }
 
 /** The page of a video that was shown as an ad. */

@@ -1,3 +1,4 @@
+import { flatMap } from '../../../base/values/flat-map';
 import { adErrors, createAdPlayError } from '../core/ad-errors';
 import { hasFlashPlugin } from '../core/flash-plugin';
 import type { CompanionEntry } from './companion-entry';
@@ -48,7 +49,7 @@ export class CompanionSelector {
 
   /** In the order in which they came. One that doesn't fit may do so in another form. */
   selectCompanions(entries: readonly CompanionEntry[]): CompanionEntry[] {
-    return entries.flatMap((entry) => {
+    return flatMap(entries, (entry) => {
       if (!belongsToSelectedCreative(entry)) return [];
       const isUsable = (form: CompanionEntry) => form.creative.resource.trim() !== '' && this.fits(form);
       return [entry, ...entry.alternatives].find(isUsable) ?? [];

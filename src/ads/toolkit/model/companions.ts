@@ -3,7 +3,7 @@ import { adsSdkSettings } from '../core/settings';
 import type { CompanionEntry } from './companion-entry';
 import { type CompanionSelectionCriteria, CompanionSelector } from './companion-selector';
 import { makeImageCompanionRenderer } from './player-renderers';
-import type { Size } from './resource-creatives';
+import type { CompanionCreative, Size } from './resource-creatives';
 import type { VastAd } from './vast-ad';
 
 /** Below a video, the service has room only for flat ones. */
@@ -24,6 +24,12 @@ export function prepareCompanions(ad: VastAd): void {
 function setCompanionOwner({ creative, alternatives }: CompanionEntry, ad: VastAd): void {
   creative.ad = ad;
   for (const alternative of alternatives) setCompanionOwner(alternative, ad);
+}
+
+/** One that the toolkit itself has made, in place of all others. */
+export function setSingleCompanion(ad: VastAd, creative: CompanionCreative): void {
+  creative.ad = ad;
+  ad.companionEntries = [{ creative, alternatives: [], builtByToolkit: true }];
 }
 
 export function findCompanionsForSize(ad: VastAd, size: Size, criteria?: CompanionSelectionCriteria): CompanionEntry[] {

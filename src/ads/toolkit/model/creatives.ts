@@ -1,3 +1,4 @@
+import { flatMap } from '../../../base/values/flat-map';
 import type { TimeOffset } from './time-offset';
 import { TrackingEvents, type TrackingUrl } from './tracking-events';
 import type { VastAd } from './vast-ad';
@@ -67,9 +68,8 @@ export abstract class Creative {
 
   /** The outermost wrapper's come first. */
   getChainTrackingEntries(eventName: string): TrackingUrl[] {
-    return this.getCreativeChain()
-      .reverse()
-      .flatMap(({ trackingEvents }) => trackingEvents.getTrackingEntries(eventName));
+    const chain = this.getCreativeChain().reverse();
+    return flatMap(chain, ({ trackingEvents }) => trackingEvents.getTrackingEntries(eventName));
   }
 }
 

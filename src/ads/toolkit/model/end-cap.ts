@@ -1,13 +1,13 @@
 import { getAdsSdkFlags } from '../core/settings';
 import type { AdCard } from './ad-cards';
 import { normalizeAdSystem } from './ad-systems';
-import { fillWebsiteCard, isWebsiteCard } from './card-companions';
 import { CardTypeCode } from './card-schema';
 import type { ChannelInfo } from './channel-info';
 import type { CompanionEntry } from './companion-entry';
 import { CompanionSelector, getFittingScale } from './companion-selector';
 import type { Size } from './resource-creatives';
 import type { VastAd } from './vast-ad';
+import { fillWebsiteCard, isWebsiteCard } from './website-cards';
 
 /** What stays for some seconds when an ad's video is over: a companion, or cards. */
 

@@ -1,10 +1,11 @@
 import type { DomHandler, DomListenerGroup, DomListenerRecord } from '../../../base/dom/dom-listener-group';
 import { addUrlParams } from '../../../base/net/query-strings';
 import { sanitizeUrl } from '../../../base/net/safe-urls';
+import { flatMap } from '../../../base/values/flat-map';
 import { hasOwn } from '../../../base/values/own-properties';
 import { getFlagIgnoreCase } from '../../boolean-flags';
 import { adsSdkSettings } from '../core/settings';
-import { AdClickSignalRecorder } from '../creatives/click-signals';
+import { AdClickSignalRecorder } from '../tracking/click-signals';
 import { upgradeToHttpsIfAllowed } from '../tracking/tracking-urls';
 import { Creative } from './creatives';
 import type { VastAd } from './vast-ad';
@@ -175,7 +176,7 @@ export class CompanionCreative extends ResourceCreative {
 
   /** The creative's own first, then those of its wrappers. */
   getChainClickTrackingUrls(): string[] {
-    return this.getCreativeChain().flatMap(({ clickTrackingUrls }) => clickTrackingUrls);
+    return flatMap(this.getCreativeChain(), ({ clickTrackingUrls }) => clickTrackingUrls);
   }
 
   /** What wrappers know of an overlay is mostly that there is one. */
@@ -227,7 +228,7 @@ export class CompanionCreative extends ResourceCreative {
   /** A companion is counted by whoever shows it, wherever that is: the addresses load along with it. */
   protected buildTrackingFrames(): HTMLElement[] {
     if (!this.isCompanion) return [];
-    const entries = ['start', 'creativeview'].flatMap((eventName) => this.getChainTrackingEntries(eventName));
+    const entries = flatMap(['start', 'creativeview'], (eventName) => this.getChainTrackingEntries(eventName));
     return entries.map(({ url }) => {
       const frame = document.createElement('iframe');
       frame.id = `iframe${Math.floor(Math.random() * 1e9)}`;

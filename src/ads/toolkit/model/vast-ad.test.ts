@@ -1,10 +1,8 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { adsSdkSettings, setAdsSdkFlags } from '../core/settings';
-import { CardsSliderCompanion } from '../creatives/cards-slider-companion';
 import { AdCard } from './ad-cards';
 import { getAdSystemChain } from './ad-systems';
 import { AdsRequest } from './ads-request';
-import { fillWebsiteActionsCard } from './card-companions';
 import { CardTypeCode } from './card-schema';
 import { ChannelInfo } from './channel-info';
 import type { CompanionEntry } from './companion-entry';
@@ -13,6 +11,7 @@ import { getEndcapCards, getEndcapCountdownSeconds, selectEndcapCompanion } from
 import { CompanionCreative } from './resource-creatives';
 import { VastAd } from './vast-ad';
 import { createExtension } from './vast-extensions';
+import { fillWebsiteActionsCard } from './website-cards';
 
 const setFlags = (...names: string[]) =>
   setAdsSdkFlags({ isEnabled: (name) => names.includes(name), getNumber: () => 0, getString: () => '' });
@@ -20,9 +19,6 @@ const setFlags = (...names: string[]) =>
 beforeEach(() => {
   adsSdkSettings.servicePlayerMode = true;
   setFlags();
-});
-afterEach(() => {
-  adsSdkSettings.pageRendersCompanions = false;
 });
 
 /** An ad within wrappers, the outermost system first. */
@@ -88,22 +84,10 @@ const makeEntry = (width: number, height: number): CompanionEntry => ({
 const makeCard = (type: CardTypeCode, data = {}) => new AdCard({ type, ...data });
 const products = [CardTypeCode.TYPE_PRODUCT, CardTypeCode.TYPE_PRODUCT].map((type) => makeCard(type));
 
-test('an ad without companions gets one of its cards', () => {
+test('below a video there is room only for flat companions', () => {
   const ad = makeAd('tresk');
   ad.setCompanionGroups([{ entries: [makeEntry(300, 60), makeEntry(300, 90)], required: 'none' }]);
-  ad.adCards = products;
-  ad.setSelectedCreative(ad.selectedCreative);
   expect(ad.companionEntries.map(({ creative }) => creative.height)).toEqual([60]);
-
-  ad.setCompanionGroups([]);
-  ad.setSelectedCreative(ad.selectedCreative);
-  expect(ad.companionEntries[0]).toMatchObject({ builtByToolkit: true, creative: expect.any(CardsSliderCompanion) });
-
-  ad.setCompanionGroups([]);
-  adsSdkSettings.pageRendersCompanions = true;
-  ad.setSelectedCreative(ad.selectedCreative);
-  expect(ad.companionEntries).toEqual([]);
-  expect(ad.playerRenderer).toHaveProperty('shoppingCompanionCarouselRenderer.itemList');
 });
 
 test("a website's card takes from the channel what it lacks", () => {

@@ -1,3 +1,4 @@
+import { flatMap } from '../../../base/values/flat-map';
 import { getAdsSdkFlags } from '../core/settings';
 import type { AdVideoMetadata } from '../managers/video/ad-video-metadata';
 import type { AdList } from '../requests/ad-list';
@@ -12,7 +13,6 @@ import {
   UNKNOWN_AD_SYSTEM,
 } from './ad-systems';
 import type { AdsRequest } from './ads-request';
-import { addCardCompanions } from './card-companions';
 import type { ChannelInfo } from './channel-info';
 import type { CompanionEntry, CompanionGroup } from './companion-entry';
 import { prepareCompanions } from './companions';
@@ -128,7 +128,7 @@ export class VastAd {
   /** Who wants to hear of an event beyond those of the standard. */
   getAllExtensionTrackingUrls(eventName: string): string[] {
     const extensions = Object.values(this.extensions);
-    return extensions.flatMap(({ trackingEvents }) => trackingEvents.getTrackingUrls(eventName));
+    return flatMap(extensions, ({ trackingEvents }) => trackingEvents.getTrackingUrls(eventName));
   }
 
   /** Names the request of the ad network that has led to the ad. */
@@ -139,10 +139,6 @@ export class VastAd {
   getMetricsEventId(): string | undefined {
     const ids = this.getChain().map(({ extensions }) => extensions.metrics?.frontEndEventId);
     return ids.find(Boolean);
-  }
-
-  setPodPosition(position: number, totalAds: number): void {
-    Object.assign(this.podInfo, { position, positionInList: position, totalAds });
   }
 
   // How it is shown
@@ -172,7 +168,6 @@ export class VastAd {
     this.nonLinearSize = { width, height };
     const { wrapperParent } = this;
     if (creative && wrapperParent) wrapperParent.setSelectedCreative(creative.findMatchingCreative(wrapperParent));
-    addCardCompanions(this);
   }
 
   /** In seconds, -1 while nothing is chosen. */
@@ -239,17 +234,17 @@ export class VastAd {
 
   setCompanionGroups(groups: readonly CompanionGroup[]): void {
     this.companionGroups = groups;
-    this.companionEntries = groups.flatMap(({ entries }) => entries);
+    this.companionEntries = flatMap(groups, ({ entries }) => entries);
     prepareCompanions(this);
   }
 
   /** The ad's own first, then those of its wrappers. */
   getCompanionGroups(ownOnly = false): CompanionGroup[] {
-    return [this, ...(ownOnly ? [] : this.getWrappers())].flatMap(({ companionGroups }) => companionGroups);
+    return flatMap([this, ...(ownOnly ? [] : this.getWrappers())], ({ companionGroups }) => companionGroups);
   }
 
   getCompanionEntries(): CompanionEntry[] {
-    return [this, ...this.getWrappers()].flatMap(({ companionEntries }) => companionEntries);
+    return flatMap([this, ...this.getWrappers()], ({ companionEntries }) => companionEntries);
   }
 
   // Where it comes from
@@ -297,11 +292,11 @@ export class VastAd {
   }
 
   getErrorUrlsOfChain(): string[] {
-    return this.getChain().flatMap(({ errorUrls }) => errorUrls);
+    return flatMap(this.getChain(), ({ errorUrls }) => errorUrls);
   }
 
   getImpressionUrlsOfChain(): string[] {
-    return this.getChain().flatMap(({ impressionUrls }) => impressionUrls);
+    return flatMap(this.getChain(), ({ impressionUrls }) => impressionUrls);
   }
 
   // What the service's statistics call it

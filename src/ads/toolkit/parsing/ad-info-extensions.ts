@@ -1,3 +1,4 @@
+import { flatMap } from '../../../base/values/flat-map';
 import { createExtension, type MuteAdInfo, type WhyThisAdInfo } from '../model/vast-extensions';
 import { getChildrenNamed, getLastChildNamed } from './element-readers';
 import { parseCustomTracking } from './tracking-lists';
@@ -12,7 +13,10 @@ export function parseMuteExtension(extension: Element): MuteAdInfo | undefined {
     questionText: texts.getLast('question'),
     undoText: texts.getLast('undo'),
     hoverText: texts.getLast('hover_text'),
-    surveyOptions: getChildrenNamed(getLastChildNamed(extension, 'SurveyOptions'), 'SurveyOption').flatMap(parseOption),
+    surveyOptions: flatMap(
+      getChildrenNamed(getLastChildNamed(extension, 'SurveyOptions'), 'SurveyOption'),
+      parseOption,
+    ),
   };
   return createExtension(fields, parseCustomTracking(extension));
 }
@@ -59,8 +63,8 @@ function readConfigTexts(extension: Element, prefix: string): ConfigTexts | unde
   const ui = getLastChildNamed(extension, 'UI');
   if (!ui) return undefined;
   const texts = new Map<string, string[]>();
-  const params = getChildrenNamed(ui, 'config').flatMap((config) => getChildrenNamed(config, 'params'));
-  for (const param of params.flatMap(({ children }) => Array.from(children))) {
+  const params = flatMap(getChildrenNamed(ui, 'config'), (config) => getChildrenNamed(config, 'params'));
+  for (const param of flatMap(params, ({ children }) => Array.from(children))) {
     const name = param.tagName.startsWith(prefix) ? param.tagName.slice(prefix.length) : param.tagName;
     const text = param.getAttribute('data') ?? readText(param);
     if (!texts.has(name)) texts.set(name, []);

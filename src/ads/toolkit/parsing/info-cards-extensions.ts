@@ -1,5 +1,6 @@
 import { serializeXml } from '../../../base/dom/xml-documents';
 import { fillUrlMacros } from '../../../base/net/url-macros';
+import { flatMap } from '../../../base/values/flat-map';
 import { hasOwn } from '../../../base/values/own-properties';
 import { AdCardSet, type CardData } from '../model/ad-cards';
 import { CardEventTypeCode, type CardSchema, cardSetSchema } from '../model/card-schema';
@@ -54,7 +55,7 @@ function isList(part: CardSchema[string] | false): part is readonly [CardSchema]
 function collectEndcapTracking(cards: AdCardSet): TrackingEvents {
   const tracking = new TrackingEvents();
   const shown = cards.getCards().filter((card) => card.getCardPlacement().isShownInEndcap());
-  for (const event of shown.flatMap((card) => card.getCardEvents())) {
+  for (const event of flatMap(shown, (card) => card.getCardEvents())) {
     const eventName = endcapEvents.get(event.getCardType());
     if (eventName) tracking.addTrackingUrl(eventName, fillActionTypeMacro(eventName, event.getCardText('base_url')));
   }

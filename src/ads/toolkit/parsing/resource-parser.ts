@@ -1,4 +1,5 @@
 import { parseXmlDocument } from '../../../base/dom/xml-documents';
+import { flatMap } from '../../../base/values/flat-map';
 import { buildCompanionEntry, type CreativeAttributes, createResourceCreative } from '../creatives/resource-choice';
 import type { CompanionEntry, CompanionGroup } from '../model/companion-entry';
 import type { CompanionCreative, VastResource } from '../model/resource-creatives';
@@ -164,7 +165,7 @@ function parseNonLinear(element: Element): CompanionCreative {
 
 /** What the page may show beside the video. Companions may hold more than is of use here. */
 export function parseCompanionAds(element: Element, sequence: number): CompanionGroup {
-  const entries = getChildrenNamed(element, 'Companion').flatMap((companion): CompanionEntry[] => {
+  const entries = flatMap(getChildrenNamed(element, 'Companion'), (companion): CompanionEntry[] => {
     const { resources, clickThroughUrl, clickTrackingUrls, trackingEvents } = readContent(companion, companionReaders);
     if (resources.length === 0) return [];
     const attributes = readCreativeAttributes(companion);

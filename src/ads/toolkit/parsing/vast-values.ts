@@ -41,8 +41,12 @@ export function parseAdParameters(element: Element): AdParameters {
 
 /** "a=1, b=2". Pieces of any other form are left out. */
 function parseAdParameterText(text: string): Record<string, string> {
-  const pairs = text.split(',').map((piece) => piece.split('=').map((part) => part.trim()));
-  return Object.fromEntries(pairs.filter((pair) => pair.length === 2 && pair[0]));
+  const parameters: Record<string, string> = {};
+  for (const piece of text.split(',')) {
+    const [name, value, ...rest] = piece.split('=').map((part) => part.trim());
+    if (name && value !== undefined && rest.length === 0) parameters[name] = value;
+  }
+  return parameters;
 }
 
 /** Whoever writes addresses into an ad by hand leaves some out. */

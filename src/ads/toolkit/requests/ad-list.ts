@@ -1,13 +1,15 @@
 import { servicePattern } from '../../../base/page/service-settings';
+import { flatMap } from '../../../base/values/flat-map';
 import { getFlagIgnoreCase } from '../../boolean-flags';
 import { AdError, adErrors, createAdLoadError } from '../core/ad-errors';
 import { adsSdkSettings } from '../core/settings';
-import { buildErrorMacros } from '../model/ad-macros';
+import { addCardCompanions } from '../creatives/card-companions';
+import { buildErrorMacros, buildTrackingMacros } from '../model/ad-macros';
 import type { AdsRequest } from '../model/ads-request';
 import type { VastAd } from '../model/vast-ad';
 import { sendTrackingPings } from '../tracking/tracking-urls';
 import type { AdResponseFetcher } from './ad-response-fetcher';
-import { chooseCreative } from './creative-choice';
+import { chooseCreative, getReservedPlaces } from './creative-choice';
 import { computeRequestFingerprint } from './fingerprint';
 
 const [TIMEOUT] = adErrors.requestTimeout;
@@ -122,10 +124,17 @@ export class AdList {
 
   /** An ad passes through the lists of all its wrappers. */
   protected takeAd(ad: VastAd): VastAd {
-    if (!ad.selectedCreative) ad.setSelectedCreative(chooseCreative(ad, this.request));
-    if (!ad.selectedCreative) throw refuseAd(ad);
+    if (!ad.selectedCreative) this.selectCreative(ad);
     this.handedOutCount++;
     return ad;
+  }
+
+  private selectCreative(ad: VastAd): void {
+    const creative = chooseCreative(ad, this.request);
+    reportReservedPlaces(ad);
+    ad.setSelectedCreative(creative);
+    if (!creative) throw refuseAd(ad);
+    addCardCompanions(ad);
   }
 
   /** A timeout leaves no time for the rest. Without any ad it rejects with the last one's error. */
@@ -151,6 +160,13 @@ function getPodSequence({ extensions, sequence }: VastAd): number {
 }
 
 export const isStandaloneAd = (ad: VastAd) => getPodSequence(ad) === -1;
+
+/** Each counts as an ad that could have been shown. */
+function reportReservedPlaces(ad: VastAd): void {
+  const urls = flatMap(getReservedPlaces(ad), () => ad.impressionUrls);
+  if (urls.length === 0) return;
+  sendTrackingPings(urls, { ...buildTrackingMacros(ad), ...(ad.isRondelChain() && { FILLED_OPPORTUNITY: 0 }) });
+}
 
 function refuseAd(ad: VastAd): AdError {
   const isEmpty = ad.creatives.length === 0;

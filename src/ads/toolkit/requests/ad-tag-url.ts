@@ -1,3 +1,4 @@
+import { flatMap } from '../../../base/values/flat-map';
 /** The address of an ad tag whose parameters stand in its path: "//host/ad/site;sz=300x250;ord=42". */
 export class AdTagUrl {
   private readonly address: string;
@@ -32,7 +33,7 @@ export class AdTagUrl {
   toString(): string {
     const ord = this.pathParams.get('ord') ?? [String(Date.now())];
     this.pathParams.delete('ord');
-    const params = [...this.pathParams].flatMap(([name, values]) =>
+    const params = flatMap([...this.pathParams], ([name, values]) =>
       values.map((value) => `${encodeValue(name)}=${value}`),
     );
     this.pathParams.set('ord', ord);

@@ -143,6 +143,12 @@ test('a broken ad costs only itself', async () => {
   expect(pings).toEqual(['w-301']);
 });
 
+test("an ad's cards stand in for the companion that it lacks", async () => {
+  const cards = '<Extensions><Extension type="infocards"><card type="TYPE_PRODUCT"/></Extension></Extensions>';
+  expect(await load(serve(vast(video('a').replace('<Creatives>', `${cards}<Creatives>`))))).toBe(0);
+  expect(ads[0].companionEntries).toMatchObject([{ builtByToolkit: true }]);
+});
+
 const place = (index: number) =>
   `<Extensions><Extension type="waterfall" fallback_index="${index}"/></Extensions><Creatives>`;
 

@@ -1,4 +1,5 @@
 import { getIosVersion, isIos, isWebKitBrowser, userAgentContains } from '../../../base/page/platform-tests';
+import { flatMap } from '../../../base/values/flat-map';
 import { hasOwn } from '../../../base/values/own-properties';
 import { adErrors, createAdLoadError } from '../core/ad-errors';
 import { canShowSkippableAds } from '../core/devices';
@@ -166,7 +167,7 @@ function logInlineSupport(types: readonly string[]): void {
 function replaceSkippableTypes(types: readonly string[]): readonly string[] {
   const hasBumpers = !adsSdkSettings.servicePlayerMode && isAdsExperimentActive(BUMPER_EXPERIMENT);
   const videos = hasBumpers ? ['standardvideo', 'bumpervideo'] : ['standardvideo'];
-  const replaced = types.flatMap((type) => (type === 'video' ? videos : type === 'skippablevideo' ? [] : [type]));
+  const replaced = flatMap(types, (type) => (type === 'video' ? videos : type === 'skippablevideo' ? [] : [type]));
   if (replaced.length === 0) throw createAdLoadError(adErrors.unsupportedAdType, undefined, 'skippablevideo');
   return replaced;
 }

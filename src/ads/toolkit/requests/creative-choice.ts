@@ -1,52 +1,63 @@
 import { getFlagIgnoreCase } from '../../boolean-flags';
 import { hasFlashPlugin } from '../core/flash-plugin';
-import { buildTrackingMacros } from '../model/ad-macros';
 import type { AdsRequest } from '../model/ads-request';
-import type { Creative } from '../model/creatives';
+import type { Creative, LinearCreative } from '../model/creatives';
 import { CompanionCreative } from '../model/resource-creatives';
 import type { VastAd } from '../model/vast-ad';
-import { sendTrackingPings } from '../tracking/tracking-urls';
 
 /** Of the forms in which an ad can be shown, the one for this request. */
 export function chooseCreative(ad: VastAd, request: AdsRequest): Creative | undefined {
-  const linear = ad.getLinearCreative();
-  const playable = linear?.mediaFiles.length ? linear : undefined;
-  if (ad.isContextualNetworkAd() && !ad.isWrapper()) return chooseNonLinearCreative(ad, request) ?? playable;
-  return playable ?? chooseNonLinearCreative(ad, request);
+  const video = getPlayableVideo(ad);
+  return prefersVideo(ad) ? video : (chooseNonLinearCreative(ad, request) ?? video);
 }
 
-/** The largest that fits the slot. A slot without a size takes all. */
+function getPlayableVideo(ad: VastAd): LinearCreative | undefined {
+  const linear = ad.getLinearCreative();
+  return linear?.mediaFiles.length ? linear : undefined;
+}
+
+/** The contextual network's own ads are overlays, whatever else they bring. */
+function prefersVideo(ad: VastAd): boolean {
+  return getPlayableVideo(ad) !== undefined && (ad.isWrapper() || !ad.isContextualNetworkAd());
+}
+
+/** What the ad's server shows there, if anything, is its own business. */
+const isReserved = ({ adParameters }: Creative) => getFlagIgnoreCase(adParameters, 'rm');
+
+/** Places for overlays that the ad's server wants to know of, though it leaves them empty. */
+export const getReservedPlaces = (ad: VastAd) => (prefersVideo(ad) ? [] : ad.creatives.filter(isReserved));
+
+/** The one that leaves the least of the slot empty. */
 function chooseNonLinearCreative(ad: VastAd, request: AdsRequest): Creative | undefined {
-  const { nonLinearSlotHeight: height, nonLinearSlotWidth: width, ormetRmFallback } = request;
-  const hasSize = width > 0 || height > 0;
   let chosen: Creative | undefined;
-  let smallestRest = width + height;
+  let smallestRest = request.nonLinearSlotWidth + request.nonLinearSlotHeight;
   for (const creative of ad.creatives) {
-    if (getFlagIgnoreCase(creative.adParameters, 'rm')) {
-      countOpportunity(ad);
-      if (ormetRmFallback) chosen = creative;
-      continue;
+    if (isReserved(creative)) {
+      if (request.ormetRmFallback) chosen = creative;
+    } else if (creative instanceof CompanionCreative) {
+      const rest = measureRest(creative, request);
+      if (rest === undefined) continue;
+      if (chosen && (rest > smallestRest || (rest === smallestRest && !isPreferred(creative, chosen)))) continue;
+      chosen = creative;
+      smallestRest = rest;
     }
-    if (!(creative instanceof CompanionCreative)) continue;
-    const { creativeKind } = creative;
-    const fits = !hasSize || creativeKind === 'Text' || (creative.width <= width && creative.height <= height);
-    if (!fits || (creativeKind === 'Flash' && !hasFlashPlugin())) continue;
-    const rest = hasSize ? width - creative.width + height - creative.height : 0;
-    if (chosen && (rest > smallestRest || (rest === smallestRest && !isPreferred(creative, chosen)))) continue;
-    chosen = creative;
-    smallestRest = rest;
   }
   return chosen;
+}
+
+/** What a creative leaves of the slot, if it can be shown there. A slot without a size takes all. */
+function measureRest(
+  { creativeKind, height, width }: CompanionCreative,
+  { nonLinearSlotHeight: slotHeight, nonLinearSlotWidth: slotWidth }: AdsRequest,
+): number | undefined {
+  if (creativeKind === 'Flash' && !hasFlashPlugin()) return undefined;
+  if (slotWidth <= 0 && slotHeight <= 0) return 0;
+  const fits = creativeKind === 'Text' || (width <= slotWidth && height <= slotHeight);
+  return fits ? slotWidth - width + slotHeight - height : undefined;
 }
 
 /** Of two creatives of the same size. */
 function isPreferred(creative: CompanionCreative, chosen: Creative): boolean {
   const isFlashChosen = chosen instanceof CompanionCreative && chosen.creativeKind === 'Flash';
   return (isFlashChosen && creative.creativeKind === 'Javascript') || creative.sequence < chosen.sequence;
-}
-
-/** The server decides by itself what it shows in such a place, but counts that it could have. */
-function countOpportunity(ad: VastAd): void {
-  const macros = buildTrackingMacros(ad);
-  sendTrackingPings(ad.impressionUrls, ad.isRondelChain() ? { ...macros, FILLED_OPPORTUNITY: 0 } : macros);
 }

@@ -116,7 +116,8 @@ export class AdUiBars extends EventDispatcher {
       image.className = 'videoAdUiAuthorIconImage';
       image.alt = authorName;
       image.src = sanitizeTemplateMediaUrl(iconUrl);
-      parts.videoAdUiAuthorIcon.replaceChildren(image);
+      parts.videoAdUiAuthorIcon.textContent = '';
+      parts.videoAdUiAuthorIcon.append(image);
       for (const name of ['Title', 'AuthorName']) {
         const part = parts[`videoAdUi${name}`];
         if (part) setElementClass(part, `videoAdUi${name}WithAuthorIcon`, config.showAuthorIcon);

@@ -1,4 +1,5 @@
 import { FifoQueue } from '../../../../base/timing/queues';
+import { flatMap } from '../../../../base/values/flat-map';
 import { AdBreakKind } from '../../../ad-break-position';
 import type { AdErrorEvent } from '../../core/ad-errors';
 import { AdEvent } from '../../core/ad-event';
@@ -70,7 +71,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     this.events.listen(tracker, 'discardAdNotify', () => this.dispatchEvent(new AdEvent('discardAdNotify')));
     this.events.listen(this.loader, 'contentComplete', this.onContentComplete);
     this.loader.acceptsPublicRequests = false;
-    const sources = [...this.breaks].flatMap((adBreak) => adBreak.sources);
+    const sources = flatMap([...this.breaks], (adBreak) => adBreak.sources);
     sendAdsSdkLogPing(SCHEDULE_LOG_ID, { cfg: true, ads: sources.length });
   }
 

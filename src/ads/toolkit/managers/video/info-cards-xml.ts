@@ -1,8 +1,8 @@
 import { createXmlDocument, serializeXml } from '../../../../base/dom/xml-documents';
 import type { AdCard } from '../../model/ad-cards';
-import { isWebsiteCard } from '../../model/card-companions';
 import type { ChannelInfo } from '../../model/channel-info';
 import type { VastAd } from '../../model/vast-ad';
+import { isWebsiteCard } from '../../model/website-cards';
 
 const hasPlacement = (card: AdCard, name: string) => card.getCardPlacement().getCardFlag(name);
 

@@ -5,7 +5,7 @@ import { canUseSdkAdUi } from '../../core/devices';
 import { adsSdkSettings, getAdsSdkFlags } from '../../core/settings';
 import type { AdVideoPlayer } from '../../display/ad-video-player';
 import type { EndcapDisplays } from '../../display/endcap-display';
-import { LinearCreative, type MediaFile } from '../../model/creatives';
+import type { MediaFile } from '../../model/creatives';
 import type { VastAd } from '../../model/vast-ad';
 import { getLatencyLogger } from '../../tracking/latency-logger';
 import { sendAdsSdkLogPing } from '../../tracking/log-ping';
@@ -265,13 +265,6 @@ export class VideoAdsManager extends AdsManager {
 
   override getAdCpn(): string | undefined {
     return this.videoPlayer?.getAdCpn();
-  }
-
-  override getCurrentMediaUrl(): string | undefined {
-    if (!this.currentAd) return undefined;
-    const creative = this.currentAd.selectedCreative;
-    if (!(creative instanceof LinearCreative)) throw createAdPlayError(adErrors.unexpectedLinearity);
-    return creative.mediaFiles[0]?.url;
   }
 
   // The volume, which an ad takes from the one before

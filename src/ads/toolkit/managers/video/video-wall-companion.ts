@@ -4,7 +4,7 @@ import { addUrlParams } from '../../../../base/net/query-strings';
 import { mainWebHost, serviceProtocol } from '../../../../base/page/service-settings';
 import { adsSdkSettings } from '../../core/settings';
 import { createResourceCreative } from '../../creatives/resource-choice';
-import { setSingleCompanion } from '../../model/card-companions';
+import { setSingleCompanion } from '../../model/companions';
 import type { VideoAdPlayback } from './video-ad-playback';
 
 const WIDTH = 300;

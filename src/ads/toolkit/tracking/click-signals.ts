@@ -63,5 +63,5 @@ export class AdClickSignalRecorder extends Disposable {
 
 /** The number 0 would lose its value. */
 function toTexts(signals: Readonly<Record<string, number>>): Record<string, string> {
-  return Object.fromEntries(Object.entries(signals).map(([name, value]) => [name, String(value)]));
+  return Object.assign({}, ...Object.keys(signals).map((name) => ({ [name]: String(signals[name]) })));
 }
