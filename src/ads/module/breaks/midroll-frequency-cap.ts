@@ -1,5 +1,4 @@
 import { AdBreakFrequencyCap } from '../../toolkit/managers/schedules/frequency-cap';
-import type { AdBreakSource } from '../../toolkit/model/ad-break-schedule';
 import type { AdModule } from '../ad-module';
 import type { AdBreak } from './ad-break';
 import type { AdBreakScheduler } from './ad-break-scheduler';
@@ -22,8 +21,8 @@ export class MidrollFreqCapTracker extends BreakMarkers {
 
   /** Whether the break would come too early, if the video played on to it from here. */
   isCapped(adBreak: AdBreak): boolean {
-    const source = { breakType: adBreak.position.kind } as AdBreakSource;
-    return this.freqCap.isCapped({ sources: [source], timeOffset: this.getBreakTime(adBreak) });
+    const sources = [{ breakType: adBreak.position.kind }];
+    return this.freqCap.isCapped({ sources, timeOffset: this.getBreakTime(adBreak) });
   }
 
   private getBreakTime(adBreak: AdBreak): number {

@@ -5,7 +5,7 @@ import type { AdContent } from '../ads-manager';
 
 interface CappedBreak {
   readonly timeOffset: number;
-  readonly sources: readonly AdBreakSource[];
+  readonly sources: readonly Pick<AdBreakSource, 'breakType' | 'frequencyCapExempt'>[];
 }
 
 /** Keeps the breaks of a schedule from following one another too closely. */
