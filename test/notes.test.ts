@@ -37,6 +37,8 @@ test('notes come and go in time, a closed one stays away, and links act once', a
   await page.evaluate(`document.querySelector('.html5-video-player').playVideo()`);
   await page.getByText('A note with <b>markup</b> & a text').waitFor();
 
+  // Chromium also has a mouse, which takes the icons away wherever it is.
+  await note('anchored').hover();
   await note('anchored').tap();
   await note('anchored').locator('.annotation-close-button').tap();
   await seekTo(50);
