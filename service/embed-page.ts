@@ -49,7 +49,7 @@ export function answerEmbedPage(
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>Zuvio</title>
 <link rel="preload" href="${playerUrl}/base.js" as="script">
-${startsWithControls(url) && hasModule('ux') ? `<link rel="preload" href="${playerUrl}/ux.js" as="script">` : ''}
+${startsWithControls(url) && hasModule('ux') ? preloadControls(playerUrl) : ''}
 <style>html, body, #player { width: 100%; height: 100%; margin: 0; overflow: hidden; background: #000 }</style>
 </head>
 <body>
@@ -66,6 +66,9 @@ ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
 `,
   };
 }
+
+const preloadControls = (playerUrl: string) => `<link rel="preload" href="${playerUrl}/ux.js" as="script">
+<link rel="preload" href="${playerUrl}/ux.css" as="style">`;
 
 const findModules = (buildDir: string, playerFolder: string) => (name: string) =>
   existsSync(path.join(buildDir, playerFolder, `${name}.js`));

@@ -111,23 +111,20 @@ test('the volume slider opens under the mouse also where the times have no room'
   await expect.poll(isOpen).toBe(false);
 });
 
-test.each(['ux.js', 'base.css'])('%s gets lost, which only delays the controls', async (file) => {
+test.each(['ux.js', 'ux.css', 'base.css'])('%s gets lost, which only delays the controls', async (file) => {
   await openPlayer('', file, {}, 2);
   await page.getByRole('button', { name: 'Play' }).first().waitFor();
 });
 
-test.each(['ux.js', 'base.css'])(
-  'without %s the video plays and can be paused, among no bare buttons',
-  async (file) => {
-    await openPlayer('', file);
-    await clickPicture();
-    await waitForPicture();
-    await page.waitForFunction(`document.querySelector('video').controls`);
-    await clickPicture();
-    await expect.poll(isPaused).toBe(true);
-    expect(await page.locator('.html5-video-player button:visible').count()).toBe(0);
-  },
-);
+test.each(['ux.js', 'ux.css'])('without %s the video plays and can be paused, among no bare buttons', async (file) => {
+  await openPlayer('', file);
+  await clickPicture();
+  await waitForPicture();
+  await page.waitForFunction(`document.querySelector('video').controls`);
+  await clickPicture();
+  await expect.poll(isPaused).toBe(true);
+  expect(await page.locator('.html5-video-player button:visible').count()).toBe(0);
+});
 
 test('the live button leads from the past of a stream to its head, at one go', async () => {
   await openPlayer();

@@ -59,20 +59,17 @@ export async function build({ outdir = path.join(projectDir, 'build'), localServ
  */
 export async function buildPlayer(settings, core, modules) {
   const options = baseOptions(settings);
-  /** @type {Set<string>} */
-  const used = new Set();
+  /** @type {SharedNames} */
+  let shared = [];
   if (modules.length > 0) {
+    const moduleOptions = { ...options, entryPoints: modules, outdir: settings.outdir };
     const held = await listBundledFiles(options, core);
-    await esbuild.build({
-      ...options,
-      entryPoints: modules,
-      outdir: settings.outdir,
-      plugins: [lookUpSharedFiles(held, used)],
-    });
+    shared = await listSharedNames(moduleOptions, held);
+    await esbuild.build({ ...moduleOptions, plugins: [lookUpSharedFiles(held)] });
   }
   await esbuild.build({
     ...options,
-    stdin: { contents: coreWithSharedFiles(core, [...used].sort()), resolveDir: projectDir, sourcefile: 'core.ts' },
+    stdin: { contents: coreWithSharedFiles(core, shared), resolveDir: projectDir, sourcefile: 'core.ts' },
     outfile: path.join(settings.outdir, 'base.js'),
   });
 }
@@ -118,11 +115,34 @@ async function listBundledFiles(options, entry) {
 }
 
 /**
+ * What module scripts import of the files that the core holds.
+ * @typedef {[file: string, names: string[]][]} SharedNames
+ * @param {esbuild.BuildOptions} options
+ * @param {Set<string>} held
+ * @returns {Promise<SharedNames>}
+ */
+async function listSharedNames(options, held) {
+  const settings = { ...options, format: /** @type {const} */ ('esm'), minify: false, sourcemap: false };
+  const { outputFiles } = await esbuild.build({ ...settings, write: false, plugins: [lookUpSharedFiles(held, true)] });
+  /** @type {Map<string, Set<string>>} */
+  const names = new Map();
+  for (const { text } of outputFiles ?? []) {
+    for (const [, list, file] of text.matchAll(/^import \{([^}]*)\} from "shared:(.*)";$/gm)) {
+      const imported = list.split(',').map((item) => item.trim().split(' ')[0]);
+      names.set(file, new Set([...(names.get(file) ?? []), ...imported]));
+    }
+  }
+  /** @type {SharedNames} */
+  const shared = [...names].map(([file, imported]) => [file, [...imported].sort()]);
+  return shared.sort();
+}
+
+/**
  * @param {Set<string>} held Files that the core holds.
- * @param {Set<string>} used Receives those of them that a module script needs.
+ * @param {boolean} [staysImport] Leaves the imports of these files as they are.
  * @returns {esbuild.Plugin}
  */
-function lookUpSharedFiles(held, used) {
+function lookUpSharedFiles(held, staysImport = false) {
   return {
     name: 'look-up-shared-files',
     setup({ onResolve, onLoad, resolve }) {
@@ -132,8 +152,7 @@ function lookUpSharedFiles(held, used) {
         const name = path.relative(projectDir, resolved.path);
         // What a plugin has resolved is compiled without tsconfig.json: longer, and with other class fields.
         if (resolved.errors.length > 0 || !held.has(name)) return undefined;
-        used.add(name);
-        return { path: name, namespace: 'shared' };
+        return staysImport ? { path: `shared:${name}`, external: true } : { path: name, namespace: 'shared' };
       });
       onLoad({ filter: /./, namespace: 'shared' }, ({ path: name }) => ({
         contents: `module.exports = ${sharedFiles}[${JSON.stringify(name)}];`,
@@ -142,12 +161,18 @@ function lookUpSharedFiles(held, used) {
   };
 }
 
-/** @param {string} core @param {string[]} shared */
+/** @param {string} core @param {SharedNames} shared */
 function coreWithSharedFiles(core, shared) {
   const entry = `import ${JSON.stringify(core)};`;
   if (shared.length === 0) return entry;
-  const imports = shared.map((file, i) => `import * as file${i} from ${JSON.stringify(`./${file}`)};`);
-  const record = shared.map((file, i) => `${JSON.stringify(file)}: file${i}`);
+  const imports = shared.map(([file, names], i) => {
+    const list = names.map((name) => `${name} as ${name}${i}`);
+    return `import { ${list.join(', ')} } from ${JSON.stringify(`./${file}`)};`;
+  });
+  const record = shared.map(([file, names], i) => {
+    const list = names.map((name) => `${name}: ${name}${i}`);
+    return `${JSON.stringify(file)}: { ${list.join(', ')} }`;
+  });
   return [
     entry,
     ...imports,
@@ -156,18 +181,20 @@ function coreWithSharedFiles(core, shared) {
   ].join('\n');
 }
 
-/** The style sheets below src/ become the one that the player loads; those of the ads come with their script. */
+/** The first picture needs little of the style sheets below src/. The rest comes after it, that of the ads with their script. */
 async function buildStyleSheets(/** @type {string} */ outdir, /** @type {boolean} */ minify) {
   const sheets = readdirSync(srcDir, { recursive: true, encoding: 'utf8' }).filter((file) => file.endsWith('.css'));
-  const isForAds = (/** @type {string} */ sheet) => sheet.startsWith(`ads${path.sep}`);
-  await Promise.all([
-    buildStyleSheet(
-      sheets.filter((sheet) => !isForAds(sheet)),
-      path.join(outdir, 'base.css'),
-      minify,
-    ),
-    buildStyleSheet(sheets.filter(isForAds), path.join(outdir, 'ad.css'), minify),
-  ]);
+  const isBelow = (/** @type {string} */ folder) => (/** @type {string} */ sheet) =>
+    sheet.startsWith(folder + path.sep);
+  const isForAds = isBelow('ads');
+  const built = {
+    base: sheets.filter(isBelow('player')),
+    ux: sheets.filter((sheet) => !isForAds(sheet)),
+    ad: sheets.filter(isForAds),
+  };
+  await Promise.all(
+    Object.entries(built).map(([name, parts]) => buildStyleSheet(parts, path.join(outdir, `${name}.css`), minify)),
+  );
 }
 
 /** In the order of their paths. @param {string[]} sheets @param {string} outfile @param {boolean} minify */

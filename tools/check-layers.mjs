@@ -45,6 +45,9 @@ const faults = files.flatMap((file) => {
     .filter((folder) => folder !== layer && !allowed.includes(folder))
     .map((folder) => `src/${file} imports from src/${folder}/. Allowed: ${[layer, ...allowed].join(', ')}.`);
 });
+// Module scripts get copies of what the core exports.
+const changing = files.filter((file) => /^export (let|var) /m.test(readFileSync(path.join(srcDir, file), 'utf8')));
+faults.push(...changing.map((file) => `src/${file} exports a variable: module scripts wouldn't see it change.`));
 if (faults.length > 0) console.error(faults.join('\n'));
 process.exitCode = faults.length > 0 ? 1 : 0;
 

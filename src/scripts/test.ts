@@ -68,9 +68,9 @@ Object.assign(pageWindow, {
   onPlayerError,
   stopVideo,
 });
+insertPlayerFrame();
 console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
 insertScriptElement(`${serviceProtocol}://${mainWebHost}/player_api`, undefined, true);
-insertPlayerFrame();
 const silenceTimer = setTimeout(() => onPlayerError({ data: otherError }), answerTimeout);
 
 /** Names match in any case. */
@@ -84,9 +84,13 @@ function getQueryString(name: string): string | null {
 }
 
 function describePlayer() {
-  const width = document.body.clientWidth;
   const { videoID: videoId, quality: vq } = page;
-  return { width, height: (width * 9) / 16, videoId, playerVars: { autoplay: 1, vq } };
+  return { videoId, playerVars: { autoplay: 1, vq } };
+}
+
+function measurePlayer() {
+  const width = document.body.clientWidth;
+  return { width, height: (width * 9) / 16 };
 }
 
 /** The player loads while the scripting interface comes, which takes over the frame as if it had made it. */
@@ -100,13 +104,19 @@ function insertPlayerFrame(): void {
     isFrameLoaded = true;
   });
   placeholder.replaceWith(frame);
+  // The browser lays out the page for this, while the frame's page is on its way.
+  const { width, height } = measurePlayer();
+  frame.width = String(width);
+  frame.height = String(height);
 }
 
 function onZuvioIframeAPIReady(): void {
-  const options = describePlayer();
-  console.log(`onZuvioIframeAPIReady called, client width: ${options.width}`);
+  const { width, height } = measurePlayer();
+  console.log(`onZuvioIframeAPIReady called, client width: ${width}`);
   const player: HostPlayer = new pageWindow.ZV.Player('player', {
-    ...options,
+    width,
+    height,
+    ...describePlayer(),
     events: {
       onReady: onPlayerReady,
       onStateChange: onPlayerStateChange,
@@ -115,7 +125,7 @@ function onZuvioIframeAPIReady(): void {
     },
   });
   // The page may have got its width only now.
-  player.setSize(options.width, options.height);
+  player.setSize(width, height);
   page.player = player;
   rescueFrame(player.getIframe(), isFrameLoaded);
 }

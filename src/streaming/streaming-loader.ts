@@ -155,20 +155,23 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     const choice = this.chooseFirstFormats(constraint, audioFormat);
     this.createTracks(choice);
     console.log('Streaming format:', choice.video.info.id);
-    this.publishVideoFormatChange(choice);
     this.syncSeekPending = this.videoTrack.headPending;
     this.subsegmentController?.setSubsegmentRepresentation(choice.video);
     if (this.policy.streamResponses && isFetchStreamingSupported()) this.publishDiagnostic('streaming', '1', true);
 
     this.currentTime = this.manifest.isManifestless ? 0 : startSeconds || 0;
+    if (!deferStart) {
+      const isAtStart = this.currentTime === 0;
+      this.scheduler.requestHeaders(this.videoTrack, choice.video, isAtStart);
+      this.scheduler.requestHeaders(this.audioTrack, choice.audio, isAtStart);
+    }
+    // Listeners take their time. The requests are on their way by now.
+    this.publishVideoFormatChange(choice);
     if (deferStart) {
       this.pauseLoader();
       this.pumpSecondTimer.startTimerIfIdle();
       return;
     }
-    const isAtStart = this.currentTime === 0;
-    this.scheduler.requestHeaders(this.videoTrack, choice.video, isAtStart);
-    this.scheduler.requestHeaders(this.audioTrack, choice.audio, isAtStart);
     this.seek(this.currentTime).catch(() => {});
     this.recordTick('gv');
   }

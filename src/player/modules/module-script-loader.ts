@@ -1,6 +1,6 @@
 import { Disposable } from '../../base/events/disposable';
 import { logError } from '../../base/logging/error-log';
-import { insertScriptElement } from '../../base/net/page-files';
+import { insertScriptElement, insertStylesheetLink } from '../../base/net/page-files';
 import { resolveUrl } from '../../base/net/safe-urls';
 import type { ModuleKey } from './module-types';
 import { forgetModule, getModuleClass } from './player-module';
@@ -34,11 +34,19 @@ export class ModuleScriptLoader extends Disposable {
     if (!this.baseUrl) {
       this.settle(key, true);
     } else if (!this.findScript(key)) {
+      this.loadStyleSheet();
       this.inserted.add(getScriptName(key));
       insertScriptElement(this.getUrl(key), (script) => {
         if (this.nonce) script.setAttribute('nonce', this.nonce);
       });
     }
+  }
+
+  /** One sheet has the looks of all modules. It stays for later players. */
+  private loadStyleSheet(): void {
+    const url = resolveUrl(`${this.baseUrl}ux.css`);
+    const sheets = Array.from(document.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]'));
+    if (!sheets.some(({ href }) => href === url)) insertStylesheetLink(url);
   }
 
   isOnItsWay(key: ModuleKey): boolean {
