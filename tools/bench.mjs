@@ -6,7 +6,7 @@ import { gzipSync } from 'node:zlib';
 import { findChromium, giveUp, installPackages, provideChromium } from './set-up.mjs';
 
 installPackages();
-provideChromium();
+provideChromium(false);
 const { chromium } = await import('playwright');
 const { build, loadService, playerFolder, projectDir } = await import('./build.mjs');
 const { declareDuration, describeFile, findCodec, fragmentedMp4 } = await import('./media-files.mjs');
@@ -40,7 +40,7 @@ for (const server of [service, host]) watchAnswers(server);
 await Promise.all([service.listen(), host.listen()]);
 await build({ localService: service.origin, outdir: buildDir });
 const browser = await chromium.launch({
-  executablePath: findChromium(),
+  executablePath: findChromium(false),
   args: ['--autoplay-policy=no-user-gesture-required', '--enable-precise-memory-info', '--js-flags=--expose-gc'],
 });
 const session = await browser.newBrowserCDPSession();

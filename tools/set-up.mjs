@@ -33,31 +33,36 @@ function findReason(output) {
   return lines.find((line) => line.trim() && !/^(code|errno|syscall|path|npm warn) /i.test(line)) ?? 'npm failed.';
 }
 
-/** Chromium without a window needs a quarter of the processor time to open a page. @returns {string | undefined} */
-export function findChromium() {
+/** What people have. */
+const usualNames = ['chromium', 'chromium-browser', 'google-chrome'];
+/** Without the parts for a window, Chromium opens a page in a quarter of the processor time. */
+const testNames = ['chromium-headless-shell', ...usualNames];
+
+/** @param {boolean} [isForTests] @returns {string | undefined} */
+export function findChromium(isForTests = true) {
   if (process.env.CHROMIUM) return process.env.CHROMIUM;
-  const names = ['chromium-headless-shell', 'chromium', 'chromium-browser', 'google-chrome'];
+  const names = isForTests ? testNames : usualNames;
   const folders = (process.env.PATH ?? '').split(path.delimiter);
   return names.flatMap((name) => folders.map((folder) => path.join(folder, name))).find((file) => existsSync(file));
 }
 
-/** Finds Chromium or, where that is allowed, installs it. */
-export function provideChromium() {
-  if (!findChromium() && process.getuid?.() === 0 && existsSync('/usr/bin/apt-get')) installChromium();
-  const chromium = findChromium();
-  if (!chromium) giveUp('The tests need Chromium: install the package "chromium", or set CHROMIUM to its path.');
+/** Finds Chromium or, where that is allowed, installs it. @param {boolean} [isForTests] */
+export function provideChromium(isForTests = true) {
+  const mayInstall = process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
+  if (!findChromium(isForTests) && mayInstall) installChromium(isForTests ? testNames : usualNames);
+  const chromium = findChromium(isForTests);
+  if (!chromium) giveUp('This needs Chromium: install the package "chromium", or set CHROMIUM to its path.');
   if (!existsSync(chromium)) giveUp(`There is no Chromium at ${chromium}: set CHROMIUM to its path.`);
 }
 
-function installChromium() {
+/** @param {string[]} names */
+function installChromium(names) {
   console.log('Installing Chromium ...');
   const options = /** @type {const} */ ({
     stdio: 'ignore',
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
   });
   spawnSync('apt-get', ['update'], options);
-  // Older systems have only the second. The caller says if none came.
-  for (const name of ['chromium-headless-shell', 'chromium']) {
-    if (spawnSync('apt-get', ['install', '-y', '--no-install-recommends', name], options).status === 0) return;
-  }
+  // Not every system has each. The caller says if none came.
+  names.some((name) => spawnSync('apt-get', ['install', '-y', '--no-install-recommends', name], options).status === 0);
 }
