@@ -26,6 +26,7 @@ beforeEach(async () => {
   await page.addInitScript(installCastSender);
   await page.goto(`${pages.service.origin}/embed/zvSampleAll?autoplay=1&start=20`);
   await page.waitForFunction(() => document.querySelector('video')!.currentTime > 20.5);
+  await page.mouse.move(320, 180);
   await castButton().waitFor();
 });
 

@@ -40,7 +40,6 @@ async function openPlayer(path: string): Promise<void> {
 }
 
 async function playToEnd(): Promise<void> {
-  await page.locator('.html5-endscreen').waitFor({ state: 'attached' });
   await command('seekTo(59.3, true)');
   await page.locator('.ended-mode').waitFor();
 }
@@ -86,6 +85,7 @@ test('a click leads to a page of its own, a key plays the video here', async () 
 
 test('a list goes on without an end screen', async () => {
   await openPlayer('zvSampleAll?autoplay=1&playlist=zvSampleVp9');
+  await command('seekTo(40, true)');
   await page.locator('.html5-endscreen').waitFor({ state: 'attached' });
   await command('seekTo(59.3, true)');
   await waitForVideo('zvSampleVp9');

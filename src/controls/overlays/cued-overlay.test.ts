@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
+import type { ModuleSlots } from '../../player/modules/module-types';
 import { PlayerState, StateFlag } from '../../player/state/player-state';
 import { CuedThumbnailOverlay } from './cued-overlay';
 
@@ -58,6 +59,17 @@ test('the poster leaves a moving picture at once, and fades while it is awaited'
   vi.advanceTimersByTime(200);
   expect([overlay.visible, overlay.element.getAttribute('aria-hidden')]).toEqual([true, 'true']);
   setState(Playing);
+  vi.advanceTimersByTime(0);
+  expect(overlay.visible).toBe(false);
+});
+
+test('an end screen that comes late takes the place of the poster', () => {
+  create();
+  setState(Playing | Ended);
+  vi.advanceTimersByTime(300);
+  expect(overlay.visible).toBe(true);
+  application.slots.endscreen = { willHandleVideoEnd: () => true } as ModuleSlots['endscreen'];
+  application.raise('endscreenshown');
   vi.advanceTimersByTime(0);
   expect(overlay.visible).toBe(false);
 });

@@ -48,6 +48,7 @@ export class CuedThumbnailOverlay extends PlayerElement {
       if (this.visible) this.updateTimer.startTimerIfIdle();
     };
     this.playerEvents.listen('videodatachange', updateWhileShown);
+    this.playerEvents.listen('endscreenshown', updateWhileShown);
     this.playerEvents.listen('appresize', ({ width }) => {
       if (width > this.poster.playerWidth) updateWhileShown();
     });

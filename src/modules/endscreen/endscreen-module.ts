@@ -83,6 +83,7 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
     this.create();
     super.load();
     this.endscreen.show();
+    this.api.application.events.raiseInternalEvent('endscreenshown');
   }
 
   override unload(): void {

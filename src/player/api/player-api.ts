@@ -417,12 +417,17 @@ export class PlayerApi extends PublicPlayerApi {
   }
 
   protected override getOptionModule(name: string): Pick<ModuleOptions, 'applyOption'> | null {
-    return findOptionModule(this.application.modules.slots, name) ?? super.getOptionModule(name);
+    const { events, hostApi, modules } = this.application;
+    // The player's own parts ask again and again, whether or not anybody wants it.
+    if (this === hostApi) events.raiseInternalEvent('hostinterest', name);
+    return findOptionModule(modules.slots, name) ?? super.getOptionModule(name);
   }
 
   override getOptions(moduleName?: string): string[] | null {
     const { slots } = this.application.modules;
-    if (moduleName) return listModuleOptions(slots, moduleName) ?? super.getOptions(moduleName);
+    if (moduleName) {
+      return this.getOptionModule(moduleName) && (listModuleOptions(slots, moduleName) ?? super.getOptions(moduleName));
+    }
     return [...(super.getOptions() ?? []), ...listOptionModules(slots)];
   }
 

@@ -100,7 +100,13 @@ export class PublicPlayerApi extends PublicApiMethods {
   // Events
 
   addEventListener(event: string, listener: ApiListener): void {
-    this.application.events.publicChannel.subscribe(event, this.getSubscriber(listener));
+    this.subscribe(event, this.getSubscriber(listener));
+  }
+
+  private subscribe(event: string, subscriber: ApiMethod): void {
+    const { events } = this.application;
+    events.publicChannel.subscribe(event, subscriber);
+    events.raiseInternalEvent('hostinterest', event);
   }
 
   removeEventListener(event: string, listener: ApiListener): void {
@@ -161,7 +167,7 @@ export class PublicPlayerApi extends PublicApiMethods {
     if (listeners.has(listener)) return;
     const subscriber = (data: unknown) => callListener(listener, [{ target: this.plainObject, data }]);
     listeners.set(listener, subscriber);
-    this.application.events.publicChannel.subscribe(event, subscriber);
+    this.subscribe(event, subscriber);
   }
 
   private removePlainListener(event: string, listener: ApiListener): void {

@@ -26,6 +26,8 @@ type InternalEvents = {
   autonavvisibility: [];
   beginseeking: [];
   endseeking: [];
+  /** It may come later than the end of the video. */
+  endscreenshown: [];
   seekto: [seconds: number];
   /** The drawer opened (1) or closed (0), or there are other cards. */
   cardstatechange: [state: 0 | 1];
@@ -38,6 +40,8 @@ type InternalEvents = {
   cuerangesadded: [ranges: readonly CueRange[]];
   cuerangesremoved: [ranges: readonly CueRange[]];
   fullscreentoggled: [isFullscreen: boolean];
+  /** The host page listens to this event, or asks for this module's options. */
+  hostinterest: [name: string];
   initializingmode: [];
   internalAbandon: [];
   /** The service has told anew whether a live video runs. */

@@ -1,6 +1,7 @@
 import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
 import type { PlayerModuleApi } from '../api/module-api';
+import { StateFlag } from '../state/player-state';
 import { PlayerListeners } from './player-listeners';
 
 /** In milliseconds. Whoever still waits for a picture then wants to see something else. */
@@ -21,7 +22,8 @@ export class FirstPictureWait extends Disposable {
     if (patience) this.registerDisposable(new OneShotTimer(end, patience)).start();
     const playerEvents = this.registerDisposable(new PlayerListeners(api));
     playerEvents.listen('presentingplayerstatechange', ({ state }) => {
-      if ((patience && state.isError()) || (state.isPlaying() && !state.isAwaitingPicture())) end();
+      const isOver = state.hasStateFlag(StateFlag.Ended) || (patience && state.isError());
+      if (isOver || (state.isPlaying() && !state.isAwaitingPicture())) end();
     });
   }
 }

@@ -1,9 +1,13 @@
+import type { Disposable } from '../../base/events/disposable';
 import { isStellinPs4Vr, isStellinVr } from '../../base/page/platform-tests';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
+import type { PlayerModuleApi } from '../api/module-api';
 import { PlayerTypes } from '../app/player-numbers';
 import type { PlayerType } from '../video/player-context';
+import { InterestWait } from './interest-wait';
 import type { ModuleKey, ModuleSlots } from './module-types';
+import { VideoEndWait } from './video-end-wait';
 
 /** What decides whether a module is wanted. */
 export interface ModuleSituation {
@@ -15,6 +19,11 @@ export interface ModuleSituation {
 
 export interface ModuleRule<Module> {
   isWanted(situation: ModuleSituation): boolean;
+  /** Calls back when a module that can wait is due. Without it that is right after the first picture. */
+  readonly occasion?: new (
+    api: PlayerModuleApi,
+    callback: () => void,
+  ) => Disposable;
   /** Starts the module the way it expects, once, right after its creation. */
   start?(module: Module, raiseApiChange: () => void): void;
   /** Whether later videos start a module that still exists again. */
@@ -42,6 +51,7 @@ export const moduleRules: ModuleRules = {
   },
   endscreen: {
     isWanted: isEndscreenAutoplayEligible,
+    occasion: VideoEndWait,
     start: (module) => module.awaitVideoEnd(),
   },
   webgl: {
@@ -71,6 +81,7 @@ export const moduleRules: ModuleRules = {
   vesko: { isWanted: ({ videoData }) => videoData.hasPlayerArg('vesko_module') },
   remote: {
     isWanted: ({ config }) => config.castEnabled,
+    occasion: InterestWait,
     start: (module) => module.create(),
   },
   nubrel: {

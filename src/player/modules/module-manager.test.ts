@@ -3,6 +3,8 @@ import { setPageGlobal } from '../../base/page/page-globals';
 import type { PlayerArgs } from '../../videodata/argument-parsers';
 import { VideoData } from '../../videodata/video-data';
 import { PlayerModuleApi } from '../api/module-api';
+import { PlayerApi } from '../api/player-api';
+import { PublicPlayerApi } from '../api/public-player-api';
 import { FakeApplication } from '../app/fake-application';
 import { AppStates } from '../app/player-numbers';
 import { PlayerState, PlayerStateChange, StateFlag } from '../state/player-state';
@@ -229,14 +231,83 @@ test('a new video ends the modules of the last one', () => {
   expect(webgl.calls).toEqual(['load', 'unload', 'load', 'unload']);
 });
 
-test('modules that can wait come with the first picture, of short videos, too', () => {
+const deferring = { fflags: 'web_player_defer_modules=true' };
+
+/** Without `at` the first picture is enough. */
+test.for<[name: string, args: PlayerArgs, at?: number, flags?: number]>([
+  ['of a short video', { length_seconds: '8' }],
+  ['of a long one', { length_seconds: '60' }, 30],
+  ['of one that ends early', { length_seconds: '600', start: '0', end: '60' }, 30],
+  ['for a viewer who jumps there', { length_seconds: '60' }, 50, StateFlag.Playing | StateFlag.Seeking],
+  ['for one who jumps behind it', { length_seconds: '60' }, 60, StateFlag.Playing | StateFlag.Ended],
+])('the end screen %s comes when the end is near, never before the picture', ([, args, at, flags]) => {
   register('endscreen', SampleModule);
-  const { manager, application, openVideo, getHolds } = createManager({ fflags: 'web_player_defer_modules=true' });
-  openVideo({ length_seconds: '8' }, 'endscreen');
+  const { manager, application, openVideo, getHolds } = createManager(deferring);
+  const { cueRanges, seeking, states } = application.players.mainPlayer;
+  let time = 0;
+  seeking.getCurrentTime = () => time as ReturnType<typeof seeking.getCurrentTime>;
+  const goTo = (seconds: number, newFlags: number) => {
+    time = seconds;
+    states.state = new PlayerState(newFlags);
+    cueRanges.evaluateCueRanges();
+  };
+  openVideo(args, 'endscreen');
+  cueRanges.start();
   enterState(application, StateFlag.Playing | StateFlag.Buffering);
   expect([manager.slots.endscreen, getHolds()]).toEqual([null, []]);
   enterState(application, StateFlag.Playing);
+  if (at !== undefined) {
+    goTo(29.9, StateFlag.Playing);
+    expect(manager.slots.endscreen).toBeNull();
+    goTo(at, flags ?? StateFlag.Playing);
+  }
+  if (states.state.isAwaitingPicture()) {
+    expect(manager.slots.endscreen).toBeNull();
+    enterState(application, StateFlag.Playing);
+  }
   expect(manager.slots.endscreen).toBeInstanceOf(SampleModule);
+});
+
+/** Second screens are of use to nobody else. */
+test.for<[who: string, act: (application: FakeApplication) => void]>([
+  ['a viewer who moves the mouse', ({ rootView }) => rootView.element.dispatchEvent(new MouseEvent('mousemove'))],
+  ['a viewer who presses a key', ({ rootView }) => rootView.element.dispatchEvent(new KeyboardEvent('keydown'))],
+  ['a host that listens', (app) => new PublicPlayerApi(app).addEventListener('onQrxReceiversChange', () => {})],
+  [
+    'a host that reads an option',
+    (application) => {
+      const hostApi = new PlayerApi(application);
+      Object.assign(application, { hostApi });
+      hostApi.getOption('remote', 'receivers');
+    },
+  ],
+])('second screens come for %s', ([, act]) => {
+  register('remote', LastingModule);
+  const { application, manager, openVideo } = createManager({ ...deferring, el: 'embedded' });
+  openVideo({});
+  enterState(application, StateFlag.Playing);
+  new PlayerModuleApi(application).getOption('remote', 'receivers');
+  new PublicPlayerApi(application).addEventListener('onStateChange', () => {});
+  expect(manager.slots.remote).toBeNull();
+  act(application);
+  expect(manager.slots.remote).toBeInstanceOf(LastingModule);
+});
+
+test('second screens come at once for a host that listened before the picture, and for a tab that used one', () => {
+  register('remote', LastingModule);
+  const { application, manager, openVideo } = createManager({ ...deferring, el: 'embedded' });
+  new PublicPlayerApi(application).addEventListener('onQrxReceiversChange', () => {});
+  openVideo({});
+  expect(manager.slots.remote).toBeNull();
+  enterState(application, StateFlag.Playing);
+  expect(manager.slots.remote).toBeInstanceOf(LastingModule);
+
+  const other = createManager({ ...deferring, el: 'embedded' });
+  other.manager.loadRemoteModule();
+  expect(other.manager.slots.remote).toBeNull();
+  other.application.players.getVideoData().requiredModules.push('remote');
+  other.manager.loadRemoteModule();
+  expect(other.manager.slots.remote).toBeInstanceOf(LastingModule);
 });
 
 test('captions wait for the first picture, unless they start switched on', () => {

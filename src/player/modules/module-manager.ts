@@ -58,8 +58,8 @@ export class ModuleManager extends Disposable implements PlayerModules {
   controlsHidden = false;
   /** Until the player's own controls are there. */
   private fallbackControls: FallbackControls | undefined;
-  /** For the modules that come after the picture. */
-  private pictureWait: FirstPictureWait | undefined;
+  /** For what the modules of the current video wait. */
+  private waits = this.registerDisposable(new Disposable());
 
   /** `api` follows the presenting player and goes to every module but the ad module, which gets `mainApi`. */
   constructor(
@@ -81,14 +81,9 @@ export class ModuleManager extends Disposable implements PlayerModules {
   createModulesForVideo(): void {
     const { config, events, players } = this.application;
     const videoData = players.getVideoData();
-    // The screen of the last page may still play: the video waits until that is known.
-    const awaitsScreen = videoData.requiredModules.includes('remote');
-    const isDeferred = (key: RuledModuleKey) =>
-      this.deferModules && deferrableModules.includes(key) && !(awaitsScreen && key === 'remote');
-
     this.createAdModule();
     for (const key of videoModules) {
-      if (isDeferred(key)) continue;
+      if (this.isDeferred(key)) continue;
       if (key === 'captions' && !this.startsWithCaptions()) this.loadAfterFirstPicture(key);
       else this.loadModule(key);
     }
@@ -96,12 +91,13 @@ export class ModuleManager extends Disposable implements PlayerModules {
     for (const key of heldModules) this.updateHold(key);
     this.silenceTimer.start();
 
-    this.pictureWait?.dispose();
+    this.waits.dispose();
+    this.waits = this.registerDisposable(new Disposable());
     // After the ads at its end a video doesn't start again, but its end screen is due.
     const hasEnded = players.presentingPlayer?.states.state.hasStateFlag(StateFlag.Ended);
     const starts = this.isStarting() || videoData.isAutoplayOrDetailPage(config);
     if (starts && !hasEnded) {
-      this.pictureWait = this.registerDisposable(new FirstPictureWait(this.api, () => this.loadDeferredModules()));
+      this.waits.registerDisposable(new FirstPictureWait(this.api, () => this.loadDeferredModules()));
     } else {
       this.loadDeferredModules();
     }
@@ -109,7 +105,20 @@ export class ModuleManager extends Disposable implements PlayerModules {
   }
 
   loadDeferredModules(): void {
-    if (this.deferModules) for (const key of deferrableModules) this.loadModule(key);
+    if (this.deferModules) for (const key of deferrableModules) this.loadInTime(key);
+  }
+
+  /** A required module can't wait: the screen of the last page may still play, and the video until that is known. */
+  private isDeferred(key: RuledModuleKey): boolean {
+    const { requiredModules } = this.application.players.getVideoData();
+    return this.deferModules && deferrableModules.includes(key) && !requiredModules.includes(key);
+  }
+
+  /** Nobody misses the module before its occasion. */
+  private loadInTime(key: RuledModuleKey): void {
+    const { occasion: Occasion } = moduleRules[key];
+    if (!Occasion || !this.isDeferred(key)) this.loadModule(key);
+    else this.waits.registerDisposable(new Occasion(this.api, () => this.loadModule(key)));
   }
 
   loadUxModule(): void {
@@ -143,7 +152,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
   }
 
   loadRemoteModule(): void {
-    this.loadModule('remote');
+    this.loadInTime('remote');
   }
 
   /** Creates the module if it is wanted and not there yet, and starts it as its rule says. */

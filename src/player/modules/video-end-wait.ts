@@ -1,0 +1,24 @@
+import { Disposable } from '../../base/events/disposable';
+import type { PlayerModuleApi } from '../api/module-api';
+import { AFTER_MEDIA_END, CueRange } from '../cues/cue-range';
+import { FirstPictureWait } from './first-picture';
+
+/** Time enough to fetch a script and what it shows. */
+const LEAD_SECONDS = 30;
+
+/** Calls back when the end of the video is near. Whoever jumps there gets the picture first. */
+export class VideoEndWait extends Disposable {
+  constructor(api: PlayerModuleApi, callback: () => void) {
+    super();
+    const { players } = api.application;
+    const { cueRanges, states, videoData } = players.presentingPlayer ?? players.mainPlayer;
+    const end = videoData.endSeconds || videoData.lengthSeconds;
+    const range = this.registerDisposable(new CueRange(Math.max(end - LEAD_SECONDS, 0) * 1000, AFTER_MEDIA_END));
+    range.subscribe('onEnter', () => {
+      if (!states.state.isAwaitingPicture()) callback();
+      else this.registerDisposable(new FirstPictureWait(api, callback));
+    });
+    this.addDisposeCallback(() => cueRanges.removeCueRanges(range));
+    cueRanges.addCueRanges([range]);
+  }
+}
