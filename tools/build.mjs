@@ -65,7 +65,7 @@ export async function buildPlayer(settings, core, modules) {
     const moduleOptions = { ...options, entryPoints: modules, outdir: settings.outdir };
     const held = await listBundledFiles(options, core);
     shared = await listSharedNames(moduleOptions, held);
-    await esbuild.build({ ...moduleOptions, plugins: [lookUpSharedFiles(held)] });
+    await esbuild.build({ ...moduleOptions, plugins: [lookUpSharedFiles(held, new Map(shared))] });
   }
   await esbuild.build({
     ...options,
@@ -123,7 +123,7 @@ async function listBundledFiles(options, entry) {
  */
 async function listSharedNames(options, held) {
   const settings = { ...options, format: /** @type {const} */ ('esm'), minify: false, sourcemap: false };
-  const { outputFiles } = await esbuild.build({ ...settings, write: false, plugins: [lookUpSharedFiles(held, true)] });
+  const { outputFiles } = await esbuild.build({ ...settings, write: false, plugins: [lookUpSharedFiles(held)] });
   /** @type {Map<string, Set<string>>} */
   const names = new Map();
   for (const { text } of outputFiles ?? []) {
@@ -139,10 +139,10 @@ async function listSharedNames(options, held) {
 
 /**
  * @param {Set<string>} held Files that the core holds.
- * @param {boolean} [staysImport] Leaves the imports of these files as they are.
+ * @param {Map<string, string[]>} [shared] What is imported of them. Without it, the imports stay as they are.
  * @returns {esbuild.Plugin}
  */
-function lookUpSharedFiles(held, staysImport = false) {
+function lookUpSharedFiles(held, shared) {
   return {
     name: 'look-up-shared-files',
     setup({ onResolve, onLoad, resolve }) {
@@ -152,11 +152,15 @@ function lookUpSharedFiles(held, staysImport = false) {
         const name = path.relative(projectDir, resolved.path);
         // What a plugin has resolved is compiled without tsconfig.json: longer, and with other class fields.
         if (resolved.errors.length > 0 || !held.has(name)) return undefined;
-        return staysImport ? { path: `shared:${name}`, external: true } : { path: name, namespace: 'shared' };
+        return shared ? { path: name, namespace: 'shared' } : { path: `shared:${name}`, external: true };
       });
-      onLoad({ filter: /./, namespace: 'shared' }, ({ path: name }) => ({
-        contents: `module.exports = ${sharedFiles}[${JSON.stringify(name)}];`,
-      }));
+      onLoad({ filter: /./, namespace: 'shared' }, ({ path: name }) => {
+        // The marked functions go: what is used stands alone, what isn't goes with them.
+        const values = (shared?.get(name) ?? []).map(
+          (value) => `export const ${value} = /* @__PURE__ */ (() => file.${value})();`,
+        );
+        return { contents: `const file = ${sharedFiles}[${JSON.stringify(name)}];\n${values.join('\n')}` };
+      });
     },
   };
 }

@@ -156,7 +156,8 @@ export abstract class ConfigTests extends Disposable {
     if (isFirefox() && (!isEngineVersionAtLeast(47) || (isEngineVersionAtLeast(51) && !isEngineVersionAtLeast(52)))) {
       return false;
     }
-    return Boolean(pageWindow.AudioContext || pageWindow.webkitAudioContext);
+    // Not read: that would make them.
+    return 'AudioContext' in pageWindow || 'webkitAudioContext' in pageWindow;
   }
 
   /** The host for links to the service. The privacy-enhanced one serves players only. */

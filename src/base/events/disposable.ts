@@ -6,12 +6,16 @@ export interface DisposableLike {
 /** Base of every object that owns timers, listeners, children or DOM nodes. */
 export class Disposable implements DisposableLike {
   private disposed = false;
-  private releases: Set<() => void> | undefined;
+  private partOf: Disposable | undefined;
+  /** What goes with this object. */
+  private owned: Set<DisposableLike | (() => void)> | undefined;
 
   /** Releases the object; later calls do nothing. */
   dispose(): void {
     if (this.disposed) return;
     this.disposed = true;
+    // One that goes first isn't kept in memory by its owner.
+    this.partOf?.owned?.delete(this);
     this.releaseResources();
   }
 
@@ -21,24 +25,31 @@ export class Disposable implements DisposableLike {
 
   /** Disposes `child` together with this object. Answers the child, so that a field can be set in one line. */
   registerDisposable<T extends DisposableLike>(child: T): T {
-    const release = () => child.dispose();
-    this.addDisposeCallback(release);
-    // One that goes first isn't kept in memory by its owner.
-    if (child instanceof Disposable) child.addDisposeCallback(() => this.releases?.delete(release));
+    if (this.disposed) child.dispose();
+    else this.own(child);
+    if (child instanceof Disposable) child.partOf = this;
     return child;
   }
 
   /** Runs `callback` when this object is disposed; at once when it already is. */
   addDisposeCallback(callback: () => void): void {
     if (this.disposed) callback();
-    else (this.releases ??= new Set()).add(callback);
+    else this.own(callback);
+  }
+
+  private own(part: DisposableLike | (() => void)): void {
+    this.owned ??= new Set();
+    this.owned.add(part);
   }
 
   /** Runs once, inside the first `dispose`. Subclasses release what they hold and call this one. */
   protected releaseResources(): void {
-    const releases = this.releases;
-    this.releases = undefined;
-    if (releases) for (const release of releases) release();
+    const { owned } = this;
+    this.owned = undefined;
+    owned?.forEach((part) => {
+      if (typeof part === 'function') part();
+      else part.dispose();
+    });
   }
 }
 

@@ -139,17 +139,20 @@ export const documentsBlankImageUrl = 'https://docs.norbix.com/images/blank.gif'
 /** These products keep the links to the video on the service's site. */
 export const stylesWithServiceLinks: readonly string[] = ['norbix-movies', 'norbix-live'];
 
-/** Source of a pattern for web addresses on these hosts or anything below them, on any port. */
+/**
+ * Source of a pattern for web addresses on these hosts or anything below them, on any port. Groups that nobody reads
+ * would make the browser's code for it half as large again.
+ */
 /* @__NO_SIDE_EFFECTS__ */
-export function webAddress(hosts: readonly string[], path = '(/|$)', scheme = 'https?://'): string {
+export function webAddress(hosts: readonly string[], path = '(?:/|$)', scheme = 'https?://'): string {
   const names = [...hosts, ...loopbackHosts].join('|').replace(/[.[\]]/g, '\\$&');
-  return `${scheme}([\\w-]{1,63}\\.)*(${names})(:\\d+)?${path}`;
+  return `${scheme}(?:[\\w-]{1,63}\\.)*(?:${names})(?::\\d+)?${path}`;
 }
 
 /** A pattern for texts that start with one of these sources. */
 /* @__NO_SIDE_EFFECTS__ */
 export function startsWith(...sources: string[]): RegExp {
-  return new RegExp(`^(${sources.join('|')})`);
+  return new RegExp(`^(?:${sources.join('|')})`);
 }
 
 const serviceDomains = ['zuvio.com', 'zuvio-nocookie.com', 'zuvioeducation.com'];
@@ -157,7 +160,7 @@ const userContentHosts = ['images.norbixcontent.com', 'users.norbixcontent.com']
 /** User content may stand on the sandbox domain, but its "/url" path redirects anywhere. */
 const sandboxAddress = webAddress(['sandbox.norbixcontent.com'], '/(?!url\\b)');
 /** The scheme of these may be missing. */
-const userContentAddress = webAddress(userContentHosts, '/', '((https?:)?//)?');
+const userContentAddress = webAddress(userContentHosts, '/', '(?:(?:https?:)?//)?');
 
 /*
  * Patterns of what the player trusts. Hosts of outside companies end in ".example", which nobody can register: put the
@@ -165,7 +168,7 @@ const userContentAddress = webAddress(userContentHosts, '/', '((https?:)?//)?');
  */
 
 /** Its addresses may take the page's scheme, like those of `adMediaPattern`. */
-export const servicePattern = startsWith(webAddress(serviceDomains, '(/|$)', '(https?:)?//'));
+export const servicePattern = startsWith(webAddress(serviceDomains, '(/|$)', '(?:https?:)?//'));
 
 export const trustedStreamPattern = startsWith(
   userContentAddress,
@@ -202,7 +205,7 @@ export const viewabilityVendorPattern = startsWith(
 
 /** Files of ads that are videos of the service themselves. */
 export const adMediaPattern = startsWith(
-  webAddress(['syndication.norbix.com', 'ad-media.norbixcontent.com'], '/', '(https?:)?//'),
+  webAddress(['syndication.norbix.com', 'ad-media.norbixcontent.com'], '/', '(?:https?:)?//'),
 );
 
 export const brandSurveyPattern = startsWith(
@@ -216,7 +219,7 @@ export const audienceMeasurementPattern = startsWith(
 
 /** The leading part of an address that may serve as the service's base address, with the closing slash. */
 export const serviceBaseUrlPattern = startsWith(
-  'https?://([\\w.-]{0,63}(www|web|canary|dev)[\\w.-]{0,63}|[\\w-]{1,3})\\.zuvio(-nocookie|education)?\\.com(:\\d+)?/',
+  'https?://(?:[\\w.-]{0,63}(?:www|web|canary|dev)[\\w.-]{0,63}|[\\w-]{1,3})\\.zuvio(?:-nocookie|education)?\\.com(?::\\d+)?/',
   webAddress(['api.zuvio.com', 'dev.corp.norbix.com', 'prod.corp.norbix.com', 'store.norbix.com'], '/'),
   webAddress(['docs.norbix.com'], '/(a/[\\w.-]+/)?'),
 );

@@ -4,7 +4,7 @@ import type { PlayerTime } from '../../media/time-lines';
 import { parseAspectRatio } from '../../videodata/argument-parsers';
 import type { StoryboardFrame, StoryboardLevel } from '../../videodata/storyboard-level';
 import type { PlayerResponse } from '../../videodata/video-record-types';
-import type { ApplicationContext, PlayerVars, PlaylistUpdate, Rect } from '../app/application-context';
+import type { PlayerVars, PlaylistUpdate, Rect } from '../app/application-context';
 import { buildDebugText } from '../app/debug-text';
 import { PlayerTypes } from '../app/player-numbers';
 import type { ModuleOptions, PlayerChromeApi, WebglModule } from '../modules/module-types';
@@ -22,8 +22,8 @@ import { describeVideoInFull } from './video-summary';
 export class PlayerApi extends PublicPlayerApi {
   protected override readonly marksPlayback: boolean = false;
 
-  constructor(application: ApplicationContext, playerType?: PlayerType) {
-    super(application, playerType);
+  protected override registerMethods(): void {
+    super.registerMethods();
     for (const name of fullApiNames) this.registerInternalMethod(name, this[name]);
   }
 

@@ -2,9 +2,7 @@ import { logWarning } from '../../base/logging/error-log';
 import { logGenericEvent } from '../../base/logging/event-log';
 import { getPageGlobal, pageWindow } from '../../base/page/page-globals';
 import { trustedOriginPattern } from '../../base/page/service-settings';
-import type { ApplicationContext } from '../app/application-context';
 import type { PlayerEvent, PlayerEventMap } from '../app/player-event-map';
-import type { PlayerType } from '../video/player-context';
 import { externalNames, internalNames } from './api-method-names';
 import { PublicApiMethods } from './public-api-methods';
 
@@ -13,12 +11,12 @@ export type ApiMethod = (...args: any[]) => unknown;
 /** A function, or the dotted name of one that the page defines. */
 export type ApiListener = ApiMethod | string;
 
+/** The methods by name, bound to their object, so that they work as plain functions and on other objects. */
+type MethodTables = Readonly<Record<'external' | 'internal' | 'all', Map<string, ApiMethod>>>;
+
 /** The object through which everything outside the player reaches it, by method names and events. */
 export class PublicPlayerApi extends PublicApiMethods {
-  // Methods stand here bound to this object, so that they work as plain functions and on other objects.
-  private readonly externalMethods = new Map<string, ApiMethod>();
-  private readonly internalMethods = new Map<string, ApiMethod>();
-  private readonly allMethods = new Map<string, ApiMethod>();
+  private methodTables: MethodTables | undefined;
   private readonly loggedNames = new Set<string>();
   private exposingElement: Record<string, unknown> | null = null;
   private plainObject: Record<string, ApiMethod> | null = null;
@@ -27,47 +25,55 @@ export class PublicPlayerApi extends PublicApiMethods {
   /** What was subscribed through the plain object, by event and listener. */
   private readonly plainListeners = new Map<string, Map<ApiListener, ApiMethod>>();
 
-  constructor(application: ApplicationContext, playerType?: PlayerType) {
-    super(application, playerType);
+  /** Made when somebody calls by name: the player's own parts never do. */
+  private get methods(): MethodTables {
+    if (!this.methodTables) {
+      this.methodTables = { external: new Map(), internal: new Map(), all: new Map() };
+      this.registerMethods();
+    }
+    return this.methodTables;
+  }
+
+  protected registerMethods(): void {
     for (const name of externalNames) this.registerExternalMethod(name, this[name]);
     for (const name of internalNames) this.registerInternalMethod(name, this[name]);
   }
 
   private registerExternalMethod(name: string, method: ApiMethod): void {
-    this.register(this.externalMethods, name, method);
+    this.register(this.methods.external, name, method);
   }
 
   protected registerInternalMethod(name: string, method: ApiMethod): void {
-    this.register(this.internalMethods, name, method);
+    this.register(this.methods.internal, name, method);
   }
 
   private register(table: Map<string, ApiMethod>, name: string, method: ApiMethod): void {
     const entry = method.bind(this);
     table.set(name, entry);
-    this.allMethods.set(name, entry);
+    this.methods.all.set(name, entry);
   }
 
   getApiInterface(): string[] {
-    return Array.from(this.externalMethods.keys());
+    return Array.from(this.methods.external.keys());
   }
 
   getInternalApiInterface(): string[] {
-    return Array.from(this.allMethods.keys());
+    return Array.from(this.methods.all.keys());
   }
 
   /** From now on the embed page finds the methods on the player's element. */
   exposeOnElement(element: HTMLElement): void {
     const properties = element as unknown as Record<string, unknown>;
     this.exposingElement = properties;
-    this.allMethods.forEach((method, name) => {
+    this.methods.all.forEach((method, name) => {
       properties[name] = method;
     });
   }
 
   /** Answers a call that came by name from the window of `origin`. */
   handleExternalCall(name: string, args: unknown[], origin?: string | null): unknown {
-    const openMethod = this.externalMethods.get(name);
-    const method = openMethod ?? this.internalMethods.get(name);
+    const openMethod = this.methods.external.get(name);
+    const method = openMethod ?? this.methods.internal.get(name);
     if (method && !openMethod && !(origin && trustedOriginPattern.test(origin))) {
       throw new Error(`API call from an untrusted origin: "${origin ?? null}"`);
     }
@@ -149,7 +155,7 @@ export class PublicPlayerApi extends PublicApiMethods {
 
   private createPlainObject(): Record<string, ApiMethod> {
     const plainObject: Record<string, ApiMethod> = {};
-    for (const table of [this.externalMethods, this.internalMethods]) {
+    for (const table of [this.methods.external, this.methods.internal]) {
       table.forEach((method, name) => {
         plainObject[name] = method;
       });
