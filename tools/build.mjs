@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -40,13 +40,11 @@ export async function build({ outdir = path.join(projectDir, 'build'), localServ
   await mkdir(playerDir, { recursive: true });
   await Promise.all([
     esbuild
-      .build({ ...baseOptions(settings), entryPoints: existingScripts(pageScripts), outdir })
+      .build({ ...baseOptions(settings), entryPoints: pageScripts.map(getEntryFile), outdir })
       .then(() => writeHostPage(outdir, localService)),
     buildStyleSheets(playerDir, minify),
     localService && esbuild.build({ ...baseOptions(settings), entryPoints: localPageScripts, outdir }),
-    ...existingScripts(['base']).map((core) =>
-      buildPlayer({ ...settings, outdir: playerDir }, core, existingScripts(moduleScripts)),
-    ),
+    buildPlayer({ ...settings, outdir: playerDir }, getEntryFile('base'), moduleScripts.map(getEntryFile)),
   ]);
 }
 
@@ -95,9 +93,9 @@ function baseOptions({ localService, minify }) {
   };
 }
 
-/** @param {string[]} names */
-function existingScripts(names) {
-  return names.map((name) => path.join(srcDir, 'scripts', `${name}.ts`)).filter((file) => existsSync(file));
+/** @param {string} name Of a shipped script. */
+function getEntryFile(name) {
+  return path.join(srcDir, 'scripts', `${name}.ts`);
 }
 
 /** @param {esbuild.BuildOptions} options @param {string} entry */

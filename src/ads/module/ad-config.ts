@@ -31,11 +31,15 @@ export class AdConfig {
   readonly tapwell = this.readFlag('tpwl');
   readonly rondel = Number.parseInt(String(this.args.tpas_ad_type_id), 10) === 1;
   readonly forcedAd = this.readFlag('forced_ad');
+  /** Every server may bring overlays and companions, not only Rondel. */
   readonly sffb = this.readFlag('sffb');
+  /** Products on a shelf beside the player. */
   readonly pla = Boolean(this.args.pla);
   readonly zelt = this.readFlag('zelt') && !this.noOverlays;
   readonly invideo = this.readFlag('invideo') && !this.noOverlays;
+  /** The slot beside the player. */
   readonly mpu = this.readFlag('mpu') && !this.noOverlays;
+  /** The contextual network may play ads in place of the video. */
   private readonly morv = this.readFlag('morv');
   readonly zeltSkippableInstream = this.morv && this.paxon;
   readonly zeltStandardInstream = this.morv && this.instream && !this.readFlag('no_zelt_instream');

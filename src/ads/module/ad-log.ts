@@ -4,70 +4,72 @@ import { addUrlParams } from '../../base/net/query-strings';
 import { isSecureUrl } from '../../base/page/service-settings';
 import { PlayerTypes } from '../../player/app/player-numbers';
 import { AdBreakKind } from '../ad-break-position';
+import type { VastAd } from '../toolkit/model/vast-ad';
 import type { AdModule } from './ad-module';
+import { DELAYED_OVERLAY_SECONDS } from './breaks/ad-slots';
 
 /** What happens to ads. */
-export const AdLogEvent = {
-  NoAd: 2,
+export enum AdLogEvent {
+  NoAd = 2,
   /** An overlay, a companion or a shelf was shown. */
-  Shown: 3,
-  Started: 4,
-  Completed: 5,
+  Shown = 3,
+  Started = 4,
+  Completed = 5,
   /** An overlay. */
-  Closed: 6,
-  Error: 7,
-  Requested: 9,
-  ManagerLoaded: 12,
-  Skipped: 14,
-  Clicked: 15,
+  Closed = 6,
+  Error = 7,
+  Requested = 9,
+  ManagerLoaded = 12,
+  Skipped = 14,
+  Clicked = 15,
   /** Left after it had started. */
-  Abandoned: 19,
-  OverlayClicked: 100,
-  EngagedView: 777,
-} as const;
+  Abandoned = 19,
+  OverlayClicked = 100,
+  EngagedView = 777,
+}
 
 /** Values of the field "ad_error". */
-export const AdLogError = {
-  Aborted: 13,
-  PlayerTooSmall: 14,
+export enum AdLogError {
+  Aborted = 13,
+  PlayerTooSmall = 14,
   /** Its server only wants to know that it could have been shown. */
-  Removed: 21,
+  Removed = 21,
   /** The toolkit or the ad itself failed. */
-  Failed: 32,
-} as const;
+  Failed = 32,
+}
 
 export type AdLogFields = Record<string, unknown>;
 
-const ErrorPing = 5;
-const ImpressionPing = 2;
+const IMPRESSION_PING = 2;
 
 /** Numbers under which the service knows the events. All others aren't told. */
 const eventPings: Readonly<Record<number, number>> = {
-  2: 1,
-  3: ImpressionPing,
-  4: ImpressionPing,
-  5: 3,
-  6: 4,
-  7: ErrorPing,
-  14: 7,
-  15: 6,
-  19: 10,
-  100: 6,
-  777: 8,
+  [AdLogEvent.NoAd]: 1,
+  [AdLogEvent.Shown]: IMPRESSION_PING,
+  [AdLogEvent.Started]: IMPRESSION_PING,
+  [AdLogEvent.Completed]: 3,
+  [AdLogEvent.Closed]: 4,
+  [AdLogEvent.Error]: 5,
+  [AdLogEvent.Skipped]: 7,
+  [AdLogEvent.Clicked]: 6,
+  [AdLogEvent.Abandoned]: 10,
+  [AdLogEvent.OverlayClicked]: 6,
+  [AdLogEvent.EngagedView]: 8,
 };
 
+/** The same for errors. This player reports only those with a name. */
 const errorPings: Readonly<Record<number, number>> = {
   54: 1,
   12: 2,
-  13: 3,
+  [AdLogError.Aborted]: 3,
   53: 3,
-  14: 4,
+  [AdLogError.PlayerTooSmall]: 4,
   15: 5,
   22: 7,
   52: 7,
   61: 7,
   30: 8,
-  32: 9,
+  [AdLogError.Failed]: 9,
   33: 9,
   51: 10,
   55: 10,
@@ -79,10 +81,7 @@ const errorPings: Readonly<Record<number, number>> = {
 };
 
 const MAX_MESSAGE_LENGTH = 50;
-/** An overlay doesn't lie on the first seconds of a video. */
-export const DELAYED_OVERLAY_SECONDS = 10;
-
-const silentErrors = [21, 30, 54];
+const silentErrors = [AdLogError.Removed, 30, 54];
 /** The toolkit's error for an answer without an ad. */
 const NO_VALID_ADS = 1009;
 
@@ -140,7 +139,7 @@ export class AdEventLogger {
     const { clientPlaybackNonce, videoId, isLivePlayback, eventId, adSafetyReason } = contentVideoData;
     const { width, height } = this.module.getPlayerBounds();
     const element = application.players.getPlayerByType(PlayerTypes.Ad)?.getVideoElement();
-    const isImpression = eventPings[Number(ad_event)] === ImpressionPing;
+    const isImpression = eventPings[Number(ad_event)] === IMPRESSION_PING;
     return {
       cpn: clientPlaybackNonce,
       content_v: videoId,
@@ -185,6 +184,15 @@ function describeRecord(record: AdLogFields): AdLogFields {
   const params: AdLogFields = {};
   for (const name of Object.keys(record)) Object.assign(params, pingFields[name]?.(record[name], record));
   return params;
+}
+
+/** An ad that has come through wrappers is named with them, the outermost first. */
+export function addAdIdsToLogRecord(ad: VastAd | undefined, record: AdLogFields): void {
+  if (!ad) return;
+  record.ad_id = ad.getAdIdChain().join(',');
+  record.ad_sys = ad.getAdSystemList().join(',');
+  const queryId = ad.getViralQueryId();
+  if (queryId) record.aqi = queryId;
 }
 
 /** The toolkit's errors have numbers, others only words. */

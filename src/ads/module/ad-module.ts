@@ -11,7 +11,12 @@ import type { PlayerEvent, PlayerEventMap } from '../../player/app/player-event-
 import { PlayerTypes } from '../../player/app/player-numbers';
 import type { CueRange } from '../../player/cues/cue-range';
 import type { AdModule as PlayerAdModule } from '../../player/modules/module-types';
-import { addPlayerCueRanges, releasePlaybackHold, removeCueRangeNamespace } from '../../player/modules/player-facade';
+import {
+  addPlayerCueRanges,
+  releasePlaybackHold,
+  removeCueRangeNamespace,
+  removePlayerCueRanges,
+} from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerModule } from '../../player/modules/player-module';
 import { StateFlag } from '../../player/state/player-state';
@@ -24,6 +29,7 @@ import { getAdOptionNames, readAdOption } from './ad-options';
 import { AdTimings } from './ad-timings';
 import { AdToolkit } from './ad-toolkit';
 import { AdBreakScheduler } from './breaks/ad-break-scheduler';
+import { AD_NAMESPACE } from './breaks/ad-cue-range';
 import { LiveAdBreakScheduler } from './breaks/live-scheduler';
 import { PreloadingAdBreakScheduler } from './breaks/preloading-scheduler';
 import { CompanionEngageTracker, keepCompanionData } from './companion-engagement';
@@ -31,7 +37,8 @@ import { resetPageCompanions } from './page-companions';
 import { AdsController } from './schedule/ads-controller';
 import { VideoAdsContainer } from './video-ads-container';
 
-const AD_NAMESPACE = 'ad';
+/** Under which the player knows the module, and playback waits for it. */
+const MODULE_KEY = 'ad';
 const ADS_LAYER = 4;
 
 /** The ads hear these from the module. */
@@ -171,6 +178,10 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     addPlayerCueRanges(this.api, ranges, PlayerTypes.Main);
   }
 
+  removeAdCueRanges(ranges: CueRange[]): void {
+    removePlayerCueRanges(this.api, ranges, PlayerTypes.Main);
+  }
+
   private onAdCueRangeEnter(range: CueRange): void {
     const { states } = this.application.players.mainPlayer;
     if (states.state.hasStateFlag(StateFlag.SeekPending)) this.awaitSeek();
@@ -191,7 +202,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   // What the breaks do with the video
 
   releaseAdPlaybackHold(): void {
-    releasePlaybackHold(this.api, AD_NAMESPACE, PlayerTypes.Main);
+    releasePlaybackHold(this.api, MODULE_KEY, PlayerTypes.Main);
   }
 
   /** Before the ad presents: afterwards the pause would hit the ad. What hasn't started yet waits by itself. */

@@ -71,7 +71,7 @@ export class FakeApplication extends Disposable implements ApplicationContext {
     pendingTicks: new Map(),
     pendingInfos: new Map(),
     createModulesForVideo: vi.fn(),
-    createAdModuleIfWanted() {},
+    restartAdModule() {},
     getVisualizerModule: () => null,
     loadRemoteModule() {},
     unloadModules() {},

@@ -67,7 +67,7 @@ export class VideoDataReactions {
     if (isRemote || !videoData.hasFormatSource() || videoData.hasVideoFormats()) {
       if (isRemote) states.setAppState(AppStates.Remote);
       modules.createModulesForVideo();
-      if (!isRemote) modules.createAdModuleIfWanted(videoData);
+      if (!isRemote) modules.restartAdModule(videoData);
     } else if (visibility.isBackground()) {
       // Browsers may withhold their decoders from hidden pages.
       mainPlayer.states.markDomPaused('app_none_avail');

@@ -163,7 +163,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     const isNew = !this.slots[key];
     try {
       const isWanted = (isNew || rule.startsAgain === 'when wanted') && rule.isWanted(this.getSituation());
-      if (isNew) this.slots[key] = this.createModule(key, isWanted);
+      if (isNew && isWanted) this.slots[key] = this.createModule(key);
       const module = this.slots[key];
       if (!module) return;
       if (isNew || isWanted || rule.startsAgain === 'always') rule.start?.(module, () => this.raiseApiChange());
@@ -177,8 +177,8 @@ export class ModuleManager extends Disposable implements PlayerModules {
     return { config, videoData: players.getVideoData(), presentingType: players.computePresentingPlayerType() };
   }
 
-  private createModule<K extends RuledModuleKey>(key: K, isWanted: boolean): ModuleSlots[K] {
-    if (!isWanted) return null;
+  /** Null while its script is on its way: when that has come, the module is loaded again. */
+  private createModule<K extends RuledModuleKey>(key: K): ModuleSlots[K] {
     const moduleClass = getModuleClass(key);
     if (moduleClass) return new moduleClass(this.api) as ModuleSlots[K];
     this.scripts.loadModuleScript(key);
@@ -222,7 +222,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     }
   }
 
-  createAdModuleIfWanted(videoData: VideoData): void {
+  restartAdModule(videoData: VideoData): void {
     const { ad } = this.slots;
     if (!ad || ad.created || !videoData.adModule) return;
     try {
@@ -269,11 +269,11 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   /** Lets playback go on without the module, unless it has to wait for it. */
   private updateHold(key: ModuleKey, isTimeUp = false): void {
-    const isDue = this.slots[key]
-      ? // It lets playback go by itself. The controls only had to come, and a lost second screen never tells.
-        key !== 'ux' && !(key === 'remote' && isTimeUp)
+    // One that is there lets playback go by itself. But the controls only had to come, and a lost second screen never tells.
+    const mustWait = this.slots[key]
+      ? key !== 'ux' && !(key === 'remote' && isTimeUp)
       : this.scripts.isOnItsWay(key) && !isTimeUp;
-    if (!isDue) this.releaseHold(key);
+    if (!mustWait) this.releaseHold(key);
   }
 
   private releaseHold(key: ModuleKey): void {

@@ -188,8 +188,8 @@ export interface PlayerModules extends DisposableLike, PendingTimings {
   /** Ends the modules of one video; with `force` all of them. */
   unloadModules(force?: boolean): void;
   destroyAdModule(): void;
-  /** Creates an ad module that exists but isn't created yet, when the main video asks for ads. */
-  createAdModuleIfWanted(videoData: VideoData): void;
+  /** The ad module outlives its video: starts it for this one, if that asks for ads. */
+  restartAdModule(videoData: VideoData): void;
   /** Null unless the video may have a music visualizer. */
   getVisualizerModule(): VisualizerModule | null;
 }

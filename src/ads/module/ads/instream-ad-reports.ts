@@ -7,10 +7,9 @@ import {
 } from '../../../base/logging/latency-timing';
 import { PlayerTypes } from '../../../player/app/player-numbers';
 import { AdBreakKind } from '../../ad-break-position';
-import { addAdIdsToLogRecord } from '../../ad-log-record';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
 import { isSurveyAd } from '../../toolkit/model/ad-systems';
-import type { AdLogFields } from '../ad-log';
+import { type AdLogFields, addAdIdsToLogRecord } from '../ad-log';
 import type { AdModule } from '../ad-module';
 import type { PlayerAd } from './player-ad';
 

@@ -46,7 +46,7 @@ export class InstreamVideoAd extends PlayerAd {
     zuvioChannelMetadata: () => this.metadata.tellChannel(),
     'zv-show-toast': (event) => this.module.raiseApiEvent('onZvShowToast', (event as { data?: unknown }).data),
     // Whoever plays a schedule listens to its manager, too.
-    ...(!this.isManaged && {
+    ...(!this.isScheduled && {
       allAdsCompleted: () => this.onManagerEnd(),
       companionInitialized: ({ data }) => this.module.trackCompanions(data as EventDispatcher),
     }),
@@ -62,8 +62,8 @@ export class InstreamVideoAd extends PlayerAd {
     private readonly adsManager: AdsManager,
     /** Where in the video it comes. */
     private readonly breakKind: number,
-    /** The manager plays a whole schedule, and others start and end it. */
-    private readonly isManaged = false,
+    /** Its manager plays a whole schedule: whoever owns that starts and ends it. */
+    private readonly isScheduled = false,
   ) {
     super(adSystem, AdType.Instream);
   }
@@ -89,7 +89,7 @@ export class InstreamVideoAd extends PlayerAd {
     try {
       handleManagerEvents(this.managerEvents, adsManager, this.managerHandlers);
       if (adsManager.isDisposed()) throw new Error('The ad has failed before its break.');
-      if (!this.isManaged) adsManager.start();
+      if (!this.isScheduled) adsManager.start();
     } catch (error) {
       this.fail(error);
     }
@@ -147,7 +147,7 @@ export class InstreamVideoAd extends PlayerAd {
   /** A schedule goes on with the next ad by itself. */
   private onMuted(): void {
     this.run.abort();
-    if (!this.isManaged) this.publish('adEnd');
+    if (!this.isScheduled) this.publish('adEnd');
   }
 
   /** No other ad follows. */
@@ -189,7 +189,7 @@ export class InstreamVideoAd extends PlayerAd {
     module.unsubscribe('control_pause', this.pause, this);
     module.unsubscribe('control_toggle_play_pause', this.togglePlayPause, this);
     this.managerEvents.dispose();
-    if (!this.isManaged) this.adsManager.destroy();
+    if (!this.isScheduled) this.adsManager.destroy();
     // Another ad may be on the screen.
     if (this.isShown) module.restoreAfterAd();
     super.releaseResources();

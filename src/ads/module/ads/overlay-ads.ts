@@ -2,12 +2,11 @@ import { DomListenerGroup } from '../../../base/dom/dom-listener-group';
 import { addElementClasses, removeElementClasses, setElementClass } from '../../../base/dom/element-classes';
 import { ListenerGroup } from '../../../base/events/event-dispatcher';
 import { type PlayerStateChange, StateFlag } from '../../../player/state/player-state';
-import { addAdIdsToLogRecord } from '../../ad-log-record';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
-import { AdLogEvent, type AdLogFields } from '../ad-log';
+import { AdLogEvent, type AdLogFields, addAdIdsToLogRecord } from '../ad-log';
 import type { AdModule } from '../ad-module';
 import { handleManagerEvents, type ManagerHandlers } from '../manager-handlers';
-import { AdSystem, AdType, announceAd, describeClick, PlayerAd } from './player-ad';
+import { AdType, announceAd, describeClick, PlayerAd } from './player-ad';
 
 /** A banner over the video, which plays on. */
 export class OverlayAd extends PlayerAd {
@@ -45,8 +44,8 @@ export class OverlayAd extends PlayerAd {
     protected readonly module: AdModule,
     adSystem: number,
     private readonly adsManager: AdsManager,
-    /** Others start and end its manager. */
-    private readonly isManaged = false,
+    /** Its manager plays a whole schedule: whoever owns that starts and ends it. */
+    private readonly isScheduled = false,
   ) {
     super(adSystem, AdType.Overlay);
   }
@@ -64,7 +63,7 @@ export class OverlayAd extends PlayerAd {
       const { height } = adsManager.getCurrentAd().getSize();
       container.style.height = height > 0 ? `${height}px` : '';
       this.checkFit();
-      if (!this.isManaged) adsManager.start();
+      if (!this.isScheduled) adsManager.start();
       if (this.isDisposed()) return;
       this.logShow();
       module.subscribe('resize', this.checkFit, this);
@@ -80,9 +79,9 @@ export class OverlayAd extends PlayerAd {
     this.publish('adError', error);
   }
 
-  /** A manager of others also tells of ads that come later. */
+  /** The manager of a schedule also tells of ads that come later. */
   private leaveScreen(): void {
-    if (!this.isManaged) this.clearScreen();
+    if (!this.isScheduled) this.clearScreen();
   }
 
   protected logShow(): void {
@@ -144,7 +143,7 @@ export class OverlayAd extends PlayerAd {
     module.unsubscribe('resize', this.checkFit, this);
     module.unsubscribe('presentingplayerstatechange', this.onPlayerState, this);
     this.managerEvents.dispose();
-    if (!this.isManaged) this.adsManager.destroy();
+    if (!this.isScheduled) this.adsManager.destroy();
     this.clearScreen();
     super.releaseResources();
   }
@@ -165,12 +164,12 @@ export class MasterOverlayAd extends OverlayAd {
 
   constructor(
     module: AdModule,
+    adSystem: number,
     adsManager: AdsManager,
-    private readonly blocksAllAds: boolean,
-    isManaged = false,
-    adSystem: number = AdSystem.Tapwell,
+    isScheduled = false,
+    private readonly blocksAllAds = false,
   ) {
-    super(module, adSystem, adsManager, isManaged);
+    super(module, adSystem, adsManager, isScheduled);
     adsManager.drawNothing();
   }
 

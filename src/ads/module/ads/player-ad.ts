@@ -4,16 +4,21 @@ import type { AdLogFields } from '../ad-log';
 import type { AdModule } from '../ad-module';
 
 /** Ad systems, as the service numbers them. */
-export const AdSystem = { Tapwell: 1, Zelt: 2, Rondel: 4, Shopping: 14 } as const;
+export enum AdSystem {
+  Tapwell = 1,
+  Zelt = 2,
+  Rondel = 4,
+  Shopping = 14,
+}
 
 /** Kinds of ads, as the service numbers them. */
-export const AdType = {
-  Overlay: 1,
-  Instream: 2,
+export enum AdType {
+  Overlay = 1,
+  Instream = 2,
   /** Beside the player. */
-  Companion: 3,
-  ProductShelf: 14,
-} as const;
+  Companion = 3,
+  ProductShelf = 14,
+}
 
 export type PlayerAdEvents = {
   /** An ad in place of the video is over, well or badly. */

@@ -1,6 +1,5 @@
 import { subscribeGlobalTopicOnce } from '../../../base/events/global-topics';
 import { getLocalizedMessage } from '../../../player/view/messages';
-import { addAdIdsToLogRecord } from '../../ad-log-record';
 import { sanitizeTemplateMediaUrl } from '../../toolkit/core/templates';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
 import type { AdCard } from '../../toolkit/model/ad-cards';
@@ -11,7 +10,7 @@ import {
   makeTextRuns,
 } from '../../toolkit/model/player-renderers';
 import type { WhyThisAdInfo } from '../../toolkit/model/vast-extensions';
-import { AdLogEvent, type AdLogFields } from '../ad-log';
+import { AdLogEvent, type AdLogFields, addAdIdsToLogRecord } from '../ad-log';
 import type { AdModule } from '../ad-module';
 import { findAdFunction } from '../page-companions';
 import { makeAdInfoDialogEndpoint } from '../why-this-ad';
@@ -24,8 +23,8 @@ export class ProductShelfAd extends PlayerAd {
   constructor(
     private readonly module: AdModule,
     private readonly adsManager: AdsManager,
-    /** Others end its manager. */
-    private readonly isManaged = false,
+    /** Its manager plays a whole schedule: whoever owns that ends it. */
+    private readonly isScheduled = false,
   ) {
     super(AdSystem.Shopping, AdType.ProductShelf);
     adsManager.drawNothing();
@@ -62,7 +61,7 @@ export class ProductShelfAd extends PlayerAd {
   }
 
   protected override releaseResources(): void {
-    if (!this.isManaged) this.adsManager.destroy();
+    if (!this.isScheduled) this.adsManager.destroy();
     super.releaseResources();
   }
 }

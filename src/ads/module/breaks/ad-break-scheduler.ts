@@ -1,17 +1,14 @@
 import { Disposable } from '../../../base/events/disposable';
 import { startCsiAction } from '../../../base/logging/latency-timing';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../../../base/timing/timers';
-import { PlayerTypes } from '../../../player/app/player-numbers';
-import { AFTER_MEDIA_END, CueRange, MEDIA_END } from '../../../player/cues/cue-range';
-import { removePlayerCueRanges } from '../../../player/modules/player-facade';
+import { AFTER_MEDIA_END, type CueRange, MEDIA_END } from '../../../player/cues/cue-range';
 import type { AdModule } from '../ad-module';
 import { getAdLoaderSpecs } from '../loaders/ad-loader-specs';
 import { AdBreak } from './ad-break';
+import { createAdCueRange } from './ad-cue-range';
 import { getAdBreakPositions } from './ad-slots';
 import { FADE_OUT_STYLE, MidrollFadeController } from './midroll-fades';
 import { MidrollFreqCapTracker } from './midroll-frequency-cap';
-
-const AD_RANGE_PRIORITY = 2;
 
 /**
  * Loads the breaks of a video one by one. A loaded one lies as a cue range on the video's timeline and is shown when
@@ -102,10 +99,11 @@ export class AdBreakScheduler extends Disposable {
     const start = adBreak.getAdBreakStartMs();
     const hasNext = next && !adBreak.isIndependent();
     const end = adBreak.isPostroll() ? AFTER_MEDIA_END : hasNext ? next.getAdBreakStartMs() - 1 : MEDIA_END;
-    const range = new CueRange(
+    const range = createAdCueRange(
+      adBreak.id,
       this.fades?.adjustCueRangeStart(adBreak, start) ?? start,
       this.fades?.adjustCueRangeEnd(adBreak, end) ?? end,
-      { namespace: 'ad', id: String(adBreak.id), priority: AD_RANGE_PRIORITY, visible: adBreak.isVisible },
+      { visible: adBreak.isVisible },
     );
     this.cueRanges.set(adBreak.id, range);
     this.module.addAdCueRanges([range]);
@@ -117,7 +115,7 @@ export class AdBreakScheduler extends Disposable {
     if (!range) return;
     this.cueRanges.delete(id);
     this.fades?.removeFadeOutCueRange(id);
-    removePlayerCueRanges(this.module.api, [range], PlayerTypes.Main);
+    this.module.removeAdCueRanges([range]);
   }
 
   /** The break before it takes its part of the video over. */

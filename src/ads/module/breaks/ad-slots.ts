@@ -1,5 +1,8 @@
 import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';
 
+/** The first seconds belong to the video: an overlay for the start is put off to this one. */
+export const DELAYED_OVERLAY_SECONDS = 10;
+
 /**
  * "0,30,-1": before the video, at 30 seconds, after it. Without slots there is one break, before the video. Independent
  * breaks come besides.

@@ -1,15 +1,13 @@
 import type { Cuepoint } from '../../../media/segments/live-metadata';
-import { PlayerTypes } from '../../../player/app/player-numbers';
-import { CueRange } from '../../../player/cues/cue-range';
-import { removePlayerCueRanges } from '../../../player/modules/player-facade';
+import type { CueRange } from '../../../player/cues/cue-range';
 import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';
 import type { AdModule } from '../ad-module';
 import { getAdLoaderSpecs } from '../loaders/ad-loader-specs';
 import { AdBreak } from './ad-break';
 import { AdBreakScheduler } from './ad-break-scheduler';
+import { createAdCueRange } from './ad-cue-range';
 
 const LIVE_RANGE_ID = 'livead';
-const LIVE_RANGE_PRIORITY = 2;
 /** Seconds before a break by which its ads have been asked for. */
 const REQUEST_LEAD = 10;
 
@@ -41,8 +39,7 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
     const coming = time ? starts.filter((start) => start > time) : [];
     const ranges = coming.map((start) => {
       const requestTime = Math.floor(time + Math.random() * Math.max(start - REQUEST_LEAD - time, 0));
-      const options = { namespace: 'ad', id: LIVE_RANGE_ID, priority: LIVE_RANGE_PRIORITY };
-      return new CueRange(1000 * requestTime, 1000 * start, options);
+      return createAdCueRange(LIVE_RANGE_ID, 1000 * requestTime, 1000 * start);
     });
     this.module.addAdCueRanges(ranges);
   }
@@ -59,7 +56,7 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
   }
 
   private reachLiveBreak(range: CueRange): void {
-    removePlayerCueRanges(this.module.api, [range], PlayerTypes.Main);
+    this.module.removeAdCueRanges([range]);
     this.requestedRanges.delete(range);
     this.showNextLiveAdBreak();
   }

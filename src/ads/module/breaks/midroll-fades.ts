@@ -1,26 +1,19 @@
 import { Disposable } from '../../../base/events/disposable';
-import { PlayerTypes } from '../../../player/app/player-numbers';
-import { CueRange, MEDIA_END } from '../../../player/cues/cue-range';
-import { removePlayerCueRanges } from '../../../player/modules/player-facade';
+import { type CueRange, MEDIA_END } from '../../../player/cues/cue-range';
 import { AdBreakKind } from '../../ad-break-position';
 import type { FadeTimes } from '../ad-config';
 import type { AdModule } from '../ad-module';
 import type { AdBreak } from './ad-break';
+import { createAdCueRange } from './ad-cue-range';
 import { ContentFade } from './content-fade';
 
 /** Tells the ranges in which the video fades out from those of the breaks. */
 export const FADE_OUT_STYLE = 'zvp-ad-fadeout';
-const FADE_PRIORITY = 2;
 /** Milliseconds by which a break may be noticed too late. */
 export const BREAK_LATENESS = 500;
 
 export function makeFadeOutRange(id: number, start: number, end: number): CueRange {
-  return new CueRange(start, end, {
-    namespace: 'ad',
-    id: String(id),
-    priority: FADE_PRIORITY,
-    style: FADE_OUT_STYLE,
-  });
+  return createAdCueRange(id, start, end, { style: FADE_OUT_STYLE });
 }
 
 /** The video fades out before a break within it. Afterwards it goes back a little and fades in. */
@@ -56,7 +49,7 @@ export class MidrollFadeController extends Disposable {
 
   removeFadeOutCueRange(id: number): void {
     const range = this.fadeOutRanges.get(id);
-    if (range) removePlayerCueRanges(this.module.api, [range], PlayerTypes.Main);
+    if (range) this.module.removeAdCueRanges([range]);
     this.fadeOutRanges.delete(id);
   }
 

@@ -3,11 +3,10 @@ import type { AdModule } from '../ad-module';
 import { AdLoaderKind } from '../loaders/ad-loader-specs';
 import { AdBreak } from './ad-break';
 import { AdBreakScheduler } from './ad-break-scheduler';
+import { DELAYED_OVERLAY_SECONDS } from './ad-slots';
 
 /** Seconds before the next ad may come in which it is loaded. */
 const PRELOAD_LEAD = 10;
-/** An overlay that belongs to the start is put off to this second. */
-const DELAYED_PREROLL = 10;
 
 const preloadedKinds: readonly number[] = [AdLoaderKind.Zelt, AdLoaderKind.Tapwell, AdLoaderKind.Rondel];
 
@@ -94,7 +93,7 @@ export class PreloadingAdBreakScheduler extends AdBreakScheduler {
   }
 
   protected override onAdBreakLoadDone(adBreak: AdBreak): void {
-    const isFirst = adBreak.isPreroll() || adBreak.position.offset === DELAYED_PREROLL;
+    const isFirst = adBreak.isPreroll() || adBreak.position.offset === DELAYED_OVERLAY_SECONDS;
     // No ad keeps the viewer busy at the start.
     if (isFirst && !adBreak.interruptive) this.preloadAdBreaks();
     super.onAdBreakLoadDone(adBreak);

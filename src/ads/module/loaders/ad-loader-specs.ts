@@ -12,13 +12,19 @@ import { TapwellAdLoader } from './tapwell-ad-loader';
 import { ZeltAdLoader } from './zelt-ad-loader';
 
 /** Loaders, as the service numbers them. */
-export const AdLoaderKind = { Zelt: 1, Tapwell: 2, Forced: 4, Rondel: 5, Shelf: 7, ForcedShelf: 8 } as const;
-type LoaderKind = (typeof AdLoaderKind)[keyof typeof AdLoaderKind];
+export enum AdLoaderKind {
+  Zelt = 1,
+  Tapwell = 2,
+  Forced = 4,
+  Rondel = 5,
+  Shelf = 7,
+  ForcedShelf = 8,
+}
 
 type AdLoaderClass = new (adBreak: AdBreak, module: AdModule, requestType: number) => AdLoader;
 
 /** Who asks which kind of server. */
-const adLoaders: Readonly<Record<LoaderKind, AdLoaderClass>> = {
+const adLoaders: Readonly<Record<AdLoaderKind, AdLoaderClass>> = {
   [AdLoaderKind.Zelt]: ZeltAdLoader,
   [AdLoaderKind.Tapwell]: TapwellAdLoader,
   [AdLoaderKind.Forced]: ForcedAdLoader,
@@ -29,7 +35,7 @@ const adLoaders: Readonly<Record<LoaderKind, AdLoaderClass>> = {
 
 /** One attempt of a break to get an ad. */
 export interface AdLoaderSpec {
-  readonly kind: LoaderKind;
+  readonly kind: AdLoaderKind;
   readonly requestType: number;
 }
 
@@ -44,7 +50,7 @@ export function getInstreamRequestTypes({ zeltSkippableInstream, zeltStandardIns
   );
 }
 
-type LoaderRule = readonly [kind: LoaderKind, getRequestType: (config: AdConfig) => number | undefined];
+type LoaderRule = readonly [kind: AdLoaderKind, getRequestType: (config: AdConfig) => number | undefined];
 
 /** In the order in which a break tries them; without a type the video doesn't want the loader. */
 const loaderRules: readonly LoaderRule[] = [

@@ -127,18 +127,15 @@ export abstract class AdLoader extends Disposable {
   }
 
   protected createInstreamAd(adsManager: AdsManager, ad: VastAd): PlayerAd | AdRefusal {
-    return this.isAllowed(ad.getClickThroughUrl()) ? this.makeInstreamAd(adsManager) : 'refused';
+    if (!this.isAllowed(ad.getClickThroughUrl())) return 'refused';
+    this.recordAdId(adsManager);
+    return new InstreamVideoAd(this.module, this.adSystem, adsManager, this.position.kind);
   }
 
-  /** The page hears of what is shown, not of what is refused. */
+  /** From here on, reports and page name the ad. */
   protected recordAdId(adsManager: AdsManager): void {
     this.adId = adsManager.getCurrentAd().id;
     setPageAdId(this.adId);
-  }
-
-  protected makeInstreamAd(adsManager: AdsManager): PlayerAd {
-    this.recordAdId(adsManager);
-    return new InstreamVideoAd(this.module, this.adSystem, adsManager, this.position.kind);
   }
 
   protected createOverlayAd(adsManager: AdsManager, _ad: VastAd): PlayerAd | AdRefusal {
@@ -147,7 +144,7 @@ export abstract class AdLoader extends Disposable {
   }
 
   /** Nothing leads from a zenicast to other sites. */
-  private isAllowed(url: string | undefined): boolean {
+  protected isAllowed(url: string | undefined): boolean {
     return !this.module.contentVideoData.zenicastModule || !url || servicePattern.test(url);
   }
 

@@ -17,8 +17,8 @@ export class RondelAdLoader extends AdLoader {
   }
 
   /** Its ads may lead anywhere. */
-  protected override createInstreamAd(adsManager: AdsManager): PlayerAd {
-    return this.makeInstreamAd(adsManager);
+  protected override isAllowed(): boolean {
+    return true;
   }
 
   protected override createOverlayAd(adsManager: AdsManager, ad: VastAd): PlayerAd | AdRefusal {
@@ -31,6 +31,6 @@ export class RondelAdLoader extends AdLoader {
     if (!hasFlag('hideMaster')) return super.createOverlayAd(adsManager, ad);
     this.recordAdId(adsManager);
     adsManager.leaveImpressionToCompanions();
-    return new MasterOverlayAd(this.module, adsManager, false, false, this.adSystem);
+    return new MasterOverlayAd(this.module, this.adSystem, adsManager);
   }
 }

@@ -36,7 +36,9 @@ export class TapwellAdLoader extends AdLoader {
     }
     const blocksAllAds = hasFlag('blockAllAds');
     if (blocksAllAds) adsManager.pingAdUrls();
-    if (blocksAllAds || hasFlag('hideMaster')) return new MasterOverlayAd(module, adsManager, blocksAllAds);
+    if (blocksAllAds || hasFlag('hideMaster')) {
+      return new MasterOverlayAd(module, this.adSystem, adsManager, false, blocksAllAds);
+    }
     return module.adConfig.noOverlays ? 'refused' : new OverlayAd(module, this.adSystem, adsManager);
   }
 }

@@ -2,8 +2,8 @@ import { addUrlParams } from '../../../base/net/query-strings';
 import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
 import type { VastAd } from '../../toolkit/model/vast-ad';
-import { DELAYED_OVERLAY_SECONDS } from '../ad-log';
 import { AdSystem, type PlayerAd } from '../ads/player-ad';
+import { DELAYED_OVERLAY_SECONDS } from '../breaks/ad-slots';
 import { setCompanionSlotGlobals } from '../page-companions';
 import { AdLoader, type AdRefusal } from './ad-loader';
 import { AdRequestType } from './ad-request-type';
@@ -29,7 +29,6 @@ export class ZeltAdLoader extends AdLoader {
 
   protected override createOverlayAd(adsManager: AdsManager, ad: VastAd): PlayerAd | AdRefusal {
     if (this.module.adConfig.noOverlays) return 'refused';
-    // The first seconds belong to the video.
     if (this.adBreak.isPreroll()) this.position = new AdBreakPosition(AdBreakKind.Midroll, DELAYED_OVERLAY_SECONDS);
     return super.createOverlayAd(adsManager, ad);
   }

@@ -17,12 +17,12 @@ import { POSTROLL_OFFSET } from '../../toolkit/model/ad-break-schedule';
 import type { AdsRequest } from '../../toolkit/model/ads-request';
 import type { VastAd } from '../../toolkit/model/vast-ad';
 import type { AdsManagerLoadedEvent } from '../../toolkit/requests/ads-loader';
-import { AdLogEvent, type AdLogFields, DELAYED_OVERLAY_SECONDS } from '../ad-log';
+import { AdLogEvent, type AdLogFields } from '../ad-log';
 import type { AdModule } from '../ad-module';
 import { PageMpuAd } from '../ads/page-mpu-ad';
 import { AdType, type PlayerAd } from '../ads/player-ad';
+import { DELAYED_OVERLAY_SECONDS } from '../breaks/ad-slots';
 import { FADE_OUT_STYLE } from '../breaks/midroll-fades';
-import { VmapFadeController } from '../breaks/vmap-fades';
 import { getInstreamRequestTypes } from '../loaders/ad-loader-specs';
 import { handleManagerEvents } from '../manager-handlers';
 import { fillCompanionSlot, setCompanionSlotGlobals } from '../page-companions';
@@ -30,6 +30,7 @@ import { buildAdsRenderingSettings, buildAdsRequest } from '../request-settings'
 import { createScheduledAd, getAdSystemId, getBreakKind } from './scheduled-ads';
 import { expandVmapBreakTimes } from './vmap-break-times';
 import { VmapBreakCueRanges } from './vmap-cue-ranges';
+import { VmapFadeController } from './vmap-fades';
 
 /** Seconds before a break by which its ads are fetched. */
 const PREFETCH_LEAD = 4;

@@ -9,19 +9,19 @@ import { MasterOverlayAd, OverlayAd } from '../ads/overlay-ads';
 import { AdSystem, type PlayerAd } from '../ads/player-ad';
 import { ProductShelfAd } from '../ads/product-shelf-ad';
 
-/** The service's numbers for those who serve ads. */
+/** Who stands behind the names in the ads. Those without a name serve only schedules. */
 const adSystemIds: ReadonlyMap<string, number> = new Map([
-  ['ADLUME', 2],
-  ['ADLUME/ADQUIX', 2],
-  ['ZV:ADLUME', 2],
-  ['BRENTA', 1],
-  ['BRENTA_OVLIN', 1],
-  ['BRENTA_ULMAR', 1],
-  ['TRESK', 1],
-  ['ZV:TAPWELL', 1],
-  ['RONDEL', 4],
-  ['ZV:SHOPPING', 14],
-  ['SHOPPING', 14],
+  ['ADLUME', AdSystem.Zelt],
+  ['ADLUME/ADQUIX', AdSystem.Zelt],
+  ['ZV:ADLUME', AdSystem.Zelt],
+  ['BRENTA', AdSystem.Tapwell],
+  ['BRENTA_OVLIN', AdSystem.Tapwell],
+  ['BRENTA_ULMAR', AdSystem.Tapwell],
+  ['TRESK', AdSystem.Tapwell],
+  ['ZV:TAPWELL', AdSystem.Tapwell],
+  ['RONDEL', AdSystem.Rondel],
+  ['ZV:SHOPPING', AdSystem.Shopping],
+  ['SHOPPING', AdSystem.Shopping],
   ['ADLUME-VIRAL', 15],
   ['ZV:ADLUME-VIRAL', 15],
   ['VIRAL-RESERVE', 17],
@@ -44,9 +44,10 @@ export function createScheduledAd(module: AdModule, ad: VastAd, adsManager: AdsM
   const parameters = ad.selectedCreative?.adParameters ?? {};
   if (getFlagIgnoreCase(parameters, 'blockAllAds')) {
     adsManager.pingAdUrls();
-    return new MasterOverlayAd(module, adsManager, true, true);
+    return new MasterOverlayAd(module, AdSystem.Tapwell, adsManager, true, true);
   }
   if (adSystem === AdSystem.Shopping) return new ProductShelfAd(module, adsManager, true);
-  if (getFlagIgnoreCase(parameters, 'hideMaster')) return new MasterOverlayAd(module, adsManager, false, true);
+  if (getFlagIgnoreCase(parameters, 'hideMaster'))
+    return new MasterOverlayAd(module, AdSystem.Tapwell, adsManager, true);
   return new OverlayAd(module, adSystem, adsManager, true);
 }

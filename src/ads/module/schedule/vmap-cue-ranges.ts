@@ -1,13 +1,10 @@
-import { PlayerTypes } from '../../../player/app/player-numbers';
-import { AFTER_MEDIA_END, CueRange } from '../../../player/cues/cue-range';
-import { removePlayerCueRanges } from '../../../player/modules/player-facade';
+import { AFTER_MEDIA_END, type CueRange } from '../../../player/cues/cue-range';
 import type { AdBreakFrequencyCap } from '../../toolkit/managers/schedules/frequency-cap';
 import type { VmapAdsManager } from '../../toolkit/managers/schedules/vmap-ads-manager';
 import { POSTROLL_OFFSET } from '../../toolkit/model/ad-break-schedule';
 import type { AdModule } from '../ad-module';
+import { createAdCueRange } from '../breaks/ad-cue-range';
 import { BreakMarkers, type MarkedBreak } from '../breaks/break-markers';
-
-const RANGE_PRIORITY = 2;
 
 const toMs = (breakTime: number) => (breakTime === POSTROLL_OFFSET ? AFTER_MEDIA_END : 1000 * breakTime);
 
@@ -33,8 +30,7 @@ export class VmapBreakCueRanges extends BreakMarkers {
     const createRange = (time: number, i: number) => {
       const next = breakTimes[i + 1] ?? POSTROLL_OFFSET;
       const end = next === POSTROLL_OFFSET ? AFTER_MEDIA_END : toMs(next) - 1;
-      const options = { namespace: 'ad', id: String(time), priority: RANGE_PRIORITY, visible: true };
-      return new CueRange(toMs(time), end, options);
+      return createAdCueRange(time, toMs(time), end, { visible: true });
     };
     return new Map(breakTimes.map((time, i) => [time, createRange(time, i)]));
   }
@@ -55,7 +51,7 @@ export class VmapBreakCueRanges extends BreakMarkers {
         gone.push(range);
       }
     });
-    removePlayerCueRanges(module.api, gone, PlayerTypes.Main);
+    module.removeAdCueRanges(gone);
     return coming;
   }
 }

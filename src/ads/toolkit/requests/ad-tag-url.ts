@@ -1,4 +1,5 @@
 import { flatMap } from '../../../base/values/flat-map';
+
 /** The address of an ad tag whose parameters stand in its path: "//host/ad/site;sz=300x250;ord=42". */
 export class AdTagUrl {
   private readonly address: string;

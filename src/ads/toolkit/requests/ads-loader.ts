@@ -192,7 +192,7 @@ export class AdsLoader extends EventDispatcher {
 }
 
 /** The companions of ads go where the page has places for them. */
-export function describePage() {
+export function createPageSurroundings() {
   const companionManager = new CompanionManager();
   return { companionManager, companionSlots: companionManager.getCompanionService() };
 }
@@ -202,7 +202,7 @@ export class PlayerAdsLoader extends AdsLoader {
   constructor(
     factory: AdsManagerFactory,
     private readonly container?: Element,
-    surroundings: LoaderSurroundings = describePage(),
+    surroundings: LoaderSurroundings = createPageSurroundings(),
   ) {
     super(factory, surroundings);
   }

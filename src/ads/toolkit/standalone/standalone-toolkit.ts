@@ -4,7 +4,7 @@ import type { PlainPlayerApi } from '../display/chromeless-ad-player';
 import { StandaloneDisplay, type StandaloneParts } from '../display/standalone-display';
 import { adsManagers, createAdsManager, managerCombinations } from '../managers/create-ads-manager';
 import { VmapAdsManager } from '../managers/schedules/vmap-ads-manager';
-import { describePage, PlayerAdsLoader } from '../requests/ads-loader';
+import { createPageSurroundings, PlayerAdsLoader } from '../requests/ads-loader';
 import { exportActivityBridge } from '../tracking/activity-bridge';
 import { startLatencyLogging } from '../tracking/latency-start';
 import { AdVideoElement } from './ad-video-element';
@@ -49,7 +49,7 @@ export function createStandaloneDisplay(
 /** Where such a page gets its ads from. */
 export function createStandaloneLoader(container: HTMLElement): PlayerAdsLoader {
   startLatencyLogging();
-  const surroundings = describePage();
+  const surroundings = createPageSurroundings();
   const { companionManager } = surroundings;
   return new PlayerAdsLoader(
     { createAdsManager, createScheduleManager: (schedule, loader) => new VmapAdsManager(schedule, loader) },

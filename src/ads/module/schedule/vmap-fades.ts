@@ -1,12 +1,11 @@
 import { Disposable } from '../../../base/events/disposable';
 import { PlayerTypes } from '../../../player/app/player-numbers';
 import type { CueRange } from '../../../player/cues/cue-range';
-import { removePlayerCueRanges } from '../../../player/modules/player-facade';
 import type { FadeTimes } from '../ad-config';
 import type { AdModule } from '../ad-module';
-import { formatVmapTimeOffset, parseVmapTimeOffset } from '../schedule/vmap-break-times';
-import { ContentFade } from './content-fade';
-import { BREAK_LATENESS, makeFadeOutRange } from './midroll-fades';
+import { ContentFade } from '../breaks/content-fade';
+import { BREAK_LATENESS, makeFadeOutRange } from '../breaks/midroll-fades';
+import { formatVmapTimeOffset, parseVmapTimeOffset } from './vmap-break-times';
 
 /**
  * Fades the video out before the breaks of a schedule and in after them. Each break moves to the end of its fade, in
@@ -83,7 +82,7 @@ export class VmapFadeController extends Disposable {
   /** The ad plays in the same element. */
   onContentPause(seconds: number): void {
     const range = this.fadeOutRanges.get(seconds);
-    if (range) removePlayerCueRanges(this.module.api, [range], PlayerTypes.Main);
+    if (range) this.module.removeAdCueRanges([range]);
     this.fadeOutRanges.delete(seconds);
     this.fade.reset();
   }
