@@ -103,6 +103,8 @@ function insertPlayerFrame(): void {
   frame.addEventListener('load', () => {
     isFrameLoaded = true;
   });
+  // As part of a line of text it would stand above a gap, which calls scrollbars.
+  frame.style.display = 'block';
   placeholder.replaceWith(frame);
   // The browser lays out the page for this, while the frame's page is on its way.
   const { width, height } = measurePlayer();

@@ -3,17 +3,21 @@ import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
 import { PlayerTypes } from '../../player/app/player-numbers';
 import { AFTER_MEDIA_END, CueRange } from '../../player/cues/cue-range';
+import type { ModuleSlots } from '../../player/modules/module-types';
 import { PlayerState, StateFlag } from '../../player/state/player-state';
 import { VideoData } from '../../videodata/video-data';
 import { EndscreenModule } from './endscreen-module';
 
 let application: FakeApplication;
 let module: EndscreenModule;
+const layout = { getVideoAreaRect: () => new DOMRect(0, 0, 640, 360), isBigMode: () => false };
+const controls = { layout } as unknown as ModuleSlots['ux'];
 
 function create(args: Record<string, string>, videoArgs: Record<string, string> = {}): void {
   application = new FakeApplication(args);
   const videoData = new VideoData({ video_id: 'first', length_seconds: '60', ...videoArgs });
   application.players.mainPlayer.setVideoData(videoData, application.getPlaybackStatsArgs);
+  application.slots.ux = controls;
   module = new EndscreenModule(new PlayerModuleApi(application));
   application.slots.endscreen = module;
 }
@@ -44,13 +48,17 @@ test.each<[what: string, args: Record<string, string>, videoArgs: Record<string,
   expect(module.loaded).toBe(false);
 });
 
-test('a module that comes after the end shows its end screen at once', () => {
+test('a module that comes after the end shows its end screen at once, but not before the controls', () => {
   create({ autonav: '1' }, { rvs });
   application.commands.storeAutonavState(2);
   const { cueRanges, states } = application.players.mainPlayer;
   states.setPlayerState(new PlayerState(StateFlag.Ended));
   cueRanges.start();
+  application.slots.ux = null;
   module.awaitVideoEnd();
+  expect(module.loaded).toBe(false);
+  application.slots.ux = controls;
+  application.events.raiseInternalEvent('controlsready');
   expect([module.loaded, module.isCountdownRunning()]).toEqual([true, true]);
 });
 

@@ -5,6 +5,7 @@ import { FirstPictureWait, PICTURE_PATIENCE } from '../../player/modules/first-p
 import type { EndscreenModule as EndscreenModuleApi } from '../../player/modules/module-types';
 import {
   addPlayerCueRanges,
+  getPlayerChrome,
   getPlayerConfig,
   getPlayerRootElement,
   removeCueRangeNamespace,
@@ -33,6 +34,7 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
     getPlayerRootElement(api).insertIntoPlayerLayer(this.endscreen.element, LAYER);
     const playerEvents = this.registerDisposable(new PlayerListeners(api));
     playerEvents.listen('videodatachange', () => this.awaitVideoEnd());
+    playerEvents.listen('controlsready', () => this.awaitVideoEnd());
     playerEvents.listen('crn_endscreen', (range) => this.onRangeEntered(range));
     playerEvents.listen('crx_endscreen', ({ id }) => {
       if (id === 'load' && this.loaded) this.unload();
@@ -63,7 +65,10 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
 
   private onRangeEntered({ id }: CueRange): void {
     if (!this.willHandleVideoEnd()) return;
-    if (id === 'load') this.load();
+    if (id === 'load') {
+      // The end screen lies between the bars, and its looks come with theirs.
+      if (getPlayerChrome(this.api)) this.load();
+    }
     // Who jumps to the last seconds waits for their picture.
     else
       this.pictureWait = this.registerDisposable(new FirstPictureWait(this.api, () => this.create(), PICTURE_PATIENCE));

@@ -82,7 +82,10 @@ export const moduleRules: ModuleRules = {
   remote: {
     isWanted: ({ config }) => config.castEnabled,
     occasion: InterestWait,
-    start: (module) => module.create(),
+    start(module, raiseApiChange) {
+      module.create();
+      raiseApiChange();
+    },
   },
   nubrel: {
     isWanted: ({ config }) => config.isLiveTvWebClient(),
