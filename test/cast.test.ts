@@ -26,8 +26,9 @@ beforeEach(async () => {
   await page.addInitScript(installCastSender);
   await page.goto(`${pages.service.origin}/embed/zvSampleAll?autoplay=1&start=20`);
   await page.waitForFunction(() => document.querySelector('video')!.currentTime > 20.5);
-  await page.mouse.move(320, 180);
-  await castButton().waitFor();
+  // Whoever moved before the picture was there moves again.
+  let x = 300;
+  await expect.poll(() => page.mouse.move(x++, 180).then(() => castButton().isVisible())).toBe(true);
 });
 
 test('a device is picked in the platform’s list, and plays here again once it is lost', async () => {
