@@ -311,7 +311,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     this.raiseApiEvent('updatevantorcompanion', { contentVideoId: this.contentVideoData.videoId, ...companion });
   }
 
-  trackCompanions(source: EventDispatcher): void {
+  onCompanionInitialized(source: EventDispatcher): void {
     this.companionTracker?.dispose();
     this.companionTracker = new CompanionEngageTracker(this, source);
   }

@@ -26,11 +26,11 @@ export function insertScriptElement(
 }
 
 /** Puts a style sheet behind all others of the page's head, and again whenever it gets lost on the way. */
-export function insertStylesheetLink(url: string, prepare?: (link: HTMLLinkElement) => void, retryCount = 0): void {
+export function insertStylesheetLink(url: string, prepare: (link: HTMLLinkElement) => void, retryCount = 0): void {
   const link = document.createElement('link');
   link.rel = 'stylesheet';
   link.href = url;
-  prepare?.(link);
+  prepare(link);
   (document.head || document.body).appendChild(link);
   replaceWhenLost(link, () => insertStylesheetLink(url, prepare, retryCount + 1), retryCount);
 }

@@ -1,7 +1,8 @@
 import { Disposable } from '../../base/events/disposable';
 import { logError } from '../../base/logging/error-log';
-import { insertScriptElement, insertStylesheetLink } from '../../base/net/page-files';
+import { insertScriptElement } from '../../base/net/page-files';
 import { resolveUrl } from '../../base/net/safe-urls';
+import { loadStylesheetOnce } from '../../base/net/script-loader';
 import type { ModuleKey } from './module-types';
 import { forgetModule, getModuleClass } from './player-module';
 
@@ -34,19 +35,13 @@ export class ModuleScriptLoader extends Disposable {
     if (!this.baseUrl) {
       this.settle(key, true);
     } else if (!this.findScript(key)) {
-      this.loadStyleSheet();
+      // One sheet has the looks of all modules. It stays for later players.
+      loadStylesheetOnce(`${this.baseUrl}ux.css`);
       this.inserted.add(getScriptName(key));
       insertScriptElement(this.getUrl(key), (script) => {
         if (this.nonce) script.setAttribute('nonce', this.nonce);
       });
     }
-  }
-
-  /** One sheet has the looks of all modules. It stays for later players. */
-  private loadStyleSheet(): void {
-    const url = resolveUrl(`${this.baseUrl}ux.css`);
-    const sheets = Array.from(document.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]'));
-    if (!sheets.some(({ href }) => href === url)) insertStylesheetLink(url);
   }
 
   isOnItsWay(key: ModuleKey): boolean {

@@ -47,11 +47,16 @@ export class LivePosition {
     const { loader } = this.player.resources;
     const { readahead } = this;
     if (!loader || !readahead) return Number.POSITIVE_INFINITY;
-    // Another distance to the head doesn't show now.
-    readahead.refreshLiveReadahead(loader);
+    this.updateLiveReadahead();
     const { index } = loader.videoTrack.representation;
     const isKnown = index instanceof LiveSegmentIndex && index.isHeadKnown();
     return isKnown ? readahead.getPlayableLiveEdge() : Number.POSITIVE_INFINITY;
+  }
+
+  /** Due before a seek to the live head, where another distance to it doesn't show. */
+  private updateLiveReadahead(): void {
+    const { loader } = this.player.resources;
+    if (loader) this.readahead?.refreshLiveReadahead(loader);
   }
 
   /** `forcePegging` answers for a suspended stream, too. */

@@ -48,7 +48,7 @@ export class InstreamVideoAd extends PlayerAd {
     // Whoever plays a schedule listens to its manager, too.
     ...(!this.isScheduled && {
       allAdsCompleted: () => this.onManagerEnd(),
-      companionInitialized: ({ data }) => this.module.trackCompanions(data as EventDispatcher),
+      companionInitialized: ({ data }) => this.module.onCompanionInitialized(data as EventDispatcher),
     }),
     ...(this.module.isVantorWatchPlayer() && {
       zuvioVantorCompanionShow: (event) => showVantorCompanion(this.module, event.getAd()),

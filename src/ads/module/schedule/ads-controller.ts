@@ -176,7 +176,7 @@ export class AdsController extends Disposable {
       contentPauseRequested: (event) => this.onContentPauseRequested(event),
       contentResumeRequested: (event) => this.onContentResumeRequested(event),
       companionBackfill: (event) => this.onCompanionBackfill(event.getAd()),
-      companionInitialized: ({ data }) => module.trackCompanions(data as EventDispatcher),
+      companionInitialized: ({ data }) => module.onCompanionInitialized(data as EventDispatcher),
       adNotify: ({ data }) => application.events.raiseInternalEvent('adnotify', data.adBreakTime),
       discardAdNotify: () => application.events.raiseInternalEvent('discardadnotify'),
     });

@@ -1,6 +1,7 @@
 import { type RequestOptions, sendAjaxRequest } from '../../../base/net/requests';
 import type { PlayerModuleApi } from '../../../player/api/module-api';
 import { getPlayerConfig } from '../../../player/modules/player-facade';
+import type { PlayerConfig } from '../../../videodata/player-config';
 
 /** Where a button stands. The service knows that place by name (the feature), or else by a mark of its own (the itct). */
 export interface SubscriptionSource {
@@ -41,8 +42,9 @@ function changeSubscription(
   { feature, itct, onSettled }: SubscriptionClick,
   request: RequestOptions,
 ): void {
-  if (!feature && !itct) return;
-  sendAjaxRequest(feature ? `${getPlayerConfig(api).baseZvUrl}subscription_ajax` : '/subscription_service', {
+  const url = getSubscriptionUrl(getPlayerConfig(api), Boolean(feature), Boolean(itct));
+  if (!url) return;
+  sendAjaxRequest(url, {
     ...request,
     method: 'POST',
     withCredentials: !!feature,
@@ -52,4 +54,10 @@ function changeSubscription(
     onError: () => onSettled(false),
   });
   api.raiseApiEvent(event);
+}
+
+/** A service of its own takes requests that come with a mark. */
+export function getSubscriptionUrl({ baseZvUrl }: PlayerConfig, hasFeature: boolean, hasItct: boolean): string {
+  if (hasFeature) return `${baseZvUrl}subscription_ajax`;
+  return hasItct ? '/subscription_service' : '';
 }
