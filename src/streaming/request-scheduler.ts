@@ -14,6 +14,8 @@ const PLACEHOLDER_FAMILY = 'f';
 const MAX_SWITCH_DELAY_SECONDS = 15;
 /** A request doesn't begin a segment for less than this share of its bytes. */
 const MIN_LAST_PIECE_SHARE = 0.4;
+/** Sound is asked for no further beyond the picture than this, or than three waits for an answer. */
+const MAX_SOUND_LEAD_SECONDS = 2;
 
 /** Decides what each track fetches next, when, and in which format. */
 export class RequestScheduler {
@@ -205,7 +207,18 @@ export class RequestScheduler {
       secondsAhead,
       atLowest,
     );
-    return representation.getContinuationRequest(fragment, Math.max(byteCount, this.getPictureBytes(fragment)));
+    const mostBytes = this.getSoundLimitBytes(fragment, other);
+    return representation.getContinuationRequest(
+      fragment,
+      Math.max(Math.min(byteCount, mostBytes), this.getPictureBytes(fragment)),
+    );
+  }
+
+  /** Sound waits in memory until its picture is there. What comes much earlier only takes the picture's turn. */
+  private getSoundLimitBytes({ pieceEnd, stream }: FragmentInfo, { nextFragment: picture }: StreamTrack): number {
+    if (stream.info.video || !picture || picture.endOfStream) return Number.POSITIVE_INFINITY;
+    const lead = Math.max(MAX_SOUND_LEAD_SECONDS, 3 * this.loader.bandwidthEstimator.getDelayEstimate());
+    return Math.ceil((picture.pieceEnd + lead - pieceEnd) * stream.info.byteRate);
   }
 
   /** One request brings all that the next picture needs: a piece that ends before it shows nothing. */
