@@ -1,6 +1,12 @@
-import { sendAdDataPing } from '../base/ads/ad-data-ping';
 import type { DisposableLike } from '../base/events/disposable';
-import { getConfigValue, getConfigValueOrUndefined, getPlayerConfigValue } from '../base/page/config-registry';
+import {
+  getConfigValue,
+  getConfigValueOrUndefined,
+  getExperimentFlag,
+  getPlayerConfigValue,
+  isPrivateEmbed,
+} from '../base/page/config-registry';
+import { callCore } from '../base/page/core-calls';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
 import { requestVideoInfoEarly } from '../videodata/early-video-info';
 import type { PlayerLaunchConfig } from '../videodata/launch-config';
@@ -32,7 +38,7 @@ export class EmbedPage {
     if (api === this.api) return;
     this.api = api;
     const logging = new VisualElementHandlers(api);
-    this.connections = [...connectToParent(api), logging, afterFirstPicture(api, sendAdDataPing)];
+    this.connections = [...connectToParent(api), logging, afterFirstPicture(api, () => loadReports(config.assets?.js))];
   }
 
   unload(): void {
@@ -51,6 +57,12 @@ function completeArguments(args: PlayerLaunchConfig['args']): void {
   if (window.parent !== window && referrer && referrer !== location.href) args.loaderUrl = referrer;
   if (getConfigValueOrUndefined('LIGHTWEIGHT_AUTOPLAY')) args.autoplay = '1';
   if (args.autoplay) attachTwoStageToken(args);
+}
+
+/** Their script lies beside that of the player, which must be there first. A private page mostly needs none. */
+function loadReports(playerScript: string | undefined): void {
+  if (!playerScript || (isPrivateEmbed() && !getExperimentFlag('retry_web_logging_batches'))) return;
+  callCore('insertScriptElement', playerScript.replace(/[^/]*$/, 'reports.js'));
 }
 
 /** For what must not delay it. Where nobody plays the video, it is time some seconds after the page has loaded. */

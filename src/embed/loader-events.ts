@@ -1,5 +1,5 @@
-import { EventPublisher } from '../base/events/event-publisher';
 import { publishGlobalTopic } from '../base/events/global-topics';
+import { PubSub } from '../base/events/pub-sub';
 import { getPageGlobal, pageWindow } from '../base/page/page-globals';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
 import type { ApiListener, PlayerMethod } from './embed-player-api';
@@ -21,7 +21,7 @@ const announcements: readonly [event: string, topic: string][] = [
  * The events of whichever player is there: subscriptions outlive it. Each event comes through one page function and is
  * published in a task of its own, so that no subscriber holds the player up.
  */
-export class LoaderEvents extends EventPublisher {
+export class LoaderEvents extends PubSub {
   /** Page functions by event. */
   private readonly callbackNames = new Map<string, string>();
   private readonly namedListeners = new Map<string, PlayerMethod>();

@@ -2,8 +2,9 @@ import { getDataAttribute, getNextDomId } from '../base/dom/element-data';
 import { Disposable } from '../base/events/disposable';
 import { publishGlobalTopic } from '../base/events/global-topics';
 import { logError } from '../base/logging/error-log';
-import { recordCsiTick } from '../base/logging/latency-timing';
 import { cancelScriptCallback, loadScript, loadStylesheet } from '../base/net/script-loader';
+import { callCore } from '../base/page/core-calls';
+import { nowMs } from '../base/page/page-clock';
 import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
 import { PlayerLaunchConfig } from '../videodata/launch-config';
@@ -205,7 +206,7 @@ export class PlayerLoader extends Disposable {
   }
 
   private clear(element = this.findElement(), isScriptCurrent = this.isScriptCurrent(element)): void {
-    recordCsiTick('dcp');
+    callCore('recordCsiTick', 'dcp', nowMs());
     this.cancelCreation();
     this.reset();
     this.playerType = undefined;

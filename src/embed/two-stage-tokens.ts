@@ -21,7 +21,8 @@ export function attachTwoStageToken(request: VideoRequest): void {
   const videoId = request.video_id || request.videoId;
   if (typeof videoId !== 'string') return;
   const stored = readTwoStageTokens();
-  const tokens: Record<string, unknown> = stored && typeof stored === 'object' ? { ...stored } : {};
+  if (!stored || typeof stored !== 'object') return;
+  const tokens: Record<string, unknown> = { ...stored };
   if (hasOwn(tokens, videoId) && tokens[videoId]) request.two_stage_token = tokens[videoId];
   delete tokens[videoId];
   setStoredValue(storageKey, tokens, lifetime);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { setConfigValues } from '../base/page/config-registry';
+import { receiveCoreCalls } from '../base/page/core-functions';
 import { getPageGlobal } from '../base/page/page-globals';
 import { FakePlayerApi } from './fake-player-api';
 import { VisualElementHandlers } from './visual-element-handlers';
@@ -21,6 +22,7 @@ function takeLog(): unknown[] {
 }
 
 test('elements follow the screen that shows them, and what happens to them is logged there', () => {
+  receiveCoreCalls();
   const { api, events } = new FakePlayerApi({});
   const handlers = new VisualElementHandlers(api);
   events.publish('onLogServerVeCreated', { id: '9', tracking_params: 'server' });

@@ -1,13 +1,7 @@
 import { Disposable } from '../base/events/disposable';
-import { logGenericEvent } from '../base/logging/event-log';
-import {
-  logAttachChild,
-  logVisualElementGestured,
-  logVisualElementShown,
-  setCurrentScreen,
-} from '../base/logging/screen-logging';
 import { getCurrentCsn } from '../base/logging/screen-state';
 import { getRootVisualElement, type VisualElement } from '../base/logging/visual-elements';
+import { callCore } from '../base/page/core-calls';
 import type { ApiListener, PlayerApi } from './embed-player-api';
 
 /** Logs what the viewer sees and clicks in the player: the player names its elements, the page knows the screen. */
@@ -35,7 +29,7 @@ export class VisualElementHandlers extends Disposable {
 
   private changeScreen({ csn, root_ve_type: rootType }: { csn?: string; root_ve_type?: number }): void {
     if (!csn || !rootType) return;
-    setCurrentScreen(csn, rootType);
+    callCore('setCurrentScreen', csn, rootType);
     this.elements.forEach(attachToScreen);
   }
 
@@ -50,21 +44,21 @@ export class VisualElementHandlers extends Disposable {
   }
 
   private logEvent({ payload_name: name, payload }: { payload_name: string; payload: object }): void {
-    logGenericEvent(name, payload);
+    callCore('logGenericEvent', name, payload);
   }
 
   private logClick({ id }: { id: string }): void {
-    this.logElement(id, logVisualElementGestured);
+    this.logElement(id, 'logVisualElementGestured');
   }
 
   private logShown({ ids }: { ids: string[] }): void {
-    for (const id of ids) this.logElement(id, logVisualElementShown);
+    for (const id of ids) this.logElement(id, 'logVisualElementShown');
   }
 
-  private logElement(id: string, log: (csn: string, element: VisualElement) => void): void {
+  private logElement(id: string, log: 'logVisualElementGestured' | 'logVisualElementShown'): void {
     const csn = getCurrentCsn();
     const element = this.elements.get(id);
-    if (csn && element) log(csn, element);
+    if (csn && element) callCore(log, csn, element);
   }
 
   protected override releaseResources(): void {
@@ -76,5 +70,5 @@ export class VisualElementHandlers extends Disposable {
 function attachToScreen(element: VisualElement): void {
   const csn = getCurrentCsn();
   const root = getRootVisualElement();
-  if (csn && root) logAttachChild(csn, root, element);
+  if (csn && root) callCore('logAttachChild', csn, root, element);
 }

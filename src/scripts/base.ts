@@ -1,6 +1,7 @@
 /** The player core. The embed page creates players with it; module scripts extend it. */
 import { publishGlobalTopic } from '../base/events/global-topics';
 import { getCurrentCsn, getRootVeType } from '../base/logging/screen-state';
+import { receiveCoreCalls } from '../base/page/core-functions';
 import { pageWindow, setPageGlobal } from '../base/page/page-globals';
 import { getVideoTagPool } from '../media/element/video-tag-pool';
 import { createApplication } from '../player/app/create-application';
@@ -14,4 +15,5 @@ setPageGlobal('zv.player.Application.create', createApplication);
 // Until the ads' script comes, there is nothing to tell.
 setPageGlobal('zv.www.ads.eventcache', { getLastCompanionData() {}, getLastPlaShelfData() {} });
 setPageGlobal('zvads.harnel', { getVideoMetadata: () => ({}), triggerExternalActivityEvent() {} });
+receiveCoreCalls();
 pageWindow.zvcsi?.tick?.('pe');

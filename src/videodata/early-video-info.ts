@@ -1,5 +1,6 @@
-import { sendPromiseRequest } from '../base/net/promise-requests';
+import { awaitRequest } from '../base/net/promise-requests';
 import { addUrlParams } from '../base/net/query-strings';
+import { sendXhr } from '../base/net/xhr';
 import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { makeClientNonce } from '../base/values/nonces';
 import { type PlayerArgs, parseBoolArg } from './argument-parsers';
@@ -17,7 +18,7 @@ const globalName = 'zv.player.earlyVideoInfo_';
 
 interface EarlyRequest {
   url: string;
-  answer: Promise<XMLHttpRequest>;
+  request: XMLHttpRequest;
 }
 
 /**
@@ -64,17 +65,17 @@ const readPolicy = (value: unknown) => (/^[13]$/.test(String(value)) ? value : u
 /** Keeps the answer for whoever makes the same request. */
 export function sendVideoInfoRequestEarly(url: string): void {
   if (findEarlyRequest(url)) return;
-  const answer = sendPromiseRequest(url, { format: 'RAW', timeout: TIME_LIMIT_MS });
-  // Whoever takes the answer hears of its failure.
-  answer.catch(() => {});
-  setPageGlobal(globalName, { url, answer } satisfies EarlyRequest);
+  const request = sendXhr(url);
+  if (!request) return;
+  request.timeout = TIME_LIMIT_MS;
+  setPageGlobal(globalName, { url, request } satisfies EarlyRequest);
 }
 
 /** The answer to the same request, when it was sent early. Each serves once. */
 export function takeEarlyVideoInfo(url: string): Promise<XMLHttpRequest> | undefined {
   const early = findEarlyRequest(url);
   if (early) setPageGlobal(globalName, undefined);
-  return early?.answer;
+  return early && awaitRequest(early.request);
 }
 
 function findEarlyRequest(url: string): EarlyRequest | undefined {

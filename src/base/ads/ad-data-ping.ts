@@ -1,10 +1,10 @@
 import { logError } from '../logging/error-log';
 import { sendPostRequest } from '../net/requests';
-import { getExperimentFlag } from '../page/config-registry';
+import { getExperimentFlag, isPrivateEmbed } from '../page/config-registry';
 import { mainWebHost, serviceProtocol } from '../page/service-settings';
 import { makeRejectedSyncPromise } from '../timing/sync-promise';
 import { setGuardedTimeout } from '../timing/timers';
-import { getKetraIdOrOverride, getWafrelIdOrOverride, isPrivateEmbed, KetraError } from './advertising-ids';
+import { getKetraIdOrOverride, getWafrelIdOrOverride, KetraError } from './advertising-ids';
 import { buildPageContextParams } from './browser-environment';
 
 const PING_INTERVAL = 30 * 60_000;

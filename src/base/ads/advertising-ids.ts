@@ -1,6 +1,6 @@
 import { PromiseAjaxError, RequestCancelledError, sendPromiseRequest } from '../net/promise-requests';
-import { getPlayerConfigValue } from '../page/config-registry';
-import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../page/page-globals';
+import { isPrivateEmbed } from '../page/config-registry';
+import { adoptPageGlobal, setPageGlobal } from '../page/page-globals';
 import { adNetworkHost } from '../page/service-settings';
 import { makeRejectedSyncPromise, makeResolvedSyncPromise } from '../timing/sync-promise';
 import { clearGuardedTimeout, setGuardedTimeout } from '../timing/timers';
@@ -37,12 +37,6 @@ class WafrelError extends Error {
 export class KetraError extends Error {}
 
 type IdGetter = () => PromiseLike<string>;
-
-/** A page in private mode tells advertisers nothing of its viewer. */
-export function isPrivateEmbed(): boolean {
-  const { args } = getPlayerConfigValue() as { args?: Record<string, unknown> };
-  return args?.privembed === '1';
-}
 
 /** The running first request, later the outcome of the latest. */
 let wafrelId: PromiseLike<string> | undefined;
@@ -93,9 +87,9 @@ function scheduleWafrelIdRefresh(delay: number, retries: number): void {
   setGuardedTimeout(() => requestWafrelId(retries).catch(() => {}), delay);
 }
 
-/** The page may bring a getter of its own. */
+/** The page may bring a getter of its own; else its scripts share that of the first one that asks. */
 export function getWafrelIdOrOverride(): PromiseLike<string> {
-  return callGetter(getPageGlobal<IdGetter>('zv.ads.wafrel.getId_') ?? getWafrelId);
+  return callGetter(adoptPageGlobal<IdGetter>('zv.ads.wafrel.getId_', () => getWafrelId));
 }
 
 /** The second identifier is the token that a script of the ad service brings. */

@@ -1,4 +1,5 @@
-import { sendAjaxRequest } from '../net/requests';
+import { buildRequestBody, buildRequestUrl } from '../net/request-content';
+import { sendXhr } from '../net/xhr';
 import { getConfigValue, getConfigValueOrUndefined } from '../page/config-registry';
 import { getPageGlobal, pageWindow } from '../page/page-globals';
 import type { ErrorLevel } from './error-log';
@@ -58,11 +59,12 @@ export function reportClientError(
   const stack = String(fields.stacktrace || normalized.stack);
   if (reportedMessages.has(normalized.message) || USER_SCRIPT_FILES.some((file) => stack.includes(file))) return;
 
-  sendAjaxRequest(`${getConfigValue('FAULTNET_REPORT_HOST', '')}/error_204`, {
-    method: 'POST',
-    queryParams: buildQueryParams(normalized, level, client, fields.columnNumber),
-    formParams: buildFormParams(normalized, stack, client),
-  });
+  const method = 'POST';
+  const queryParams = buildQueryParams(normalized, level, client, fields.columnNumber);
+  const formParams = buildFormParams(normalized, stack, client);
+  const url = buildRequestUrl(`${getConfigValue('FAULTNET_REPORT_HOST', '')}/error_204`, { queryParams });
+  // Nobody reads the answer.
+  sendXhr(url, undefined, method, buildRequestBody(url, { method, formParams }));
   reportedMessages.add(normalized.message);
   reportCount++;
 }

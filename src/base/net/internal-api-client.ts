@@ -17,7 +17,7 @@ export interface CorewireRequestOptions {
   retry?: boolean;
 }
 
-/** Keeps requests beyond the page. Only the embed page's script has one. */
+/** Keeps requests beyond the page. The embed page's reports script brings it. */
 export interface RequestStore {
   /** Answers the stored request's id; undefined when it must not be stored. */
   storeRequestForRetry(

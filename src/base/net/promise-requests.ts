@@ -25,6 +25,9 @@ export interface CancellablePromise<T> extends Promise<T> {
   cancel(): void;
 }
 
+const makeStatusError = (request: XMLHttpRequest) =>
+  new PromiseAjaxError(`Request failed, status=${request.status}`, 'net.badstatus', request);
+
 /** Resolves with the finished request. */
 export function sendPromiseRequest(url: string, options: RequestOptions): CancellablePromise<XMLHttpRequest> {
   return makeCancellable((resolve, reject) => {
@@ -33,11 +36,23 @@ export function sendPromiseRequest(url: string, options: RequestOptions): Cancel
       onSuccess: resolve,
       onError: (failed) => {
         if (isOkXhrStatus(failed)) reject(new PromiseAjaxError('Unknown request error', 'net.unknown', failed));
-        else reject(new PromiseAjaxError(`Request failed, status=${failed.status}`, 'net.badstatus', failed));
+        else reject(makeStatusError(failed));
       },
       onTimedOut: (late) => reject(new PromiseAjaxError('Request timed out', 'net.timeout', late)),
     });
     return () => request?.abort();
+  });
+}
+
+/** The outcome of a request that somebody has sent before; it may be over. */
+export function awaitRequest(request: XMLHttpRequest): Promise<XMLHttpRequest> {
+  return new Promise((resolve, reject) => {
+    const settle = () => {
+      if (isOkXhrStatus(request)) resolve(request);
+      else reject(makeStatusError(request));
+    };
+    if (request.readyState === 4) settle();
+    else request.addEventListener('loadend', settle);
   });
 }
 

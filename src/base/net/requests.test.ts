@@ -6,7 +6,8 @@ import {
   sendPromiseRequest,
   sendPromiseRequestWithRetry,
 } from './promise-requests';
-import { buildRequestBody, buildRequestUrl, sendAjaxRequest, sendFetchRequest, sendPostRequest } from './requests';
+import { buildRequestBody, buildRequestUrl } from './request-content';
+import { sendAjaxRequest, sendFetchRequest, sendPostRequest } from './requests';
 
 /** Ends when the test says so. */
 class FakeRequest extends EventTarget {

@@ -32,6 +32,12 @@ export function getExperimentFlag(name: string): unknown {
   return getConfigValue<Record<string, unknown>>('EXPERIMENT_FLAGS', {})?.[name];
 }
 
+/** A page in private mode tells advertisers nothing of its viewer. */
+export function isPrivateEmbed(): boolean {
+  const { args } = getPlayerConfigValue() as { args?: Record<string, unknown> };
+  return args?.privembed === '1';
+}
+
 /** Whether the page's viewer is signed in. */
 export function isLoggedIn(): boolean {
   const args = getPlayerConfigValue()?.args as Record<string, unknown> | undefined;

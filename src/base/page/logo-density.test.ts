@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { getPrefsFlagWord, setPrefsFlagWord } from '../base/storage/user-preferences';
+import { getPrefsFlagWord, setPrefsFlagWord } from '../storage/user-preferences';
 import { updateLogoDensity } from './logo-density';
 
 afterEach(() => {

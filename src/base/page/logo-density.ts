@@ -1,4 +1,4 @@
-import { getPrefsFlagWord, setPrefsFlagWord, UserPrefs } from '../base/storage/user-preferences';
+import { getPrefsFlagWord, setPrefsFlagWord, UserPrefs } from '../storage/user-preferences';
 
 const flagWord = 'f4';
 const highDensityFlag = 1 << 26;
