@@ -52,6 +52,39 @@ test('captions come when they are wanted, each line with its second, and stay on
   await expect.poll(() => page.locator('.caption-window').count()).toBe(0);
 });
 
+test('nobody fetches the captions script before he wants captions, and a press before it has come counts', async () => {
+  await play('zvSampleAll');
+  let bringScript = () => {};
+  const isReleased = new Promise<void>((resolve) => {
+    bringScript = resolve;
+  });
+  const isRequested = page.waitForRequest('**/captions.js*').then(() => true);
+  await page.route('**/captions.js*', (route) => isReleased.then(() => route.continue()));
+  await page.waitForFunction(`document.querySelector('video').currentTime > 1`);
+  await getButton().waitFor();
+  expect(await Promise.race([isRequested, false])).toBe(false);
+  for (const state of ['true', 'false', 'true']) {
+    await page.locator('.html5-video-player').press('c');
+    await expect.poll(() => getButton().getAttribute('aria-pressed')).toBe(state);
+  }
+  await isRequested;
+  bringScript();
+  expect(await getDelay('Second', 6)).toBeLessThan(0.5);
+});
+
+test('a host page that asks for captions gets them, and what it chose before they came', async () => {
+  page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
+  await page.goto(`${pages.host.origin}/test?VIDEOID=zvSampleAll`);
+  await expect.poll(() => page.evaluate('player.getCurrentTime()')).toBeGreaterThan(0.5);
+  expect(await page.evaluate('player.getOptions()')).toEqual([]);
+  await expect.poll(() => page.evaluate('player.getOptions()')).toEqual(['captions']);
+
+  await page.reload();
+  await expect.poll(() => page.evaluate('player.getCurrentTime()')).toBeGreaterThan(0.5);
+  await page.evaluate(`player.loadModule('captions').setOption('captions', 'track', { languageCode: 'de' })`);
+  await page.frameLocator('#player').getByText('Sekunde 6').waitFor();
+});
+
 test('a new look shows at once, also while nobody speaks', async () => {
   await play('zvSampleAll');
   await page.getByRole('button', { name: 'Settings' }).click();

@@ -85,6 +85,8 @@ export class PlayerApiRelay extends Disposable {
     this.forwardedEvents.add(event);
     this.earlyEvents.request(event);
     if (!earlyEventNames.includes(event)) this.passOn(event);
+    // The relay listens to this one in any case. Another that comes with captions tells the player that the host wants them.
+    if (event === 'onApiChange') this.subscribe('onCaptionsTrackListChanged', () => {});
   }
 
   private passOn(event: string): void {

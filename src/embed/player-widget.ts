@@ -44,11 +44,13 @@ export class Player extends Widget {
 
   /** Names of the modules, or of one module's options. */
   getOptions(module?: string): string[] {
+    this.requestEvent('onApiChange');
     if (!module) return this.apiInfo.namespaces ?? [];
     return (this.getModuleInfo(module)?.options as string[] | undefined) ?? [];
   }
 
   getOption(module: string, option: string): unknown {
+    this.requestEvent('onApiChange');
     return this.getModuleInfo(module)?.[option];
   }
 

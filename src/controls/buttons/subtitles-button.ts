@@ -22,17 +22,15 @@ export class SubtitlesButton extends ControlButton {
     playerEvents.listen('onApiChange', refresh);
     playerEvents.listen('onCaptionsTrackListChanged', refresh);
     playerEvents.listen('captionschanged', refresh);
-    this.listen('click', () => getModuleManager(this.api).slots.captions?.toggleCaptions());
+    this.listen('click', () => getModuleManager(this.api).captions.toggle());
     this.refresh();
   }
 
   private refresh(): void {
     const { api } = this;
-    const hasCaptions = Boolean(getModuleManager(api).slots.captions);
+    const { captions } = getModuleManager(api);
+    const hasCaptions = captions.areAvailable();
     this.setComponentVisible(hasCaptions && api.getPlayerSize().width >= MINIMUM_WIDTH);
-    if (!hasCaptions) return;
-    // Captions that nobody chose aren't told here.
-    const track = api.getOption('captions', 'track') as { displayName?: string } | null;
-    this.updateValue('pressed', Boolean(track?.displayName));
+    if (hasCaptions) this.updateValue('pressed', captions.areOn());
   }
 }

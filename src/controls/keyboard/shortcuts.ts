@@ -50,7 +50,7 @@ const isUiEnabled = ({ api }: ControlsHost) => !getPlayerConfig(api).playbackUiD
 const isSeekable = ({ api }: ControlsHost) => api.isSeekAllowed();
 const hasPlaybackRates = ({ api }: ControlsHost) => getPlayerConfig(api).supportsPlaybackRate;
 const hasCaptions = ({ api }: ControlsHost) =>
-  getPlayerConfig(api).controlsMode !== '3' && getModuleManager(api).slots.captions !== null;
+  getPlayerConfig(api).controlsMode !== '3' && getModuleManager(api).captions.areAvailable();
 
 function togglePlayback({ api, bezel }: ControlsHost): void {
   const willPlay = !getPresentingPlayerState(api).isEffectivelyPlaying();
@@ -113,9 +113,9 @@ const changeSpeed =
   };
 
 function toggleCaptions({ api, bezel }: ControlsHost): void {
-  const track = api.getOption('captions', 'track') as { displayName?: string } | null;
-  getModuleManager(api).slots.captions?.toggleCaptions();
-  const key = track?.displayName ? 'ZVP_SUBTITLES_OFF' : 'ZVP_SUBTITLES_ON';
+  const { captions } = getModuleManager(api);
+  const key = captions.areOn() ? 'ZVP_SUBTITLES_OFF' : 'ZVP_SUBTITLES_ON';
+  captions.toggle();
   bezel.flashBezel(makeClosedCaptioningIcon(), getLocalizedMessage(key));
 }
 

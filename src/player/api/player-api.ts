@@ -153,6 +153,8 @@ export class PlayerApi extends PublicPlayerApi {
   }
 
   setAudioTrack(track: AudioTrack): void {
+    // Another sound may need captions.
+    this.noteInterest('captions');
     if (this.isOnSecondScreen()) {
       this.application.modules.slots.remote?.sendControlCommand('control_set_audio_track', track);
     }
@@ -417,10 +419,8 @@ export class PlayerApi extends PublicPlayerApi {
   }
 
   protected override getOptionModule(name: string): Pick<ModuleOptions, 'applyOption'> | null {
-    const { events, hostApi, modules } = this.application;
-    // The player's own parts ask again and again, whether or not anybody wants it.
-    if (this === hostApi) events.raiseInternalEvent('hostinterest', name);
-    return findOptionModule(modules.slots, name) ?? super.getOptionModule(name);
+    const module = super.getOptionModule(name);
+    return findOptionModule(this.application.modules.slots, name) ?? module;
   }
 
   override getOptions(moduleName?: string): string[] | null {
@@ -432,15 +432,17 @@ export class PlayerApi extends PublicPlayerApi {
   }
 
   updateSubtitlesUserSettings(settings: Record<string, unknown>): void {
-    this.application.modules.slots.captions?.updateDisplaySettings(settings);
+    const names = Object.keys(settings ?? {});
+    this.application.modules.captions.ask(`look ${names}`, (captions) => captions.updateDisplaySettings(settings));
   }
 
   getSubtitlesUserSettings(): Record<string, unknown> | null {
+    this.noteInterest('captions');
     return this.application.modules.slots.captions?.getDisplaySettings() ?? null;
   }
 
   resetSubtitlesUserSettings(): void {
-    this.application.modules.slots.captions?.resetDisplaySettings();
+    this.application.modules.captions.ask('reset', (captions) => captions.resetDisplaySettings());
   }
 
   forceVeskoUpdate(): void {

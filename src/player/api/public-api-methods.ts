@@ -183,32 +183,46 @@ export class PublicApiMethods extends Disposable {
   // Modules and their options
 
   loadModule(name: string): void {
-    const { captions } = this.application.modules.slots;
-    if (name === 'captions' && captions && !captions.loaded) captions.load();
+    if (name !== 'captions') return;
+    this.application.modules.captions.ask('load', (captions) => {
+      if (!captions.loaded) captions.load();
+    });
   }
 
   unloadModule(name: string): void {
-    const { captions } = this.application.modules.slots;
-    if (name === 'captions' && captions?.loaded) captions.unloadOnRequest();
+    if (name !== 'captions') return;
+    const { captions, slots } = this.application.modules;
+    captions.withdrawAll();
+    if (slots.captions?.loaded) slots.captions.unloadOnRequest();
   }
 
   /** Reads the option when no value is given. */
   setOption(moduleName: string, option: string, value?: unknown): unknown {
-    return option ? (this.getOptionModule(moduleName)?.applyOption(option, value) ?? null) : null;
+    if (moduleName !== 'captions' || !option || value === undefined) return this.getOption(moduleName, option, value);
+    const { captions } = this.application.modules;
+    return captions.ask(`set ${option}`, (module) => module.applyOption(option, value)) ?? null;
   }
 
   getOption(moduleName: string, option: string, value?: unknown): unknown {
-    return this.setOption(moduleName, option, value);
+    return option ? (this.getOptionModule(moduleName)?.applyOption(option, value) ?? null) : null;
   }
 
   /** Names of the module's options; without a name those of the modules that have any. */
   getOptions(moduleName?: string): string[] | null {
+    this.noteInterest(moduleName || 'onApiChange');
     const { captions } = this.application.modules.slots;
     if (!moduleName) return captions ? ['captions'] : [];
     return moduleName === 'captions' && captions ? captions.getOptionNames() : null;
   }
 
+  /** The player's own parts ask again and again, whether or not anybody wants it. */
+  protected noteInterest(name: string): void {
+    const { events, hostApi } = this.application;
+    if (hostApi === (this as unknown)) events.raiseInternalEvent('hostinterest', name);
+  }
+
   protected getOptionModule(name: string): Pick<ModuleOptions, 'applyOption'> | null {
+    this.noteInterest(name);
     return name === 'captions' ? this.application.modules.slots.captions : null;
   }
 

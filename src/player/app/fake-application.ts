@@ -4,6 +4,7 @@ import { OneShotTimer } from '../../base/timing/timers';
 import type { PlayerArgs } from '../../videodata/argument-parsers';
 import { PlayerLaunchConfig } from '../../videodata/launch-config';
 import { PlayerConfig } from '../../videodata/player-config';
+import { CaptionRequests } from '../modules/caption-requests';
 import type { ModuleSlots, PlayerModules } from '../modules/module-types';
 import { PlayerVisibility } from '../state/player-visibility';
 import { PlayerCsiTimer } from '../stats/latency-timer';
@@ -68,6 +69,12 @@ export class FakeApplication extends Disposable implements ApplicationContext {
   readonly slots: Partial<ModuleSlots> = {};
   readonly modules = {
     slots: this.slots,
+    captions: new CaptionRequests(
+      this.slots as ModuleSlots,
+      this.events,
+      () => false,
+      () => {},
+    ),
     pendingTicks: new Map(),
     pendingInfos: new Map(),
     createModulesForVideo: vi.fn(),

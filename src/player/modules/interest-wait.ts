@@ -5,24 +5,24 @@ import { PlayerListeners } from './player-listeners';
 
 /** A click may come alone, from a screen reader for instance. */
 const viewerEvents = ['mousemove', 'pointerdown', 'keydown', 'click'];
-const RECEIVERS_CHANGE = 'onQrxReceiversChange';
 
-/** Calls back once somebody may want a second screen: the viewer is active on the player, or the host page asks. */
+/** Calls back once somebody may want a module: the viewer is active on the player, or the host page asks. */
 export class InterestWait extends Disposable {
-  constructor(api: PlayerModuleApi, callback: () => void) {
+  /** `names`: the module's, and those of the events that a host listens to for its sake. */
+  constructor(api: PlayerModuleApi, callback: () => void, names: readonly string[]) {
     super();
     const end = () => {
       this.dispose();
       callback();
     };
     const { events, rootView } = api.application;
-    if (events.publicChannel.getCount(RECEIVERS_CHANGE)) {
+    if (names.some((name) => events.publicChannel.getCount(name))) {
       end();
       return;
     }
     this.registerDisposable(new DomListenerGroup()).listenMultipleDomEvents(rootView, viewerEvents, end);
     this.registerDisposable(new PlayerListeners(api)).listen('hostinterest', (name) => {
-      if (name === 'remote' || name === RECEIVERS_CHANGE) end();
+      if (names.includes(name)) end();
     });
   }
 }

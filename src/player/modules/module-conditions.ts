@@ -1,10 +1,12 @@
 import type { Disposable } from '../../base/events/disposable';
+import { getConfigValueOrUndefined } from '../../base/page/config-registry';
 import { isStellinPs4Vr, isStellinVr } from '../../base/page/platform-tests';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerModuleApi } from '../api/module-api';
 import { PlayerTypes } from '../app/player-numbers';
 import type { PlayerType } from '../video/player-context';
+import { startsWithCaptions } from './captions-policy';
 import { InterestWait } from './interest-wait';
 import type { ModuleKey, ModuleSlots } from './module-types';
 import { VideoEndWait } from './video-end-wait';
@@ -19,11 +21,10 @@ export interface ModuleSituation {
 
 export interface ModuleRule<Module> {
   isWanted(situation: ModuleSituation): boolean;
-  /** Calls back when a module that can wait is due. Without it that is right after the first picture. */
-  readonly occasion?: new (
-    api: PlayerModuleApi,
-    callback: () => void,
-  ) => Disposable;
+  /** Whether a module that can wait may do so for the current video. */
+  canWait?(api: PlayerModuleApi): boolean;
+  /** Calls back when a module that waits is due. Without it that is right after the first picture. */
+  occasion?(api: PlayerModuleApi, callback: () => void): Disposable;
   /** Starts the module the way it expects, once, right after its creation. */
   start?(module: Module, raiseApiChange: () => void): void;
   /** Whether later videos start a module that still exists again. */
@@ -44,6 +45,8 @@ export const moduleRules: ModuleRules = {
   },
   captions: {
     isWanted: ({ config, videoData }) => config.playerStyle !== 'lrn3' && hasCaptions(videoData),
+    canWait: canCaptionsWait,
+    occasion: (api, callback) => new InterestWait(api, callback, getCaptionInterests()),
     start(module, raiseApiChange) {
       if (module.shouldLoadOnCreate()) module.load();
       raiseApiChange();
@@ -51,7 +54,7 @@ export const moduleRules: ModuleRules = {
   },
   endscreen: {
     isWanted: isEndscreenAutoplayEligible,
-    occasion: VideoEndWait,
+    occasion: (api, callback) => new VideoEndWait(api, callback),
     start: (module) => module.awaitVideoEnd(),
   },
   webgl: {
@@ -81,7 +84,7 @@ export const moduleRules: ModuleRules = {
   vesko: { isWanted: ({ videoData }) => videoData.hasPlayerArg('vesko_module') },
   remote: {
     isWanted: ({ config }) => config.castEnabled,
-    occasion: InterestWait,
+    occasion: (api, callback) => new InterestWait(api, callback, ['remote', 'onQrxReceiversChange']),
     start(module, raiseApiChange) {
       module.create();
       raiseApiChange();
@@ -130,6 +133,7 @@ export const videoModules: readonly RuledModuleKey[] = [
 
 /** Those that show nothing at the start of a video, and so can wait for its first picture. */
 export const deferrableModules: readonly RuledModuleKey[] = [
+  'captions',
   'endscreen',
   'annotations_module',
   'creatorendscreen',
@@ -139,6 +143,25 @@ export const deferrableModules: readonly RuledModuleKey[] = [
 function hasCaptions({ timedTextUrl, captionTracks, isLivePlayback, manifest }: VideoData): boolean {
   if (timedTextUrl || captionTracks.length) return true;
   return isLivePlayback && !!manifest && (!!manifest.streams.en || manifest.hasCaptionStreams());
+}
+
+/** The browser's own controls list the tracks from the beginning, and viewers of a television have no pointer to move. */
+function canCaptionsWait(api: PlayerModuleApi): boolean {
+  const { config } = api.application;
+  const isTelevision = config.isTvClient() || config.isLiveTvClient() || config.isLivingRoomPage();
+  return config.controlsMode !== '3' && !isTelevision && !doCaptionsStart(api);
+}
+
+export function doCaptionsStart(api: PlayerModuleApi): boolean {
+  const { config, players } = api.application;
+  const videoData = players.getVideoData();
+  return startsWithCaptions(config, videoData, api.getAudioTrack() ?? videoData.getAudioTrack());
+}
+
+/** A widget's frame listens to "onApiChange" for itself. When its host does, too, it listens to the others as well. */
+function getCaptionInterests(): string[] {
+  const names = ['captions', 'captionschanged', 'onCaptionsTrackListChanged'];
+  return getConfigValueOrUndefined('ENABLE_JS_API') ? names : [...names, 'onApiChange'];
 }
 
 /** The response holds it, or tells where it is. */

@@ -18,6 +18,8 @@ class SampleModule extends PlayerModule {
   init = () => this.calls.push('init');
   create = () => this.calls.push('create');
   shouldLoadOnCreate = () => false;
+  toggleCaptions = () => this.calls.push('toggle');
+  applyOption = (name: string, value?: unknown) => void (value && this.calls.push(`${name}: ${value}`));
   awaitVideoEnd = () => this.calls.push('awaitVideoEnd');
   override load(): void {
     super.load();
@@ -322,3 +324,52 @@ test('captions wait for the first picture, unless they start switched on', () =>
   openVideo({ ttsurl, keywords: 'zv:cc=on' });
   expect(manager.slots.captions).toBeInstanceOf(SampleModule);
 });
+
+test.for<[who: string, act: (host: PlayerApi, manager: ModuleManager) => void, calls: string[]]>([
+  ['a viewer who only moves the mouse', (host) => host.application.rootView.element.click(), []],
+  ['a press', (_, { captions }) => captions.toggle(), ['toggle']],
+  [
+    'a press that is taken back',
+    ({ application }, { captions }) => {
+      application.rootView.element.click();
+      captions.toggle();
+      captions.toggle();
+    },
+    [],
+  ],
+  [
+    'a host that chooses a language, the second one for good',
+    (host) => {
+      host.loadModule('captions');
+      host.setOption('captions', 'track', 'de');
+      host.setOption('captions', 'fontSize', 1);
+      host.setOption('captions', 'track', 'fr');
+    },
+    ['load', 'fontSize: 1', 'track: fr'],
+  ],
+])('captions come for %s, and do what was asked before', async ([, act, calls]) => {
+  setPageGlobal('bringCaptions', () => register('captions', SampleModule));
+  register('ux', LastingModule);
+  const { application, manager, openVideo } = createManager({ ...deferring, rel: '0' }, scriptThat('bringCaptions()'));
+  const host = new PlayerApi(application);
+  Object.assign(application, { hostApi: host, modules: manager });
+  openVideo({ ttsurl: 'https://www.zuvio.com/api/timedtext' });
+  enterState(application, StateFlag.Playing);
+  const getScripts = () => Array.from(document.scripts).filter(({ src }) => src.includes('bringCaptions'));
+  expect([manager.captions.areAvailable(), getScripts().length]).toEqual([true, 0]);
+  act(host, manager);
+  await expect.poll(() => manager.slots.captions).toBeInstanceOf(SampleModule);
+  expect((manager.slots.captions as unknown as SampleModule).calls).toEqual(calls);
+});
+
+/** Nobody there moves a pointer, or the browser's controls need the tracks. */
+test.for<PlayerArgs>([{ c: 'TVHTML5' }, { controls: '1', use_native_controls: '1' }])(
+  'captions come with the picture for %o',
+  (args) => {
+    register('captions', SampleModule);
+    const { application, manager, openVideo } = createManager({ ...deferring, ...args });
+    openVideo({ ttsurl: 'https://www.zuvio.com/api/timedtext' });
+    enterState(application, StateFlag.Playing);
+    expect(manager.slots.captions).toBeInstanceOf(SampleModule);
+  },
+);

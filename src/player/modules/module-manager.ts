@@ -7,11 +7,12 @@ import type { PlayerModuleApi } from '../api/module-api';
 import type { ApplicationContext } from '../app/application-context';
 import { AppStates } from '../app/player-numbers';
 import { StateFlag } from '../state/player-state';
-import { startsWithCaptions } from './captions-policy';
+import { CaptionRequests } from './caption-requests';
 import { FallbackControls } from './fallback-controls';
 import { FirstPictureWait, PICTURE_PATIENCE } from './first-picture';
 import {
   deferrableModules,
+  doCaptionsStart,
   isVisualizerEligible,
   type ModuleRule,
   type ModuleSituation,
@@ -49,6 +50,12 @@ export class ModuleManager extends Disposable implements PlayerModules {
     ux: null,
     zvo: null,
   };
+  readonly captions = new CaptionRequests(
+    this.slots,
+    this.application.events,
+    () => moduleRules.captions.isWanted(this.getSituation()),
+    () => this.loadModule('captions'),
+  );
   readonly pendingTicks = new Map<string, number>();
   readonly pendingInfos = new Map<string, CsiInfoValue>();
 
@@ -84,7 +91,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     this.createAdModule();
     for (const key of videoModules) {
       if (this.isDeferred(key)) continue;
-      if (key === 'captions' && !this.startsWithCaptions()) this.loadAfterFirstPicture(key);
+      if (key === 'captions' && !doCaptionsStart(this.api)) this.loadAfterFirstPicture(key);
       else this.loadModule(key);
     }
     if (!this.slots.ux) this.loadUxModule();
@@ -111,14 +118,16 @@ export class ModuleManager extends Disposable implements PlayerModules {
   /** A required module can't wait: the screen of the last page may still play, and the video until that is known. */
   private isDeferred(key: RuledModuleKey): boolean {
     const { requiredModules } = this.application.players.getVideoData();
-    return this.deferModules && deferrableModules.includes(key) && !requiredModules.includes(key);
+    if (!this.deferModules || !deferrableModules.includes(key) || requiredModules.includes(key)) return false;
+    return moduleRules[key].canWait?.(this.api) ?? true;
   }
 
   /** Nobody misses the module before its occasion. */
   private loadInTime(key: RuledModuleKey): void {
-    const { occasion: Occasion } = moduleRules[key];
-    if (!Occasion || !this.isDeferred(key)) this.loadModule(key);
-    else this.waits.registerDisposable(new Occasion(this.api, () => this.loadModule(key)));
+    const { occasion } = moduleRules[key];
+    const isAskedFor = key === 'captions' && this.captions.areWaiting();
+    if (!occasion || isAskedFor || !this.isDeferred(key)) this.loadModule(key);
+    else this.waits.registerDisposable(occasion(this.api, () => this.loadModule(key)));
   }
 
   loadUxModule(): void {
@@ -141,12 +150,6 @@ export class ModuleManager extends Disposable implements PlayerModules {
     } else this.loadModule(key);
   }
 
-  private startsWithCaptions(): boolean {
-    const { config, players } = this.application;
-    const videoData = players.getVideoData();
-    return startsWithCaptions(config, videoData, videoData.getAudioTrack());
-  }
-
   removeFallbackControls(): void {
     this.fallbackControls?.dispose();
   }
@@ -167,6 +170,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
       const module = this.slots[key];
       if (!module) return;
       if (isNew || isWanted || rule.startsAgain === 'always') rule.start?.(module, () => this.raiseApiChange());
+      if (key === 'captions') this.captions.passTo(this.slots.captions!);
     } catch (error) {
       this.onModuleError(key, error);
     }

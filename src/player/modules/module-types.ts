@@ -5,6 +5,7 @@ import type { VideoData } from '../../videodata/video-data';
 import type { ProgressState } from '../api/progress-state';
 import type { PlayerState } from '../state/player-state';
 import type { PendingTimings } from '../stats/latency-timer';
+import type { CaptionRequests } from './caption-requests';
 
 /** What every optional module of the player answers. */
 export interface LoadableModule extends DisposableLike {
@@ -175,6 +176,7 @@ export type ModuleKey = keyof ModuleSlots;
 /** The module manager as the application and the API see it. */
 export interface PlayerModules extends DisposableLike, PendingTimings {
   readonly slots: Readonly<ModuleSlots>;
+  readonly captions: CaptionRequests;
   /** The host doesn't want to see the controls, whether or not they are there yet. */
   controlsHidden: boolean;
   /** Creates the modules that a loaded video asks for. */

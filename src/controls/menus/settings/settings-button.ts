@@ -66,10 +66,10 @@ export class SettingsButton extends ControlButton {
 
   /** Which languages there are may be known only to the loaded module. */
   private loadMissingCaptions(): void {
-    const { captions } = getModuleManager(this.api).slots;
-    if (!captions || captions.loaded) return;
-    const tracks = captions.applyOption('tracklist', { includeAsr: true });
-    if (!(tracks as unknown[] | undefined)?.length) captions.load();
+    const { api } = this;
+    if (!getModuleManager(api).captions.areAvailable()) return;
+    const tracks = api.getOption('captions', 'tracklist', { includeAsr: true }) as unknown[] | null;
+    if (!tracks?.length) api.loadModule('captions');
   }
 
   private updateQualityBadge(): void {

@@ -60,13 +60,13 @@ export class SubtitlesMenuItem extends SettingsMenuItem {
 
   private refreshSubtitleOptions(): void {
     const { api } = this;
-    const hasCaptions = Boolean(getModuleManager(api).slots.captions);
+    const hasCaptions = getModuleManager(api).captions.areAvailable();
     const mayContribute = Boolean(api.getVideoData()?.canContributeCaptions);
-    if (hasCaptions || mayContribute) this.listTracks(hasCaptions, mayContribute);
+    if (hasCaptions || mayContribute) this.listTracks(mayContribute);
     this.enable(hasCaptions || mayContribute);
   }
 
-  private listTracks(hasCaptions: boolean, mayContribute: boolean): void {
+  private listTracks(mayContribute: boolean): void {
     const { api, submenuPanel, translations } = this;
     const read = <T>(name: string, value?: object) => api.getOption('captions', name, value) as T | null;
     const current = this.getCurrentTrack();
@@ -87,7 +87,9 @@ export class SubtitlesMenuItem extends SettingsMenuItem {
     this.setSelectedOption(currentKey);
     this.showCount(tracks.length);
     this.getOption(TRANSLATE)?.element.setAttribute('aria-disabled', String(currentKey === OFF));
-    submenuPanel.namedElements['zvp-panel-options'].style.display = hasCaptions ? '' : 'none';
+    // Only the module knows how captions look.
+    const hasLook = getModuleManager(api).slots.captions;
+    submenuPanel.namedElements['zvp-panel-options'].style.display = hasLook ? '' : 'none';
   }
 
   private getCurrentTrack(): TrackRecord {

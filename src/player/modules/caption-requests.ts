@@ -1,0 +1,70 @@
+import type { PlayerEvents } from '../app/player-events';
+import type { CaptionsModule, ModuleSlots } from './module-types';
+
+type CaptionRequest = (captions: CaptionsModule) => unknown;
+
+const SWITCH_ON = 'on';
+
+/** What viewers and host pages ask of captions. It waits here until their module has come. */
+export class CaptionRequests {
+  /** By name, in the order in which they came. */
+  private readonly waiting = new Map<string, CaptionRequest>();
+
+  constructor(
+    private readonly slots: Readonly<ModuleSlots>,
+    private readonly events: PlayerEvents,
+    private readonly isModuleWanted: () => boolean,
+    private readonly loadModule: () => void,
+  ) {}
+
+  /** The current video has captions, whether or not their module is there. */
+  areAvailable(): boolean {
+    return Boolean(this.slots.captions) || this.isModuleWanted();
+  }
+
+  /** Also when they are still to come. Captions that nobody chose don't count. */
+  areOn(): boolean {
+    const { captions } = this.slots;
+    if (!captions) return this.waiting.has(SWITCH_ON);
+    const track = captions.applyOption('track') as { displayName?: string } | null;
+    return Boolean(track?.displayName);
+  }
+
+  toggle(): void {
+    const { captions } = this.slots;
+    if (captions) {
+      captions.toggleCaptions();
+      return;
+    }
+    // The video may start with captions, and a second press takes the first back.
+    const isTakenBack = this.waiting.delete(SWITCH_ON);
+    if (!isTakenBack) this.ask(SWITCH_ON, (module) => this.areOn() || module.toggleCaptions());
+    // Only for the controls: the host has nothing new to read.
+    this.events.raiseInternalEvent('onApiChange');
+  }
+
+  /** Answers what the module answers, if it is there. Of the requests that wait under one name the last counts. */
+  ask(name: string, request: CaptionRequest): unknown {
+    if (!this.slots.captions) this.loadModule();
+    const { captions } = this.slots;
+    if (captions) return request(captions);
+    this.waiting.delete(name);
+    this.waiting.set(name, request);
+    return undefined;
+  }
+
+  areWaiting(): boolean {
+    return this.waiting.size > 0;
+  }
+
+  withdrawAll(): void {
+    this.waiting.clear();
+  }
+
+  /** The module is there. */
+  passTo(captions: CaptionsModule): void {
+    const requests = Array.from(this.waiting.values());
+    this.waiting.clear();
+    for (const request of requests) request(captions);
+  }
+}
