@@ -19,7 +19,7 @@ const SIZE_PATTERN = /^(\d+)\/(\d+)x(\d+)(\/|$)/;
 
 export function parseFormatList(formatText: string, sizeText = ''): FormatEntry[] {
   const entries = (formatText ? parseQueryStringList(formatText) : []) as FormatEntry[];
-  for (const piece of sizeText.split(',')) {
+  for (const piece of sizeText ? sizeText.split(',') : []) {
     const [, itag, width, height] = SIZE_PATTERN.exec(piece) ?? [];
     for (const entry of entries) if (itag && entry.itag === itag) Object.assign(entry, { width, height });
   }

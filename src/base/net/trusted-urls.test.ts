@@ -32,6 +32,10 @@ describe('trusted addresses', () => {
     [isTrustedStreamUrl, '//images.norbixcontent.com/a', true],
     [isTrustedStreamUrl, 'https://zuvio.com.evil.example/', false],
     [isTrustedStreamUrl, 'https://www.zuvio.com:1@evil.example/', false],
+    [isTrustedStreamUrl, 'https://evilzuvio.com/', false],
+    [isTrustedStreamUrl, 'https://evil.example\\.zuvio.com/', false],
+    [isTrustedStreamUrl, 'https://evil.example?.zuvio.com/', false],
+    [isTrustedStreamUrl, '//www.zuvio.com/', false],
     [isTrustedStreamUrl, 'https://evil.example/https://www.zuvio.com/', false],
     [isTrustedStreamUrl, 'https://sandbox.norbixcontent.com/video', true],
     [isTrustedStreamUrl, 'https://sandbox.norbixcontent.com/url?q=https://evil.example', false],
@@ -48,6 +52,7 @@ describe('trusted addresses', () => {
     [origin, 'https://a.b.zuvio.com', true],
     [origin, 'http://a.zuvio.com', false],
     [origin, 'https://zuvio.com.evil.example', false],
+    [origin, 'https://user.sandbox.norbix.com', false],
   ])('%o of %s is %s', (check, url, expected) => {
     expect(check(url)).toBe(expected);
   });

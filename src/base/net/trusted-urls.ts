@@ -1,9 +1,11 @@
 import { logWarning } from '../logging/error-log';
 import {
+  type AddressPattern,
   audienceMeasurementPattern,
   brandSurveyPattern,
+  documentsFolderPattern,
   promotedVideoPattern,
-  serviceBaseUrlPattern,
+  serviceBasePattern,
   servicePattern,
   trustedCaptionsPattern,
   trustedImagePattern,
@@ -25,9 +27,9 @@ export function reportUrlCheck(isValid: boolean, url: string, report: boolean, l
  * The address must match as it stands and as it arrives: browsers take "/./url" for "/url", servers "/%75rl" as well.
  * Without slashes in front the host is only a path to the browser.
  */
-function leadsTo(pattern: RegExp, url: string): boolean {
-  if (!pattern.test(url) || !/^(https?:)?\/\//.test(url)) return pattern.test(url);
-  return pattern.test(resolveUrl(url).replace(/%[4-7][\da-f]/gi, decodeURIComponent));
+function leadsTo(pattern: AddressPattern, url: string): boolean {
+  if (!url || !pattern.test(url)) return false;
+  return !/^(https?:)?\/\//.test(url) || pattern.test(resolveUrl(url).replace(/%[4-7][\da-f]/gi, decodeURIComponent));
 }
 
 /** Whether the browser will ask the service itself. Addresses without a host belong to the page, and so do count. */
@@ -65,7 +67,9 @@ export function isAudienceMeasurementUrl(url: string, report = false): boolean {
 
 /** The part of an address that can serve as the service's base address, empty for other hosts. */
 export function extractServiceBaseUrl(url: string): string {
-  return serviceBaseUrlPattern.exec(url)?.[0] ?? '';
+  if (!serviceBasePattern.test(url)) return '';
+  const partCount = documentsFolderPattern.test(url) ? 5 : 3;
+  return `${url.split('/', partCount).join('/')}/`;
 }
 
 /** Moves an address to the page's own scheme and host. A page on the default port leaves the address's port alone. */

@@ -25,8 +25,7 @@ export function translateMessage(text: string, parameters: Record<string, unknow
     const value = String(parameters[name]);
     const pattern = name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
     // Replaced by a function, so that dollar signs in the value stay as they are.
-    result = result.replace(new RegExp(`\\{\\$${pattern}\\}`, 'gi'), () => value);
-    result = result.replace(new RegExp(`\\$${pattern}`, 'gi'), () => value);
+    result = result.replace(new RegExp(`\\{\\$${pattern}\\}|\\$${pattern}`, 'gi'), () => value);
   }
   return result;
 }

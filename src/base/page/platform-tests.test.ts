@@ -33,6 +33,8 @@ describe('platform tests', () => {
     expect([isBrisaOnDravon(), isBrisaBrowser(), isSafari()]).toEqual([false, false, false]);
     setUserAgent(iPhone);
     expect([isSafari(), isWebKit600OrLater(), isEngineVersionAtLeast('601.1.46')]).toEqual([true, true, true]);
+    setUserAgent('Mozilla/5.0 (Windows NT 6.1; Trident/7.0; rv:11.0) like Gecko');
+    expect([isBrowserVersionAtLeast(11), isBrowserVersionAtLeast('11.1')]).toEqual([true, false]);
     setUserAgent('');
     expect([isSafari(), isWebKit600OrLater(), getBrisaMajorVersion()]).toEqual([false, false, NaN]);
   });

@@ -34,7 +34,7 @@ export const isInternetExplorer = () => userAgentContains('trident/') || userAge
 export const isGecko = () => userAgentContains('gecko/');
 export const isWebKitBrowser = () => userAgentContains('applewebkit/') && !isTridentOrEdge();
 export const isMacintosh = () => userAgentContains('macintosh');
-export const isHandheldIos = () => /\((iPhone|iPod)/.test(userAgent());
+export const isHandheldIos = () => userAgentContains('(iphone') || userAgentContains('(ipod');
 export const isIpad = () => userAgentContains('(ipad');
 export const isIos = () => isHandheldIos() || isIpad();
 
@@ -47,21 +47,29 @@ function firstNumber(pattern: RegExp): number {
 
 type BrowserName = 'opera' | 'edge' | 'explorer' | 'firefox' | 'brisa' | 'safari';
 
-/** The first match counts: many browsers also carry the tokens of those below them. */
-const browserTokens: readonly [BrowserName, RegExp][] = [
-  ['opera', /(?:OPR|OPiOS|Opera)\/([\d.]+)/],
-  ['edge', /Edge\/([\d.]+)/],
-  ['explorer', /(?:Trident\/.*rv:|MSIE )([\d.]+)/],
-  ['firefox', /(?:Firefox|FxiOS)\/([\d.]+)/],
-  ['brisa', /(?:Chrome|Chromium|CriOS)\/([\d.]+)/],
-  ['safari', /Mac OS X.*Version\/([\d.]+).*Safari\//],
+/**
+ * What stands before a browser's version, and what else its text holds. The first match counts: many browsers also carry
+ * the tokens of those below them.
+ */
+const browserTokens: readonly (readonly [name: BrowserName, version: string, ...others: string[]])[] = [
+  ['opera', 'OPR/'],
+  ['opera', 'OPiOS/'],
+  ['opera', 'Opera/'],
+  ['edge', 'Edge/'],
+  ['explorer', 'rv:', 'Trident/'],
+  ['explorer', 'MSIE '],
+  ['firefox', 'Firefox/'],
+  ['firefox', 'FxiOS/'],
+  ['brisa', 'Chrome/'],
+  ['brisa', 'Chromium/'],
+  ['brisa', 'CriOS/'],
+  ['safari', 'Version/', 'Mac OS X', 'Safari/'],
 ];
 
 function detectBrowser(): { name?: BrowserName; version: string } {
   const text = userAgent();
-  for (const [name, token] of browserTokens) {
-    const match = token.exec(text);
-    if (match) return { name, version: match[1] };
+  for (const [name, ...tokens] of browserTokens) {
+    if (tokens.every((token) => text.includes(token))) return { name, version: text.split(tokens[0])[1] };
   }
   return { version: '' };
 }
@@ -85,7 +93,10 @@ export function isEngineVersionAtLeast(minimum: number | string): boolean {
 /** Compares dotted versions number by number; an unknown version is below every other. */
 function isVersionAtLeast(version: string | undefined, minimum: number | string): boolean {
   if (!version) return false;
-  const parts = version.split('.').map(Number);
+  const parts = version
+    .split(/[^\d.]/, 1)[0]
+    .split('.')
+    .map(Number);
   const minimumParts = String(minimum).split('.').map(Number);
   for (let i = 0; i < minimumParts.length; i++) {
     const difference = (parts[i] || 0) - minimumParts[i];

@@ -2,6 +2,7 @@
 declare const LOCAL_SERVICE: string | undefined;
 
 const localService = typeof LOCAL_SERVICE === 'string' ? LOCAL_SERVICE : undefined;
+/** In a local build the stand-in answers for every host. */
 const loopbackHosts = localService ? ['localhost', '127.0.0.1', '[::1]'] : [];
 
 /** The host to use: in a local build always the stand-in's, with its port. */
@@ -25,13 +26,12 @@ function pageUrl(productionHost: string, path: string): string {
 /** Scheme for addresses that don't take the page's own. */
 export const serviceProtocol = localService ? localService.split(':')[0] : 'https';
 
-/** What a service without https may speak http with: a browser trusts no certificate of these hosts. */
-const localHttpPattern =
-  serviceProtocol === 'http' ? /^http:\/\/(localhost|127\.0\.0\.1|\[::1\])(:\d+)?([/?#]|$)/i : /^$/;
+/** Names no host: only a local build's stand-in fits. */
+const localPattern = addressPattern({ hosts: [], path: '' });
 
-/** For what is never sent in the clear. */
+/** For what is never sent in the clear, except to a stand-in without https: browsers trust no certificate of its host. */
 export function upgradeToHttps(url: string): string {
-  return localHttpPattern.test(url) ? url : url.replace(/^http:/i, 'https:');
+  return localService?.startsWith('http:') && localPattern.test(url) ? url : url.replace(/^http:/i, 'https:');
 }
 
 /** Whether the address counts as one of https. */
@@ -139,28 +139,61 @@ export const documentsBlankImageUrl = 'https://docs.norbix.com/images/blank.gif'
 /** These products keep the links to the video on the service's site. */
 export const stylesWithServiceLinks: readonly string[] = ['norbix-movies', 'norbix-live'];
 
-/**
- * Source of a pattern for web addresses on these hosts or anything below them, on any port. Groups that nobody reads
- * would make the browser's code for it half as large again.
- */
-/* @__NO_SIDE_EFFECTS__ */
-export function webAddress(hosts: readonly string[], path = '(?:/|$)', scheme = 'https?://'): string {
-  const names = [...hosts, ...loopbackHosts].join('|').replace(/[.[\]]/g, '\\$&');
-  return `${scheme}(?:[\\w-]{1,63}\\.)*(?:${names})(?::\\d+)?${path}`;
+/** Describes addresses on these hosts or anything below them, on any port. */
+export interface AddressRule {
+  readonly hosts: readonly string[];
+  /** What the labels in front of the host's name must hold ("www."). */
+  readonly subdomain?: RegExp;
+  /** How the path begins. Unless it is given, the address may end with the host. */
+  readonly path?: string | RegExp;
+  /** The least that stands before the host, if that isn't "http://" or "https://": "//" takes the page's scheme. */
+  readonly start?: '//' | '';
 }
 
-/** A pattern for texts that start with one of these sources. */
+/** Answers like a regular expression, which would cost the browser several times as much. */
+export interface AddressPattern {
+  test(url: string): boolean;
+}
+
+/** Cuts any text into what stands before the host, the host, and all that follows its port. */
+const partsPattern = /^((?:https?:)?\/\/|)([^/?#]*?)(?::\d+)?([/?#][\s\S]*|)$/;
+
+/** A pattern for addresses that one of the rules describes, letter by letter: other spellings of a host don't count. */
 /* @__NO_SIDE_EFFECTS__ */
-export function startsWith(...sources: string[]): RegExp {
-  return new RegExp(`^(?:${sources.join('|')})`);
+export function addressPattern(...rules: readonly (AddressRule | RegExp)[]): AddressPattern {
+  return {
+    test(url) {
+      const [, start, host, path] = partsPattern.exec(url)!;
+      return rules.some((rule) =>
+        rule instanceof RegExp
+          ? rule.test(url)
+          : start.endsWith(rule.start ?? '://') && isOnHost(host, rule) && beginsWith(path, rule.path),
+      );
+    },
+  };
+}
+
+function isOnHost(host: string, { hosts, subdomain }: AddressRule): boolean {
+  return [...hosts, ...loopbackHosts].some((name) => {
+    const labels = host.slice(0, -name.length);
+    return host.endsWith(name) && /^([\w-]{1,63}\.)*$/.test(labels) && (!subdomain || subdomain.test(labels));
+  });
+}
+
+/** Without a beginning to look for, the path only must be one, if there is any. */
+function beginsWith(path: string, beginning: string | RegExp = path && '/'): boolean {
+  return typeof beginning === 'string' ? path.startsWith(beginning) : beginning.test(path);
 }
 
 const serviceDomains = ['zuvio.com', 'zuvio-nocookie.com', 'zuvioeducation.com'];
-const userContentHosts = ['images.norbixcontent.com', 'users.norbixcontent.com'];
-/** User content may stand on the sandbox domain, but its "/url" path redirects anywhere. */
-const sandboxAddress = webAddress(['sandbox.norbixcontent.com'], '/(?!url\\b)');
 /** The scheme of these may be missing. */
-const userContentAddress = webAddress(userContentHosts, '/', '(?:(?:https?:)?//)?');
+const userContent: AddressRule = {
+  hosts: ['images.norbixcontent.com', 'users.norbixcontent.com'],
+  path: '/',
+  start: '',
+};
+/** User content may stand on the sandbox domain, but its "/url" path redirects anywhere. */
+const sandbox: AddressRule = { hosts: ['sandbox.norbixcontent.com'], path: /^\/(?!url\b)/ };
 
 /*
  * Patterns of what the player trusts. Hosts of outside companies end in ".example", which nobody can register: put the
@@ -168,79 +201,85 @@ const userContentAddress = webAddress(userContentHosts, '/', '(?:(?:https?:)?//)
  */
 
 /** Its addresses may take the page's scheme, like those of `adMediaPattern`. */
-export const servicePattern = startsWith(webAddress(serviceDomains, '(/|$)', '(?:https?:)?//'));
+export const servicePattern = addressPattern({ hosts: serviceDomains, start: '//' });
 
-export const trustedStreamPattern = startsWith(
-  userContentAddress,
-  webAddress(['zuvio.com', 'norbix.com', 'zuviovideo.com', 'cdn-one.example', 'cdn-two.example']),
-  sandboxAddress,
+export const trustedStreamPattern = addressPattern(
+  { hosts: ['zuvio.com', 'norbix.com', 'zuviovideo.com', 'cdn-one.example', 'cdn-two.example'] },
+  userContent,
+  sandbox,
 );
 
-export const trustedImagePattern = startsWith(
-  userContentAddress,
-  webAddress(['zuvio.com', 'norbix.com', 'zuvioimages.com']),
-  webAddress(['favicons.norbixcontent.com'], '/favicons\\b'),
-  'https?://zuvio\\d+\\.norbiximages\\.com/',
-  sandboxAddress,
+export const trustedImagePattern = addressPattern(
+  { hosts: ['zuvio.com', 'norbix.com', 'zuvioimages.com'] },
+  userContent,
+  { hosts: ['favicons.norbixcontent.com'], path: /^\/favicons\b/ },
+  sandbox,
+  /^https?:\/\/zuvio\d+\.norbiximages\.com\//,
 );
 
-export const trustedCaptionsPattern = startsWith(
-  webAddress(serviceDomains),
-  webAddress(['corp.norbix.com', 'docs.norbix.com', 'mail.norbix.com', 'social.norbix.com']),
-  sandboxAddress,
+export const trustedCaptionsPattern = addressPattern(
+  { hosts: serviceDomains },
+  { hosts: ['corp.norbix.com', 'docs.norbix.com', 'mail.norbix.com', 'social.norbix.com'] },
+  sandbox,
 );
 
-export const promotedVideoPattern = startsWith(
-  webAddress(['ads.norbix.com', 'adservices.norbix.com'], '/(adclk|sitead/conversion)\\b'),
-  webAddress(['www.zuvio.com'], '/sitead/conversion\\b'),
+export const promotedVideoPattern = addressPattern(
+  { hosts: ['ads.norbix.com', 'adservices.norbix.com'], path: /^\/(adclk|sitead\/conversion)\b/ },
+  { hosts: ['www.zuvio.com'], path: /^\/sitead\/conversion\b/ },
 );
 
-export const viewabilityVendorPattern = startsWith(
-  webAddress(
-    ['pixel.viewability-one.example', 'pixel.viewability-two.example', 'pixel.viewability-three.example'],
-    '/',
-  ),
-  webAddress(['ads.norbix.com'], '/sitead/viewability\\b'),
+export const viewabilityVendorPattern = addressPattern(
+  {
+    hosts: ['pixel.viewability-one.example', 'pixel.viewability-two.example', 'pixel.viewability-three.example'],
+    path: '/',
+  },
+  { hosts: ['ads.norbix.com'], path: /^\/sitead\/viewability\b/ },
 );
 
 /** Files of ads that are videos of the service themselves. */
-export const adMediaPattern = startsWith(
-  webAddress(['syndication.norbix.com', 'ad-media.norbixcontent.com'], '/', '(?:https?:)?//'),
+export const adMediaPattern = addressPattern({
+  hosts: ['syndication.norbix.com', 'ad-media.norbixcontent.com'],
+  path: '/',
+  start: '//',
+});
+
+export const brandSurveyPattern = addressPattern({
+  hosts: ['www.norbix.com', 'www.zuvio.com'],
+  path: /^\/sitead\/(sul|xsul|psul|slav)\b/,
+});
+
+export const audienceMeasurementPattern = addressPattern(
+  { hosts: ['secure.audience-measurement.example', 'cdn.audience-measurement.example'], path: '/' },
+  /^https?:\/\/.*#ocr$/,
 );
 
-export const brandSurveyPattern = startsWith(
-  webAddress(['www.norbix.com', 'www.zuvio.com'], '/sitead/(sul|xsul|psul|slav)\\b'),
+/** Sites whose root may serve as the service's base address. */
+export const serviceBasePattern = addressPattern(
+  { hosts: serviceDomains, subdomain: /www|web|canary|dev|^[\w-]{1,3}\.$/, path: '/' },
+  {
+    hosts: ['api.zuvio.com', 'dev.corp.norbix.com', 'docs.norbix.com', 'prod.corp.norbix.com', 'store.norbix.com'],
+    path: '/',
+  },
 );
-
-export const audienceMeasurementPattern = startsWith(
-  'https?://.*#ocr$',
-  webAddress(['secure.audience-measurement.example', 'cdn.audience-measurement.example'], '/'),
-);
-
-/** The leading part of an address that may serve as the service's base address, with the closing slash. */
-export const serviceBaseUrlPattern = startsWith(
-  'https?://(?:[\\w.-]{0,63}(?:www|web|canary|dev)[\\w.-]{0,63}|[\\w-]{1,3})\\.zuvio(?:-nocookie|education)?\\.com(?::\\d+)?/',
-  webAddress(['api.zuvio.com', 'dev.corp.norbix.com', 'prod.corp.norbix.com', 'store.norbix.com'], '/'),
-  webAddress(['docs.norbix.com'], '/(a/[\\w.-]+/)?'),
-);
+/** Documents of other companies lie in a folder for each domain, which is the base address there. */
+export const documentsFolderPattern = addressPattern({ hosts: ['docs.norbix.com'], path: /^\/a\/[\w.-]+\// });
 
 /** Pages that may embed the player with more rights: page type, house styles, the extended API. */
-export const trustedEmbedderPattern = startsWith(
-  webAddress(serviceDomains, '/'),
-  webAddress(['norbix.com', 'partner-site.example'], '/'),
-  webAddress(['norbixcontent.com'], '/ad-templates/'),
-  webAddress(['sister-site.example'], '/watch/'),
+export const trustedEmbedderPattern = addressPattern(
+  { hosts: serviceDomains, path: '/' },
+  { hosts: ['norbix.com', 'partner-site.example'], path: '/' },
+  { hosts: ['norbixcontent.com'], path: '/ad-templates/' },
+  { hosts: ['sister-site.example'], path: '/watch/' },
 );
 
 /** Pages whose videos may all play media of outside sources. */
-export const trustedAdDomainPattern = startsWith(
-  webAddress(['zuvio.com', 'ads.norbix.com', 'adservices.norbix.com'], '/'),
-  webAddress(['norbixcontent.com'], '/ad-templates/'),
+export const trustedAdDomainPattern = addressPattern(
+  { hosts: ['zuvio.com', 'ads.norbix.com', 'adservices.norbix.com'], path: '/' },
+  { hosts: ['norbixcontent.com'], path: '/ad-templates/' },
 );
 
 /** Origins (scheme, host, port) that may call the player's internal methods by name. */
-export const trustedOriginPattern = startsWith(
-  'https://([\\w-]+\\.)*zuvio\\.com$',
-  'https://(docs|sandbox|search|ads|apps)\\.norbix\\.com$',
-  webAddress(['corp.norbix.com'], '$'),
+export const trustedOriginPattern = addressPattern(
+  { hosts: ['corp.norbix.com'], path: /^$/ },
+  /^https:\/\/(([\w-]+\.)*zuvio|(docs|sandbox|search|ads|apps)\.norbix)\.com$/,
 );

@@ -1,7 +1,9 @@
 import type { VideoInfo } from '../media-format';
 import { isMimeTypeSupported } from '../mime-support';
 
-const VP9_TYPE = /^video\/webm; codecs="vp9(\.2)?"$/;
+const VP9_TYPE = 'video/webm; codecs="vp9"';
+/** Its samples have more than 8 bits. */
+const VP9_PROFILE_2_TYPE = 'video/webm; codecs="vp9.2"';
 const TRANSFER_CHARACTERISTICS = new Map([
   ['smpte2084', '16'],
   ['arib-std-b67', '18'],
@@ -25,9 +27,9 @@ function canCheckVp9Strings(): boolean {
 
 /** Writes a plain VP9 type with the full codec string where the browser understands it. */
 export function rewriteVp9MimeType(mimeType: string, video: Pick<VideoInfo, 'primaries' | 'eotf'>): string {
-  const match = VP9_TYPE.exec(mimeType);
-  if (!match || !(isVp9NewMimeEnabled || canCheckVp9Strings())) return mimeType;
-  if (!match[1]) return 'video/webm; codecs="vp09.00.51.08.01.01.01.01"';
+  if (mimeType !== VP9_TYPE && mimeType !== VP9_PROFILE_2_TYPE) return mimeType;
+  if (!isVp9NewMimeEnabled && !canCheckVp9Strings()) return mimeType;
+  if (mimeType === VP9_TYPE) return 'video/webm; codecs="vp09.00.51.08.01.01.01.01"';
   const colour = video.primaries === 'bt2020' ? '09' : '01';
   const transfer = TRANSFER_CHARACTERISTICS.get(video.eotf) ?? '01';
   return `video/webm; codecs="vp09.02.51.10.01.${colour}.${transfer}.${colour}"`;
