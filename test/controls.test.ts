@@ -126,6 +126,43 @@ test.each(['ux.js', 'ux.css'])('without %s the video plays and can be paused, am
   expect(await page.locator('.html5-video-player button:visible').count()).toBe(0);
 });
 
+/** Presses are buttons by name, keys, or "right" for a right click on the picture. */
+test.each([
+  { presses: ['Share', 'Settings'], opens: ['zvp-settings-menu'] },
+  { presses: ['Settings', 'right'], opens: ['zvp-contextmenu'] },
+  { presses: ['Settings', 'Settings'], opens: [] },
+  { presses: ['Settings', 'Escape'], opens: [] },
+])('after $presses, all before the menus are there, $opens opens, and no button moves', async ({ presses, opens }) => {
+  let bringMenus = () => {};
+  const isDue = new Promise<void>((resolve) => {
+    bringMenus = resolve;
+  });
+  await openPlayer('?autoplay=1');
+  await page.route('**/menus.js', (route) => isDue.then(() => route.continue()));
+  await page.getByRole('button', { name: 'Settings' }).waitFor();
+  const getOpen = () =>
+    page
+      .locator('.zvp-popup, .zvp-share-panel')
+      .evaluateAll((all) => all.filter((popup) => popup.checkVisibility()).map(({ className }) => className));
+  const getPlaces = () =>
+    page
+      .locator('.html5-video-player .zvp-button:visible')
+      .evaluateAll((all) => all.map((button) => [button.className, button.getBoundingClientRect().x]));
+
+  for (const press of presses) {
+    if (press === 'right') await page.mouse.click(200, 150, { button: 'right' });
+    else if (press === 'Escape') await page.keyboard.press(press);
+    else await page.getByRole('button', { name: press, exact: true }).click();
+  }
+  const places = await getPlaces();
+  expect(await getOpen()).toEqual([]);
+  bringMenus();
+  await page.waitForFunction(`document.querySelector('.zvp-storyboard')`);
+  expect(await getOpen()).toEqual(opens.map((name) => expect.stringContaining(name)));
+  expect(await getPlaces()).toEqual(places);
+  expect(await isPaused()).toBe(false);
+});
+
 test('the live button leads from the past of a stream to its head, at one go', async () => {
   await openPlayer();
   await page.goto(`${pages.service.origin}/embed/zvLiveDvr?autoplay=1`);

@@ -27,6 +27,7 @@ test('a long list is played by keys alone, also after it was shuffled under the 
   await playList('PLlocalHundreds');
   const button = page.getByRole('button', { name: 'Playlist' });
   await button.press('Enter');
+  await page.getByRole('dialog', { name: 'Playlist' }).waitFor();
   await page.evaluate(`document.querySelector('.html5-video-player').setShuffle(true)`);
   await page.keyboard.press('ArrowDown');
   const title = await page.evaluate<string>(`document.activeElement.getAttribute('aria-label')`);

@@ -9,7 +9,7 @@ const srcDir = path.join(projectDir, 'src');
 
 /** Scripts that stand alone in their page. The player core is `base`; the module scripts extend it. */
 const pageScripts = ['player_api', 'www-widgetapi', 'www-embed-player', 'test'];
-const moduleScripts = ['ux', 'captions', 'annotations_module', 'endscreen', 'remote', 'ad', 'reports'];
+const moduleScripts = ['ux', 'menus', 'captions', 'annotations_module', 'endscreen', 'remote', 'ad', 'reports'];
 
 /** The scripts of pages that only the local service has. */
 const localPageScripts = {

@@ -2,6 +2,7 @@ import type { PlayerModuleApi } from '../player/api/module-api';
 import type { PlayerChromeApi } from '../player/modules/module-types';
 import type { UiElement, UiTemplate } from '../ui/ui-component';
 import type { AutohideTracker } from './frame/autohide-tracker';
+import type { LateMenus } from './frame/late-menus';
 import type { PopupMenu } from './popup-menu';
 import type { Tooltip } from './progress/tooltip';
 
@@ -22,12 +23,15 @@ export interface ControlsHost extends PlayerChromeApi {
   readonly autohide: AutohideTracker;
   readonly tooltip: Tooltip;
   readonly bezel: Bezel;
+  readonly menus: LateMenus;
   /** Puts an element over the picture for as long as there are controls. In one layer, what comes later lies in front. */
   addToLayer<E extends UiElement>(layer: number, element: E): E;
   /** A popup that hides the bars while it is open: the playlist, the share panel, the choice of cameras. */
   setExclusivePopup(popup: PopupMenu, shown: boolean): void;
   /** A popup that keeps the controls awake while it is open. */
   trackPopupVisibility(popup: PopupMenu, open: boolean): void;
+  /** The menu of right clicks hears keys as the player does. */
+  followContextMenu(menu: PopupMenu): void;
   /** Closes what was opened last. Answers whether there was anything. */
   closeTopmostOverlay(): boolean;
 }

@@ -1,4 +1,3 @@
-import { setElementClass } from '../base/dom/element-classes';
 import type { DisposableLike } from '../base/events/disposable';
 import { isBrisaBrowser } from '../base/page/platform-tests';
 import type { Rect } from '../player/app/application-context';
@@ -20,6 +19,7 @@ import type { ControlsHost } from './controls-host';
 import { Activity, AutohideTracker } from './frame/autohide-tracker';
 import { FocusWrap } from './frame/focus-wrap';
 import { isInfoBarWanted } from './frame/info-bar';
+import { LateMenus } from './frame/late-menus';
 import { findFreeMediaSession, MediaSessionBridge } from './frame/media-session-bridge';
 import { closeModuleInFront, isPlaceOfBarsTaken } from './frame/modules-in-front';
 import { OpenPopups } from './frame/open-popups';
@@ -29,7 +29,6 @@ import { PopupPlacement } from './frame/popup-placement';
 import { RootClasses } from './frame/root-classes';
 import { TopBar } from './frame/top-bar';
 import { KeyboardHandler } from './keyboard/keyboard-handler';
-import { ContextMenu } from './menus/context-menu';
 import { StatusBezel } from './overlays/status-bezel';
 import type { PopupMenu } from './popup-menu';
 import { Tooltip } from './progress/tooltip';
@@ -55,16 +54,15 @@ export class DesktopChrome implements ControlsHost {
   readonly bezel = this.addToLayer(4, new StatusBezel(this.api));
   readonly tooltip: Tooltip = this.addToLayer(4, new Tooltip(this));
 
+  readonly menus: LateMenus = this.own(new LateMenus(this));
+
   // These may use all of the above from the start.
   private readonly overlays = this.own(new PictureOverlays(this));
   private readonly topBar = new TopBar(this);
   private readonly controlBar = this.config.controlsMode === '1' ? this.own(new ControlBar(this)) : null;
   private readonly placement = new PopupPlacement(this.api, this.topBar.element, this.controlBar, this.initialSize);
-  private readonly contextMenu = this.own(new ContextMenu(this));
   private readonly clicks = this.own(new PictureClicks(this, this.classes, this.overlays.unmuteButton));
-  private readonly keyboard = this.config.useTabletControls
-    ? null
-    : this.own(new KeyboardHandler(this, this.contextMenu));
+  private readonly keyboard = this.config.useTabletControls ? null : this.own(new KeyboardHandler(this));
   private readonly focusWrap = this.own(new FocusWrap(this.root.element));
 
   private controlsDisallowed = getModuleManager(this.api).controlsHidden;
@@ -98,7 +96,6 @@ export class DesktopChrome implements ControlsHost {
   private listenToPlayer(): void {
     const { playerEvents } = this;
     this.autohide.subscribe('autohideupdate', (mayHide) => this.onAutohideUpdate(mayHide));
-    this.contextMenu.subscribe('show', () => this.updateAutonavPause());
     playerEvents.listen('appresize', (size) => this.onResize(size));
     playerEvents.listen('fullscreentoggled', () => this.onFullscreenToggled());
     playerEvents.listen('presentingplayerstatechange', ({ state }) => this.followState(state));
@@ -152,7 +149,6 @@ export class DesktopChrome implements ControlsHost {
     if (isBrisaBrowser()) this.autohide.endHover();
     this.placement.playerSize = size;
     this.tooltip.tooltipScale = isBig ? 1.5 : 1;
-    setElementClass(this.contextMenu.element, 'zvp-big-mode', isBig);
     this.classes.showSize(size, isBig);
     this.overlays.resize(size);
     this.updateBars();
@@ -197,9 +193,15 @@ export class DesktopChrome implements ControlsHost {
   }
 
   private updateAutonavPause(): void {
-    const settingsMenu = this.getSettingsMenu();
-    const isMenuRead = this.contextMenu.isPopupShown() || (settingsMenu !== null && this.popups.isOpen(settingsMenu));
-    this.popups.requestAutonavPause(isMenuRead);
+    const menus = this.menus.current;
+    this.popups.requestAutonavPause(
+      menus !== null && (menus.contextMenu.isPopupShown() || this.popups.isOpen(menus.settings)),
+    );
+  }
+
+  followContextMenu(menu: PopupMenu): void {
+    menu.subscribe('show', () => this.updateAutonavPause());
+    this.keyboard?.followContextMenu(menu);
   }
 
   setExclusivePopup(popup: PopupMenu, shown: boolean): void {
@@ -213,7 +215,9 @@ export class DesktopChrome implements ControlsHost {
   }
 
   closeTopmostOverlay(): boolean {
-    const popup = this.contextMenu.isPopupShown() ? this.contextMenu : this.popups.getTopmost();
+    if (this.menus.takeBack()) return true;
+    const contextMenu = this.menus.current?.contextMenu;
+    const popup = contextMenu?.isPopupShown() ? contextMenu : this.popups.getTopmost();
     popup?.close();
     return popup !== null || closeModuleInFront(this.api);
   }
@@ -251,6 +255,6 @@ export class DesktopChrome implements ControlsHost {
   }
 
   getSettingsMenu(): SettingsMenuApi | null {
-    return this.controlBar?.settingsMenu ?? null;
+    return (this.controlBar && this.menus.find()?.settings) ?? null;
   }
 }

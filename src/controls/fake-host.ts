@@ -2,6 +2,8 @@ import { vi } from 'vitest';
 import { PlayerModuleApi } from '../player/api/module-api';
 import type { FakeApplication } from '../player/app/fake-application';
 import type { ControlsHost } from './controls-host';
+import { LateMenus } from './frame/late-menus';
+import type { Menus } from './menus/menus';
 
 /** A frame for tests of single controls. It only notes what is asked of it. */
 export function makeFakeHost(application: FakeApplication) {
@@ -24,5 +26,13 @@ export function makeFakeHost(application: FakeApplication) {
     positionPopup: vi.fn(),
     addToLayer: <E>(_layer: number, element: E) => element,
   };
-  return host as typeof host & ControlsHost;
+  const controlsHost = host as typeof host & ControlsHost;
+  return Object.assign(controlsHost, { menus: new LateMenus(controlsHost) });
+}
+
+/** Their script is there. */
+export function bringMenus(application: FakeApplication, menus: Partial<Menus>): void {
+  const module = { createMenus: () => menus };
+  Object.assign(application.slots, { menus: module });
+  application.events.raiseInternalEvent('menusready');
 }

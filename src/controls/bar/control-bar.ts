@@ -18,21 +18,14 @@ import { SubtitlesButton } from '../buttons/subtitles-button';
 import { VolumePanel } from '../buttons/volume-panel';
 import type { ControlsHost } from '../controls-host';
 import { MulticamButton } from '../menus/multicam-button';
-import { MulticamMenu } from '../menus/multicam-menu';
 import { SettingsButton } from '../menus/settings/settings-button';
-import { SettingsMenu } from '../menus/settings/settings-menu';
 import { PlayerElement } from '../player-element';
-import { StoryboardFilmstrip } from '../progress/filmstrip';
-import { StoryboardFramePreview } from '../progress/frame-preview';
 import { ProgressBar } from '../progress/progress-bar';
 import { DynamicBottomGradient } from './bottom-gradient';
 import { ProgressRefresh } from './progress-refresh';
 import { TimeDisplay } from './time-display';
 
 const BAR_LAYER = 8;
-const SETTINGS_LAYER = 6;
-const CAMERAS_LAYER = 5;
-const PREVIEW_LAYER = 4;
 
 const SHOW_MS = 250;
 const HIDE_MS = 100;
@@ -51,7 +44,6 @@ export class ControlBar extends PlayerElement {
   private readonly fades: readonly FadeAnimation[] = [this.gradient, this].map((element) =>
     this.registerDisposable(new FadeAnimation(element, SHOW_MS, false, HIDE_MS)),
   );
-  readonly settingsMenu = this.host.addToLayer(SETTINGS_LAYER, new SettingsMenu(this.api));
   private readonly progressBar = this.registerDisposable(new ProgressBar(this.host));
   private readonly muteButton: MuteButton | null;
   private readonly logoButton: LogoButton | null;
@@ -80,7 +72,6 @@ export class ControlBar extends PlayerElement {
     this.playerSize = api.getPlayerSize();
     this.progressBar.attachTo(this.element, 0);
     this.addPreviews();
-    this.followSettingsMenu();
 
     this.muteButton = this.addLeftControls();
     const timeDisplay = this.addSliderAndTimes();
@@ -111,27 +102,12 @@ export class ControlBar extends PlayerElement {
     return this.host.addToLayer(BAR_LAYER, gradient);
   }
 
-  /** Of the pictures around the place to which the viewer drags the knob. */
+  /** They lie above the progress bar, however high that is. */
   private addPreviews(): void {
-    const { host } = this;
-    const filmstrip = host.addToLayer(PREVIEW_LAYER, new StoryboardFilmstrip(host));
-    host.addToLayer(PREVIEW_LAYER, new StoryboardFramePreview(host));
-    this.progressBar.subscribe('height-change', filmstrip.setLift, filmstrip);
-  }
-
-  /** It lies where the tooltips of the buttons would be. */
-  private followSettingsMenu(): void {
-    const { host, settingsMenu } = this;
-    settingsMenu.subscribe('show', (shown) => {
-      host.tooltip.setTooltipsAllowed(!shown);
-      host.trackPopupVisibility(settingsMenu, shown);
+    this.host.menus.whenReady((module) => {
+      const filmstrip = module.addPreviews(this.host);
+      this.progressBar.subscribe('height-change', filmstrip.setLift, filmstrip);
     });
-  }
-
-  private createMulticamButton(): MulticamButton {
-    const menu = this.host.addToLayer(CAMERAS_LAYER, new MulticamMenu(this.host));
-    menu.subscribe('show', (shown) => this.host.setExclusivePopup(menu, shown));
-    return new MulticamButton(this.host, menu);
   }
 
   private addLeftControls(): MuteButton | null {
@@ -165,13 +141,13 @@ export class ControlBar extends PlayerElement {
     const { config, host, rightGroup } = this;
     const hasMiniplayer = config.experiments.isEnabled('vantor_miniplayer_button');
     this.add(rightGroup, new SubtitlesButton(host));
-    this.add(rightGroup, new SettingsButton(host, this.settingsMenu));
-    this.add(rightGroup, this.createMulticamButton());
+    this.add(rightGroup, new SettingsButton(host));
+    this.add(rightGroup, new MulticamButton(host));
     const hasLogo = config.showLogoButton || this.isDni();
     const logoButton = hasLogo ? this.add(rightGroup, new LogoButton(host)) : null;
     if (hasMiniplayer) this.add(rightGroup, new MiniplayerButton(host));
     this.add(rightGroup, new SizeButton(host));
-    if (config.castEnabled) this.add(rightGroup, new RemoteButton(host, this.settingsMenu));
+    if (config.castEnabled) this.add(rightGroup, new RemoteButton(host));
     if (config.airplayAvailable) this.add(rightGroup, new AirplayButton(host));
     if (isPictureInPictureSupported() && !hasMiniplayer) this.add(rightGroup, new PipButton(host));
     this.add(rightGroup, new FullscreenButton(host));

@@ -1,29 +1,19 @@
 import { setElementClass } from '../../base/dom/element-classes';
 import { makeCastOffIcon, makeCastOnIcon } from '../../ui/icons';
 import type { ControlsHost } from '../controls-host';
+import type { SettingsMenu } from '../menus/settings/settings-menu';
+import type { SettingsMenuItem } from '../menus/settings/settings-menu-item';
 import { ControlButton } from './control-button';
 
 const MINIMUM_WIDTH = 400;
 /** Of the row that leads to the screens. */
 const SCREENS_PRIORITY = 0;
 
-/** What the button needs of the settings menu, which lists the screens. */
-export interface ScreensMenu {
-  readonly rootPanel: { readonly items: readonly { readonly priority: number; open?(): void }[] };
-  createSettingsItems(): void;
-  showAnchored(anchor: HTMLElement): void;
-  isPopupShown(): boolean;
-  close(): void;
-}
-
 /** Offers the viewer's other screens. */
 export class RemoteButton extends ControlButton {
   private isCasting: boolean | null = null;
 
-  constructor(
-    host: ControlsHost,
-    private readonly menu: ScreensMenu,
-  ) {
+  constructor(host: ControlsHost) {
     super(host, {
       tag: 'button',
       class: 'zvp-button',
@@ -52,16 +42,23 @@ export class RemoteButton extends ControlButton {
   }
 
   private onClick(): void {
-    const { api, menu } = this;
+    const { api, host } = this;
     if (api.getOption('remote', 'quickCast')) {
       // There is only one choice: the browser's own list of screens.
       api.setOption('remote', 'quickCast', true);
-    } else if (menu.isPopupShown()) {
-      menu.close();
     } else {
-      menu.createSettingsItems();
-      menu.rootPanel.items.find(({ priority }) => priority === SCREENS_PRIORITY)?.open?.();
-      menu.showAnchored(this.element);
+      host.menus.use(this, ({ settings }) => this.toggleScreens(settings));
     }
+  }
+
+  private toggleScreens(menu: SettingsMenu): void {
+    if (menu.isPopupShown()) {
+      menu.close();
+      return;
+    }
+    menu.createSettingsItems();
+    const row = menu.rootPanel.items.find(({ priority }) => priority === SCREENS_PRIORITY);
+    (row as SettingsMenuItem | undefined)?.open();
+    menu.showAnchored(this.element);
   }
 }

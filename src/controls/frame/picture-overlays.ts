@@ -13,7 +13,6 @@ import { ErrorScreen } from '../overlays/error-screen';
 import { OfflineSlateOwner } from '../overlays/live/offline-slate-owner';
 import { LoadingSpinner } from '../overlays/loading-spinner';
 import { PaidPromotionOverlay } from '../overlays/paid-promotion-notice';
-import { PauseOverlay } from '../overlays/pause-overlay';
 import { SkipIntroButton } from '../overlays/skip-intro-button';
 import { UnmuteButton } from '../overlays/unmute-button';
 import { PersistentAdProgressBar } from '../progress/ad-progress-line';
@@ -30,11 +29,6 @@ const overlayRules: readonly OverlayRule[] = [
   { layer: 4, make: ({ api }) => new CuedThumbnailOverlay(api) },
   { layer: 4, isWanted: () => !userAgentContains('tizen'), make: ({ api }) => new LoadingSpinner(api) },
   { layer: 4, make: ({ api }) => new PaidPromotionOverlay(api) },
-  {
-    layer: 4,
-    isWanted: (config) => config.isEmbeddedPage() && config.showRelatedVideos,
-    make: (host) => new PauseOverlay(host),
-  },
   { layer: 4, isWanted: (config) => config.showSkipIntroButton, make: ({ api }) => new SkipIntroButton(api) },
   { layer: 4, make: ({ api }) => new PersistentAdProgressBar(api) },
   { layer: 7, isWanted: (config) => config.showWatermark, make: (host) => new WatermarkLink(host) },
@@ -56,6 +50,10 @@ export class PictureOverlays extends Disposable {
     this.unmuteButton = host.addToLayer(2, new UnmuteButton(api));
     // After the spinner, which it covers.
     this.offlineSlate = this.registerDisposable(new OfflineSlateOwner(api));
+    const config = getPlayerConfig(api);
+    if (config.isEmbeddedPage() && config.showRelatedVideos) {
+      host.menus.whenReady((module) => module.addPauseOverlay(host));
+    }
   }
 
   showError({ errorInfo }: PlayerState): void {

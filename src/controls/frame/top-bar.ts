@@ -7,16 +7,12 @@ import type { ControlsHost } from '../controls-host';
 import { CardsButton } from '../menus/cards-button';
 import { CardsTeaser } from '../menus/cards-teaser';
 import { PlaylistButton } from '../menus/playlist-button';
-import { PlaylistMenu } from '../menus/playlist-menu';
 import { ShareButton } from '../menus/share-button';
-import { SharePanel } from '../menus/share-panel';
 import { TitleBar } from '../overlays/title/title-bar';
-import type { PopupMenu } from '../popup-menu';
 
 const SHOW_MS = 250;
 const HIDE_MS = 100;
 const LAYER = 1;
-const POPUP_LAYER = 5;
 
 /** What lies over the upper edge of the picture: the title, some buttons at its right, and a gradient behind both. */
 export class TopBar {
@@ -37,14 +33,14 @@ export class TopBar {
       return bar.registerDisposable(child);
     };
 
-    add(new PlaylistButton(host, this.addPopup(new PlaylistMenu(host))));
+    add(new PlaylistButton(host));
     this.titleBar = add(new TitleBar(host.api));
     const group = add(new UiElement({ tag: 'div', class: 'zvp-chrome-top-buttons' }));
     const isSubscribeInTheirPlace =
       config.isEmbed && config.experiments.isEnabled('embed_info_bar_top_right_subscribe');
     if (!isSubscribeInTheirPlace) {
       if (config.showWatchLater) this.buttons.push(add(new WatchLaterButton(host, bar.element), group));
-      this.buttons.push(add(new ShareButton(host, this.addPopup(new SharePanel(host)), bar.element), group));
+      this.buttons.push(add(new ShareButton(host, bar.element), group));
     }
     // Before the others, so that the teaser takes its room from the title alone.
     this.cardsButton = add(new CardsButton(host, bar.element), group, 0);
@@ -55,11 +51,6 @@ export class TopBar {
     const layer = this.host.addToLayer(LAYER, new UiElement({ tag: 'div', class: className }));
     this.fades.push(layer.registerDisposable(new FadeAnimation(layer, SHOW_MS, true, HIDE_MS)));
     return layer;
-  }
-
-  private addPopup<Popup extends PopupMenu>(popup: Popup): Popup {
-    popup.subscribe('show', (shown) => this.host.setExclusivePopup(popup, shown));
-    return this.host.addToLayer(POPUP_LAYER, popup);
   }
 
   setShown(shown: boolean): void {

@@ -22,7 +22,8 @@ function createPlayer(args = {}) {
     vi.spyOn(host.api, name).mockImplementation(() => {});
   }
   contextMenu = new UiElement({ tag: 'div' });
-  handler = new KeyboardHandler(host, contextMenu);
+  handler = new KeyboardHandler(host);
+  handler.followContextMenu(contextMenu);
   root = application.rootView.element;
   document.body.replaceChildren(root, contextMenu.element);
 }

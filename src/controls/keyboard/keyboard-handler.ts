@@ -1,5 +1,5 @@
 import { DomListenerGroup } from '../../base/dom/dom-listener-group';
-import { setElementClass, toggleElementClass } from '../../base/dom/element-classes';
+import { hasElementClass, setElementClass, toggleElementClass } from '../../base/dom/element-classes';
 import { getEventKeyCode, getEventPathTarget, isEventDefaultPrevented } from '../../base/dom/normalized-event';
 import { getModuleManager, getPlayerConfig, getPlayerRootElement } from '../../player/modules/player-facade';
 import type { UiElement } from '../../ui/ui-component';
@@ -13,6 +13,8 @@ import { TypedWord } from './typed-word';
 /** Turn and zoom the view of a spherical video: letters, the keypad's signs and brackets. */
 const viewKeys: readonly number[] = [...['A', 'D', 'W', 'S'].map(letterCode), 107, 109, 219, 221];
 
+const KEYBOARD_CLASS = 'zvp-probably-keyboard-focus';
+
 /** What the viewer does by keys in the player and in its context menu. */
 export class KeyboardHandler extends DomListenerGroup {
   private readonly api = this.host.api;
@@ -20,16 +22,24 @@ export class KeyboardHandler extends DomListenerGroup {
   private readonly styleKeys = this.registerDisposable(new CaptionStyleKeys(this.api));
   private readonly typedWord = new TypedWord('awesome', () => toggleElementClass(this.root.element, 'zvp-color-party'));
 
-  constructor(
-    private readonly host: ControlsHost,
-    private readonly contextMenu: UiElement,
-  ) {
+  /** Lies in the page, once there is one. */
+  private contextMenu: HTMLElement | null = null;
+
+  constructor(private readonly host: ControlsHost) {
     super();
-    for (const target of [this.root, contextMenu.element]) {
-      this.listen(target, 'mousedown', () => this.setKeyboardFocusClass(false));
-      this.listen(target, 'keydown', this.handleKeyDown);
-      this.listen(target, 'keyup', this.handleKeyUp);
-    }
+    this.followKeys(this.root);
+  }
+
+  followContextMenu({ element }: UiElement): void {
+    this.contextMenu = element;
+    this.followKeys(element);
+    this.setKeyboardFocusClass(hasElementClass(this.root.element, KEYBOARD_CLASS));
+  }
+
+  private followKeys(target: EventTarget): void {
+    this.listen(target, 'mousedown', () => this.setKeyboardFocusClass(false));
+    this.listen(target, 'keydown', this.handleKeyDown);
+    this.listen(target, 'keyup', this.handleKeyUp);
   }
 
   /** For keys that were pressed elsewhere on the page. Answers whether the player used them. */
@@ -43,7 +53,7 @@ export class KeyboardHandler extends DomListenerGroup {
   private handleKeyDown(event: KeyboardEvent): void {
     const keyCode = getEventKeyCode(event);
     // In fullscreen the menu lies in the player, which hears its keys as well.
-    if (event.currentTarget !== this.root.element && this.root.element.contains(this.contextMenu.element)) return;
+    if (event.currentTarget !== this.root.element && this.root.element.contains(this.contextMenu)) return;
     const wasUsed = isEventDefaultPrevented(event);
     const isFree = !wasUsed && !event.altKey && !event.ctrlKey && !event.metaKey;
     const outcome = this.applyFocusKey(event, keyCode, isFree);
@@ -91,8 +101,7 @@ export class KeyboardHandler extends DomListenerGroup {
 
   /** The style sheet draws focus rings only for who needs them. */
   private setKeyboardFocusClass(present: boolean): void {
-    for (const element of [this.root.element, this.contextMenu.element]) {
-      setElementClass(element, 'zvp-probably-keyboard-focus', present);
-    }
+    setElementClass(this.root.element, KEYBOARD_CLASS, present);
+    if (this.contextMenu) setElementClass(this.contextMenu, KEYBOARD_CLASS, present);
   }
 }

@@ -3,7 +3,7 @@ import { setMessages } from '../../base/page/message-table';
 import { FakeApplication } from '../../player/app/fake-application';
 import { defaultMessages } from '../../player/view/messages';
 import '../controls.css';
-import { makeFakeHost } from '../fake-host';
+import { bringMenus, makeFakeHost } from '../fake-host';
 import { ContextMenu } from './context-menu';
 import './menus.css';
 
@@ -18,6 +18,7 @@ beforeEach(() => {
   Object.assign(application.players.getVideoData(), { videoId: 'zvSampleAll' });
   host = makeFakeHost(application);
   menu = new ContextMenu(host);
+  bringMenus(application, { contextMenu: menu });
   root = application.rootView.element;
   document.body.replaceChildren(root);
 });

@@ -25,10 +25,6 @@ export class ContextMenu extends PanelMenu {
   constructor(private readonly host: ControlsHost) {
     super(host.api, 'zvp-contextmenu');
     registerVisualElement(this.api, this.element, this, VISUAL_ELEMENT_TYPE);
-    // In players inside an ad the advertiser's page keeps the browser's menu.
-    if (getPlayerConfig(this.api).playerStyle !== 'qmz') {
-      this.listenOn(this.root, 'contextmenu', this.onPlayerContextMenu);
-    }
     this.playerEvents.listen('fullscreentoggled', () => this.hide());
     this.playerEvents.listen('pageTransition', () => this.close());
     this.subscribe('show', (shown) => this.onShown(shown));
@@ -50,10 +46,8 @@ export class ContextMenu extends PanelMenu {
     if (!shown && this.element.contains(document.activeElement)) (this.previousFocus ?? this.root).focus();
   }
 
-  private onPlayerContextMenu(event: MouseEvent): void {
-    const target = getEventPathTarget(event) as Element | null;
-    if (this.isPopupShown() || target?.closest('a, .zvp-no-contextmenu')) return;
-    event.preventDefault();
+  /** Where the viewer has clicked. */
+  openAt(event: MouseEvent): void {
     this.attachContextMenu();
     const { activeElement } = document;
     this.previousFocus = this.root.element.contains(activeElement) ? (activeElement as HTMLElement) : null;
@@ -71,6 +65,7 @@ export class ContextMenu extends PanelMenu {
     else document.body.appendChild(element);
     setElementClass(element, 'zvp-dni', Boolean(api.getVideoData()?.isDni));
     setElementClass(element, 'zvp-touch-mode', host.isTouchMode());
+    setElementClass(element, 'zvp-big-mode', host.isBigMode());
   }
 
   /** Pixels in the window, whose edges it doesn't cross. */

@@ -6,7 +6,6 @@ import { makeSwitchCameraIcon } from '../../ui/icons';
 import type { VideoData } from '../../videodata/video-data';
 import { ControlButton } from '../buttons/control-button';
 import type { ControlsHost } from '../controls-host';
-import type { MulticamMenu } from './multicam-menu';
 
 const HINT_DELAY_MS = 400;
 
@@ -18,7 +17,7 @@ export class MulticamButton extends ControlButton {
     new OneShotTimer(() => this.showMoreCamerasHint(), HINT_DELAY_MS),
   );
 
-  constructor(host: ControlsHost, menu: MulticamMenu) {
+  constructor(host: ControlsHost) {
     super(host, {
       tag: 'button',
       classes: ['zvp-multicam-button', 'zvp-button'],
@@ -33,7 +32,7 @@ export class MulticamButton extends ControlButton {
     for (const event of ['presentingplayerstatechange', 'videodatachange', 'videoplayerreset'] as const) {
       this.playerEvents.listen(event, () => this.updateMulticamButton());
     }
-    this.listen('click', () => menu.toggle(this.element));
+    this.listen('click', () => host.menus.use(this, ({ cameras }) => cameras.toggle(this.element)));
     this.updateMulticamButton();
   }
 

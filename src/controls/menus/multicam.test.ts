@@ -3,7 +3,7 @@ import { setMessages } from '../../base/page/message-table';
 import { FakeApplication } from '../../player/app/fake-application';
 import { PlayerState, PlayerStateChange, StateFlag } from '../../player/state/player-state';
 import { defaultMessages } from '../../player/view/messages';
-import { makeFakeHost } from '../fake-host';
+import { bringMenus, makeFakeHost } from '../fake-host';
 import { Tooltip } from '../progress/tooltip';
 import { MulticamButton } from './multicam-button';
 import { MulticamMenu } from './multicam-menu';
@@ -21,7 +21,8 @@ beforeEach(() => {
   tooltip = new Tooltip(host);
   Object.assign(host, { tooltip });
   menu = new MulticamMenu(host);
-  button = new MulticamButton(host, menu);
+  bringMenus(application, { cameras: menu });
+  button = new MulticamButton(host);
   document.body.replaceChildren(button.element, menu.element);
 });
 

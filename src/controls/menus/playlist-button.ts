@@ -6,7 +6,6 @@ import { makePlaylistIcon } from '../../ui/icons';
 import type { Playlist } from '../../videodata/playlist';
 import { ControlButton } from '../buttons/control-button';
 import type { ControlsHost } from '../controls-host';
-import type { PlaylistMenu } from './playlist-menu';
 
 /** A narrower player has no room for the position. */
 const MINIMUM_WIDTH_FOR_TEXT = 400;
@@ -16,7 +15,7 @@ export class PlaylistButton extends ControlButton {
   private playlist: Playlist | null = null;
   private shuffleKey = 0;
 
-  constructor(host: ControlsHost, menu: PlaylistMenu) {
+  constructor(host: ControlsHost) {
     super(host, {
       tag: 'button',
       classes: ['zvp-playlist-menu-button', 'zvp-button'],
@@ -24,7 +23,7 @@ export class PlaylistButton extends ControlButton {
         title: '{{title}}',
         'aria-label': getLocalizedMessage('ZVP_PLAYLIST'),
         'aria-haspopup': 'true',
-        'aria-owns': menu.element.id,
+        'aria-owns': host.menus.ids.playlist,
       },
       children: [
         { tag: 'div', class: 'zvp-playlist-menu-button-icon', children: [makePlaylistIcon()] },
@@ -36,7 +35,7 @@ export class PlaylistButton extends ControlButton {
     }
     this.playerEvents.listen('presentingplayerstatechange', () => this.updatePlaylistButton());
     this.playerEvents.listen('appresize', (size) => this.fitWidth(size));
-    this.listen('click', () => menu.toggle(this.element));
+    this.listen('click', () => host.menus.use(this, ({ playlist }) => playlist.toggle(this.element)));
     this.fitWidth(this.api.getPlayerSize());
     this.watchPlaylist();
   }

@@ -4,7 +4,7 @@ import { FakeApplication } from '../../player/app/fake-application';
 import { PlayerTypes } from '../../player/app/player-numbers';
 import { defaultMessages } from '../../player/view/messages';
 import '../controls.css';
-import { makeFakeHost } from '../fake-host';
+import { bringMenus, makeFakeHost } from '../fake-host';
 import { Tooltip } from '../progress/tooltip';
 import { PlaylistButton } from './playlist-button';
 import { PlaylistMenu } from './playlist-menu';
@@ -22,7 +22,8 @@ beforeEach(() => {
   host = makeFakeHost(application);
   Object.assign(host, { tooltip: new Tooltip(host) });
   menu = new PlaylistMenu(host);
-  button = new PlaylistButton(host, menu);
+  bringMenus(application, { playlist: menu });
+  button = new PlaylistButton(host);
   const root = application.rootView.element;
   root.className = 'html5-video-player';
   root.style.cssText = 'position: relative; width: 640px; height: 360px';

@@ -6,7 +6,6 @@ import { getLocalizedMessage } from '../../player/view/messages';
 import { makeShareIcon } from '../../ui/icons';
 import { hasButtonLabels, LoggedButton } from '../buttons/control-button';
 import type { ControlsHost } from '../controls-host';
-import type { SharePanel } from './share-panel';
 
 const SHARE_BUTTON_TYPE = 28664;
 const MINIMUM_WIDTH = 300;
@@ -20,7 +19,6 @@ export class ShareButton extends LoggedButton {
 
   constructor(
     host: ControlsHost,
-    private readonly panel: SharePanel,
     private readonly topBar: Element,
   ) {
     super(
@@ -31,7 +29,7 @@ export class ShareButton extends LoggedButton {
         attributes: {
           title: getLocalizedMessage('ZVP_SHARE'),
           'aria-haspopup': 'true',
-          'aria-owns': panel.element.id,
+          'aria-owns': host.menus.ids.share,
           'data-tooltip-opaque': String(getPlayerConfig(host.api).useNewInfoBar),
         },
         children: [
@@ -57,17 +55,18 @@ export class ShareButton extends LoggedButton {
   }
 
   private onShareButtonClick(): void {
-    const { api, config, element, panel } = this;
+    const { api, config, element, host } = this;
     const videoData = api.getVideoData();
     logVisualElementClick(api, element);
     if (!navigator.share || !videoData) {
-      panel.toggle(element);
+      host.menus.use(this, ({ share }) => share.toggle(element));
       return;
     }
     const url = config.getVideoUrl(videoData.videoId ?? '', api.getPlaylistId(), null, true);
     // Frames may lack the permission.
     navigator.share({ title: videoData.title, url }).catch(({ name }) => {
-      if (!this.isDisposed() && !answeredErrors.includes(name)) panel.showAnchored(element);
+      if (this.isDisposed() || answeredErrors.includes(name)) return;
+      host.menus.use(this, ({ share }) => share.showAnchored(element));
     });
   }
 }

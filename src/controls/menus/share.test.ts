@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setMessages } from '../../base/page/message-table';
 import { FakeApplication } from '../../player/app/fake-application';
 import { defaultMessages } from '../../player/view/messages';
-import { makeFakeHost } from '../fake-host';
+import { bringMenus, makeFakeHost } from '../fake-host';
 import { FakeRequest } from '../fake-request';
 import { Tooltip } from '../progress/tooltip';
 import { ShareButton } from './share-button';
@@ -22,7 +22,8 @@ beforeEach(() => {
   const host = makeFakeHost(application);
   Object.assign(host, { tooltip: new Tooltip(host) });
   panel = new SharePanel(host);
-  button = new ShareButton(host, panel, document.createElement('div'));
+  bringMenus(application, { share: panel });
+  button = new ShareButton(host, document.createElement('div'));
   document.body.replaceChildren(button.element, panel.element);
 });
 

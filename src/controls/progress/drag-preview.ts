@@ -26,16 +26,18 @@ export abstract class DragPreview extends PlayerElement {
     template: UiTemplate,
   ) {
     super(host.api, template);
-    this.playerEvents.listen('presentingplayerstatechange', ({ state }) => {
-      if (state.hasStateFlag(StateFlag.SeekPending)) this.start();
-      else if (!this.visible || !this.outlastsDrag(state)) this.fade.hide();
-    });
+    this.playerEvents.listen('presentingplayerstatechange', ({ state }) => this.followState(state));
     this.playerEvents.listen('progresssync', () => this.draw());
     this.playerEvents.listen('appresize', (size) => {
       this.playerSize = size;
       this.forgetPictures();
       this.draw();
     });
+  }
+
+  followState(state: PlayerState): void {
+    if (state.hasStateFlag(StateFlag.SeekPending)) this.start();
+    else if (!this.visible || !this.outlastsDrag(state)) this.fade.hide();
   }
 
   /** Draws the moment that is sought. */

@@ -56,11 +56,12 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     if (getPlayerConfig(api).isLiveTvWebClient()) return;
     const overlay = this.registerDisposable(new RemoteStatusOverlay(api));
     getPlayerRootElement(api).insertIntoPlayerLayer(overlay.element, OVERLAY_LAYER);
-    this.registerDisposable(new PlayerListeners(api)).listen('controlsready', () => this.addMenuItem());
+    const playerEvents = this.registerDisposable(new PlayerListeners(api));
+    for (const event of ['controlsready', 'menusready'] as const) playerEvents.listen(event, () => this.addMenuItem());
     this.addMenuItem();
   }
 
-  /** The controls may come later than this module. */
+  /** The menus may come later than this module. */
   private addMenuItem(): void {
     const settingsMenu = getPlayerChrome(this.api)?.getSettingsMenu();
     if (settingsMenu) this.menuItem ??= this.registerDisposable(new PlayOnMenuItem(this.api, settingsMenu));

@@ -133,6 +133,7 @@ export class Application extends Disposable implements ApplicationContext {
     internalChannel.subscribe('presentingplayerstatechange', ({ state }: PlayerStateChange) =>
       states.reportPlayerState(state),
     );
+    internalChannel.subscribe('menusready', () => this.commands.updateStatsPanel());
     internalChannel.subscribe('resize', (size: Size) => fullscreen.onContentResize(size));
     internalChannel.subscribe('offlineslatestatechange', (isShown: boolean) =>
       players.presentingPlayer?.live.setStreamActive(!isShown),

@@ -81,6 +81,7 @@ export class FakeApplication extends Disposable implements ApplicationContext {
     restartAdModule() {},
     getVisualizerModule: () => null,
     loadRemoteModule() {},
+    loadMenus() {},
     unloadModules() {},
     destroyAdModule() {},
   } as unknown as PlayerModules;

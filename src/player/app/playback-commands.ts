@@ -5,7 +5,6 @@ import { StateFlag } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
 import type { ApplicationContext, StatsPanel } from './application-context';
 import { AppStates, PlayerTypes } from './player-numbers';
-import { createStatsPanel } from './stats-panel-class';
 
 const STATS_PANEL_LAYER = 4;
 
@@ -16,6 +15,7 @@ const NORMAL_RATE_ONLY: readonly number[] = [1];
 export class PlaybackCommands {
   /** Exists once it has been shown. */
   private statsPanel: StatsPanel | null = null;
+  private isStatsPanelWanted = false;
 
   constructor(private readonly application: ApplicationContext) {}
 
@@ -105,16 +105,22 @@ export class PlaybackCommands {
   }
 
   setVideoInfoVisible(show: boolean): void {
-    const { modules, players } = this.application;
+    this.isStatsPanelWanted = show;
+    this.updateStatsPanel();
+    if (show) this.application.players.presentingPlayer?.diagnostics.logQoeValue('sfn', '1', true);
+  }
+
+  /** Its script comes when somebody wants to see it. */
+  updateStatsPanel(): void {
+    const { modules } = this.application;
+    if (this.isStatsPanelWanted) modules.loadMenus();
     const panel = (this.statsPanel ??= this.createStatsPanel());
-    if (panel) {
-      const wasVisible = panel.visible;
-      if (show) panel.show();
-      else panel.hide();
-      const { remote } = modules.slots;
-      if (remote?.loaded && panel.visible !== wasVisible) remote.sendStatsDebugCommand();
-    }
-    if (show) players.presentingPlayer?.diagnostics.logQoeValue('sfn', '1', true);
+    if (!panel) return;
+    const wasVisible = panel.visible;
+    if (this.isStatsPanelWanted) panel.show();
+    else panel.hide();
+    const { remote } = modules.slots;
+    if (remote?.loaded && panel.visible !== wasVisible) remote.sendStatsDebugCommand();
   }
 
   /** The statistics panel stops updating itself until the next play command. */
@@ -123,9 +129,9 @@ export class PlaybackCommands {
   }
 
   private createStatsPanel(): StatsPanel | null {
-    const panel = createStatsPanel(this.application);
-    if (!panel) return null;
-    this.application.registerDisposable(panel);
+    const { menus } = this.application.modules.slots;
+    if (!menus) return null;
+    const panel = this.application.registerDisposable(menus.createStatsPanel());
     this.application.rootView.insertIntoPlayerLayer(panel.element, STATS_PANEL_LAYER);
     // A new panel counts as visible; its refresh begins with the first `show`.
     panel.hide();

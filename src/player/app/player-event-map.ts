@@ -33,8 +33,10 @@ type InternalEvents = {
   cardstatechange: [state: 0 | 1];
   cardsteasershow: [teaser: { teaserText: string; durationMs: number }];
   cardsteaserhide: [];
-  /** The bars and their menus are there. */
+  /** The bars are there. */
   controlsready: [];
+  /** So are their menus. */
+  menusready: [];
   captionssettingschanged: [settings?: unknown];
   cuerangemarkersupdated: [ranges: readonly CueRange[]];
   cuerangesadded: [ranges: readonly CueRange[]];

@@ -4,7 +4,7 @@ import type { PlayerModuleApi } from '../api/module-api';
 import { PlayerListeners } from './player-listeners';
 
 /** A click may come alone, from a screen reader for instance. */
-const viewerEvents = ['mousemove', 'pointerdown', 'keydown', 'click'];
+export const viewerEvents = ['mousemove', 'pointerdown', 'keydown', 'click'];
 
 /** Calls back once somebody may want a module: the viewer is active on the player, or the host page asks. */
 export class InterestWait extends Disposable {

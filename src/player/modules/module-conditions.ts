@@ -43,6 +43,10 @@ export const moduleRules: ModuleRules = {
     isWanted: ({ config }) => !config.isLiveTvWebClient(),
     start: (module) => module.init(),
   },
+  menus: {
+    isWanted: ({ config }) => !config.isLiveTvWebClient(),
+    start: (module) => module.init(),
+  },
   captions: {
     isWanted: ({ config, videoData }) => config.playerStyle !== 'lrn3' && hasCaptions(videoData),
     canWait: canCaptionsWait,

@@ -48,6 +48,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     miniplayer: null,
     ad: null,
     ux: null,
+    menus: null,
     zvo: null,
   };
   readonly captions = new CaptionRequests(
@@ -156,6 +157,10 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   loadRemoteModule(): void {
     this.loadInTime('remote');
+  }
+
+  loadMenus(): void {
+    this.loadModule('menus');
   }
 
   /** Creates the module if it is wanted and not there yet, and starts it as its rule says. */

@@ -3,6 +3,7 @@ import type { MenuItem } from '../../ui/menu-item';
 import type { PopupPanel } from '../../ui/popup-panel';
 import type { VideoData } from '../../videodata/video-data';
 import type { ProgressState } from '../api/progress-state';
+import type { StatsPanel } from '../app/application-context';
 import type { PlayerState } from '../state/player-state';
 import type { PendingTimings } from '../stats/latency-timer';
 import type { CaptionRequests } from './caption-requests';
@@ -138,13 +139,18 @@ export interface PlayerChromeApi {
   isBigMode(): boolean;
   /** The viewer uses fingers. */
   isTouchMode(): boolean;
-  /** Null in a player without a control bar. */
+  /** Null in a player without a control bar, and before "menusready". */
   getSettingsMenu(): SettingsMenuApi | null;
 }
 
 export interface UxModule extends InitializedModule {
   /** Made by `init`. */
   readonly layout?: PlayerChromeApi;
+}
+
+/** Makes the menus, for the controls alone, and the panel with technical facts. */
+export interface MenusModule extends InitializedModule {
+  createStatsPanel(): StatsPanel;
 }
 
 export interface OptionModule extends InitializedModule {
@@ -168,6 +174,7 @@ export interface ModuleSlots {
   miniplayer: InitializedModule | null;
   ad: AdModule | null;
   ux: UxModule | null;
+  menus: MenusModule | null;
   zvo: InitializedModule | null;
 }
 
@@ -187,6 +194,8 @@ export interface PlayerModules extends DisposableLike, PendingTimings {
   /** The player's own controls are there. */
   removeFallbackControls(): void;
   loadRemoteModule(): void;
+  /** Brings what opens over the controls. "menusready" tells when it is there. */
+  loadMenus(): void;
   /** Ends the modules of one video; with `force` all of them. */
   unloadModules(force?: boolean): void;
   destroyAdModule(): void;

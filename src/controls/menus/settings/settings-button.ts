@@ -5,7 +5,6 @@ import { makeSettingsIcon } from '../../../ui/icons';
 import { ControlButton } from '../../buttons/control-button';
 import type { ControlsHost } from '../../controls-host';
 import { getQualityMark } from './quality-menu-item';
-import type { SettingsMenu } from './settings-menu';
 import { isOwnVideoPresented } from './settings-menu-item';
 
 const MINIMUM_WIDTH = 400;
@@ -19,16 +18,13 @@ export class SettingsButton extends ControlButton {
   private hasItems = true;
   private badge = '';
 
-  constructor(
-    host: ControlsHost,
-    private readonly settingsMenu: SettingsMenu,
-  ) {
+  constructor(host: ControlsHost) {
     super(host, {
       tag: 'button',
       classes: ['zvp-button', 'zvp-settings-button'],
       attributes: {
         'aria-haspopup': 'true',
-        'aria-owns': settingsMenu.element.id,
+        'aria-owns': host.menus.ids.settings,
         title: getLocalizedMessage('ZVP_SETTINGS'),
         // The badge's letters would take the title's place as its name.
         'aria-label': getLocalizedMessage('ZVP_SETTINGS'),
@@ -44,7 +40,7 @@ export class SettingsButton extends ControlButton {
       this.updateVisibility();
     });
     this.listen('click', this.onClick);
-    settingsMenu.attachSettingsButton(this);
+    host.menus.settingsButton = this;
     this.updateQualityBadge();
     this.updateVisibility();
   }
@@ -56,12 +52,14 @@ export class SettingsButton extends ControlButton {
 
   private updateVisibility(): void {
     this.setComponentVisible(this.hasItems && this.playerWidth >= MINIMUM_WIDTH);
-    if (!this.visible) this.settingsMenu.close();
+    if (!this.visible) this.host.menus.current?.settings.close();
   }
 
   private onClick(): void {
-    if (!this.settingsMenu.isPopupShown()) this.loadMissingCaptions();
-    this.settingsMenu.toggle(this.element);
+    this.host.menus.use(this, ({ settings }) => {
+      if (!settings.isPopupShown()) this.loadMissingCaptions();
+      settings.toggle(this.element);
+    });
   }
 
   /** Which languages there are may be known only to the loaded module. */

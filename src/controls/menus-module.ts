@@ -1,0 +1,46 @@
+import type { StatsPanel as StatsPanelContract } from '../player/app/application-context';
+import type { MenusModule as MenusModuleSlot } from '../player/modules/module-types';
+import { getPresentingPlayerState } from '../player/modules/player-facade';
+import { PlayerModule } from '../player/modules/player-module';
+import type { ControlsHost } from './controls-host';
+import { Menus } from './menus/menus';
+import { PauseOverlay } from './overlays/pause-overlay';
+import { StatsPanel } from './overlays/stats/stats-panel';
+import { StoryboardFilmstrip } from './progress/filmstrip';
+import { StoryboardFramePreview } from './progress/frame-preview';
+
+const PAUSE_LAYER = 3;
+const PREVIEW_LAYER = 4;
+
+/** Makes what only viewers who do something get to see. */
+export class MenusModule extends PlayerModule implements MenusModuleSlot {
+  override shouldUnloadOnVideoChange(): boolean {
+    return false;
+  }
+
+  init(): void {
+    this.load();
+    this.api.application.events.raiseInternalEvent('menusready');
+  }
+
+  /** Other videos, behind whatever else lies over the picture. */
+  addPauseOverlay(host: ControlsHost): void {
+    host.addToLayer(PAUSE_LAYER, new PauseOverlay(host));
+  }
+
+  /** Of the pictures around the place to which the viewer drags the knob, which may have begun. */
+  addPreviews(host: ControlsHost): StoryboardFilmstrip {
+    const filmstrip = host.addToLayer(PREVIEW_LAYER, new StoryboardFilmstrip(host));
+    const framePreview = host.addToLayer(PREVIEW_LAYER, new StoryboardFramePreview(host));
+    for (const preview of [filmstrip, framePreview]) preview.followState(getPresentingPlayerState(host.api));
+    return filmstrip;
+  }
+
+  createMenus(host: ControlsHost): Menus {
+    return new Menus(host);
+  }
+
+  createStatsPanel(): StatsPanelContract {
+    return new StatsPanel(this.api.application);
+  }
+}

@@ -1,0 +1,41 @@
+import { Disposable } from '../../base/events/disposable';
+import type { ControlsHost } from '../controls-host';
+import type { PopupMenu } from '../popup-menu';
+import { ContextMenu } from './context-menu';
+import { MulticamMenu } from './multicam-menu';
+import { PlaylistMenu } from './playlist-menu';
+import { SettingsMenu } from './settings/settings-menu';
+import { SharePanel } from './share-panel';
+
+const SETTINGS_LAYER = 6;
+const EXCLUSIVE_LAYER = 5;
+
+/** What opens at the buttons of the bars, and at a right click. */
+export class Menus extends Disposable {
+  readonly contextMenu = this.registerDisposable(new ContextMenu(this.host));
+  readonly settings = this.host.addToLayer(SETTINGS_LAYER, new SettingsMenu(this.host.api));
+  readonly playlist = this.addExclusive(new PlaylistMenu(this.host));
+  readonly share = this.addExclusive(new SharePanel(this.host));
+  readonly cameras = this.addExclusive(new MulticamMenu(this.host));
+
+  constructor(private readonly host: ControlsHost) {
+    super();
+    const { playlist, settings, share } = this;
+    const { ids, settingsButton } = host.menus;
+    playlist.element.id = ids.playlist;
+    settings.element.id = ids.settings;
+    share.element.id = ids.share;
+    if (settingsButton) settings.attachSettingsButton(settingsButton);
+    settings.subscribe('show', (shown) => {
+      // It lies where the tooltips of the buttons would be.
+      host.tooltip.setTooltipsAllowed(!shown);
+      host.trackPopupVisibility(settings, shown);
+    });
+    host.followContextMenu(this.contextMenu);
+  }
+
+  private addExclusive<Popup extends PopupMenu>(popup: Popup): Popup {
+    popup.subscribe('show', (shown) => this.host.setExclusivePopup(popup, shown));
+    return this.host.addToLayer(EXCLUSIVE_LAYER, popup);
+  }
+}
