@@ -111,6 +111,6 @@ export class LateMenus extends Disposable {
   private onRightClick(event: MouseEvent): void {
     const target = getEventPathTarget(event) as Element | null;
     if (this.current?.contextMenu.isPopupShown() || target?.closest('a, .zvp-no-contextmenu')) return;
-    if (this.use(this, ({ contextMenu }) => contextMenu.openAt(event))) event.preventDefault();
+    if (this.use(this, ({ contextMenu }) => contextMenu.onPlayerContextMenu(event))) event.preventDefault();
   }
 }

@@ -47,7 +47,7 @@ export class ContextMenu extends PanelMenu {
   }
 
   /** Where the viewer has clicked. */
-  openAt(event: MouseEvent): void {
+  onPlayerContextMenu(event: MouseEvent): void {
     this.attachContextMenu();
     const { activeElement } = document;
     this.previousFocus = this.root.element.contains(activeElement) ? (activeElement as HTMLElement) : null;
