@@ -38,7 +38,8 @@ export async function sendAnswer(
   const bytes = Buffer.from(body);
   request.status = status;
   response.writeHead(status, {
-    'Cache-Control': 'no-store',
+    // Another build may lie there at the next visit, but a browser must be able to keep what it prefetches.
+    'Cache-Control': request.headers['sec-purpose'] === 'prefetch' ? 'max-age=60' : 'no-store',
     ...(status === 204 || liveBody ? {} : { 'Content-Length': bytes.length }),
     ...(type ? { 'Content-Type': type } : {}),
     ...crossOriginHeaders(request),

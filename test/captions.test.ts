@@ -52,22 +52,23 @@ test('captions come when they are wanted, each line with its second, and stay on
   await expect.poll(() => page.locator('.caption-window').count()).toBe(0);
 });
 
-test('nobody fetches the captions script before he wants captions, and a press before it has come counts', async () => {
+test('the captions script runs only for who wants captions, and a press before it has come counts', async () => {
   await play('zvSampleAll');
   let bringScript = () => {};
   const isReleased = new Promise<void>((resolve) => {
     bringScript = resolve;
   });
-  const isRequested = page.waitForRequest('**/captions.js*').then(() => true);
   await page.route('**/captions.js*', (route) => isReleased.then(() => route.continue()));
   await page.waitForFunction(`document.querySelector('video').currentTime > 1`);
   await getButton().waitFor();
-  expect(await Promise.race([isRequested, false])).toBe(false);
+  const script = page.locator('script[src*="captions.js"]');
+  const prefetch = page.locator('link[rel="prefetch"][href$="captions.js"]');
+  expect([await script.count(), await prefetch.count()]).toEqual([0, 1]);
   for (const state of ['true', 'false', 'true']) {
     await page.locator('.html5-video-player').press('c');
     await expect.poll(() => getButton().getAttribute('aria-pressed')).toBe(state);
   }
-  await isRequested;
+  expect(await script.count()).toBe(1);
   bringScript();
   expect(await getDelay('Second', 6)).toBeLessThan(0.5);
 });

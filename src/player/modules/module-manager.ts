@@ -30,6 +30,9 @@ const SILENCE_LIMIT = 5000;
 /** Modules for which a video may wait before it plays. */
 const heldModules = ['ux', 'ad', ...videoModules] as const;
 
+/** They come when the viewer wants them, who shall not have to wait for the network then. */
+const nearbyModules = ['menus', 'captions'] as const;
+
 /** Creates the optional modules that the player and its video ask for, and disposes them. */
 export class ModuleManager extends Disposable implements PlayerModules {
   readonly slots: ModuleSlots = {
@@ -153,6 +156,9 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   removeFallbackControls(): void {
     this.fallbackControls?.dispose();
+    for (const key of nearbyModules) {
+      if (moduleRules[key].isWanted(this.getSituation())) this.scripts.prefetchModuleScript(key);
+    }
   }
 
   loadRemoteModule(): void {

@@ -44,6 +44,15 @@ export class ModuleScriptLoader extends Disposable {
     }
   }
 
+  /** The browser fetches the script when it has nothing better to do, and runs it only when it is loaded. */
+  prefetchModuleScript(key: ModuleKey): void {
+    if (!this.baseUrl || this.findScript(key) || getModuleClass(key)) return;
+    const link = document.createElement('link');
+    link.rel = 'prefetch';
+    link.href = this.getUrl(key);
+    document.head.appendChild(link);
+  }
+
   isOnItsWay(key: ModuleKey): boolean {
     return this.awaited.get(key) === true;
   }
