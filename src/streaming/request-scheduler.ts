@@ -14,8 +14,6 @@ const PLACEHOLDER_FAMILY = 'f';
 const MAX_SWITCH_DELAY_SECONDS = 15;
 /** A request doesn't begin a segment for less than this share of its bytes. */
 const MIN_LAST_PIECE_SHARE = 0.4;
-/** Sound is asked for no further beyond the picture than this, or than three waits for an answer. */
-const MAX_SOUND_LEAD_SECONDS = 2;
 
 /** Decides what each track fetches next, when, and in which format. */
 export class RequestScheduler {
@@ -214,11 +212,14 @@ export class RequestScheduler {
     );
   }
 
-  /** Sound waits in memory until its picture is there. What comes much earlier only takes the picture's turn. */
+  /** Sound waits in memory until its picture is there: it needn't reach beyond the next request for that. */
   private getSoundLimitBytes({ pieceEnd, stream }: FragmentInfo, { nextFragment: picture }: StreamTrack): number {
     if (stream.info.video || !picture || picture.endOfStream) return Number.POSITIVE_INFINITY;
-    const lead = Math.max(MAX_SOUND_LEAD_SECONDS, 3 * this.loader.bandwidthEstimator.getDelayEstimate());
-    return Math.ceil((picture.pieceEnd + lead - pieceEnd) * stream.info.byteRate);
+    const { requestSizer, currentTime } = this.loader;
+    const { byteRate } = stream.info;
+    const pictureRate = picture.stream.info.byteRate;
+    const pictureBytes = requestSizer.getRequestBytes(pictureRate, byteRate, picture.pieceEnd - currentTime);
+    return Math.ceil((picture.pieceEnd + pictureBytes / pictureRate - pieceEnd) * byteRate);
   }
 
   /** One request brings all that the next picture needs: a piece that ends before it shows nothing. */
