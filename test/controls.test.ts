@@ -163,6 +163,26 @@ test.each([
   expect(await isPaused()).toBe(false);
 });
 
+/** Each of them hides or is disabled by its own click. */
+test.each([
+  { control: 'settings-button', videoId: 'zvAds' },
+  { control: 'cards-button', videoId: 'zvCards' },
+  { control: 'live-badge', videoId: 'zvLiveDvr' },
+])('after a click on $control, which goes with it, the keys still reach the player', async ({ control, videoId }) => {
+  await openPlayer();
+  await page.goto(`${pages.service.origin}/embed/${videoId}?autoplay=1`);
+  await waitForPicture();
+  const button = page.locator(`.zvp-${control}`);
+  await button.waitFor({ state: 'attached' });
+  const player = `document.querySelector('.html5-video-player')`;
+  if (control === 'live-badge') await page.evaluate(`${player}.seekTo(${player}.getCurrentTime() - 40, true)`);
+  await button.click();
+  await page.waitForFunction(`!document.querySelector('.zvp-${control}:enabled')?.offsetParent`);
+  await expect.poll(isPaused).toBe(false);
+  await page.keyboard.press('k');
+  await expect.poll(isPaused).toBe(true);
+});
+
 test('the live button leads from the past of a stream to its head, at one go', async () => {
   await openPlayer();
   await page.goto(`${pages.service.origin}/embed/zvLiveDvr?autoplay=1`);

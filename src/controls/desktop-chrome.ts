@@ -13,6 +13,7 @@ import { PlayerListeners } from '../player/modules/player-listeners';
 import type { PlayerModule } from '../player/modules/player-module';
 import { type PlayerState, StateFlag } from '../player/state/player-state';
 import type { Size } from '../player/video/player-context';
+import { passFocusOn } from '../ui/focus-passing';
 import type { UiElement } from '../ui/ui-component';
 import { ControlBar } from './bar/control-bar';
 import type { ControlsHost } from './controls-host';
@@ -174,7 +175,10 @@ export class DesktopChrome implements ControlsHost {
 
   private updateInfoBar(): void {
     const isShown = isInfoBarWanted(this.api);
-    if (isShown !== this.isInfoBarShown) this.classes.setClass('zvp-hide-info-bar', !isShown);
+    if (isShown !== this.isInfoBarShown) {
+      this.classes.setClass('zvp-hide-info-bar', !isShown);
+      if (!isShown) passFocusOn(this.topBar.element);
+    }
     this.isInfoBarShown = isShown;
     this.topBar.setInfoBarShown(isShown);
     const { exclusive } = this.popups;
@@ -215,7 +219,7 @@ export class DesktopChrome implements ControlsHost {
   }
 
   closeTopmostOverlay(): boolean {
-    if (this.menus.takeBack()) return true;
+    this.menus.takeBack();
     const contextMenu = this.menus.current?.contextMenu;
     const popup = contextMenu?.isPopupShown() ? contextMenu : this.popups.getTopmost();
     popup?.close();

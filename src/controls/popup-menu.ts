@@ -80,14 +80,17 @@ export class PopupMenu extends PublishingUiElement<PopupTopics> {
 
   /** Fades out. */
   close(): void {
-    // First: the frame may have hidden the anchor, and what is hidden can't take the focus.
-    this.setShown(false);
-    this.releaseAnchor();
+    this.endShow();
     this.fadeAnimation.hide();
   }
 
   override hide(): void {
+    this.endShow();
     super.hide();
+  }
+
+  private endShow(): void {
+    // First: the frame may have hidden the anchor, and what is hidden can't take the focus.
     this.setShown(false);
     this.releaseAnchor();
   }

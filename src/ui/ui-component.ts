@@ -3,6 +3,7 @@ import { Disposable } from '../base/events/disposable';
 import { EventPublisher } from '../base/events/event-publisher';
 import type { AnyTopics, TopicCallback, TopicMap } from '../base/events/pub-sub';
 import { isInternetExplorer } from '../base/page/platform-tests';
+import { passFocusOn } from './focus-passing';
 
 const SVG_NAMESPACE = 'http://www.w3.org/2000/svg';
 const XLINK_NAMESPACE = 'http://www.w3.org/1999/xlink';
@@ -61,6 +62,7 @@ export class UiComponent extends Disposable {
   }
 
   detachComponentElement(): void {
+    passFocusOn(this.element);
     this.element.parentNode?.removeChild(this.element);
   }
 
@@ -205,6 +207,7 @@ export class UiElement extends UiComponent {
 
   hide(): void {
     if (!this.visible) return;
+    passFocusOn(this.element);
     this.element.style.display = 'none';
     this.visible = false;
   }

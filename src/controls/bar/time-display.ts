@@ -2,6 +2,7 @@ import { setElementClass } from '../../base/dom/element-classes';
 import { formatTime, getMessage } from '../../base/page/message-table';
 import { getPresentingPlayerState } from '../../player/modules/player-facade';
 import { StateFlag } from '../../player/state/player-state';
+import { passFocusOn } from '../../ui/focus-passing';
 import { ControlButton } from '../buttons/control-button';
 import type { ControlsHost } from '../controls-host';
 import { PlayerElement } from '../player-element';
@@ -92,6 +93,7 @@ class LiveBadge extends ControlButton {
   showPosition(isAtHead: boolean): void {
     if (isAtHead === this.isAtHead) return;
     this.isAtHead = isAtHead;
+    if (isAtHead) passFocusOn(this.element);
     (this.element as HTMLButtonElement).disabled = isAtHead;
     this.setTooltip(!isAtHead);
     this.setTitle(isAtHead ? null : getMessage('ZVP_GOTO_LIVE_TOOLTIP'));

@@ -3,6 +3,7 @@ import { getMessage } from '../../base/page/message-table';
 import { OneShotTimer } from '../../base/timing/timers';
 import { getPresentingPlayerState, isPlaylistPlayback } from '../../player/modules/player-facade';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
+import { passFocusOn } from '../../ui/focus-passing';
 import { EasedProgressAnimator } from '../../ui/icon-animation';
 import { areIconsSprites } from '../../ui/icon-mode';
 import { makePauseIcon, makePlayIcon, makeReplayIcon, makeStopIcon } from '../../ui/icons';
@@ -51,7 +52,9 @@ export class PlayButton extends ControlButton {
     if (state.isEffectivelyPlaying()) action = isLive ? 'stop' : 'pause';
     else if (state.hasStateFlag(StateFlag.Ended)) action = 'replay';
     else if (this.isDragging(state)) action = this.action ?? 'play';
-    (this.element as HTMLButtonElement).disabled = action === 'replay' && isLive;
+    const isOver = action === 'replay' && isLive;
+    if (isOver) passFocusOn(this.element);
+    (this.element as HTMLButtonElement).disabled = isOver;
     if (action !== this.action) this.showAction(action);
   }
 

@@ -47,7 +47,7 @@ export class RemoteButton extends ControlButton {
       // There is only one choice: the browser's own list of screens.
       api.setOption('remote', 'quickCast', true);
     } else {
-      host.menus.use(this, ({ settings }) => this.toggleScreens(settings));
+      host.menus.use(this.element, ({ settings }) => this.toggleScreens(settings));
     }
   }
 

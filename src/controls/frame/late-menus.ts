@@ -1,5 +1,5 @@
 import { DomListenerGroup } from '../../base/dom/dom-listener-group';
-import { getEventPathTarget } from '../../base/dom/normalized-event';
+import { getEventPathTarget, isPlainLeftClick } from '../../base/dom/normalized-event';
 import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
 import { viewerEvents } from '../../player/modules/interest-wait';
@@ -19,6 +19,8 @@ import type { MenusModule } from '../menus-module';
 
 /** A menu that opens later than this would only be in the way. */
 const PATIENCE_MS = 5000;
+/** A script that takes longer may be lost: until it comes, right clicks bring the browser's menu. */
+const RIGHT_CLICK_PATIENCE_MS = 1000;
 
 /**
  * The way to the menus, whose script comes when the viewer is active on the player for the first time. Who clicks before
@@ -32,8 +34,12 @@ export class LateMenus extends Disposable {
   /** Made when somebody needs them. */
   current: Menus | null = null;
   private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.host.api));
-  private wish: { readonly opener: unknown; readonly open: (menus: Menus) => void } | null = null;
+  /** When the script was asked for. */
+  private loadTime = 0;
+  private wish: { readonly opener: Element | null; readonly open: (menus: Menus) => void } | null = null;
   private readonly patience = this.registerDisposable(new OneShotTimer(() => this.takeBack(), PATIENCE_MS));
+  /** For as long as there is a wish. */
+  private readonly wishListeners = this.registerDisposable(new DomListenerGroup(this));
 
   constructor(private readonly host: ControlsHost) {
     super();
@@ -58,6 +64,7 @@ export class LateMenus extends Disposable {
   }
 
   private load(): void {
+    this.loadTime ||= Date.now();
     getModuleManager(this.host.api).loadMenus();
   }
 
@@ -78,8 +85,11 @@ export class LateMenus extends Disposable {
     return (this.current ??= this.module && this.registerDisposable(this.module.createMenus(this.host)));
   }
 
-  /** Opens a menu, now or when it is there. Answers false for a second click, which takes back the first one. */
-  use(opener: unknown, open: (menus: Menus) => void): boolean {
+  /**
+   * Opens a menu, now or when it is there, unless something happens that would have closed it. Answers false for a second
+   * click on the opener, which takes back the first one.
+   */
+  use(opener: Element | null, open: (menus: Menus) => void): boolean {
     const isSecondClick = this.wish?.opener === opener;
     this.takeBack();
     if (isSecondClick) return false;
@@ -87,30 +97,35 @@ export class LateMenus extends Disposable {
     const menus = this.find();
     if (menus) {
       open(menus);
-    } else {
-      this.wish = { opener, open };
-      this.patience.start();
+      return true;
     }
+    this.wish = { opener, open };
+    this.patience.start();
+    this.wishListeners.listen(window, 'blur', this.takeBack);
+    this.wishListeners.listen(document, 'click', (event: MouseEvent) => {
+      if (isPlainLeftClick(event) && !(opener && event.composedPath().includes(opener))) this.takeBack();
+    });
     return true;
   }
 
-  /** Answers whether the viewer was waiting for a menu. */
-  takeBack(): boolean {
-    const wasWaiting = this.wish !== null;
+  takeBack(): void {
     this.wish = null;
     this.patience.stop();
-    return wasWaiting;
+    this.wishListeners.removeAllDomListeners();
   }
 
   private grantWish(): void {
     const { wish } = this;
-    if (this.takeBack()) wish!.open(this.find()!);
+    this.takeBack();
+    wish?.open(this.find()!);
   }
 
   /** A second right click brings the browser's menu. */
   private onRightClick(event: MouseEvent): void {
     const target = getEventPathTarget(event) as Element | null;
     if (this.current?.contextMenu.isPopupShown() || target?.closest('a, .zvp-no-contextmenu')) return;
-    if (this.use(this, ({ contextMenu }) => contextMenu.onPlayerContextMenu(event))) event.preventDefault();
+    this.load();
+    if (!this.module && Date.now() - this.loadTime > RIGHT_CLICK_PATIENCE_MS) return;
+    if (this.use(null, ({ contextMenu }) => contextMenu.onPlayerContextMenu(event))) event.preventDefault();
   }
 }

@@ -32,7 +32,7 @@ export class MulticamButton extends ControlButton {
     for (const event of ['presentingplayerstatechange', 'videodatachange', 'videoplayerreset'] as const) {
       this.playerEvents.listen(event, () => this.updateMulticamButton());
     }
-    this.listen('click', () => host.menus.use(this, ({ cameras }) => cameras.toggle(this.element)));
+    this.listen('click', () => host.menus.use(this.element, ({ cameras }) => cameras.toggle(this.element)));
     this.updateMulticamButton();
   }
 

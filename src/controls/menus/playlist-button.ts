@@ -35,7 +35,7 @@ export class PlaylistButton extends ControlButton {
     }
     this.playerEvents.listen('presentingplayerstatechange', () => this.updatePlaylistButton());
     this.playerEvents.listen('appresize', (size) => this.fitWidth(size));
-    this.listen('click', () => host.menus.use(this, ({ playlist }) => playlist.toggle(this.element)));
+    this.listen('click', () => host.menus.use(this.element, ({ playlist }) => playlist.toggle(this.element)));
     this.fitWidth(this.api.getPlayerSize());
     this.watchPlaylist();
   }

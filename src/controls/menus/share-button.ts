@@ -59,14 +59,14 @@ export class ShareButton extends LoggedButton {
     const videoData = api.getVideoData();
     logVisualElementClick(api, element);
     if (!navigator.share || !videoData) {
-      host.menus.use(this, ({ share }) => share.toggle(element));
+      host.menus.use(element, ({ share }) => share.toggle(element));
       return;
     }
     const url = config.getVideoUrl(videoData.videoId ?? '', api.getPlaylistId(), null, true);
     // Frames may lack the permission.
     navigator.share({ title: videoData.title, url }).catch(({ name }) => {
       if (this.isDisposed() || answeredErrors.includes(name)) return;
-      host.menus.use(this, ({ share }) => share.showAnchored(element));
+      host.menus.use(element, ({ share }) => share.showAnchored(element));
     });
   }
 }

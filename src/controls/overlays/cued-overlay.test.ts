@@ -14,7 +14,6 @@ let overlay: CuedThumbnailOverlay;
 function create(args: Record<string, string> = {}, size = {}): void {
   application = new FakeApplication({ video_id: 'abc', ...args });
   application.loading.cueVideoFromVars({ video_id: 'abc', length_seconds: '65', ...args });
-  Object.assign(application.rootView, { focus: vi.fn() });
   Object.assign(application.size, size);
   overlay = new CuedThumbnailOverlay(new PlayerModuleApi(application));
   document.body.append(overlay.element);
@@ -109,8 +108,11 @@ test('a player that grows gets a sharper image over the one that it has', () => 
 
 test('who starts the video by keyboard goes on with the keyboard', () => {
   create();
+  const player = document.body.appendChild(document.createElement('div'));
+  player.tabIndex = -1;
+  player.append(overlay.element);
   overlay.element.querySelector('button')!.focus();
   setState(Playing);
   vi.advanceTimersByTime(0);
-  expect(application.rootView.focus).toHaveBeenCalledOnce();
+  expect(document.activeElement).toBe(player);
 });

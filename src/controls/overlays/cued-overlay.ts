@@ -12,7 +12,6 @@ import {
 } from '../../player/modules/player-facade';
 import { type PlayerState, type PlayerStateChange, StateFlag } from '../../player/state/player-state';
 import { FadeAnimation } from '../../ui/fade-animation';
-import { returnFocusToPlayer } from '../focus-return';
 import { PlayerElement } from '../player-element';
 import { LargePlayButton } from './large-play-button';
 import { PosterImage } from './poster-image';
@@ -62,11 +61,6 @@ export class CuedThumbnailOverlay extends PlayerElement {
     this.playerEvents.listen('presentingplayerstatechange', (change) => this.onStateChange(change));
   }
 
-  override hide(): void {
-    returnFocusToPlayer(this.api, this.element);
-    super.hide();
-  }
-
   private onStateChange({ state, previous }: PlayerStateChange): void {
     if (this.config.experiments.isEnabled('disable_new_pause_state3') && this.config.isWatchPagePlayer()) {
       const isReset = state.isNotStarted() && !previous.isNotStarted();
@@ -79,7 +73,6 @@ export class CuedThumbnailOverlay extends PlayerElement {
   private updateCuedOverlay(): void {
     const state = getPresentingPlayerState(this.api);
     const isBare = this.isPictureOnly(state);
-    if (isBare) returnFocusToPlayer(this.api, this.playButton.element);
     this.playButton.setComponentVisible(!isBare);
     if (isBare || this.isWanted(state)) {
       this.fade.show();

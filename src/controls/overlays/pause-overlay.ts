@@ -3,11 +3,11 @@ import { getPlayerConfig, getPlayerRootElement, getPresentingPlayerState } from 
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { FadeAnimation } from '../../ui/fade-animation';
+import { passFocusOn } from '../../ui/focus-passing';
 import { makeSmallCloseIcon } from '../../ui/icons';
 import type { UiTemplate } from '../../ui/ui-component';
 import type { VideoData } from '../../videodata/video-data';
 import type { ControlsHost } from '../controls-host';
-import { returnFocusToPlayer } from '../focus-return';
 import type { LinkClick } from '../link-clicks';
 import { SuggestionStrip } from './suggestion-strip';
 
@@ -79,7 +79,6 @@ export class PauseOverlay extends SuggestionStrip {
 
   override hide(): void {
     this.setExpanded(false);
-    returnFocusToPlayer(this.api, this.element);
     super.hide();
   }
 
@@ -115,7 +114,7 @@ export class PauseOverlay extends SuggestionStrip {
     const isGuarded = !getPlayerConfig(this.api).experiments.isEnabled('absorb_pause_overlay_click_killswitch');
     if (isGuarded && Date.now() - this.showTime < CLICK_GUARD_MS) {
       event.preventDefault();
-      returnFocusToPlayer(this.api, this.element);
+      passFocusOn(this.element);
     } else {
       super.onTileClick(index, event);
     }

@@ -4,7 +4,7 @@ import { PlayerTypes } from '../../player/app/player-numbers';
 import { CueRange } from '../../player/cues/cue-range';
 import { addPlayerCueRanges, removeCueRangeNamespace } from '../../player/modules/player-facade';
 import { getLocalizedMessage } from '../../player/view/messages';
-import { returnFocusToPlayer } from '../focus-return';
+import { passFocusOn } from '../../ui/focus-passing';
 import { PopupMenu } from '../popup-menu';
 
 const FADE_MS = 100;
@@ -67,7 +67,7 @@ export class SkipIntroButton extends PopupMenu {
 
   private withdraw(): void {
     this.hideTimer.stop();
-    returnFocusToPlayer(this.api, this.element);
+    passFocusOn(this.element);
     this.close();
   }
 }

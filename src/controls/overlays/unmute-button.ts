@@ -8,9 +8,9 @@ import {
 } from '../../player/modules/player-facade';
 import { StateFlag } from '../../player/state/player-state';
 import { getLocalizedMessage } from '../../player/view/messages';
+import { passFocusOn } from '../../ui/focus-passing';
 import { makeVolumeMutedDarkIcon } from '../../ui/icons';
 import type { PlayerConfig } from '../../videodata/player-config';
-import { returnFocusToPlayer } from '../focus-return';
 import { PopupMenu } from '../popup-menu';
 
 const FADE_MS = 100;
@@ -66,7 +66,7 @@ export class UnmuteButton extends PopupMenu {
 
   private withdraw(): void {
     if (this.isImpressionLogged) this.logUnmuteClick();
-    returnFocusToPlayer(this.api, this.element);
+    passFocusOn(this.element);
     this.close();
   }
 

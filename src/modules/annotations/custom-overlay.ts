@@ -1,6 +1,5 @@
 import type { QueryValues } from '../../base/net/query-strings';
 import { openWindow } from '../../base/page/page-navigation';
-import { returnFocusToPlayer } from '../../controls/focus-return';
 import { PlayerElement } from '../../controls/player-element';
 import type { UiElement, UiTemplate } from '../../ui/ui-component';
 import { type Annotation, type AnnotationLink, getOpenUrlLink, toNumber, toRecord } from './annotation';
@@ -85,11 +84,6 @@ export abstract class CustomAnnotation extends CustomOverlay {
     protected readonly annotation: Annotation,
   ) {
     super(context, { tag: 'div', classes: ['annotation', 'annotation-type-custom'] });
-    super.hide();
-  }
-
-  override hide(): void {
-    returnFocusToPlayer(this.api, this.element);
     super.hide();
   }
 

@@ -1,6 +1,5 @@
 import { Disposable } from '../../base/events/disposable';
 import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
-import { returnFocusToPlayer } from '../../controls/focus-return';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { compareCueRanges } from '../../player/cues/cue-range';
 import {
@@ -113,8 +112,6 @@ export class CaptionRenderer extends Disposable {
   private disposeWindows(isOver: (window: CaptionWindow) => boolean): void {
     this.windows.forEach((window, id) => {
       if (!isOver(window)) return;
-      // Who has dragged a window wants the keys to reach the player afterwards.
-      returnFocusToPlayer(this.api, window.element);
       window.dispose();
       this.windows.delete(id);
     });

@@ -1,3 +1,4 @@
+import { OneShotTimer } from '../../base/timing/timers';
 import type { PlayerEvents } from '../app/player-events';
 import type { CaptionsModule, ModuleSlots } from './module-types';
 
@@ -5,10 +6,14 @@ type CaptionRequest = (captions: CaptionsModule) => unknown;
 
 const SWITCH_ON = 'on';
 
+/** After this time without the module nobody should see captions as switched on. */
+const PATIENCE_MS = 10000;
+
 /** What viewers and host pages ask of captions. It waits here until their module has come. */
 export class CaptionRequests {
   /** By name, in the order in which they came. */
   private readonly waiting = new Map<string, CaptionRequest>();
+  private readonly patience = new OneShotTimer(() => this.takeBack(), PATIENCE_MS);
 
   constructor(
     private readonly slots: Readonly<ModuleSlots>,
@@ -36,10 +41,21 @@ export class CaptionRequests {
       captions.toggleCaptions();
       return;
     }
-    // The video may start with captions, and a second press takes the first back.
-    const isTakenBack = this.waiting.delete(SWITCH_ON);
-    if (!isTakenBack) this.ask(SWITCH_ON, (module) => this.areOn() || module.toggleCaptions());
-    // Only for the controls: the host has nothing new to read.
+    if (this.takeBack()) return;
+    // The video may start with captions.
+    this.ask(SWITCH_ON, (module) => this.areOn() || module.toggleCaptions());
+    this.patience.start();
+    this.showChange();
+  }
+
+  private takeBack(): boolean {
+    const wasWaiting = this.waiting.delete(SWITCH_ON);
+    if (wasWaiting) this.showChange();
+    return wasWaiting;
+  }
+
+  /** Only to the controls: the host has nothing new to read. */
+  private showChange(): void {
     this.events.raiseInternalEvent('onApiChange');
   }
 

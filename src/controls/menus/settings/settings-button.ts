@@ -56,7 +56,7 @@ export class SettingsButton extends ControlButton {
   }
 
   private onClick(): void {
-    this.host.menus.use(this, ({ settings }) => {
+    this.host.menus.use(this.element, ({ settings }) => {
       if (!settings.isPopupShown()) this.loadMissingCaptions();
       settings.toggle(this.element);
     });

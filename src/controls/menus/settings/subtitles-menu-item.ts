@@ -60,7 +60,8 @@ export class SubtitlesMenuItem extends SettingsMenuItem {
 
   private refreshSubtitleOptions(): void {
     const { api } = this;
-    const hasCaptions = getModuleManager(api).captions.areAvailable();
+    // Only the module knows the tracks.
+    const hasCaptions = Boolean(getModuleManager(api).slots.captions);
     const mayContribute = Boolean(api.getVideoData()?.canContributeCaptions);
     if (hasCaptions || mayContribute) this.listTracks(mayContribute);
     this.enable(hasCaptions || mayContribute);

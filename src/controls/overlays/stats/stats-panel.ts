@@ -53,8 +53,6 @@ export class StatsPanel extends UiElement implements StatsPanelContract {
   }
 
   override hide(): void {
-    // The keyboard would be left to the page.
-    if (this.element.contains(document.activeElement)) this.application.rootView.focus();
     super.hide();
     this.stop();
   }

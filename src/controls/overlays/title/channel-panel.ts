@@ -2,7 +2,7 @@ import { hasElementClass, setElementClass } from '../../../base/dom/element-clas
 import { Disposable } from '../../../base/events/disposable';
 import { OneShotTimer } from '../../../base/timing/timers';
 import { getPlayerRootElement } from '../../../player/modules/player-facade';
-import { returnFocusToPlayer } from '../../focus-return';
+import { passFocusOn } from '../../../ui/focus-passing';
 import type { PlayerElement } from '../../player-element';
 
 const COLLAPSE_MS = 500;
@@ -51,7 +51,7 @@ export class ChannelPanel extends Disposable {
 
   private collapse(): void {
     if (!this.isExpanded()) return;
-    returnFocusToPlayer(this.titleBar.api, this.area);
+    passFocusOn(this.area);
     this.showExpanded(false);
   }
 

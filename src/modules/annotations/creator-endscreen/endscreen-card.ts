@@ -6,9 +6,9 @@ import {
 } from '../../../base/dom/element-classes';
 import { Disposable } from '../../../base/events/disposable';
 import { OneShotTimer } from '../../../base/timing/timers';
-import { returnFocusToPlayer } from '../../../controls/focus-return';
 import type { PlayerModuleApi } from '../../../player/api/module-api';
 import { getPlayerChrome, getPlayerConfig } from '../../../player/modules/player-facade';
+import { passFocusOn } from '../../../ui/focus-passing';
 import { type ElementPlace, quadrantClasses, sizeClasses } from './element-layout';
 import { createEndscreenElementView } from './element-view';
 import type { EndscreenElementData } from './endscreen-data';
@@ -104,7 +104,7 @@ export class EndscreenCard extends Disposable {
     const wasExpanded = this.isExpanded();
     removeElementClasses(this.element, [EXPANDED_CLASS, FOCUSED_CLASS]);
     if (wasExpanded) this.onExpandedChange(this, false);
-    returnFocusToPlayer(this.api, this.element);
+    passFocusOn(this.element);
   }
 
   /** Without its click, the touch does nothing else to the video. */

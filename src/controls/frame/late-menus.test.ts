@@ -1,0 +1,53 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FakeApplication } from '../../player/app/fake-application';
+import { bringMenus, makeFakeHost } from '../fake-host';
+import type { LateMenus } from './late-menus';
+
+let application: FakeApplication;
+let menus: LateMenus;
+let button: HTMLElement;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  application = new FakeApplication();
+  menus = makeFakeHost(application).menus;
+  button = application.rootView.element.appendChild(document.createElement('button'));
+  document.body.replaceChildren(application.rootView.element);
+});
+
+afterEach(() => {
+  menus.dispose();
+  application.dispose();
+  vi.useRealTimers();
+});
+
+const click = (target: Element, init: MouseEventInit = {}) =>
+  target.dispatchEvent(new MouseEvent('click', { bubbles: true, composed: true, ...init }));
+
+test.each<[what: string, opens: boolean, act: () => void]>([
+  ['the click that asked for it', true, () => click(button)],
+  ['a click that asks for a new tab', true, () => click(document.body, { ctrlKey: true })],
+  ['a click on something else', false, () => click(document.body)],
+  ['a turn to another window', false, () => window.dispatchEvent(new Event('blur'))],
+  ['a long time', false, () => vi.advanceTimersByTime(5000)],
+])('after %s a menu that comes late opens: %s', (_, opens, act) => {
+  const open = vi.fn();
+  menus.use(button, open);
+  act();
+  bringMenus(application, { dispose() {} });
+  expect(open).toHaveBeenCalledTimes(opens ? 1 : 0);
+});
+
+test('right clicks bring the browser’s menu for as long as the script may be lost', () => {
+  const rightClick = () => {
+    const event = new MouseEvent('contextmenu', { bubbles: true, cancelable: true });
+    return button.dispatchEvent(event) ? 'browser' : 'player';
+  };
+  const seen = [rightClick()];
+  vi.advanceTimersByTime(6000);
+  seen.push(rightClick(), rightClick());
+  const contextMenu = { isPopupShown: () => false, onPlayerContextMenu() {} };
+  bringMenus(application, { dispose() {}, contextMenu: contextMenu as never });
+  seen.push(rightClick());
+  expect(seen).toEqual(['player', 'browser', 'browser', 'player']);
+});
