@@ -84,6 +84,7 @@ test('a host page that asks for captions gets them, and what it chose before the
   await expect.poll(() => page.evaluate('player.getCurrentTime()')).toBeGreaterThan(0.5);
   await page.evaluate(`player.loadModule('captions').setOption('captions', 'track', { languageCode: 'de' })`);
   await page.frameLocator('#player').getByText('Sekunde 6').waitFor();
+  expect(await page.evaluate(`player.getOption('captions', 'track')`)).toMatchObject({ languageCode: 'de' });
 });
 
 test('a new look shows at once, also while nobody speaks', async () => {

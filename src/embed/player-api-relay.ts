@@ -23,6 +23,9 @@ import { WidgetChannel } from './window-message-channel';
  */
 const earlyEventNames: readonly string[] = ['onStateChange', 'onPlaybackQualityChange', 'onError'];
 
+/** After these the options of modules have new values. */
+const optionEvents: readonly string[] = ['onApiChange', 'captionschanged'];
+
 /** Makes the player in this frame work for a widget in the host page. */
 export class PlayerApiRelay extends Disposable {
   private isPlayerReady = false;
@@ -85,8 +88,8 @@ export class PlayerApiRelay extends Disposable {
     this.forwardedEvents.add(event);
     this.earlyEvents.request(event);
     if (!earlyEventNames.includes(event)) this.passOn(event);
-    // The relay listens to this one in any case. Another that comes with captions tells the player that the host wants them.
-    if (event === 'onApiChange') this.subscribe('onCaptionsTrackListChanged', () => {});
+    // The relay listens to these in any case. Another that comes with captions tells the player that the host wants them.
+    if (optionEvents.includes(event)) this.subscribe('onCaptionsTrackListChanged', () => {});
   }
 
   private passOn(event: string): void {
@@ -104,7 +107,8 @@ export class PlayerApiRelay extends Disposable {
       ...['getProgressState', 'getDuration'],
     ]);
     this.sendUpdatesOn('onVolumeChange', null, ['isMuted', 'getVolume']);
-    this.updateOn('onApiChange', () => this.send(apiInfoDelivery, this.getModuleOptions()));
+    const sendOptions = () => this.sendModuleOptions();
+    for (const event of optionEvents) this.updateOn(event, sendOptions);
     // With the first quality the duration is known, too, and whether the video is live.
     this.sendUpdatesOn('onPlaybackQualityChange', 'playbackQuality', ['getDuration', 'getVideoData']);
     this.sendUpdatesOn('onPlaybackRateChange', 'playbackRate');
@@ -149,7 +153,7 @@ export class PlayerApiRelay extends Disposable {
     return addReadingTime({ ...this.readValues(apiInterface), apiInterface });
   }
 
-  private getModuleOptions(): ApiInfo {
+  private sendModuleOptions(): void {
     const { getOption, getOptions } = this.api;
     const namespaces = (getOptions?.() as string[] | undefined) ?? [];
     const info: ApiInfo = { namespaces };
@@ -159,7 +163,7 @@ export class PlayerApiRelay extends Disposable {
       for (const option of options) values[option] = getOption?.(module, option);
       info[module] = values;
     }
-    return info;
+    this.send(apiInfoDelivery, info);
   }
 
   private runCommand(method: string, args: unknown[], origin: string): void {

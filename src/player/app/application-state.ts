@@ -4,6 +4,7 @@ import type { ApplicationContext, AppState } from './application-context';
 import { AppStates, PlayerTypes } from './player-numbers';
 
 const API_UNSTARTED = -1;
+const API_PLAYING = 1;
 export const API_BUFFERING = 3;
 const API_CUED = 5;
 
@@ -51,7 +52,10 @@ export class ApplicationState {
     const isStarting = state.hasStateFlag(StateFlag.Unstarted) && state.isEffectivelyPlaying() && !state.isError();
     const type = this.application.players.presentingPlayer?.playerType;
     if (isStarting && this.getApiPlayerState(type) === API_BUFFERING) return;
-    this.reportApiState(state.toApiPlayerState());
+    const apiState = state.toApiPlayerState();
+    // A video that was sent back from its end stands still until it gets there.
+    const isComingBack = apiState === API_PLAYING && state.hasStateFlag(StateFlag.Paused);
+    this.reportApiState(isComingBack ? API_BUFFERING : apiState);
   }
 
   /** What the host was last told: a fresh look at the player could contradict the events. */

@@ -137,6 +137,15 @@ test.each([
   expect(events).toEqual([['onStateChange', expected]]);
 });
 
+test('a video that is sent back from its end buffers until it plays', () => {
+  const application = create();
+  const events = recordEvents(application, 'onStateChange');
+  for (const flags of [8, 14, 12, 12 | 1, 12, 8]) {
+    application.players.mainPlayer.states.setPlayerState(new PlayerState(flags));
+  }
+  expect(events.map(([, state]) => state)).toEqual([1, 0, 3, 1]);
+});
+
 test('readers answer for the presenting player, and for the main player when there is none', () => {
   const { players, states } = create();
   const { mainPlayer } = players;

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { setPageGlobal } from '../../base/page/page-globals';
+import type { MediaFormat } from '../../media/media-format';
 import { VideoData } from '../../videodata/video-data';
 import { AFTER_MEDIA_END, CueRange } from '../cues/cue-range';
 import type { RemoteModule } from '../modules/module-types';
@@ -36,6 +37,23 @@ test.for([
   expect(application.takeRaised('onError')).toEqual([[number]]);
   expect(application.takeRaised('onDetailedError')).toMatchObject([[{ errorCode: code }]]);
   expect(application.takeRaised('onReloadRequired')).toHaveLength(days > 7 ? 1 : 0);
+});
+
+test('the host hears a quality once for each video, whatever formats bring it', () => {
+  const { events, loading, players } = start();
+  const heard: unknown[] = [];
+  events.publicChannel.subscribe('onPlaybackQualityChange', (quality) => heard.push(quality));
+  const showFormats = (...qualities: string[]) => {
+    const { mainPlayer } = players;
+    for (const quality of qualities) {
+      mainPlayer.videoData.videoFormat = { video: { quality } } as MediaFormat;
+      mainPlayer.publish('internalvideoformatchange', mainPlayer.videoData, false);
+    }
+  };
+  showFormats('hd1080', 'hd1080', 'large', 'hd1080');
+  loading.loadVideoFromVars({ video_id: 'b' });
+  showFormats('hd1080');
+  expect(heard).toEqual(['hd1080', 'large', 'hd1080', 'hd1080']);
 });
 
 test('after the ads at its end the host hears that the video has ended, and the list moves on', async () => {

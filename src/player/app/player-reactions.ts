@@ -71,6 +71,10 @@ export class PlayerReactions {
     },
   };
 
+  /** The last quality that the host heard, and of which video. */
+  private toldQuality: string | undefined;
+  private toldVideo: VideoData | undefined;
+
   constructor(private readonly application: ApplicationContext) {}
 
   private publish<E extends PlayerEvent>(name: E, ...args: PlayerEventMap[E]): void {
@@ -108,10 +112,21 @@ export class PlayerReactions {
 
   private onVideoFormatChange(videoData: VideoData): void {
     const { players } = this.application;
-    const quality = getPlaybackQuality(players.presentingPlayer);
     // The app's makers follow quality changes in the page's console.
-    console.log(`onVideoFormatChange onPlaybackQualityChange: ${quality}`);
-    if (videoData === players.getVideoData()) this.raise('onPlaybackQualityChange', quality);
+    console.log(`onVideoFormatChange onPlaybackQualityChange: ${getPlaybackQuality(players.presentingPlayer)}`);
+    if (videoData === players.getVideoData()) this.tellQuality();
+  }
+
+  /** The host hears a quality once. The controls also show what else is new about the format. */
+  tellQuality(): void {
+    const { players } = this.application;
+    const quality = getPlaybackQuality(players.presentingPlayer);
+    const videoData = players.getVideoData();
+    const isKnown = quality === this.toldQuality && videoData === this.toldVideo;
+    this.toldQuality = quality;
+    this.toldVideo = videoData;
+    if (isKnown) this.publish('onPlaybackQualityChange', quality);
+    else this.raise('onPlaybackQualityChange', quality);
   }
 
   // The main player's states

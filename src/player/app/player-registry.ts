@@ -6,7 +6,6 @@ import { PlayerCsiTimer } from '../stats/latency-timer';
 import type { PlayerHost, PlayerType, VideoPlayerEvents } from '../video/player-context';
 import { VideoPlayer } from '../video/video-player';
 import type { ApplicationContext, PlayerEventHandlers } from './application-context';
-import { getPlaybackQuality } from './playback-quality';
 import { AppStates, PlayerTypes } from './player-numbers';
 
 type AnyHandler = (...args: unknown[]) => void;
@@ -143,11 +142,9 @@ export class PlayerRegistry {
 
   /** What came while another player presented. */
   private announceMedia(player: VideoPlayer): void {
-    const { cueEvents, events } = this.application;
+    const { cueEvents, reactions } = this.application;
     if (player.loading.capabilitiesKnown) this.announceVideoData(player, 'dataloaded');
-    if (player.quality.shown.get()?.video) {
-      events.raiseApiEvent('onPlaybackQualityChange', getPlaybackQuality(player));
-    }
+    if (player.quality.shown.get()?.video) reactions.tellQuality();
     cueEvents.publishCueRangeEvent('cuerangesadded', player.cueRanges.getCueRanges());
   }
 

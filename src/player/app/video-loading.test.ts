@@ -70,6 +70,25 @@ test('a stopped video can be played again', () => {
   expect(players.mainPlayer.states.state.isPlaying()).toBe(false);
   expect(players.getMainVideoData()).toMatchObject({ videoId: 'a', oauthToken: 't' });
   expect(states.appState).toBe(AppStates.Cued);
+  application.takeRaised('onStateChange');
+  loading.stopPlayback();
+  expect(application.takeRaised('onStateChange')).toEqual([]);
+});
+
+test('a clip that has ended does not end again when the next video takes its place', () => {
+  const { cueEvents, events, loading, players } = start();
+  loading.loadVideoFromVars({ video_id: 'a', end: 10 });
+  const { cueRanges, seeking, states } = players.mainPlayer;
+  cueEvents.addApiCueRange('last words', 9, 20);
+  vi.spyOn(seeking, 'getCurrentTime').mockReturnValue(10);
+  states.setPlayerState(new PlayerState(StateFlag.Playing));
+  const heard: unknown[] = [];
+  players.mainPlayer.subscribe('statechange', ({ state }) => heard.push(state.toApiPlayerState()));
+  events.internalChannel.subscribe('crn_appapi', ({ id }) => heard.push(id));
+  cueRanges.start();
+  expect(heard).toEqual(['last words', 2, 0]);
+  loading.loadVideoFromVars({ video_id: 'b' });
+  expect(heard.slice(3)).toEqual([-1, -1]);
 });
 
 test('a video chosen inside the player goes to whoever shows videos on this page', () => {

@@ -15,6 +15,7 @@ import { AppStates, PlayerTypes } from './player-numbers';
 export class VideoLoading {
   private initialPlaybackStarted = false;
   private reloading = false;
+  private stoppedVideo: VideoData | null = null;
 
   constructor(private readonly application: ApplicationContext) {}
 
@@ -178,12 +179,15 @@ export class VideoLoading {
 
   /** The video stays known, so that the player shows its image and can play it again. */
   stopPlayback(): void {
-    const { commands, config, players } = this.application;
-    const { oauthToken, thumbnails, videoId } = players.getMainVideoData();
+    const { commands, config, players, states } = this.application;
+    const current = players.getMainVideoData();
+    if (current === this.stoppedVideo && states.appState === AppStates.Cued) return;
+    const { oauthToken, thumbnails, videoId } = current;
     const videoData = new VideoData({ video_id: videoId, oauth_token: oauthToken });
     if (!config.experiments.isEnabled('html5_stopVideo_copy_thumbs_killswitch')) {
       videoData.thumbnails = { ...thumbnails };
     }
+    this.stoppedVideo = videoData;
     this.cueVideoData(videoData, PlayerTypes.Main);
     commands.stopVideoInfoRefresh();
   }
@@ -198,9 +202,11 @@ export class VideoLoading {
       if (config.experiments.isEnabled('html5_stop_video_in_cancel_playback')) player.playback.stopLoading();
       modules.destroyAdModule();
     }
-    player.playback.stopVideo();
-    cueEvents.publishCueRangeEvent('cuerangesremoved', player.cueRanges.getCueRanges().slice());
+    const ranges = player.cueRanges.getCueRanges().slice();
+    // First of all: an ended video that is given up would enter them again, and end again where it had to end.
     player.cueRanges.reset();
+    player.playback.stopVideo();
+    cueEvents.publishCueRangeEvent('cuerangesremoved', ranges);
   }
 
   /** Loads the presented video anew and goes on where it was. Ignored while that is under way. */

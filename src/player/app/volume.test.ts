@@ -18,6 +18,8 @@ test("the viewer's volume is kept, and loud videos play softer", () => {
   volume.setVolumeState({ volume: 57.8, muted: false }, true);
   expect(getStoredValue('zv-player-volume')).toEqual({ volume: 57, muted: false });
   expect(elements.mediaElement!.getVolume()).toBeCloseTo(0.0578);
+  // As for each new video.
+  volume.applyMuteOverride();
   expect(application.takeRaised('onVolumeChange')).toEqual([[{ volume: 57.8, muted: false }]]);
 });
 

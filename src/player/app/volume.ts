@@ -9,6 +9,8 @@ const STORED_VOLUME = 'zv-player-volume';
 /** The volume that the viewer or the host chose, and how the media element gets it. */
 export class Volume {
   state: VolumeState;
+  /** What the host knows. */
+  private toldState: VolumeState | undefined;
   /** Playback was started without sound, because the browser would have refused it otherwise. */
   mutedAutoplay = false;
   private readonly listeners: DomListenerGroup;
@@ -36,9 +38,12 @@ export class Volume {
     if (!config.usesMediaVolume || this.isElementSilentAboutVolume()) this.raiseVolumeChange();
   }
 
-  /** Tells the host the current state. */
-  raiseVolumeChange(): void {
-    const change = this.application.config.storeUserVolume ? { ...this.state } : { ...this.state, unstorable: true };
+  /** Tells the host the current state, unless it knows it. */
+  raiseVolumeChange(isStorable = this.application.config.storeUserVolume): void {
+    const { state, toldState } = this;
+    if (state.volume === toldState?.volume && state.muted === toldState.muted) return;
+    this.toldState = state;
+    const change = isStorable ? { ...state } : { ...state, unstorable: true };
     this.application.events.raiseApiEvent('onVolumeChange', change);
   }
 
@@ -87,6 +92,6 @@ export class Volume {
     const volume = Math.floor(element.getVolume() * 100);
     this.state = { volume: Math.max(0, Math.min(100, volume)), muted: element.isMuted() };
     if (!this.state.muted) this.setMutedAutoplay(false);
-    this.application.events.raiseApiEvent('onVolumeChange', { ...this.state });
+    this.raiseVolumeChange(true);
   }
 }

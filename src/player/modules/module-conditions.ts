@@ -162,10 +162,10 @@ export function doCaptionsStart(api: PlayerModuleApi): boolean {
   return startsWithCaptions(config, videoData, api.getAudioTrack() ?? videoData.getAudioTrack());
 }
 
-/** A widget's frame listens to "onApiChange" for itself. When its host does, too, it listens to the others as well. */
+/** A widget's frame listens to the last two for itself. When its host does, too, it listens to the others as well. */
 function getCaptionInterests(): string[] {
-  const names = ['captions', 'captionschanged', 'onCaptionsTrackListChanged'];
-  return getConfigValueOrUndefined('ENABLE_JS_API') ? names : [...names, 'onApiChange'];
+  const names = ['captions', 'onCaptionsTrackListChanged'];
+  return getConfigValueOrUndefined('ENABLE_JS_API') ? names : [...names, 'captionschanged', 'onApiChange'];
 }
 
 /** The response holds it, or tells where it is. */
