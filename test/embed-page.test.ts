@@ -34,7 +34,9 @@ async function openPage(browser = pages.browser, userAgent?: string): Promise<vo
   `);
 }
 
-const measure = (query = '') => page.goto(`${pages.host.origin}/test${query}`);
+const measure = (query = '', waitUntil?: 'commit') => page.goto(`${pages.host.origin}/test${query}`, { waitUntil });
+/** Without waiting for files that may never come. */
+const startMeasuring = () => measure('', 'commit');
 const waitToHear = (text: string) => page.waitForFunction(`heard.some((line) => line.startsWith('${text}'))`);
 const getStates = () => page.evaluate<string>(`heard.map((line) => /StateChange (-?\\d)/.exec(line)?.[1]).join(' ')`);
 
@@ -117,7 +119,8 @@ test.each([
 });
 
 /** Some are asked for ahead, too. */
-const loseScript = (name: string, times = 2) => page.route(`**/${name}`, (route) => route.abort(), { times });
+const loseScript = (name: string, times = 2) => page.route(`**/${name}*`, (route) => route.abort(), { times });
+const silenceScript = (name: string) => page.route(`**/${name}`, () => {}, { times: 1 });
 
 test.each([
   { lost: 'the loader of the scripting interface', lose: () => loseScript('player_api') },
@@ -125,6 +128,7 @@ test.each([
   { lost: 'the page in the frame', lose: () => pages.service.misbehave({ kind: 'embed', status: 503, count: 1 }) },
   { lost: 'the script of that page', lose: () => loseScript('www-embed-player.js') },
   { lost: 'the player script, for a minute,', lose: () => loseScript('base.js', 9) },
+  { lost: 'the player script, without a word,', lose: () => silenceScript('base.js') },
   {
     lost: 'the answer about the video',
     lose: () => pages.service.misbehave({ kind: 'videoinfo', noAnswer: true, count: 1 }),
@@ -132,12 +136,43 @@ test.each([
 ])('$lost gets lost, which only delays the start', async ({ lose }) => {
   await page.clock.install();
   await lose();
-  await measure();
+  await startMeasuring();
   const listen = async () => {
     await page.clock.runFor(1000);
     return getStates();
   };
   await expect.poll(listen).toMatch(/1$/);
+});
+
+test.each([
+  { name: 'base.js', brings: 'window.zv?.player?.Application?.create' },
+  { name: 'ux.js', brings: 'window.zv?.player?.modules_?.ux' },
+])('a silent $name is asked for again, and does nothing when it comes after all', async ({ name, brings }) => {
+  let answer = () => {};
+  await page.route(
+    `**/${name}`,
+    (route) => {
+      answer = () => route.continue();
+    },
+    { times: 1 },
+  );
+  await page.clock.install();
+  await startMeasuring();
+  const isThere = async () => {
+    await page.clock.runFor(1000);
+    return page.frames()[1]?.evaluate(`Boolean(${brings})`);
+  };
+  await expect.poll(isThere).toBe(true);
+  const frame = page.frames()[1];
+  await frame.evaluate(`
+    first = ${brings};
+    isLate = false;
+    script = Array.from(document.scripts).find(({ src }) => src.endsWith('${name}'));
+    script.onload = () => (isLate = true);
+  `);
+  answer();
+  await frame.waitForFunction('isLate');
+  expect(await frame.evaluate(`first === ${brings}`)).toBe(true);
 });
 
 test('while the player script is on its way the page asks for the video, and for nothing twice', async () => {

@@ -48,12 +48,16 @@ test('the service hears who watches, but not before the first picture', async ()
   await page.close();
 });
 
-test('it hears of viewers who never play the video, too', async () => {
+test.each([
+  { silences: 0, delay: 5000 },
+  { silences: 1, delay: 10_500 },
+])('it hears of viewers who never play the video, too, after $silences lost requests', async ({ silences, delay }) => {
   const page = await pages.browser.newPage();
+  if (silences) await page.route('**/reports.js', () => {}, { times: silences });
   pages.service.requests.length = 0;
   await page.clock.install();
   await page.goto(`${pages.service.origin}/embed/zvAdIds`);
-  await page.clock.runFor(9000);
+  await page.clock.runFor(delay - 1000);
   expect(getIdentityRequests()).toEqual([]);
   await page.clock.runFor(1000);
   await expect.poll(() => getIdentityRequests().length).toBe(3);

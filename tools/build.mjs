@@ -17,6 +17,12 @@ const localPageScripts = {
   'toolkit-script': 'service/ads/toolkit-script.ts',
 };
 
+/**
+ * Stands around the core and each module. Of several requests for one script the page needs only the first answer:
+ * `src/base/net/page-files.ts` marks the elements of the others. A function instead of the block would cost memory.
+ */
+const unlessLoaded = ['if(!(document.currentScript||{dataset:{}}).dataset.loaded){', '}'];
+
 /** Page global through which the core hands its files to the module scripts. */
 const sharedFiles = 'zv.player.sharedFiles_';
 
@@ -56,11 +62,14 @@ export async function build({ outdir = path.join(projectDir, 'build'), localServ
  * @param {string[]} modules
  */
 export async function buildPlayer(settings, core, modules) {
-  const options = baseOptions(settings);
+  const [start, end] = unlessLoaded;
+  const options = { ...baseOptions(settings), banner: { js: start }, footer: { js: end } };
   /** @type {SharedNames} */
   let shared = [];
   if (modules.length > 0) {
-    const moduleOptions = { ...options, entryPoints: modules, outdir: settings.outdir };
+    // Inside the block the modules' own directive has no effect.
+    const banner = { js: `"use strict";${start}` };
+    const moduleOptions = { ...options, banner, entryPoints: modules, outdir: settings.outdir };
     const held = await listBundledFiles(options, core);
     shared = await listSharedNames(moduleOptions, held);
     await esbuild.build({ ...moduleOptions, plugins: [lookUpSharedFiles(held, new Map(shared))] });

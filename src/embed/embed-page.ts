@@ -1,4 +1,5 @@
 import type { DisposableLike } from '../base/events/disposable';
+import { SMALL_FILE_PATIENCE } from '../base/net/page-files';
 import {
   getConfigValue,
   getConfigValueOrUndefined,
@@ -20,7 +21,7 @@ import { VisualElementHandlers } from './visual-element-handlers';
 
 const playingState = 1;
 /** Milliseconds. */
-const PICTURE_PATIENCE = 10_000;
+const PICTURE_PATIENCE = 5000;
 
 /** The page in the player's frame: one player, and its connections to the outside. */
 export class EmbedPage {
@@ -62,7 +63,7 @@ function completeArguments(args: PlayerLaunchConfig['args']): void {
 /** Their script lies beside that of the player, which must be there first. A private page mostly needs none. */
 function loadReports(playerScript: string | undefined): void {
   if (!playerScript || (isPrivateEmbed() && !getExperimentFlag('retry_web_logging_batches'))) return;
-  callCore('insertScriptElement', playerScript.replace(/[^/]*$/, 'reports.js'));
+  callCore('insertScriptElement', playerScript.replace(/[^/]*$/, 'reports.js'), undefined, SMALL_FILE_PATIENCE);
 }
 
 /** For what must not delay it. Where nobody plays the video, it is time some seconds after the page has loaded. */

@@ -2,6 +2,7 @@ import { getDataAttribute, getNextDomId } from '../base/dom/element-data';
 import { Disposable } from '../base/events/disposable';
 import { publishGlobalTopic } from '../base/events/global-topics';
 import { logError } from '../base/logging/error-log';
+import { getLargeFilePatience } from '../base/net/page-files';
 import { cancelScriptCallback, loadScript, loadStylesheet } from '../base/net/script-loader';
 import { callCore } from '../base/page/core-calls';
 import { nowMs } from '../base/page/page-clock';
@@ -124,7 +125,7 @@ export class PlayerLoader extends Disposable {
       this.pendingCreation = undefined;
       this.createPlayer();
     };
-    loadScript(js, this.pendingCreation);
+    loadScript(js, this.pendingCreation, getLargeFilePatience());
     if (css) loadStylesheet(css);
     // The old script's function must not serve in the meantime.
     if (this.pendingCreation !== undefined && this.mustDestroyOldVersion()) setPageGlobal(createFunctionName, null);

@@ -7,7 +7,7 @@ import { startViewability } from '../ads/viewability/toolkit-bridge';
 import { loadStylesheetOnce } from '../base/net/script-loader';
 import { registerModule } from '../player/modules/player-module';
 
-loadStylesheetOnce((document.currentScript as HTMLScriptElement).src.replace(/ad\.js/, 'ad.css'));
+loadStylesheetOnce((document.currentScript as HTMLScriptElement).src.replace(/ad\.js.*/, 'ad.css'));
 
 startViewability();
 exportAdsBridge();

@@ -1,5 +1,5 @@
 /** Loads the scripting interface into a host page and keeps the page's callbacks until it is there. */
-import { insertScriptElement } from '../base/net/page-files';
+import { insertScriptElement, SMALL_FILE_PATIENCE } from '../base/net/page-files';
 import { adoptPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/page/service-settings';
 import { interfaceScriptId } from '../embed/widget-host-config';
@@ -49,5 +49,5 @@ function insertInterfaceScript(): void {
     script.id = interfaceScriptId;
     if (nonce) script.setAttribute('nonce', nonce);
   };
-  insertScriptElement(`${serviceProtocol}://${staticContentHost}${widgetApiPath}`, prepare, true);
+  insertScriptElement(`${serviceProtocol}://${staticContentHost}${widgetApiPath}`, prepare, SMALL_FILE_PATIENCE);
 }

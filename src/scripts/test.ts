@@ -1,5 +1,5 @@
 /** The page that the phone app opens for one measurement: it plays one video and tells the app what happens. */
-import { insertScriptElement } from '../base/net/page-files';
+import { insertScriptElement, SMALL_FILE_PATIENCE } from '../base/net/page-files';
 import { pageWindow } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol } from '../base/page/service-settings';
 import { rescueFrame } from '../embed/frame-rescue';
@@ -70,7 +70,7 @@ Object.assign(pageWindow, {
 });
 insertPlayerFrame();
 console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
-insertScriptElement(`${serviceProtocol}://${mainWebHost}/player_api`, undefined, true);
+insertScriptElement(`${serviceProtocol}://${mainWebHost}/player_api`, undefined, SMALL_FILE_PATIENCE);
 const silenceTimer = setTimeout(() => onPlayerError({ data: otherError }), answerTimeout);
 
 /** Names match in any case. */

@@ -1,55 +1,82 @@
 /** Milliseconds before a lost file is asked for again; each further time takes twice as long. */
 const FIRST_RETRY_DELAY = 500;
 const LAST_RETRY_DELAY = 16_000;
-/** Milliseconds after which a small script without any answer counts as lost. */
-const SMALL_SCRIPT_TIMEOUT = 5000;
+/** Milliseconds after which a small file without any answer counts as lost. */
+export const SMALL_FILE_PATIENCE = 5000;
+/** A large one has more time: on slow networks the player core takes about five times as long as the page around it. */
+const LARGE_FILE_PATIENCE = 8000;
+const LARGE_FILE_RATIO = 8;
+
+export function getLargeFilePatience(): number {
+  const { responseStart, domInteractive } = performance.timing;
+  const pageTime = (domInteractive || Date.now()) - responseStart || 0;
+  return Math.max(LARGE_FILE_PATIENCE, LARGE_FILE_RATIO * pageTime);
+}
 
 /**
- * Puts a script before all others of the page, and again whenever it gets lost on the way. `prepare` gets each element
- * first. A small script, which may run twice, is also asked for again when nothing comes at all.
+ * Puts a script before all others of the page, and asks for it again whenever it gets lost on the way. `prepare` gets
+ * the element first. A script of this player may have a `patience`: then it is also asked for again when nothing comes.
  */
 export function insertScriptElement(
   url: string,
   prepare?: (script: HTMLScriptElement) => void,
-  isSmall = false,
-  retryCount = 0,
+  patience?: number,
 ): void {
-  const script = document.createElement('script');
-  // Browsers wait for an earlier request of the same address, even if it is never answered.
-  script.src = isSmall && retryCount ? `${url}?retry=${retryCount}` : url;
-  prepare?.(script);
-  const parent = document.head || document.body;
-  parent.insertBefore(script, parent.firstChild);
-  const retry = () => insertScriptElement(url, prepare, isSmall, retryCount + 1);
-  const retryAfter = replaceWhenLost(script, retry, retryCount);
-  if (isSmall) retryAfter(SMALL_SCRIPT_TIMEOUT);
+  requestFile(url, patience, (address, first?: HTMLScriptElement) => {
+    const script = document.createElement('script');
+    script.src = address;
+    if (first) script.nonce = first.nonce;
+    else prepare?.(script);
+    const parent = document.head || document.body;
+    return parent.insertBefore(script, parent.firstChild);
+  });
 }
 
-/** Puts a style sheet behind all others of the page's head, and again whenever it gets lost on the way. */
-export function insertStylesheetLink(url: string, prepare: (link: HTMLLinkElement) => void, retryCount = 0): void {
-  const link = document.createElement('link');
-  link.rel = 'stylesheet';
-  link.href = url;
-  prepare(link);
-  (document.head || document.body).appendChild(link);
-  replaceWhenLost(link, () => insertStylesheetLink(url, prepare, retryCount + 1), retryCount);
+/** Puts a style sheet behind all others of the page's head, and asks for it again like for a script. */
+export function insertStylesheetLink(url: string, prepare: (link: HTMLLinkElement) => void): void {
+  requestFile(url, getLargeFilePatience(), (address, first?: HTMLLinkElement) => {
+    const link = document.createElement('link');
+    link.rel = 'stylesheet';
+    link.href = address;
+    if (!first) prepare(link);
+    return (document.head || document.body).appendChild(link);
+  });
 }
 
-/** Whoever takes the element out of the page has given the file up. */
-function replaceWhenLost(element: HTMLElement, insertNext: () => void, retryCount: number) {
+/**
+ * Each try is an element of its own, and the first answer counts. The page knows only the first element, which hears of
+ * it; whoever takes that one out of the page has given the file up.
+ */
+function requestFile<FileElement extends HTMLElement>(
+  url: string,
+  patience: number | undefined,
+  insert: (address: string, first?: FileElement) => FileElement,
+): void {
+  const tries: FileElement[] = [];
   let timer: number;
-  const retryAfter = (patience: number) => {
-    clearTimeout(timer);
-    timer = window.setTimeout(
-      () => {
-        if (!element.parentNode) return;
-        element.remove();
-        insertNext();
-      },
-      patience + Math.min(FIRST_RETRY_DELAY * 2 ** retryCount, LAST_RETRY_DELAY),
-    );
+  const ask = () => {
+    const count = tries.length;
+    // Browsers wait for an earlier request of the same address, even if it is never answered.
+    const element = insert(patience && count ? `${url}?retry=${count}` : url, tries[0]);
+    tries.push(element);
+    const [first] = tries;
+    const retryAfter = (delay: number) => {
+      clearTimeout(timer);
+      timer = window.setTimeout(
+        () => first.parentNode && ask(),
+        delay + Math.min(FIRST_RETRY_DELAY * 2 ** count, LAST_RETRY_DELAY),
+      );
+    };
+    element.addEventListener('load', () => {
+      clearTimeout(timer);
+      // A script of this player that finds the mark on its element does nothing.
+      for (const other of tries) if (other !== element) other.dataset.loaded = 'true';
+      if (element !== first) first.dispatchEvent(new Event('load'));
+    });
+    element.addEventListener('error', () => {
+      if (element === tries[tries.length - 1] && !element.dataset.loaded) retryAfter(0);
+    });
+    if (patience) retryAfter(patience);
   };
-  element.addEventListener('load', () => clearTimeout(timer));
-  element.addEventListener('error', () => retryAfter(0));
-  return retryAfter;
+  ask();
 }

@@ -1,6 +1,6 @@
 import { Disposable } from '../../base/events/disposable';
 import { logError } from '../../base/logging/error-log';
-import { insertScriptElement } from '../../base/net/page-files';
+import { getLargeFilePatience, insertScriptElement } from '../../base/net/page-files';
 import { resolveUrl } from '../../base/net/safe-urls';
 import { loadStylesheetOnce } from '../../base/net/script-loader';
 import type { ModuleKey } from './module-types';
@@ -38,9 +38,10 @@ export class ModuleScriptLoader extends Disposable {
       // One sheet has the looks of all modules. It stays for later players.
       loadStylesheetOnce(`${this.baseUrl}ux.css`);
       this.inserted.add(getScriptName(key));
-      insertScriptElement(this.getUrl(key), (script) => {
+      const prepare = (script: HTMLScriptElement) => {
         if (this.nonce) script.setAttribute('nonce', this.nonce);
-      });
+      };
+      insertScriptElement(this.getUrl(key), prepare, getLargeFilePatience());
     }
   }
 
