@@ -20,7 +20,7 @@ async function openPlayer(
   tries?: number,
 ): Promise<void> {
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 }, ...options });
-  if (missing) await page.route(`**/${missing}`, (route) => route.fulfill({ status: 404 }), { times: tries });
+  if (missing) await page.route(`**/${missing}*`, (route) => route.fulfill({ status: 404 }), { times: tries });
   await page.addInitScript(`addEventListener('loadeddata', () => {
     window.firstFrameTime = performance.now();
   }, { capture: true, once: true })`);
@@ -138,7 +138,7 @@ test.each([
     bringMenus = resolve;
   });
   await openPlayer('?autoplay=1');
-  await page.route('**/menus.js', (route) => isDue.then(() => route.continue()));
+  await page.route('**/menus.js*', (route) => isDue.then(() => route.continue()));
   await page.getByRole('button', { name: 'Settings' }).waitFor();
   const getOpen = () =>
     page
