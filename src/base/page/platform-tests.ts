@@ -66,8 +66,25 @@ const browserTokens: readonly (readonly [name: BrowserName, version: string, ...
   ['safari', 'Version/', 'Mac OS X', 'Safari/'],
 ];
 
-function detectBrowser(): { name?: BrowserName; version: string } {
+interface Browser {
+  readonly name?: BrowserName;
+  readonly version: string;
+}
+
+/** The last answer, and the text that it was read from: a start asks some dozens of times. */
+let detected: Browser = { version: '' };
+let detectedText = '';
+
+function detectBrowser(): Browser {
   const text = userAgent();
+  if (text !== detectedText) {
+    detected = findBrowser(text);
+    detectedText = text;
+  }
+  return detected;
+}
+
+function findBrowser(text: string): Browser {
   for (const [name, ...tokens] of browserTokens) {
     if (tokens.every((token) => text.includes(token))) return { name, version: text.split(tokens[0])[1] };
   }
