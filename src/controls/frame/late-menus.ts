@@ -125,7 +125,10 @@ export class LateMenus extends Disposable {
     const target = getEventPathTarget(event) as Element | null;
     if (this.current?.contextMenu.isPopupShown() || target?.closest('a, .zvp-no-contextmenu')) return;
     this.load();
-    if (!this.module && Date.now() - this.loadTime > RIGHT_CLICK_PATIENCE_MS) return;
+    if (!this.module && Date.now() - this.loadTime > RIGHT_CLICK_PATIENCE_MS) {
+      if (getPlayerConfig(this.host.api).disableNativeContextMenu) event.preventDefault();
+      return;
+    }
     if (this.use(null, ({ contextMenu }) => contextMenu.onPlayerContextMenu(event))) event.preventDefault();
   }
 }

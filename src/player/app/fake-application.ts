@@ -74,6 +74,7 @@ export class FakeApplication extends Disposable implements ApplicationContext {
       this.events,
       () => false,
       () => {},
+      () => false,
     ),
     pendingTicks: new Map(),
     pendingInfos: new Map(),

@@ -12,7 +12,13 @@ afterEach(() => {
 
 test('captions that don’t come are off again after a while; what the host has asked for stays', () => {
   const application = new FakeApplication();
-  const requests = new CaptionRequests({ captions: null } as ModuleSlots, application.events, () => true, vi.fn());
+  const requests = new CaptionRequests(
+    { captions: null } as ModuleSlots,
+    application.events,
+    () => true,
+    vi.fn(),
+    () => true,
+  );
   const shown: boolean[] = [];
   application.events.internalChannel.subscribe('onApiChange', () => shown.push(requests.areOn()));
   const reset = vi.fn();

@@ -20,6 +20,7 @@ export class CaptionRequests {
     private readonly events: PlayerEvents,
     private readonly isModuleWanted: () => boolean,
     private readonly loadModule: () => void,
+    private readonly mayModuleCome: () => boolean,
   ) {}
 
   /** The current video has captions, whether or not their module is there. */
@@ -64,6 +65,8 @@ export class CaptionRequests {
     if (!this.slots.captions) this.loadModule();
     const { captions } = this.slots;
     if (captions) return request(captions);
+    // The next video's captions are another matter.
+    if (!this.mayModuleCome()) return undefined;
     this.waiting.delete(name);
     this.waiting.set(name, request);
     return undefined;

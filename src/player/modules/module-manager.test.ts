@@ -362,6 +362,23 @@ test.for<[who: string, act: (host: PlayerApi, manager: ModuleManager) => void, c
   expect((manager.slots.captions as unknown as SampleModule).calls).toEqual(calls);
 });
 
+test.for([false, true])(
+  'what is asked of a video without captions is not kept for the next (asked early: %s)',
+  (isEarly) => {
+    register('captions', SampleModule);
+    register('ux', LastingModule);
+    const { application, manager, openVideo } = createManager({ ...deferring, rel: '0' });
+    const { loading } = application.players.mainPlayer;
+    if (isEarly) manager.captions.ask('load', (captions) => captions.load());
+    loading.capabilitiesKnown = true;
+    openVideo({});
+    if (!isEarly) manager.captions.ask('load', (captions) => captions.load());
+    openVideo({ ttsurl: 'https://www.zuvio.com/api/timedtext' });
+    enterState(application, StateFlag.Playing);
+    expect(manager.slots.captions).toBeNull();
+  },
+);
+
 /** Nobody there moves a pointer, or the browser's controls need the tracks. */
 test.for<PlayerArgs>([{ c: 'TVHTML5' }, { controls: '1', use_native_controls: '1' }])(
   'captions come with the picture for %o',

@@ -59,6 +59,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     this.application.events,
     () => moduleRules.captions.isWanted(this.getSituation()),
     () => this.loadModule('captions'),
+    () => this.mayCaptionsCome(),
   );
   readonly pendingTicks = new Map<string, number>();
   readonly pendingInfos = new Map<string, CsiInfoValue>();
@@ -92,6 +93,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
   createModulesForVideo(): void {
     const { config, events, players } = this.application;
     const videoData = players.getVideoData();
+    if (!this.mayCaptionsCome()) this.captions.withdrawAll();
     this.createAdModule();
     for (const key of videoModules) {
       if (this.isDeferred(key)) continue;
@@ -113,6 +115,13 @@ export class ModuleManager extends Disposable implements PlayerModules {
       this.loadDeferredModules();
     }
     events.raiseInternalEvent('videoready', videoData);
+  }
+
+  /** The main video has some, also while an ad plays, or isn't known yet. */
+  private mayCaptionsCome(): boolean {
+    const { mainPlayer } = this.application.players;
+    const situation = { ...this.getSituation(), videoData: mainPlayer.videoData };
+    return !mainPlayer.loading.capabilitiesKnown || moduleRules.captions.isWanted(situation);
   }
 
   loadDeferredModules(): void {
