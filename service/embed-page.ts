@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { type Answer, badRequest } from './answers';
 import { type Catalogue, sampleVideoId, type Video } from './catalogue';
@@ -59,6 +59,7 @@ var zv = { config_: ${toScriptValue(describePage(url, videoId, video, headers.re
 var zverr = true;
 ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
 </script>
+<script>${readFileSync(path.join(buildDir, 'early-request.js'), 'utf8')}</script>
 <script src="${scripts}/www-embed-player.js"></script>
 <script>writeEmbed();</script>
 </body>

@@ -8,7 +8,7 @@ export const projectDir = path.resolve(path.dirname(fileURLToPath(import.meta.ur
 const srcDir = path.join(projectDir, 'src');
 
 /** Scripts that stand alone in their page. The player core is `base`; the module scripts extend it. */
-const pageScripts = ['player_api', 'www-widgetapi', 'www-embed-player', 'test'];
+const pageScripts = ['player_api', 'www-widgetapi', 'early-request', 'www-embed-player', 'test'];
 const moduleScripts = ['ux', 'menus', 'captions', 'annotations_module', 'endscreen', 'remote', 'ad', 'reports'];
 
 /** The scripts of pages that only the local service has. */

@@ -9,14 +9,14 @@ import {
 } from '../base/page/config-registry';
 import { callCore } from '../base/page/core-calls';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
-import { requestVideoInfoEarly } from '../videodata/early-video-info';
+import { continueEarlyRequest } from '../videodata/early-video-info';
 import type { PlayerLaunchConfig } from '../videodata/launch-config';
 import type { PlayerApi } from './embed-player-api';
 import { PlayerApiRelay } from './player-api-relay';
+import { completeArguments } from './player-arguments';
 import { loadPlayer } from './player-loader';
 import { PostApiPort } from './post-api';
 import { PlayerApiBridge } from './post-api-bridge';
-import { attachTwoStageToken } from './two-stage-tokens';
 import { VisualElementHandlers } from './visual-element-handlers';
 
 const playingState = 1;
@@ -34,7 +34,8 @@ export class EmbedPage {
     const config: Partial<PlayerLaunchConfig> = getPlayerConfigValue();
     config.args ??= {};
     completeArguments(config.args);
-    const args = requestVideoInfoEarly(config.args);
+    if (config.args.ps === 'qmz') document.body.style.background = 'transparent';
+    const args = continueEarlyRequest(config.args);
     const api = loadPlayer(document.getElementById('player')!, { ...config, args });
     if (api === this.api) return;
     this.api = api;
@@ -50,14 +51,6 @@ export class EmbedPage {
     for (const connection of connections) connection.dispose();
     api?.destroy();
   }
-}
-
-function completeArguments(args: PlayerLaunchConfig['args']): void {
-  if (args.ps === 'qmz') document.body.style.background = 'transparent';
-  const { referrer } = document;
-  if (window.parent !== window && referrer && referrer !== location.href) args.loaderUrl = referrer;
-  if (getConfigValueOrUndefined('LIGHTWEIGHT_AUTOPLAY')) args.autoplay = '1';
-  if (args.autoplay) attachTwoStageToken(args);
 }
 
 /** Their script lies beside that of the player, which must be there first. A private page mostly needs none. */

@@ -46,6 +46,7 @@ test('a host that listens early gets everything as soon as it is there, and each
   expect(takeEvents()).toEqual([['connected', null]]);
   player.events.publish('onReady', player.api);
   const now = expect.any(Number);
+  await expect.poll(() => host.received.length).toBeGreaterThan(1);
   expect(host.received.every(({ origin, message }) => origin === host.origin && message.id === 1)).toBe(true);
   expect(takeEvents()).toEqual([
     [

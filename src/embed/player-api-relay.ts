@@ -1,6 +1,7 @@
 import { Disposable } from '../base/events/disposable';
 import { getConfigValueOrUndefined } from '../base/page/config-registry';
 import { normalizePlaylistLoadArgs, normalizeVideoLoadArgs, parseVideoUrlArgs } from '../base/page/load-arguments';
+import { OneShotTimer } from '../base/timing/timers';
 import { EarlyEvents } from './early-events';
 import { type ApiListener, canCallPlayer, type PlayerApi } from './embed-player-api';
 import { attachTwoStageToken } from './two-stage-tokens';
@@ -36,6 +37,7 @@ export class PlayerApiRelay extends Disposable {
   private readonly forwardedEvents = new Set<string>();
   private readonly earlyEvents = this.registerDisposable(new EarlyEvents((event, info) => this.send(event, info)));
   private readonly channel = this.registerDisposable(new WidgetChannel());
+  private readonly deliveryTimer = this.registerDisposable(new OneShotTimer(() => this.deliverAll(), 0));
 
   constructor(private readonly api: PlayerApi) {
     super();
@@ -63,7 +65,8 @@ export class PlayerApiRelay extends Disposable {
     // The player begins while it is created, before anybody can listen to it.
     const state = this.api.getPlayerState?.();
     if (state !== undefined && state !== PlayerState.UNSTARTED) this.earlyEvents.add('onStateChange', state);
-    if (this.channel.isConnected() && !this.isDelivered) this.deliverAll();
+    // The player is about to ask for its media, which goes first.
+    if (this.channel.isConnected()) this.deliveryTimer.start();
   }
 
   /** The host goes on calling until it hears something. */
@@ -74,6 +77,7 @@ export class PlayerApiRelay extends Disposable {
 
   /** Gives the host all that it needs to begin. */
   private deliverAll(): void {
+    if (this.isDelivered) return;
     this.isDelivered = true;
     this.send(initialDelivery, this.getSnapshot());
     this.send('onReady');

@@ -121,11 +121,15 @@ export class PlayerLoader extends Disposable {
 
   private loadPlayerScript(): void {
     const { js = '', css } = this.config.assets;
-    this.pendingCreation = () => {
+    const create = () => {
+      if (this.pendingCreation !== create) return;
       this.pendingCreation = undefined;
       this.createPlayer();
     };
-    loadScript(js, this.pendingCreation, getLargeFilePatience());
+    this.pendingCreation = create;
+    loadScript(js, create, getLargeFilePatience());
+    // A page's first core calls back at once. The browser tells of its script some milliseconds later.
+    if (!getPageGlobal(createFunctionName)) callCore('run', create);
     if (css) loadStylesheet(css);
     // The old script's function must not serve in the meantime.
     if (this.pendingCreation !== undefined && this.mustDestroyOldVersion()) setPageGlobal(createFunctionName, null);

@@ -15,5 +15,5 @@ setPageGlobal('zv.player.Application.create', createApplication);
 // Until the ads' script comes, there is nothing to tell.
 setPageGlobal('zv.www.ads.eventcache', { getLastCompanionData() {}, getLastPlaShelfData() {} });
 setPageGlobal('zvads.harnel', { getVideoMetadata: () => ({}), triggerExternalActivityEvent() {} });
-receiveCoreCalls();
 pageWindow.zvcsi?.tick?.('pe');
+receiveCoreCalls();

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { requestVideoInfoEarly, takeEarlyVideoInfo } from './early-video-info';
+import { continueEarlyRequest, requestVideoInfoEarly, takeEarlyVideoInfo } from './early-video-info';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -16,12 +16,15 @@ test('an early answer serves the same request once, and no other', () => {
   const page = { video_id: 'v', el: 'embedded', autoplay: '1', BASE_ZV_URL: `${location.origin}/` };
 
   for (const change of [{ autoplay: '0' }, { video_id: '' }, { BASE_ZV_URL: 'https://www.zuvio.com/' }]) {
-    expect(requestVideoInfoEarly({ ...page, ...change })).toEqual({ ...page, ...change });
+    requestVideoInfoEarly({ ...page, ...change });
   }
   expect(sentUrls).toEqual([]);
+  expect(continueEarlyRequest(page)).toBe(page);
 
-  expect(requestVideoInfoEarly(page)).toEqual({ ...page, cpn: expect.stringMatching(/^[\w-]{16}$/) });
+  requestVideoInfoEarly(page);
   const [url] = sentUrls;
+  const cpn = /cpn=([\w-]{16})&/.exec(url)?.[1];
+  expect(continueEarlyRequest(page)).toEqual({ ...page, cpn });
   expect(takeEarlyVideoInfo(`${url}&access_token=t`)).toBeUndefined();
   expect(takeEarlyVideoInfo(`${url}&width=640&lact=9`)).toBeInstanceOf(Promise);
   expect(takeEarlyVideoInfo(url)).toBeUndefined();

@@ -21,19 +21,15 @@ interface EarlyRequest {
   request: XMLHttpRequest;
 }
 
-/**
- * Asks for the information of a video that is to play at once, while the player script is still on its way. Answers
- * the arguments for the player: with them it makes the same request and so takes this one's answer.
- */
-export function requestVideoInfoEarly(args: PlayerArgs): PlayerArgs {
+/** Asks for the information of a video that is to play at once, while the page's scripts are still on their way. */
+export function requestVideoInfoEarly(args: PlayerArgs): void {
   const baseUrl = `${location.origin}/`;
   const isWanted = isSet(args.autoplay) && args.video_id && args.el === 'embedded';
-  if (!isWanted || args.BASE_ZV_URL !== baseUrl) return args;
-  const cpn = args.cpn || makeClientNonce();
+  if (!isWanted || args.BASE_ZV_URL !== baseUrl) return;
   const params: PlayerArgs = {
     html5: '1',
     video_id: args.video_id,
-    cpn,
+    cpn: args.cpn || makeClientNonce(),
     eurl: String(args.loaderUrl || '').slice(0, MAX_EMBED_URL_LENGTH),
     el: args.el,
     sts: SIGNATURE_TIMESTAMP,
@@ -54,7 +50,12 @@ export function requestVideoInfoEarly(args: PlayerArgs): PlayerArgs {
   };
   for (const name of COPIED) params[name] = args[name] || undefined;
   sendVideoInfoRequestEarly(addUrlParams(`${baseUrl}get_video_info`, params));
-  return { ...args, cpn };
+}
+
+/** The arguments with which the player makes the request that the page has sent, and so takes its answer. */
+export function continueEarlyRequest(args: PlayerArgs): PlayerArgs {
+  const early = getPageGlobal<EarlyRequest>(globalName);
+  return early ? { ...args, cpn: new URL(early.url).searchParams.get('cpn') } : args;
 }
 
 const isSet = (value: unknown) => parseBoolArg(false, value);

@@ -25,6 +25,7 @@ const coreFunctions = {
   navigateTo,
   recordCsiTick,
   recordUserActivity,
+  run: (callback: () => void) => callback(),
   sendPing,
   setCurrentScreen,
   startActivityTracking,

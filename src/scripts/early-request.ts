@@ -1,0 +1,11 @@
+/** Stands in the frame's page itself: the answer comes while the page's other scripts are still on their way. */
+import { getPlayerConfigValue } from '../base/page/config-registry';
+import { completeArguments } from '../embed/player-arguments';
+import type { PlayerArgs } from '../videodata/argument-parsers';
+import { requestVideoInfoEarly } from '../videodata/early-video-info';
+
+const { args } = getPlayerConfigValue() as { args?: PlayerArgs };
+if (args) {
+  completeArguments(args);
+  requestVideoInfoEarly(args);
+}
