@@ -59,7 +59,7 @@ var zv = { config_: ${toScriptValue(describePage(url, videoId, video, headers.re
 var zverr = true;
 ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
 </script>
-<script>${readFileSync(path.join(buildDir, 'early-request.js'), 'utf8')}</script>
+<script>${readScript(path.join(buildDir, 'early-request.js'))}</script>
 <script src="${scripts}/www-embed-player.js"></script>
 <script>writeEmbed();</script>
 </body>
@@ -70,6 +70,9 @@ ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
 
 const preloadControls = (playerUrl: string) => `<link rel="preload" href="${playerUrl}/ux.js" as="script">
 <link rel="preload" href="${playerUrl}/ux.css" as="style">`;
+
+/** The page works without it, only later. */
+const readScript = (file: string) => (existsSync(file) ? readFileSync(file, 'utf8') : '');
 
 const findModules = (buildDir: string, playerFolder: string) => (name: string) =>
   existsSync(path.join(buildDir, playerFolder, `${name}.js`));

@@ -75,6 +75,19 @@ test.concurrent.for<[string, Partial<PlaybackSettings>]>([
   }
 });
 
+test.concurrent("the first picture doesn't wait for the rest of its answer", async (context) => {
+  const { page, service } = await openPage(context);
+  service.misbehave({ kind: 'media', itag: '264', count: 1, bytesPerSecond: 60_000 });
+  await page.evaluate(`streaming.element.onloadeddata = () => {
+    streaming.bytesAtFirstPicture = streaming.loader.videoTrack.requests[0]?.transport.getBytesReceived();
+  }`);
+  await play(page, { videoItags: ['264'] });
+  const bytes = await page.waitForFunction('streaming.bytesAtFirstPicture');
+  const [[, lastByte]] = getRanges(service, '264');
+  expect(await bytes.jsonValue()).toBeLessThan(lastByte! / 2);
+  await waitUntilPlaying(page, 0.5, 10);
+});
+
 test.concurrent('a far seek fetches what is there, a seek back into the buffer nothing', async (context) => {
   const { page, service } = await openPage(context);
   await play(page);
@@ -105,11 +118,11 @@ test.concurrent('a far seek fetches what is there, a seek back into the buffer n
 });
 
 test.concurrent.for<[string, object, string[]]>([
-  ['404', { status: 404 }, ['net.badstatus']],
-  ['503', { status: 503 }, ['net.badstatus']],
-  ['an empty answer', { status: 204 }, ['net.nocontent']],
-  ['a body cut short', { cutAfterBytes: 20_000 }, ['net.connect']],
-  ['no answer', { noAnswer: true }, ['net.timeout']],
+  ['404', { status: 404 }, ['net.badstatus', 'net.badstatus']],
+  ['503', { status: 503 }, ['net.badstatus', 'net.badstatus']],
+  ['an empty answer', { status: 204 }, ['net.nocontent', 'net.nocontent']],
+  ['a body cut short', { cutAfterBytes: 40_000 }, ['net.closed', 'net.closed']],
+  ['no answer', { noAnswer: true }, ['net.timeout', 'net.timeout']],
   ['a redirect', { redirectToOrigin: '' }, []],
   ['a slow server', { bytesPerSecond: 60_000, count: 5 }, []],
 ])('playback survives %s, at its start and after a seek', async ([_, fault, errors], context) => {
@@ -125,7 +138,7 @@ test.concurrent.for<[string, object, string[]]>([
   spoilNextRequest();
   await page.evaluate('streaming.seek(40)');
   await waitUntilPlaying(page, 40.5, 50);
-  expect(await page.evaluate('streaming.errors')).toEqual([...errors, ...errors]);
+  expect(await page.evaluate('streaming.errors')).toEqual(errors);
 });
 
 test.concurrent('while the buffer lasts, a busy service costs neither time nor quality, and hears no storm', async (context) => {

@@ -18,8 +18,14 @@ export class AppendGate {
     const { policy, videoTrack, seeking } = this.loader;
     if (policy.isLiveStream) return false;
     if (videoTrack.hasPeakShaveRequest()) return true;
-    if (seeking && (!this.isEnoughQueued() || this.isFirstPieceTooShort())) return true;
+    if (seeking && !this.hasWholeAnswer() && (!this.isEnoughQueued() || this.isFirstPieceTooShort())) return true;
     return this.isRecoveryTooThin();
+  }
+
+  /** On a fast network playback begins with a part of the first answer, on any other with all of it. */
+  private hasWholeAnswer(): boolean {
+    const { videoTrack, lastSeekTime } = this.loader;
+    return videoTrack.lastAnswerTime > lastSeekTime;
   }
 
   private isEnoughQueued(): boolean {

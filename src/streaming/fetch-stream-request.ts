@@ -28,10 +28,12 @@ export class FetchStreamRequest implements MediaTransport {
   private streamError = false;
   private errorText = '';
 
+  /** `headerBytes` is what the first block must hold at least: headers can't be read in pieces. */
   constructor(
     private readonly policy: LoaderPolicy,
     url: string,
     private readonly callbacks: TransportCallbacks,
+    private readonly headerBytes = 0,
   ) {
     fetch(url, { method: 'GET', credentials: 'include' }).then(
       (response) => this.handleResponse(response),
@@ -100,7 +102,7 @@ export class FetchStreamRequest implements MediaTransport {
     this.bytesReceived += block.length;
     if (!this.flushedOnce) {
       this.copyToBuffer(block);
-      if (this.bytesReceived >= (isEager ? 1 : MIN_BUFFER_BYTES)) this.flush();
+      if (this.bytesReceived >= (isEager ? 1 : Math.max(MIN_BUFFER_BYTES, this.headerBytes))) this.flush();
       return;
     }
     const isLarge = block.length >= (isEager ? 1 : Math.max(this.bufferSize / 2, MIN_BUFFER_BYTES));

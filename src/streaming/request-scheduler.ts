@@ -297,6 +297,7 @@ export class RequestScheduler {
     const request = new SegmentRequest(loader.policy, info, timing, loader.hostStats);
     timing.modeCallback = () => chooseTimingMode(request);
     request.setStateCallback((changed) => loader.onRequestStateChange(changed));
+    request.bringsPicture = loader.awaitsPicture && !loader.manifest.isLive;
     const isVideo = !!first.stream.info.video;
     if (isVideo && isFirstMediaRequest(fragments)) {
       request.alternativeItags = loader.formatSelector.getAlternativeItags();

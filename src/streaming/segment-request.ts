@@ -71,6 +71,8 @@ export class SegmentRequest {
   sawServerBwe3 = false;
   /** It failed because the live segment isn't made yet. */
   isTooEarly = false;
+  /** The element waits for it to show where playback begins or was sent to. Set by the loader. */
+  bringsPicture = false;
   /** Some of its chunks were handed to the track. */
   fedData = false;
 
@@ -153,15 +155,18 @@ export class SegmentRequest {
       onDone: () => this.onResponseDone(),
       onHeaders: () => this.onResponseHeaders(),
     };
-    return this.canStream()
-      ? new FetchStreamRequest(this.policy, url, callbacks)
-      : new XhrSegmentRequest(url, callbacks);
+    if (!isFetchStreamingSupported() || !this.isReadWhileArriving()) return new XhrSegmentRequest(url, callbacks);
+    const { info } = this;
+    const headerBytes = info.isHeaderRequest() ? getRepresentation(info.fragments[0]).getHeaderByteCount() : 0;
+    return new FetchStreamRequest(this.policy, url, callbacks, headerBytes);
   }
 
-  private canStream(): boolean {
+  private isReadWhileArriving(): boolean {
     const { policy, info } = this;
+    // Unless the server may yet choose another format.
+    if (this.bringsPicture && !this.peakShaveCandidate) return info.endsWithMediaRange() || this.hasMedia();
     const isTooFarBehindHead = policy.restrictStreamingOnSeqlessRequests && info.headm > policy.maxHeadmForStreaming;
-    return policy.streamResponses && !isTooFarBehindHead && isFetchStreamingSupported() && this.hasMedia();
+    return policy.streamResponses && !isTooFarBehindHead && this.hasMedia();
   }
 
   private hasMedia(): boolean {

@@ -23,8 +23,9 @@ export class StreamTrack {
   hasAppended = false;
   /** Bytes per second of the best format appended so far. */
   maxAppendedBitrate: number;
-  /** How long the last completed request took. */
+  /** How long the last completed request took, and when it ended, in milliseconds. */
   lastRequestSeconds = 0;
+  lastAnswerTime = 0;
   /** The track follows a live head and waits for its first segment. */
   headPending: boolean;
   /** -1 until the first segment of the live head has arrived. */
@@ -55,10 +56,10 @@ export class StreamTrack {
     while (this.requests[0]?.state === RequestState.Complete) {
       const request = this.requests.shift()!;
       this.deliverSlices(request);
-      this.lastRequestSeconds = (request.timing.lastProgressTime - request.timing.startTime) / 1000;
+      this.lastAnswerTime = request.timing.lastProgressTime;
+      this.lastRequestSeconds = (this.lastAnswerTime - request.timing.startTime) / 1000;
     }
-    const running = this.requests[0];
-    if (running && !running.info.isHeaderRequest()) this.deliverSlices(running);
+    if (this.requests.length) this.deliverSlices(this.requests[0]);
   }
 
   private deliverSlices(request: SegmentRequest): void {
@@ -274,8 +275,8 @@ function covers(fragment: FragmentInfo, entry: FragmentInfo): boolean {
 /** Where the track goes on after a dropped request; null when it has to find its place anew. */
 function makeResumeMarker(request: SegmentRequest): FragmentInfo | null {
   const [first] = request.info.fragments;
-  if (first.type !== FragmentType.Media) return null;
   const received = request.slicer?.lastDelivered;
+  if ((received ?? first).isHeaderFragment()) return null;
   const { type, stream, range, sequenceNumber, startTime, duration, offset, length } = received ?? first;
   return received
     ? new FragmentInfo(type, stream, range, sequenceNumber, startTime + duration, 0, offset + length, 0)
