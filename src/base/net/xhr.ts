@@ -30,10 +30,10 @@ export function sendXhr(
 ): XMLHttpRequest | undefined {
   const request = createXhr();
   if (!request) return undefined;
-  const handleChange = () => {
-    if (request.readyState === 4) onDone?.(request);
-  };
-  request.addEventListener('onloadend' in request ? 'loadend' : 'readystatechange', wrapWithErrorLogging(handleChange));
+  if (onDone) {
+    const handleChange = wrapWithErrorLogging(() => request.readyState === 4 && onDone(request));
+    request.addEventListener('onloadend' in request ? 'loadend' : 'readystatechange', handleChange);
+  }
   request.open(method, url, true);
   if (responseType) request.responseType = responseType;
   if (withCredentials) request.withCredentials = true;

@@ -1,0 +1,218 @@
+// Measures the player against the browser's own, on a clip of 1080p that it makes once.
+import { execFileSync } from 'node:child_process';
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { gzipSync } from 'node:zlib';
+import { findChromium, giveUp, installPackages, provideChromium } from './set-up.mjs';
+
+installPackages();
+provideChromium(false);
+const { chromium } = await import('playwright');
+const { build, loadService, playerFolder, projectDir } = await import('./build.mjs');
+const { declareDuration, describeFile, findCodec, fragmentedMp4 } = await import('./media-files.mjs');
+
+const startRounds = 21;
+const playbackRounds = 15;
+/** Milliseconds that a request takes on a real network. */
+const requestDelay = 50;
+const clipSeconds = 60;
+/** Seconds: into the middle, and into what the end screen shows over. */
+const seekTargets = [30, 57];
+const buildDir = path.join(projectDir, 'build/bench');
+const mediaDir = path.join(buildDir, 'media');
+const reportPath = '/report';
+
+/** The first frame is reported at once, the rest some ten seconds later. */
+/** @typedef {{ firstFrameAt: number, firstFrame: number, seek?: number, farSeek?: number, heap?: number }} Figures */
+/** @typedef {{ own: Figures[], player: Figures[] }} Comparison */
+/** @type {{ at: number, body: string | Buffer }[]} */
+let scripts = [];
+/** @type {(figures: Figures) => void} */
+let onReport = () => {};
+let delayMs = 0;
+
+mkdirSync(buildDir, { recursive: true });
+await provideClip();
+const { HostPageServer, LocalService, sampleVideoId } = await loadService(buildDir);
+const service = new LocalService({ projectDir, buildDir, playerFolder, mediaDir });
+const host = new HostPageServer(buildDir, service);
+for (const server of [service, host]) watchAnswers(server);
+await Promise.all([service.listen(), host.listen()]);
+await build({ localService: service.origin, outdir: buildDir });
+const browser = await chromium.launch({
+  executablePath: findChromium(false),
+  args: ['--autoplay-policy=no-user-gesture-required', '--enable-precise-memory-info', '--js-flags=--expose-gc'],
+});
+const session = await browser.newBrowserCDPSession();
+
+const file = `/videoplayback?id=${sampleVideoId}&itag=18`;
+host.pages.set(
+  '/own',
+  `<!DOCTYPE html><head><link rel="icon" href="data:,"></head><video src="${file}" autoplay></video>`,
+);
+const embedPage = `${service.origin}/embed/${sampleVideoId}?autoplay=1&vq=hd1080`;
+const appPage = `${host.origin}/test?quality=hd1080`;
+
+const playback = await compare(embedPage, playbackRounds);
+report('Seek', 'ms', playback, ({ seek = 0 }) => seek);
+report('Far seek', 'ms', playback, ({ farSeek = 0 }) => farSeek);
+report('Heap after 10 s', 'MB', playback, ({ heap = 0 }) => heap / 1e6);
+const { firstFrameAt } = await visit(appPage, true);
+const sizes = scripts.filter(({ at }) => at < firstFrameAt).map(({ body }) => gzipSync(body).length);
+console.log(
+  `Scripts until the first frame, with the app's page: ${(sizes.reduce((a, b) => a + b) / 1000).toFixed(1)} kB gzipped`,
+);
+await Promise.all([browser.close(), host.close(), service.close()]);
+
+async function provideClip() {
+  const list = path.join(mediaDir, 'formats.json');
+  if (existsSync(list)) return;
+  console.log('Making the clip ...');
+  rmSync(mediaDir, { recursive: true, force: true });
+  // Posters and preview frames are those of the sample.
+  const sample = path.join(projectDir, 'service/media');
+  cpSync(sample, mediaDir, { recursive: true, filter: (name) => !/\.(mp4|webm)$/.test(name) });
+  const { storyboard } = JSON.parse(readFileSync(list, 'utf8'));
+  rmSync(list);
+
+  const picture = `testsrc2=s=1920x1080:r=25:d=${clipSeconds},noise=alls=12:allf=t`;
+  const videoRate = ['-b:v', '4M', '-maxrate', '4M', '-bufsize', '8M', '-g', '100', '-sc_threshold', '0'];
+  runFfmpeg('-f', 'lavfi', '-i', picture, '-pix_fmt', 'yuv420p', ...videoRate, ...fragmentedMp4, '137.mp4');
+  const sound = `sine=frequency=440:sample_rate=48000:duration=${clipSeconds}`;
+  runFfmpeg('-f', 'lavfi', '-i', sound, '-b:a', '128k', ...fragmentedMp4, '-frag_duration', '4000000', '140.mp4');
+  runFfmpeg('-i', '137.mp4', '-i', '140.mp4', '-c', 'copy', '-movflags', '+faststart', '18.mp4');
+
+  for (const name of ['137.mp4', '140.mp4']) await declareDuration(path.join(mediaDir, name), clipSeconds);
+  const describe = (/** @type {number} */ itag, properties = {}) =>
+    describeFile(path.join(mediaDir, `${itag}.mp4`), clipSeconds, { itag, ...properties });
+  const adaptive = [await describe(137, { size: '1920x1080', fps: 25, quality_label: '1080p' }), await describe(140)];
+  const type = `video/mp4; codecs="${findCodec(readFileSync(path.join(mediaDir, '18.mp4')))}, mp4a.40.2"`;
+  const progressive = [{ itag: 18, file: '18.mp4', type, quality: 'hd1080', size: '1920x1080' }];
+  const lastModified = `${Date.now()}000`;
+  writeFileSync(list, JSON.stringify({ seconds: clipSeconds, lastModified, adaptive, progressive, storyboard }));
+}
+
+/** @param {string[]} args */
+function runFfmpeg(...args) {
+  try {
+    execFileSync('ffmpeg', ['-v', 'error', '-y', ...args], { cwd: mediaDir, stdio: ['ignore', 'ignore', 'inherit'] });
+  } catch (error) {
+    const isMissing = /** @type {NodeJS.ErrnoException} */ (error).code === 'ENOENT';
+    giveUp(isMissing ? 'The clip is made with ffmpeg: install the package "ffmpeg".' : "ffmpeg can't make the clip.");
+  }
+}
+
+/**
+ * The pages measure themselves: the browser's tools for developers would slow down scripts, and so only this player.
+ * @param {import('../service').LocalService | import('../service').HostPageServer} server
+ */
+function watchAnswers(server) {
+  const answer = server.answer.bind(server);
+  server.answer = (request) => {
+    if (request.url.pathname === reportPath) {
+      onReport(JSON.parse(request.body));
+      return { answer: { status: 204 } };
+    }
+    const result = { ...answer(request), fault: { delayMs } };
+    const { type, body = '' } = result.answer;
+    if (type?.startsWith('text/javascript')) scripts.push({ at: Date.now(), body });
+    if (!type?.startsWith('text/html')) return result;
+    const script = `<script>(${measurePage})(${JSON.stringify(seekTargets)}, '${host.origin}${reportPath}')</script>`;
+    return { ...result, answer: { ...result.answer, body: String(body).replace('<head>', `<head>${script}`) } };
+  };
+}
+
+/** Runs in the page. @param {number[]} seekTargets @param {string} reportUrl */
+function measurePage(seekTargets, reportUrl) {
+  const onLoadStart = async (/** @type {Event} */ { target }) => {
+    const video = /** @type {HTMLVideoElement} */ (target);
+    const firstFrameAt = performance.timeOrigin + (await waitForFrame(video, 0));
+    top?.postMessage({ firstFrameAt }, '*');
+    if (document.querySelector('.html5-video-player')) await waitForControls();
+    await wait(1000);
+    const seek = await seekTo(video, seekTargets[0]);
+    await wait(10_000 - performance.now());
+    // Buffers that a finished request held go only with the second collection.
+    for (let i = 0; i < 2; i++) await /** @type {any} */ (window).gc({ type: 'major', execution: 'async' });
+    const heap = /** @type {any} */ (performance).memory.usedJSHeapSize;
+    const farSeek = await seekTo(video, seekTargets[1]);
+    top?.postMessage({ firstFrameAt, seek, farSeek, heap }, '*');
+  };
+  addEventListener('loadstart', onLoadStart, { capture: true, once: true });
+
+  // The page that was opened reports for the player's frame, too: the time counts from its own start.
+  const onMessage = (/** @type {MessageEvent} */ { data }) => {
+    if (!data?.firstFrameAt) return;
+    const firstFrame = data.firstFrameAt - performance.timeOrigin;
+    fetch(reportUrl, { method: 'POST', mode: 'no-cors', body: JSON.stringify({ ...data, firstFrame }) });
+  };
+  if (top === window) addEventListener('message', onMessage);
+
+  const wait = (/** @type {number} */ ms) => new Promise((resolve) => setTimeout(resolve, ms));
+
+  const waitForControls = async () => {
+    while (!document.querySelector('.zvp-play-button')) await wait(50);
+  };
+
+  /** @param {HTMLVideoElement} video @param {number} target */
+  const seekTo = async (video, target) => {
+    const start = performance.now();
+    const player = /** @type {any} */ (document.querySelector('.html5-video-player'));
+    if (player) player.seekTo(target, true);
+    else video.currentTime = target;
+    // The frame that is shown may begin a little before the target.
+    return (await waitForFrame(video, target - 1)) - start;
+  };
+
+  /** @param {HTMLVideoElement} video @param {number} time @returns {Promise<number>} */
+  const waitForFrame = (video, time) =>
+    new Promise((resolve) => {
+      const watch = () =>
+        video.requestVideoFrameCallback((now, { mediaTime }) => (mediaTime < time ? watch() : resolve(now)));
+      watch();
+    });
+}
+
+/**
+ * Opens the page and the browser's own player in turn. The first round only warms everything up.
+ * @param {string} url @param {number} rounds @param {boolean} [endsWithFirstFrame] @returns {Promise<Comparison>}
+ */
+async function compare(url, rounds, endsWithFirstFrame) {
+  /** @type {Comparison} */
+  const results = { own: [], player: [] };
+  for (let round = 0; round <= rounds; round++) {
+    results.own[round] = await visit(`${host.origin}/own`, endsWithFirstFrame);
+    results.player[round] = await visit(url, endsWithFirstFrame);
+  }
+  return { own: results.own.slice(1), player: results.player.slice(1) };
+}
+
+/** One visit with an empty cache. @param {string} url @param {boolean} [endsWithFirstFrame] */
+async function visit(url, endsWithFirstFrame = false) {
+  scripts = [];
+  /** @type {Promise<Figures>} */
+  const reported = new Promise((resolve) => {
+    onReport = (figures) => (endsWithFirstFrame || figures.heap) && resolve(figures);
+  });
+  const { browserContextId } = await session.send('Target.createBrowserContext');
+  await session.send('Target.createTarget', { url, browserContextId, width: 1920, height: 1080 });
+  const timer = setTimeout(() => giveUp(`The video doesn't play: ${url}`), 60_000);
+  const figures = await reported;
+  clearTimeout(timer);
+  await session.send('Target.disposeBrowserContext', { browserContextId });
+  return figures;
+}
+
+/**
+ * Compares the medians.
+ * @param {string} name @param {string} unit @param {Comparison} comparison @param {(figures: Figures) => number} select
+ */
+function report(name, unit, { own, player }, select) {
+  const [ownMedian, median] = [own, player].map(
+    (visits) => visits.map(select).sort((a, b) => a - b)[Math.floor(visits.length / 2)],
+  );
+  const ratio = (median / ownMedian).toFixed(2);
+  console.log(
+    `${name}: ${median.toFixed(3)} ${unit}, ${ratio} times the browser's own player (${ownMedian.toFixed(1)})`,
+  );
+}
