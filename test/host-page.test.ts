@@ -100,6 +100,15 @@ test.each([
     ]);
 });
 
+test('a measurement that ends before the player is ready stops it as soon as it is', async () => {
+  pages.service.misbehave({ kind: 'script', delayMs: 500 });
+  await page.goto(`${pages.host.origin}/test`, { waitUntil: 'commit' });
+  await page.waitForFunction('window.stopVideo');
+  await page.evaluate('stopVideo()');
+  const commands = await (await ActedFrame.find(page)).takeCommands(5);
+  expect(commands.slice(4)).toEqual(['stopVideo']);
+});
+
 test('without a bridge and with the quality "default" the page plays and leaves the quality alone', async () => {
   await page.goto(`${pages.host.origin}/test?quality=default`);
   const frame = await ActedFrame.find(page);

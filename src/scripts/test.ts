@@ -51,6 +51,7 @@ interface PageGlobals {
 
 const page: PageGlobals = pageWindow;
 let isFrameLoaded = false;
+let isStopped = false;
 /** What the app hears only after "ready"; nothing waits once that is told. */
 let waitingCalls: ((app: NativeBridge) => void)[] | undefined = [];
 
@@ -135,8 +136,11 @@ function onZuvioIframeAPIReady(): void {
 function onPlayerReady({ target }: PlayerEvent<null>): void {
   clearTimeout(silenceTimer);
   console.log(`onPlayerReady called, duration: ${target.getDuration()} set quality:${page.quality}`);
-  target.setPlaybackQuality(page.quality);
-  target.playVideo();
+  if (isStopped) target.stopVideo();
+  else {
+    target.setPlaybackQuality(page.quality);
+    target.playVideo();
+  }
   tellReady(target);
 }
 
@@ -186,7 +190,8 @@ function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void 
   if (page.isDravon) page.injectedObject!.onPlayerError(code);
 }
 
-/** The app ends a measurement with this. Before the player is ready there is nothing to stop. */
+/** The app ends a measurement with this. A player that isn't ready yet stops as soon as it is. */
 function stopVideo(): void {
+  isStopped = true;
   page.player?.stopVideo?.();
 }
