@@ -31,7 +31,7 @@ async function openPlayer(
 const isPaused = () => page.evaluate<boolean>(`document.querySelector('video').paused`);
 const hasClass = (name: string) => page.locator(`.html5-video-player.${name}`);
 const clickPicture = () => page.mouse.click(320, 150);
-const waitForPicture = () => page.waitForFunction(`document.querySelector('video').currentTime > 0.1`);
+const waitForPicture = () => page.waitForFunction(`document.querySelector('video')?.currentTime > 0.1`);
 
 async function movePointer(): Promise<void> {
   await page.mouse.move(300, 100);

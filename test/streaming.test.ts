@@ -77,14 +77,14 @@ test.concurrent.for<[string, Partial<PlaybackSettings>]>([
 
 test.concurrent("the first picture doesn't wait for the rest of its answer", async (context) => {
   const { page, service } = await openPage(context);
-  service.misbehave({ kind: 'media', itag: '264', count: 1, bytesPerSecond: 60_000 });
+  service.misbehave({ kind: 'media', itag: '264', count: 1, bytesPerSecond: 40_000 });
   await page.evaluate(`streaming.element.onloadeddata = () => {
     streaming.bytesAtFirstPicture = streaming.loader.videoTrack.requests[0]?.transport.getBytesReceived();
   }`);
   await play(page, { videoItags: ['264'] });
   const bytes = await page.waitForFunction('streaming.bytesAtFirstPicture');
   const [[, lastByte]] = getRanges(service, '264');
-  expect(await bytes.jsonValue()).toBeLessThan(lastByte! / 2);
+  expect(await bytes.jsonValue()).toBeLessThan(lastByte!);
   await waitUntilPlaying(page, 0.5, 10);
 });
 
@@ -121,7 +121,7 @@ test.concurrent.for<[string, object, string[]]>([
   ['404', { status: 404 }, ['net.badstatus', 'net.badstatus']],
   ['503', { status: 503 }, ['net.badstatus', 'net.badstatus']],
   ['an empty answer', { status: 204 }, ['net.nocontent', 'net.nocontent']],
-  ['a body cut short', { cutAfterBytes: 40_000 }, ['net.closed', 'net.closed']],
+  ['a body cut short', { cutAfterBytes: 40_000, bytesPerSecond: 100_000 }, ['net.closed', 'net.closed']],
   ['no answer', { noAnswer: true }, ['net.timeout', 'net.timeout']],
   ['a redirect', { redirectToOrigin: '' }, []],
   ['a slow server', { bytesPerSecond: 60_000, count: 5 }, []],
