@@ -3,7 +3,7 @@ import { callCore } from './core-calls';
 import { receiveCoreCalls } from './core-functions';
 import { pageWindow } from './page-globals';
 
-test('calls wait for the core; one that fails holds no other up, and a second core takes over', () => {
+test('calls wait for the core; one that fails holds no other up, and a second core takes over', async () => {
   const reported = vi.fn();
   pageWindow.zverr = true;
   pageWindow.zv = { ...pageWindow.zv, logging: { errors: { log: reported } } };
@@ -15,6 +15,7 @@ test('calls wait for the core; one that fails holds no other up, and a second co
   callCore('recordCsiTick', 'early', 5);
   expect(getTicks()).toBeUndefined();
   receiveCoreCalls();
+  await Promise.resolve();
   expect(getTicks()).toEqual({ early: 5 });
   expect(reported).toHaveBeenCalledOnce();
 

@@ -42,5 +42,6 @@ export function receiveCoreCalls(): void {
   };
   setPageGlobal(coreCallsName, { push });
   // A later version of the core finds the earlier one's receiver.
-  if (Array.isArray(waiting)) waiting.forEach(push);
+  // After the script, not in it: who asks for the stack there makes the browser read the whole core once more.
+  if (Array.isArray(waiting)) Promise.resolve().then(() => waiting.forEach(push));
 }
