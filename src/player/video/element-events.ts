@@ -55,6 +55,7 @@ export class ElementEvents {
     timeupdate: (element) => !element.getCurrentTime() && (!this.timeSeen || !element.getReadyState()),
     waiting: (element) => this.isStartingToPlay(element),
     pause: () => this.isPlayRefusedByBrowser(),
+    seeking: (element) => this.player.playback.hasEndedAt(element.getCurrentTime()),
   };
 
   private readonly actions: Readonly<Record<string, EventAction>> = {

@@ -6,9 +6,14 @@ import type { PlayerContext } from './player-context';
 const ENDED = StateFlag.Ended | StateFlag.Paused | StateFlag.Playing;
 /** Seconds before the start of a live window from which playback can't go on. */
 const WINDOW_TOLERANCE = 15;
+/** Ready state from which an element plays at once. */
+const HAVE_FUTURE_DATA = 3;
 
 /** Plays, pauses and stops. The state tells what was asked for; the element's events tell what became of it. */
 export class Playback {
+  /** Where the element stood when it was told that playback is over. */
+  private endPosition = Number.NaN;
+
   constructor(private readonly player: PlayerContext) {}
 
   playVideo(): void {
@@ -38,11 +43,22 @@ export class Playback {
   private playFromSource(): void {
     const hasNewSource = this.player.resources.ensureElementSource();
     if (this.player.states.state.isError()) return;
+    this.leavePause();
     if (hasNewSource && this.player.config.deferPlaybackStart) {
       setGuardedTimeout(() => this.player.playbackStart.startElementPlayback(), 0);
     } else {
       this.player.playbackStart.startElementPlayback();
     }
+  }
+
+  /** The element tells that it plays once it has media. Until then the state shows what the viewer has asked for. */
+  private leavePause(): void {
+    const { mediaElement, states } = this.player;
+    const { state } = states;
+    const isResumed = state.hasStateFlag(StateFlag.Paused) && !state.hasStateFlag(StateFlag.Playing);
+    if (!isResumed || !mediaElement || mediaElement.getReadyState() >= HAVE_FUTURE_DATA) return;
+    const paused = StateFlag.Paused | StateFlag.PausedByPage;
+    states.setPlayerState(state.updateStateFlags(StateFlag.Playing | StateFlag.Buffering, paused));
   }
 
   /** Moves to where a live stream can go on. False while a seek to its head is under way, which plays by itself. */
@@ -120,9 +136,15 @@ export class Playback {
     loader?.clearTracks();
   }
 
+  /** An event from before the end may come after it. The viewer's own seek leads elsewhere. */
+  hasEndedAt(position: number): boolean {
+    return this.player.states.state.hasStateFlag(StateFlag.Ended) && position === this.endPosition;
+  }
+
   /** Whatever the state was, even an error, it becomes ended or, without `ended`, that of a new video. */
   endPlayback(ended = true): void {
     this.pauseVideo();
+    this.endPosition = this.player.mediaElement?.getCurrentTime() ?? Number.NaN;
     this.player.states.setPlayerState(new PlayerState(ended ? ENDED : StateFlag.Unstarted));
   }
 }

@@ -14,6 +14,7 @@ import type { StatsSampler } from '../stats/stats-sampler';
 import type { BackgroundPlayback } from './background-playback';
 import type { Diagnostics } from './diagnostics';
 import type { ElementEvents } from './element-events';
+import type { ElementWatch } from './element-watch';
 import type { InfoRequests } from './info-requests';
 import type { LivePosition } from './live-position';
 import type { LoadTimeout } from './load-timeout';
@@ -104,6 +105,7 @@ export interface PlayerContext extends EventPublisher<VideoPlayerEvents> {
   readonly infoRequests: InfoRequests;
   readonly states: StateChanges;
   readonly elementEvents: ElementEvents;
+  readonly elementWatch: ElementWatch;
   readonly progress: Progress;
   readonly seeking: Seeking;
   readonly live: LivePosition;

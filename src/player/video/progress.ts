@@ -94,6 +94,7 @@ export class Progress {
     videoData.lastMediaTime = time;
     if (!final && states.state.isPlaying()) this.reportProgress(mediaElement);
     player.publish('progresssync', player, final);
+    player.elementWatch.look();
   }
 
   /** Playback that has to be loaded anew goes on from here. */

@@ -67,6 +67,14 @@ test('broken media get a new element, but only once in half a minute', () => {
   expect(published).toHaveLength(2);
 });
 
+test('what has ended stays so when its media break afterwards', () => {
+  const { player } = start();
+  player.playback.endPlayback();
+  const play = vi.spyOn(player.playback, 'playVideo');
+  player.recovery.onPlaybackError(new PlaybackError('fmt.unplayable', false));
+  expect([published, play.mock.calls, player.states.state.flags]).toEqual([['newelementrequired'], [], 14]);
+});
+
 test.each([
   ['ZVP_ERROR_GEO_FAILURE', 'Not in your country', 'ZVP_ERROR_GEO_FAILURE'],
   ['Gone fishing', 'Gone fishing', undefined],

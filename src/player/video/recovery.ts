@@ -246,7 +246,8 @@ export class Recovery {
     const { player } = this;
     player.resources.disposeLoader();
     player.publish('newelementrequired');
-    if (player.states.state.hasStateFlag(StateFlag.Playing)) player.playback.playVideo();
+    // What has ended stays so.
+    if (player.states.state.isEffectivelyPlaying()) player.playback.playVideo();
   }
 
   reattachResource(): void {

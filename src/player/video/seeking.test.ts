@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { Html5MediaElement } from '../../media/element/html5-element';
 import { makeTestPlayer, type TestPlayer } from './test-player';
 
 let made: TestPlayer;
@@ -75,7 +76,9 @@ describe('a seek', () => {
     vi.advanceTimersByTime(1000);
     expect(player.states.state.flags).toBe(4);
 
+    page.set({ readyState: 2 });
     player.playback.playVideo();
+    expect(player.states.state.flags).toBe(9);
     page.raise('waiting');
     page.raise('progress');
     vi.advanceTimersByTime(1000);
@@ -102,6 +105,26 @@ describe('a seek', () => {
     expect(player.states.state.hasStateFlag(2)).toBe(false);
     page.raise('seeking');
     page.raise('seeked');
+    expect(page.video.paused).toBe(false);
+  });
+
+  test('to the end holds against the events of an earlier one', () => {
+    const { player, page } = startPlaying();
+    player.seeking.seekTo(30, true);
+    player.seeking.seekTo(62, true);
+    page.raise('seeking');
+    page.raise('seeked');
+    expect(player.states.state.flags).toBe(14);
+    // Somebody drags the browser's own controls.
+    page.raise('seeking', { currentTime: 20 });
+    expect(player.states.state.hasStateFlag(2)).toBe(false);
+  });
+
+  test('back from the end plays also where a new source stands there already', () => {
+    const { player, page } = startPlaying();
+    player.seeking.seekTo(62, true);
+    page.set({ readyState: 0, seeking: false, paused: true });
+    player.seeking.seekTo(0, true);
     expect(page.video.paused).toBe(false);
   });
 
@@ -132,6 +155,22 @@ test('a playback that loses its element goes on from the very same time', () => 
   page.set({ currentTime: 2.48 });
   player.detachMediaElement();
   expect([player.seeking.getCurrentTime(), player.videoData.startSeconds]).toEqual([2.48, 2.48]);
+});
+
+test('while an ad has the element, the last seek counts', () => {
+  const { player, page } = startPlaying();
+  player.seeking.seekTo(20, true);
+  player.detachMediaElement();
+  for (const [target, expected] of [
+    [100, 62],
+    [0, 0],
+    [40, 40],
+  ]) {
+    player.seeking.seekTo(target, true);
+    expect([player.seeking.getCurrentTime(), player.videoData.startSeconds]).toEqual([expected, expected]);
+  }
+  player.attachMediaElement(new Html5MediaElement(page.video));
+  expect([player.seeking.getCurrentTime(), player.states.state.flags]).toEqual([40, 9]);
 });
 
 test('under the newer seeking the timeline leads', () => {

@@ -16,7 +16,7 @@ export class Seeking {
   /** Takes over the seeks where the experiment is on. */
   timeline: PlaybackTimeline | null = null;
   /** The target of the seek under way, else NaN. */
-  private pendingTarget: PlayerTime = Number.NaN;
+  pendingTarget: PlayerTime = Number.NaN;
   private seekTimer: OneShotTimer | null = null;
   private endCueRange: CueRange | null = null;
 
@@ -103,7 +103,7 @@ export class Seeking {
    * as while the viewer drags, until an immediate one follows.
    */
   seekTo(wanted: PlayerTime = 0, immediate = false, delayMs?: number, useDataEnd = false): void {
-    const { states, config, resources, live, mediaElement, loading, videoData } = this.player;
+    const { states, config, resources, live, mediaElement, loading, playback, videoData } = this.player;
     const target = wanted === Number.POSITIVE_INFINITY ? live.findHead() : wanted;
     // First of all, or the playback would end there on its way.
     if (Number.isFinite(target) && target > videoData.endSeconds) this.removeEndCueRange();
@@ -111,7 +111,20 @@ export class Seeking {
     if (isEnded && !config.experiments.isEnabled('html5_update_on_seek_killswitch')) resources.ensureElementSource();
     if (this.timeline) this.timeline.startSeek(target, immediate, useDataEnd, delayMs);
     else if (mediaElement && loading.playbackReady) this.startSeek(target, immediate, delayMs, useDataEnd);
-    else videoData.startSeconds = target;
+    else this.moveStart(target);
+    // A new source stands at its start already, so that no event of a seek would have it play on.
+    if (isEnded && immediate && states.state.isEffectivelyPlaying() && !mediaElement?.isSeeking()) playback.playVideo();
+  }
+
+  /** The last wish counts, also when an earlier seek lost its element, or when the video was over. */
+  private moveStart(target: PlayerTime): void {
+    const { states, videoData } = this.player;
+    const isInside = !videoData.isLivePlayback && videoData.lengthSeconds > 0;
+    this.pendingTarget = Number.NaN;
+    videoData.startSeconds = videoData.lastMediaTime = isInside
+      ? Math.min(Math.max(target, 0), videoData.lengthSeconds)
+      : target;
+    if (target < this.getDuration() - END_MARGIN) states.setPlayerState(states.state.removeStateFlags(StateFlag.Ended));
   }
 
   private startSeek(wanted: PlayerTime, immediate: boolean, delayMs: number | undefined, useDataEnd: boolean): void {
@@ -243,6 +256,14 @@ export class Seeking {
     if (!state.hasStateFlag(StateFlag.SeekPending)) return;
     player.states.setPlayerState(state.updateStateFlags(StateFlag.Seeking, StateFlag.SeekPending));
     player.publish('endseeking', player);
+  }
+
+  /** The seek under way becomes the start of the next element's playback. */
+  leaveToNextElement(): void {
+    const { states } = this.player;
+    if (this.timeline) return;
+    this.endSeeking();
+    states.setPlayerState(states.state.removeStateFlags(StateFlag.Seeking | StateFlag.PausedForSeek));
   }
 
   private stopSeekTimer(): void {

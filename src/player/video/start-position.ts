@@ -66,7 +66,9 @@ export class StartPosition {
     this.pending = Number.NaN;
     const record = listeners.listen(element, 'canplay', () => {
       listeners.unlisten(record);
-      this.player.playbackStart.startElementPlayback();
+      // It may have been paused meanwhile.
+      const { playbackStart, states } = this.player;
+      if (states.state.isEffectivelyPlaying()) playbackStart.startElementPlayback();
     });
   }
 }

@@ -84,6 +84,7 @@ export class StateChanges {
       if (change.previous.hasStateFlag(StateFlag.Seeking)) player.cueRanges.evaluateAfterSeek();
       player.publish('statechange', change);
     }
+    player.elementWatch.look();
   }
 
   /** The page or the browser paused the media, or refused to play it. */
@@ -99,6 +100,6 @@ function isSeekToResume(change: PlayerStateChange): boolean {
   return (
     change.getStateFlagChange(StateFlag.Seeking) < 0 &&
     change.state.hasStateFlag(StateFlag.Playing) &&
-    !change.state.hasStateFlag(StateFlag.SeekPending | StateFlag.Ended)
+    !change.state.hasStateFlag(StateFlag.SeekPending | StateFlag.Ended | StateFlag.Suspended)
   );
 }

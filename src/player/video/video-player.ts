@@ -14,6 +14,7 @@ import { chooseAdFormat } from './ad-format';
 import { BackgroundPlayback } from './background-playback';
 import { Diagnostics } from './diagnostics';
 import { ElementEvents } from './element-events';
+import { ElementWatch } from './element-watch';
 import { InfoRequests } from './info-requests';
 import { LivePosition } from './live-position';
 import { LoadTimeout } from './load-timeout';
@@ -51,6 +52,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   readonly loadTimeout: LoadTimeout = this.registerDisposable(new LoadTimeout(this));
   readonly infoRequests = new InfoRequests(this);
   readonly elementEvents = new ElementEvents(this);
+  readonly elementWatch: ElementWatch = this.registerDisposable(new ElementWatch(this));
   readonly progress = new Progress(this);
   readonly live = new LivePosition(this);
   readonly quality = new Quality(this);
@@ -230,6 +232,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     }
     this.elementListeners.removeAllDomListeners();
     this.rememberPosition(element);
+    this.seeking.leaveToNextElement();
     element.stopAndUnload();
     this.mediaElement = null;
   }
