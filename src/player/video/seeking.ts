@@ -119,11 +119,10 @@ export class Seeking {
   /** The last wish counts, also when an earlier seek lost its element, or when the video was over. */
   private moveStart(target: PlayerTime): void {
     const { states, videoData } = this.player;
-    const isInside = !videoData.isLivePlayback && videoData.lengthSeconds > 0;
+    const { isLivePlayback, lengthSeconds } = videoData;
     this.pendingTarget = Number.NaN;
-    videoData.startSeconds = videoData.lastMediaTime = isInside
-      ? Math.min(Math.max(target, 0), videoData.lengthSeconds)
-      : target;
+    videoData.lastMediaTime = 0;
+    videoData.startSeconds = isLivePlayback ? target : Math.min(Math.max(target, 0), lengthSeconds || target);
     if (target < this.getDuration() - END_MARGIN) states.setPlayerState(states.state.removeStateFlags(StateFlag.Ended));
   }
 
