@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { command, openAdPlayer, waitForVideo, watchAd, watchAdAt } from './ad-page';
+import { command, openAdPlayer, waitForAds, waitForVideo, watchAd, watchAdAt } from './ad-page';
 import { type LocalPages, openLocalPages } from './local-pages';
 
 let pages: LocalPages;
@@ -9,10 +9,14 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 
-test('a list waits for the ads that a schedule has at the end of a video', async () => {
+test('an ad stands for the breaks that are passed during it, and a list waits for those at the end of a video', async () => {
   const page = await openAdPlayer(pages, 'zvAdBreaks?playlist=zvSampleAll');
   for (const ad of [1, 2]) await watchAd(page, ad);
-  await watchAdAt(page, 57, 3);
+  await waitForVideo(page);
+  await command(page, 'seekTo(15, true)');
+  await waitForAds(page, 'onAdStart', 3);
+  await command(page, 'seekTo(57, true)');
+  await watchAd(page, 3);
   await watchAdAt(page, 59, 4);
   await waitForVideo(page);
   expect(await command(page, 'getVideoData()')).toMatchObject({ video_id: 'zvSampleAll' });

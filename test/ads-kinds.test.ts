@@ -61,6 +61,13 @@ test('overlays leave video and controls usable, a large one stops the video, and
   await page.close();
 });
 
+test('a large overlay before the video leaves when the viewer skips it', async () => {
+  const page = await openAdPlayer(pages, 'zvAdLarge');
+  await page.getByRole('button', { name: 'Skip Ad' }).click();
+  await waitForVideo(page);
+  await page.close();
+});
+
 test('a survey is answered or skipped before the video, or never loads', async () => {
   for (const [button, survey] of [
     ['Now and then', 'answer complete impression start survey_question_displayed'],

@@ -109,6 +109,13 @@ test.concurrent.for<[videoId: string, what: string, address: string, handler: (r
   await page.close();
 });
 
+test('an ad that is a video of the service plays without ads of its own', async () => {
+  const page = await openAdPlayer(pages, 'zvAdOwn');
+  await waitForAds(page, 'onAdStart');
+  expect(pages.service.requests.filter(({ url }) => url.pathname === '/ads/tag')).toHaveLength(1);
+  await page.close();
+});
+
 test('without ads nothing is asked for', async () => {
   const page = await openAdPlayer(pages, 'zvSampleAll');
   await waitForVideo(page);

@@ -62,6 +62,8 @@ const answersByName: Record<string, (url: URL) => string> = {
   ...adKindAnswers,
   ...adExtraAnswers,
   ...pageAdAnswers,
+  ownvideo: ({ origin }) =>
+    writeAd(origin).replace(`${origin}/ads/tea.mp4`, `${origin.replace('127.0.0.1', 'localhost')}/watch?v=zvAdBefore`),
   nofile: (url) => makeVast(makeInlineAd({ ...findAd(url), clip: 'gone' as Ad['clip'] }, url.origin)),
 };
 

@@ -368,7 +368,10 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
 function describeContent({ players }: ApplicationContext) {
   return {
     get currentTime() {
-      return players.getCurrentTime(PlayerTypes.Main);
+      const { mainPlayer, presentingPlayer } = players;
+      const isInterrupted = presentingPlayer?.playerType === PlayerTypes.Ad && !mainPlayer.seeking.timeline;
+      // Whoever seeks during an ad moves the place to which the video returns.
+      return isInterrupted ? mainPlayer.videoData.startSeconds || 0 : players.getCurrentTime(PlayerTypes.Main);
     },
     get duration() {
       return players.getDuration(PlayerTypes.Main);

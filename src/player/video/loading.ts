@@ -7,6 +7,7 @@ import { BEFORE_MEDIA_START } from '../cues/cue-range';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext, PlayerType } from './player-context';
 
+const AD_PLAYER: PlayerType = 2;
 const OTHER_CAMERA_PLAYER: PlayerType = 4;
 
 /** Takes a video from its arguments to a playback that may begin. */
@@ -85,6 +86,8 @@ export class Loading {
     if (!config.experiments.isEnabled('html5_probe_media_capabilities')) this.capabilitiesKnown = true;
     this.allowVideoInfo = true;
     if (player.playerType !== OTHER_CAMERA_PLAYER) this.playbackHolds = [...videoData.requiredModules];
+    // A video that plays as an ad gets no ads of its own: nobody would release it.
+    if (player.playerType === AD_PLAYER) this.playbackHolds = this.playbackHolds.filter((name) => name !== 'ad');
 
     const onSettled = () => {
       const isStillLoading = player.videoData === videoData && !player.states.state.isError();

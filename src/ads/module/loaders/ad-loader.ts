@@ -103,7 +103,9 @@ export abstract class AdLoader extends Disposable {
       this.managerEvents.listen(adsManager, 'loaded', () => this.attempt(() => this.onAdLoaded(adsManager)));
       this.earlyFailures.listen(adsManager, 'log', (event) => this.logEarlyFailure(event.data, event.getAd()));
       this.managerEvents.listen(adsManager, 'adError', ({ error }: AdErrorEvent) => this.fail(error));
-      this.managerEvents.listen(adsManager, 'allAdsCompleted', () => this.fail(new Error('The ad ended too soon.')));
+      // A schedule that has nothing for the moment tells only that the video may go on.
+      const end = adsManager.kind === 'schedule' ? 'contentResumeRequested' : 'allAdsCompleted';
+      this.managerEvents.listen(adsManager, end, () => this.fail(new Error('The ad ended too soon.')));
       adsManager.init();
     });
   }

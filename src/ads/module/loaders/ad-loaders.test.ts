@@ -128,6 +128,20 @@ test('an ad that isn’t ready yet goes with its video', () => {
   expect(manager.isDisposed()).toBe(true);
 });
 
+class IdleSchedule extends AdsManager {
+  override readonly kind = 'schedule';
+  protected override onLoaded(): void {
+    this.dispatchAdEvent('contentResumeRequested');
+  }
+}
+
+test('a schedule that has no ad for the start doesn’t hold the video back', () => {
+  answerWithOverlay(IdleSchedule);
+  const { adBreak } = create(tapwell);
+  expect(adBreak.state).toBe('error');
+  expect(manager.isDisposed()).toBe(true);
+});
+
 test.for<[name: string, Class: typeof Manager, fail: (error: AdError) => void]>([
   ['another one may still come', SlowManager, (error) => manager.dispatchAdEvent('log', error)],
   ['its break hasn’t come', FakeManager, (error) => manager.failCurrentAd(error)],

@@ -19,6 +19,12 @@ export class HtmlCompanionCreative extends CompanionCreative {
     super(id, size, 'Html', creativeType, markup);
   }
 
+  /** In the player, nothing is left of markup that only runs scripts. */
+  protected override hasContent(): boolean {
+    const content = cleanMarkup(this.resource);
+    return Boolean(content.textContent?.trim() || content.querySelector('img, iframe, hr, [bgcolor], [style]'));
+  }
+
   /** For the page around the player. Whole, and with its scripts, but in a frame that can't reach the page. */
   override getHtml(): string {
     const frame = document.createElement('iframe');

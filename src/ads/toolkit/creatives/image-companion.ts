@@ -1,5 +1,5 @@
 import { renderTemplateToElement, sanitizeTemplateMediaUrl } from '../core/templates';
-import { CompanionCreative, type Size } from '../model/resource-creatives';
+import { CompanionCreative, describeSize, type Size } from '../model/resource-creatives';
 import { upgradeToHttpsIfAllowed } from '../tracking/tracking-urls';
 import { makeImageContainer, makeLink } from './creative-templates';
 
@@ -35,7 +35,8 @@ export class ImageCompanionCreative extends CompanionCreative {
       attributes: {
         border: 0,
         src: this.isCompanion ? null : this.getPictureUrl(),
-        style: isFitted ? 'max-width:100%;max-height:100%' : null,
+        // For sharp screens it may have more pixels than the room that its server has told.
+        style: isFitted ? 'max-width:100%;max-height:100%' : describeSize(this, 'max-') || null,
       },
     };
     const link = makeLink(this.clickThroughUrl, { children: [image] });

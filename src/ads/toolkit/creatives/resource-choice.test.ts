@@ -57,6 +57,28 @@ test('markup keeps to its place', () => {
   element.remove();
 });
 
+test.for<[name: string, resource: Partial<VastResource>, canBeSeen: boolean]>([
+  ['markup', { resourceType: 'Html', content: '<div><img src="a.png"></div>' }, true],
+  ['a script', { resourceType: 'Html', content: '<div id="a"></div><script>draw(a)</script>' }, false],
+  ['a page in a frame without a size', frame, false],
+  ['a text that nobody has written', { resourceType: 'Static', creativeType: 'text', content: '' }, false],
+])('whether there is anything to see: %s', ([, resource, canBeSeen]) => {
+  const creative = createResourceCreative('a', { width: 0, height: 0 }, [resource as VastResource]);
+  expect(creative.canBeSeen()).toBe(canBeSeen);
+});
+
+test('a picture for sharp screens is drawn at the size that its server has told', async () => {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 960, height: 140 });
+  const content = canvas.toDataURL();
+  const picture = createResourceCreative('a', size, [{ ...image, content }])
+    .getElement()
+    .querySelector('img')!;
+  document.body.appendChild(picture);
+  await picture.decode();
+  expect([picture.width, picture.height]).toEqual([480, 70]);
+  picture.remove();
+});
+
 test('the plug-in decides over its movies', () => {
   expect(createResourceCreative('', size, [flash, image]).creativeKind).toBe('Image');
   vi.spyOn(navigator, 'mimeTypes', 'get').mockReturnValue({

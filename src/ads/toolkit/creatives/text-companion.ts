@@ -25,6 +25,10 @@ export class TextCompanionCreative extends CompanionCreative {
     return HEIGHT;
   }
 
+  protected override hasContent(): boolean {
+    return this.ad?.extensions.TextAd !== undefined;
+  }
+
   protected override getClickKind(link: Element): number {
     const isCleanedUp = getAdsSdkFlags().isEnabled('cleanup_text_overlay_spam_signals');
     if (link.classList.contains(isCleanedUp ? 'text-image-link' : 'text-image')) return 9;

@@ -22,11 +22,18 @@ function makeAd(adSystem: string, isLinear: boolean, file?: object): VastAd {
   return ad;
 }
 
+function makeAdWithBoth(): VastAd {
+  const ad = makeAd('ADLUME', true);
+  ad.creatives.push(...makeAd('ADLUME', false).creatives);
+  return ad;
+}
+
 test.each([
   ['a video', makeAd('Test', true), 1, 'video'],
   ['a program', makeAd('Test', true, program), 1, 'vpaid'],
   ['a program where none may run', makeAd('Test', true, program), 0, 'video'],
   ['an overlay', makeAd('Test', false), 1, 'overlay'],
+  ['a video that was chosen before an overlay', makeAdWithBoth(), 1, 'video'],
   ['nothing to show', new VastAd(), 1, undefined],
 ])('%s', (_, ad, vpaidMode, type) => {
   adsSdkSettings.vpaidMode = vpaidMode;

@@ -37,19 +37,17 @@ const playbackTypes: readonly (readonly [type: AdPlaybackType, test: (ad: VastAd
     'flash_vpaid',
     (ad) => adsSdkSettings.vpaidMode !== 0 && Boolean(ad.selectedCreative?.getFlashVpaidUrl()) && hasFlashPlugin(),
   ],
-  ['overlay', (ad) => ad.isContextualNetworkAd() && isPlainOverlay(ad)],
-  ['video', (ad) => ad.creatives.some((creative) => creative instanceof LinearCreative)],
-  ['overlay', isPlainOverlay],
+  ['video', ({ selectedCreative }) => selectedCreative instanceof LinearCreative],
+  [
+    'overlay',
+    ({ selectedCreative }) =>
+      selectedCreative instanceof CompanionCreative && !selectedCreative.getJavaScriptVpaidUrl(),
+  ],
 ];
 
 /** The service's player runs no programs of ads, but those of its own surveys. */
 function isScriptAllowed(ad: VastAd): boolean {
   return adsSdkSettings.vpaidMode !== 0 || (adsSdkSettings.servicePlayerMode && isSurveyAd(ad));
-}
-
-function isPlainOverlay({ creatives, selectedCreative }: VastAd): boolean {
-  const hasOverlay = creatives.some((creative) => creative instanceof CompanionCreative);
-  return hasOverlay && !selectedCreative?.getJavaScriptVpaidUrl();
 }
 
 export function getAdPlaybackType(ad: VastAd): AdPlaybackType | undefined {
@@ -68,13 +66,17 @@ function isMixed(ads: readonly VastAd[]): boolean {
   return ads.length > 1 && types.some((type) => type !== types[0] || type === 'vpaid' || type === 'flash_vpaid');
 }
 
+/** Of a mixed list those that take turns, one manager each: overlays have no place among them. Else the list itself. */
+export function getPlayedAds(ads: readonly VastAd[]): readonly VastAd[] {
+  const isPlayable = (ad: VastAd) => adsManagers[getAdPlaybackType(ad)!] !== undefined;
+  const linearAds = isMixed(ads) ? ads.filter((ad) => ad.isLinear() && isPlayable(ad)) : [];
+  return linearAds.length > 0 ? linearAds : ads;
+}
+
 export function createAdsManager(ads: readonly VastAd[]): AdsManager {
   if (ads.length === 0) throw new Error('Ads manager creation failure, no ads.');
-  if (isMixed(ads)) {
-    const managers = ads.filter((ad) => ad.isLinear()).map((ad) => createAdsManagerForType([ad]));
-    const found = managers.filter((manager) => manager !== undefined);
-    if (found.length > 0) return new AdsManagerSequence(found);
-  }
+  const playedAds = getPlayedAds(ads);
+  if (playedAds !== ads) return new AdsManagerSequence(playedAds.map((ad) => createAdsManagerForType([ad])!));
   const manager = createAdsManagerForType(ads);
   if (!manager) throw new Error('Ads manager creation failure, failed to determine ad type.');
   const { waterfall } = managerCombinations;

@@ -80,6 +80,14 @@ test('managers play in turn, the content stopped once for all, and one that fail
   expect(events).toEqual(['contentPauseRequested', 'a 1/3', 'b 2/3', 'log', 'c 3/3', ...ends]);
 });
 
+test('one that can’t even be started costs only its ad', () => {
+  const [a, b] = ['a', 'b'].map((id) => new FakeManager(id));
+  a.start = () => {
+    throw new Error('No room');
+  };
+  expect(play(a, b)).toEqual(['log', 'contentPauseRequested', 'b 2/2']);
+});
+
 test('the failure of the last one is told', () => {
   const [a, b] = ['a', 'b'].map((id) => new FakeManager(id));
   const events = play(a, b);

@@ -21,6 +21,15 @@ export class AdsManagerSequence extends ProxyAdsManager {
     return this.managers[this.index + 1]?.getFirstAd();
   }
 
+  /** Some can't even be started. */
+  override start(): void {
+    try {
+      super.start();
+    } catch (error) {
+      this.passOver(error);
+    }
+  }
+
   protected override onDelegateError({ error }: AdErrorEvent): void {
     this.passOver(error);
   }

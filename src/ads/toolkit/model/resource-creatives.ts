@@ -25,8 +25,8 @@ export interface Size {
 }
 
 /** As a style. What its ad server hasn't told follows from the content. */
-export const describeSize = ({ width, height }: Size) =>
-  `${width > 0 ? `width:${width}px;` : ''}${height > 0 ? `height:${height}px` : ''}`;
+export const describeSize = ({ width, height }: Size, prefix: '' | 'max-' = '') =>
+  `${width > 0 ? `${prefix}width:${width}px;` : ''}${height > 0 ? `${prefix}height:${height}px` : ''}`;
 
 export type CreativeKind = 'Flash' | 'Javascript' | 'Image' | 'Text' | 'Other';
 
@@ -114,11 +114,15 @@ export class CompanionCreative extends ResourceCreative {
   private clickHandler: DomHandler = () => {};
   private viewHandler: DomHandler = () => {};
 
-  /** Pictures and texts have one of their own, a page in a frame only that which its server has told. */
-  hasSize(): boolean {
+  /** Pictures and texts have a size of their own, a page in a frame only that which its server has told. */
+  canBeSeen(): boolean {
     const { creativeKind, height, resourceType, width } = this;
     const hasOwnSize = resourceType === 'Html' || creativeKind === 'Image' || creativeKind === 'Text';
-    return hasOwnSize || (width > 0 && height > 0);
+    return this.hasContent() && (hasOwnSize || (width > 0 && height > 0));
+  }
+
+  protected hasContent(): boolean {
+    return this.resource !== '';
   }
 
   /** The same each time. A fitted one is never larger than what it is put into. */

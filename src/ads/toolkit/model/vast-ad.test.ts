@@ -65,14 +65,21 @@ test('who may skip an ad, and when', () => {
   expect(ad.isSkippable()).toBe(false);
 });
 
-test('what is high interrupts the video', () => {
-  const ad = makeAd('adlume');
-  ad.adTitle = 'text';
-  expect(ad.isLinear()).toBe(false);
-  ad.setSelectedCreative(new CompanionCreative('', { width: 300, height: 91 }, 'Html', undefined, ''));
-  expect(ad.isLinear()).toBe(true);
-  ad.reportedLinearity = false;
-  expect(ad.isLinear()).toBe(false);
+const makeOverlay = (height: number) => new CompanionCreative('', { width: 300, height }, 'Html', undefined, '');
+
+test.each([
+  ['a video of the contextual network', 'adlume', new LinearCreative(), true],
+  ['an overlay, whatever else the ad has', 'adlume', makeOverlay(90), false],
+  ['one that would cover too much', 'adlume', makeOverlay(91), true],
+  ['as high a one of others', 'tresk', makeOverlay(91), false],
+])('what was chosen decides whether the video is interrupted: %s', (_, adSystem, creative, isLinear) => {
+  const ad = makeAd(adSystem);
+  ad.setSelectedCreative(creative);
+  // As when its manager has ended
+  ad.setSelectedCreative(undefined);
+  expect(ad.isLinear()).toBe(isLinear);
+  ad.reportedLinearity = !isLinear;
+  expect(ad.isLinear()).toBe(!isLinear);
 });
 
 const makeEntry = (width: number, height: number): CompanionEntry => ({

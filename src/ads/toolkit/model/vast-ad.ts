@@ -66,6 +66,8 @@ export class VastAd {
   adList: AdList | undefined;
   hasFailed = false;
   selectedCreative: Creative | undefined;
+  /** Known still when the creative is gone: whoever has stopped the video asks again. */
+  private selectedLinearity: boolean | undefined;
   /** Of an overlay that was selected. */
   nonLinearSize: Size = { width: 0, height: 0 };
   adCards: readonly AdCard[] = [];
@@ -143,10 +145,12 @@ export class VastAd {
 
   // How it is shown
 
+  /** Until a creative is chosen, the likeliest one counts: the contextual network's overlays come first. */
   isLinear(): boolean {
-    if (this.reportedLinearity !== undefined) return this.reportedLinearity;
-    if (isLargeContextualNonLinear(this)) return true;
-    return this.isContextualNetworkAd() ? this.adTitle === 'video' : this.getLinearCreative() !== undefined;
+    const known = this.reportedLinearity ?? this.selectedLinearity;
+    if (known !== undefined) return known;
+    const isOverlay = this.isContextualNetworkAd() && this.creatives.some((one) => one instanceof CompanionCreative);
+    return !isOverlay && this.getLinearCreative() !== undefined;
   }
 
   /** The first by sequence. */
@@ -166,6 +170,7 @@ export class VastAd {
     this.selectedCreative = creative;
     const { width, height } = creative instanceof CompanionCreative ? creative : { width: 0, height: 0 };
     this.nonLinearSize = { width, height };
+    if (creative) this.selectedLinearity = creative instanceof LinearCreative || isLargeContextualNonLinear(this);
     const { wrapperParent } = this;
     if (creative && wrapperParent) wrapperParent.setSelectedCreative(creative.findMatchingCreative(wrapperParent));
   }

@@ -23,7 +23,8 @@ const linearReaders: ElementReaders<LinearCreative> = {
   },
   MediaFiles: (element, creative) => {
     readChildren(element, creative, {
-      MediaFile: (file) => creative.mediaFiles.push(parseMediaFile(file)),
+      // One without an address is none: whoever chose it would wait for ever.
+      MediaFile: (file) => readText(file) && creative.mediaFiles.push(parseMediaFile(file)),
     });
   },
   TrackingEvents: (element, { trackingEvents }) => {

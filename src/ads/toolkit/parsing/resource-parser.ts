@@ -2,7 +2,7 @@ import { parseXmlDocument } from '../../../base/dom/xml-documents';
 import { flatMap } from '../../../base/values/flat-map';
 import { buildCompanionEntry, type CreativeAttributes, createResourceCreative } from '../creatives/resource-choice';
 import type { CompanionEntry, CompanionGroup } from '../model/companion-entry';
-import type { CompanionCreative, VastResource } from '../model/resource-creatives';
+import { type CompanionCreative, getCreativeKind, type VastResource } from '../model/resource-creatives';
 import { TrackingEvents } from '../model/tracking-events';
 import { VastIcon } from '../model/vast-icon';
 import {
@@ -153,7 +153,9 @@ function parseNonLinear(element: Element): CompanionCreative {
   );
   const { id, apiFramework, size } = readCreativeAttributes(element);
   const minSuggestedDuration = parseClockTime(element.getAttribute('minSuggestedDuration') ?? '');
-  const creative = createResourceCreative(id, size, resources);
+  // Of a text, another part of the ad has the content.
+  const filled = resources.filter(({ content, creativeType }) => content || getCreativeKind(creativeType) === 'Text');
+  const creative = createResourceCreative(id, size, filled);
   return Object.assign(creative, {
     apiFramework,
     clickThroughUrl,

@@ -19,7 +19,7 @@ test('a video with everything that hangs on it', () => {
     <TrackingEvents><Tracking event="firstQuartile">http://ads.example/25</Tracking><Tracking event="progress">lost</Tracking>
     <Tracking event="progress" offset="50%">half</Tracking><Tracking event="progress" offset="00:00:05">five</Tracking></TrackingEvents>
     <VideoClicks><ClickThrough>http://shop.example</ClickThrough><ClickTracking>clicked</ClickTracking></VideoClicks>
-    <MediaFiles><Mezzanine/><MediaFile type="Video/MP4" delivery="progressive" maxBitrate="800" width="640">http://ads.example/a.mp4
+    <MediaFiles><Mezzanine/><MediaFile> </MediaFile><MediaFile type="Video/MP4" delivery="progressive" maxBitrate="800" width="640">http://ads.example/a.mp4
     </MediaFile></MediaFiles></Linear></Creative></Creatives></InLine></Ad>`,
   );
   expect(ad).toMatchObject({ id: 'a', sequence: 2, impressionUrls: ['http://ads.example/shown?a=1&b=2'] });
@@ -47,7 +47,7 @@ test('what lies over the video and beside it', () => {
       <StaticResource creativeType="image/png">icon.png</StaticResource></Icon>
       <Icon><StaticResource creativeType="text/javascript">lost</StaticResource></Icon></Icons></Linear></Creative>
     <Creative id="c" sequence="2"><NonLinearAds><NonLinear id="overlay" width="300" height="50" minSuggestedDuration="00:00:08">
-      <NonLinearClickThrough>shop</NonLinearClickThrough><StaticResource creativeType="IMAGE/PNG">a.png</StaticResource></NonLinear>
+      <NonLinearClickThrough>shop</NonLinearClickThrough><IFrameResource/><StaticResource creativeType="IMAGE/PNG">a.png</StaticResource></NonLinear>
       <TrackingEvents><Tracking event="start">started</Tracking></TrackingEvents></NonLinearAds></Creative>
     <Creative><NonLinearAds><TrackingEvents><Tracking event="start">nothing</Tracking></TrackingEvents></NonLinearAds></Creative>
     <Creative><NonLinearAds/></Creative>

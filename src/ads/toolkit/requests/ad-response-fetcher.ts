@@ -60,6 +60,8 @@ export class AdResponseFetcher {
   /** When the last answer was asked for. */
   private requestTime = Date.now();
   private publisherTagSync: Promise<void> | undefined;
+  private isGivenUp = false;
+  private cancelRequest = () => {};
 
   constructor(
     private readonly timeout: number,
@@ -70,6 +72,12 @@ export class AdResponseFetcher {
 
   restartTimeLimit(): void {
     this.deadline = performance.now() + this.timeout;
+  }
+
+  /** Nobody hears of an answer or an error any more. */
+  giveUp(): void {
+    this.isGivenUp = true;
+    this.cancelRequest();
   }
 
   async fetch(request: AdsRequest): Promise<AdList | CuePointSchedule> {
@@ -102,6 +110,7 @@ export class AdResponseFetcher {
     try {
       return await this.sendWithRetry(buildSentRequest(upgradeToHttpsIfAllowed(addGedParameter(url, ged)), request));
     } catch (error) {
+      if (this.isGivenUp) return new Promise(() => {});
       const isTimeout = isTimeoutError(error);
       const ec = isTimeout ? FailureCode.Timeout : FailureCode.HttpError;
       sendAdsSdkLogPing(LogId.Failed, { rt: rt === 'prask' ? 'third_party' : rt, ec }, true);
@@ -121,9 +130,9 @@ export class AdResponseFetcher {
 
   private async send({ url, ...options }: SentRequest, withCredentials: boolean): Promise<string> {
     const timeout = this.deadline - performance.now();
-    if (timeout <= 0) throw createAdLoadError(adErrors.requestTimeout);
+    if (timeout <= 0 || this.isGivenUp) throw createAdLoadError(adErrors.requestTimeout);
     this.requestTime = Date.now();
-    const response = await sendPromiseRequest(url, {
+    const answer = sendPromiseRequest(url, {
       ...options,
       format: 'RAW',
       timeout,
@@ -131,7 +140,8 @@ export class AdResponseFetcher {
       // The page's token is nothing for ad servers.
       skipXsrf: true,
     });
-    return response.responseText;
+    this.cancelRequest = () => answer.cancel();
+    return (await answer).responseText;
   }
 }
 

@@ -38,7 +38,7 @@ afterEach(() => {
 const serve = (text: string) => URL.createObjectURL(new Blob([text]));
 const vast = (...ads: string[]) => `<VAST version="3.0">${ads.join('')}</VAST>`;
 
-const playable = '<Linear skipoffset="00:00:10"><MediaFiles><MediaFile/></MediaFiles></Linear>';
+const playable = '<Linear skipoffset="00:00:10"><MediaFiles><MediaFile>a.mp4</MediaFile></MediaFiles></Linear>';
 const video = (id: string, attributes = '', linear = playable) =>
   `<Ad id="${id}" ${attributes}><InLine><AdSystem>tresk</AdSystem><Error>${id}-[ERRORCODE]</Error>
   <Impression>${id}</Impression><Creatives><Creative>${linear}</Creative></Creatives></InLine></Ad>`;
@@ -232,6 +232,28 @@ test('some servers find the whole query in the body', async () => {
   await vi.waitFor(() => expect(send).toHaveBeenCalledWith('url=https://b.example/?c&d=e'));
   expect(open.mock.calls[0].slice(0, 2)).toEqual(['POST', 'https://secure.adserving.norbix.com/a']);
   giveUp();
+});
+
+test('a request that nobody waits for any more ends, also behind a wrapper, and no server hears of an error', async () => {
+  const inner = 'https://ads.example/silent';
+  const sent: string[] = [];
+  const { open, send } = XMLHttpRequest.prototype;
+  vi.spyOn(XMLHttpRequest.prototype, 'open').mockImplementation(function (this: XMLHttpRequest, method: string, url) {
+    sent.push(String(url));
+    open.call(this, method, url, true);
+  });
+  vi.spyOn(XMLHttpRequest.prototype, 'send').mockImplementation(function (this: XMLHttpRequest) {
+    if (sent[sent.length - 1] !== inner) send.call(this);
+  });
+  const abort = vi.spyOn(XMLHttpRequest.prototype, 'abort');
+  const adTagUrl = serve(vast(wrapper('w', inner)));
+  const giveUp = loader.requestPlayerAds(Object.assign(new AdsRequest(), { adTagUrl }));
+  await vi.waitFor(() => expect(sent).toEqual([adTagUrl, inner]));
+  giveUp();
+  await vi.waitFor(() => expect(abort).toHaveBeenCalledOnce());
+  expect(await load(serve(vast(video('a'))))).toBe(0);
+  expect(sent).toHaveLength(3);
+  expect(pings).toEqual([]);
 });
 
 test('no time left is no time at all', async () => {

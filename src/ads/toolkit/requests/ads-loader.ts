@@ -102,9 +102,9 @@ export class AdsLoader extends EventDispatcher {
   requestAds(request: AdsRequest, context: unknown = {}): () => void {
     if (!this.acceptsPublicRequests) return () => {};
     getLatencyLogger().setPublisherIdFromAdTag(request.adTagUrl);
-    const getAnswer = async () => {
+    const getAnswer = async (fetcher: AdResponseFetcher) => {
       try {
-        return new AdsManagerLoadedEvent(this.createManager(await this.fetchAds(request)), context);
+        return new AdsManagerLoadedEvent(this.createManager(await fetchAds(request, fetcher)), context);
       } catch (error) {
         const adError = createAdLoadError(adErrors.noAssets, error);
         return new AdErrorEvent(adError, context);
@@ -117,9 +117,9 @@ export class AdsLoader extends EventDispatcher {
 
   requestAdsForBreak(request: AdsRequest, source: AdBreakSource): () => void {
     if (this.acceptsPublicRequests) return () => {};
-    return this.enqueue(async () => {
+    return this.enqueue(async (fetcher) => {
       try {
-        const answer = await this.fetchAds(request);
+        const answer = await fetchAds(request, fetcher);
         if (!(answer instanceof CuePointSchedule)) return new AdBreakAnswerEvent(source, answer);
         throw createAdLoadError(adErrors.requestRefused, undefined, 'Unsupported ad format.');
       } catch (error) {
@@ -139,14 +139,21 @@ export class AdsLoader extends EventDispatcher {
   }
 
   /** The next request starts when the listeners have heard of this one. */
-  private enqueue(getAnswer: () => Promise<Event>, beforeAnswer = (_event: Event) => {}): () => void {
+  private enqueue(
+    getAnswer: (fetcher: AdResponseFetcher) => Promise<Event>,
+    beforeAnswer = (_event: Event) => {},
+  ): () => void {
     let isWanted = true;
     let giveUp = () => {};
     const givenUp = new Promise<void>((resolve) => {
       giveUp = resolve;
     });
     const answer = async () => {
-      const event = isWanted && (await Promise.race([givenUp, getAnswer()]));
+      if (!isWanted) return;
+      const fetcher = new AdResponseFetcher(getRequestTimeout(), this.surroundings);
+      const event = await Promise.race([givenUp, getAnswer(fetcher)]);
+      // The browser has a request wait for an earlier one with the same address.
+      if (!event) fetcher.giveUp();
       if (!event || !isWanted || this.isDisposed()) return;
       beforeAnswer(event);
       this.dispatchEvent(event);
@@ -156,18 +163,6 @@ export class AdsLoader extends EventDispatcher {
       isWanted = false;
       giveUp();
     };
-  }
-
-  private async fetchAds(request: AdsRequest): Promise<AdsAnswer> {
-    const { adTagUrl, sdkFlags } = request;
-    if (adsSdkSettings.servicePlayerMode) {
-      if (sdkFlags) setAdsSdkFlags(sdkFlags);
-      passViewabilityExperiments();
-    }
-    const { ms } = isKnownAdServerUrl(adTagUrl) ? readUrlParams(adTagUrl) : {};
-    if (ms) adsSdkSession.msValue = String(ms);
-    const response = await new AdResponseFetcher(getRequestTimeout(), this.surroundings).fetch(request);
-    return response instanceof CuePointSchedule ? response : response.collectAllAds();
   }
 
   private createManager(answer: AdsAnswer): AdsManager {
@@ -215,6 +210,18 @@ export class PlayerAdsLoader extends AdsLoader {
     request.fingerprint = computeRequestFingerprint(request.adTagUrl, this.container);
     return this.requestAds(request, context);
   }
+}
+
+async function fetchAds(request: AdsRequest, fetcher: AdResponseFetcher): Promise<AdsAnswer> {
+  const { adTagUrl, sdkFlags } = request;
+  if (adsSdkSettings.servicePlayerMode) {
+    if (sdkFlags) setAdsSdkFlags(sdkFlags);
+    passViewabilityExperiments();
+  }
+  const { ms } = isKnownAdServerUrl(adTagUrl) ? readUrlParams(adTagUrl) : {};
+  if (ms) adsSdkSession.msValue = String(ms);
+  const response = await fetcher.fetch(request);
+  return response instanceof CuePointSchedule ? response : response.collectAllAds();
 }
 
 function getRequestTimeout(): number {

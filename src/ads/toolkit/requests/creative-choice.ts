@@ -8,12 +8,15 @@ import type { VastAd } from '../model/vast-ad';
 /** Of the forms in which an ad can be shown, the one for this request. */
 export function chooseCreative(ad: VastAd, request: AdsRequest): Creative | undefined {
   const video = getPlayableVideo(ad);
-  return prefersVideo(ad) ? video : (chooseNonLinearCreative(ad, request) ?? video);
+  if (prefersVideo(ad)) return video;
+  const overlay = chooseNonLinearCreative(ad, request);
+  const isEmpty = overlay instanceof CompanionCreative && !overlay.canBeSeen();
+  return isEmpty ? (video ?? overlay) : (overlay ?? video);
 }
 
 function getPlayableVideo(ad: VastAd): LinearCreative | undefined {
   const linear = ad.getLinearCreative();
-  return linear?.mediaFiles.length ? linear : undefined;
+  return (ad.getRedirectedCreative() ?? linear)?.mediaFiles.length ? linear : undefined;
 }
 
 /** The contextual network's own ads are overlays, whatever else they bring. */
@@ -45,15 +48,21 @@ function chooseNonLinearCreative(ad: VastAd, request: AdsRequest): Creative | un
   return chosen;
 }
 
-/** What a creative leaves of the slot, if it can be shown there. A slot without a size takes all. */
+/**
+ * What a creative leaves of the slot, if it can be shown there. A slot without a size takes all. One in which there is
+ * nothing to see may still stand for what is shown elsewhere.
+ */
 function measureRest(
-  { creativeKind, height, width }: CompanionCreative,
+  creative: CompanionCreative,
   { nonLinearSlotHeight: slotHeight, nonLinearSlotWidth: slotWidth }: AdsRequest,
 ): number | undefined {
+  const { creativeKind, height, width } = creative;
   if (creativeKind === 'Flash' && !hasFlashPlugin()) return undefined;
-  if (slotWidth <= 0 && slotHeight <= 0) return 0;
-  const fits = creativeKind === 'Text' || (width <= slotWidth && height <= slotHeight);
-  return fits ? slotWidth - width + slotHeight - height : undefined;
+  const isAnySize = slotWidth <= 0 && slotHeight <= 0;
+  const fits = isAnySize || creativeKind === 'Text' || (width <= slotWidth && height <= slotHeight);
+  if (!fits) return undefined;
+  if (!creative.canBeSeen()) return Number.POSITIVE_INFINITY;
+  return isAnySize ? 0 : slotWidth - width + slotHeight - height;
 }
 
 /** Of two creatives of the same size. */

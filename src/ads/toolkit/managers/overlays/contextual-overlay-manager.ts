@@ -60,8 +60,6 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     if (this.isDisposed()) return;
     if (this.isLarge() && !this.isContentPaused) {
       this.isContentPaused = true;
-      // Its owner asks again when the creative is gone.
-      this.getCurrentAd().reportedLinearity = true;
       this.dispatchAdEvent('contentPauseRequested');
       if (this.isDisposed()) return;
     }
@@ -245,10 +243,12 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     this.resumeContent();
   }
 
+  /** Nothing follows an ad that has stopped the content. */
   private resumeContent(): void {
     if (!this.isContentPaused) return;
     this.isContentPaused = false;
     this.dispatchAdEvent('contentResumeRequested');
+    this.dispatchAdEvent('allAdsCompleted');
   }
 
   override setViewMode(viewMode: ViewMode): void {

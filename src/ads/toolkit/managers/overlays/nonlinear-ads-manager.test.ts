@@ -62,6 +62,7 @@ const heardEvents = [
   'why_this_ad_url',
   'userClose',
   'autoClose',
+  'allAdsCompleted',
 ] as const;
 
 function startAds(...ads: string[]): void {
@@ -99,6 +100,13 @@ test('an overlay is counted, followed, explained over its own player, and closed
 test.each(['Test', 'ADLUME'])('an overlay of %s without room is taken away, and its server hears why', (system) => {
   expect(() => startAds(makeAd('a', system, 'width="650" height="50"'))).toThrow('fits the ad slot');
   expect(pings).toEqual(['a/error501']);
+  expect(find('#ads').childElementCount).toBe(0);
+});
+
+test.each(['Test', 'ADLUME'])('of an overlay of %s without content nothing is drawn or counted', (system) => {
+  expect(() => startAds(makeAd('a', system, undefined, 'text/javascript'))).toThrow('No assets');
+  expect(pings).toEqual(['a/error200']);
+  expect(events).toEqual([]);
   expect(find('#ads').childElementCount).toBe(0);
 });
 
@@ -146,6 +154,6 @@ test('a large overlay stops the content until it goes', () => {
   startAds(makeAd('a', 'ADLUME', 'width="300" height="100"'));
   expect(events).toEqual(['impression', 'start', 'contentPauseRequested']);
   vi.advanceTimersByTime(15_400);
-  expect(events.slice(3)).toEqual(['userClose', 'contentResumeRequested']);
+  expect(events.slice(3)).toEqual(['userClose', 'contentResumeRequested', 'allAdsCompleted']);
   expect(pings).toContain('a/close');
 });

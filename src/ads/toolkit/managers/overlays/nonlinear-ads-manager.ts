@@ -261,7 +261,7 @@ export class NonlinearAdsManager extends AdsManager {
 /** None that nobody could see. */
 export function getOverlayCreative(ad: VastAd | undefined): CompanionCreative | undefined {
   const creative: Creative | undefined = ad?.selectedCreative;
-  const isShown = creative instanceof CompanionCreative && (creative.hasSize() || ad?.isShownElsewhere);
+  const isShown = creative instanceof CompanionCreative && (creative.canBeSeen() || ad?.isShownElsewhere);
   return isShown ? creative : undefined;
 }
 

@@ -4,13 +4,17 @@ import { getFlagIgnoreCase } from '../../../boolean-flags';
 import type { AdBreakSource } from '../../model/ad-break-schedule';
 import type { VastAd } from '../../model/vast-ad';
 import type { AdBreakAnswerEvent, AdsLoader } from '../../requests/ads-loader';
+import { getPlayedAds } from '../create-ads-manager';
 
 /** So many answers may lie ready, the one that plays among them. */
 const MAX_WAITING = 2;
 
 interface AdBreakAnswer {
   readonly source: AdBreakSource;
+  /** Those that will play: whoever asks for the first must get the one that comes first. */
   readonly ads: readonly VastAd[];
+  /** An ad server may leave its place empty on purpose. */
+  readonly isLeftEmpty: boolean;
 }
 
 /** Asks the sources of a break one after the other. What they answer plays in the same order. */
@@ -51,7 +55,10 @@ export class AdBreakAnswers extends Disposable {
       if (source.breakType) ad.breakTypeOverride = source.breakType;
       if (source.isBumper) ad.companionsAllowed = false;
     }
-    if (ads.length > 0) this.answers.push({ source, ads });
+    if (ads.length > 0) {
+      const isLeftEmpty = getFlagIgnoreCase(ads[0].getMergedAdParameters(), 'rm');
+      this.answers.push({ source, ads: getPlayedAds(ads), isLeftEmpty });
+    }
     this.onAnswer(error !== undefined);
   }
 
@@ -80,10 +87,8 @@ export class AdBreakAnswers extends Disposable {
     return this.answers[this.index]?.ads ?? [];
   }
 
-  /** An ad server may leave its place empty on purpose. */
   isCurrentPlayable(): boolean {
-    const [ad] = this.getCurrentAds();
-    return Boolean(ad) && !getFlagIgnoreCase(ad.getMergedAdParameters(), 'rm');
+    return this.answers[this.index]?.isLeftEmpty === false;
   }
 
   advance(): void {

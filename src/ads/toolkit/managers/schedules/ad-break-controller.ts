@@ -81,7 +81,7 @@ export class AdBreakController extends EventDispatcher {
   hasDelayedOverlay(): boolean {
     const ad = this.getFirstAd();
     if (!ad || !adsSdkSettings.servicePlayerMode || this.timeOffset !== PREROLL_OFFSET) return false;
-    const isOverlay = ad.creatives.some((creative) => creative instanceof CompanionCreative);
+    const isOverlay = ad.selectedCreative instanceof CompanionCreative;
     return isOverlay && !ad.getJavaScriptVpaidUrl() && ad.getAdSystemList()[0].toUpperCase() === 'ADLUME';
   }
 

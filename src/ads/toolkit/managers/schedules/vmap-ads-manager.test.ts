@@ -190,6 +190,13 @@ test.for<[name: string, sources: AdBreakSource[], heard: string]>([
   expect(await watchAds()).toBe(expected);
 });
 
+test('of an overlay and a video in one answer the video interrupts', async () => {
+  await start([[0, [source(overlay('a') + video('b'))]]]);
+  expect(await takeHeard()).toBe('pause');
+  expect(manager.getFirstAd()).toMatchObject({ id: 'b' });
+  expect(await watchAds()).toBe('b resume end');
+});
+
 test('a video that goes on from the middle doesn’t wait for a break without ads', async () => {
   content.currentTime = 400;
   await start([
