@@ -74,7 +74,11 @@ test('a survey is answered or skipped before the video, or never loads', async (
     ['Skip survey', 'impression skip start survey_question_displayed'],
   ]) {
     const page = await openAdPlayer(pages, 'zvAdSurvey');
-    await page.frameLocator('.ad-container iframe').getByRole('button', { name: button }).click();
+    const answer = page.frameLocator('.ad-container iframe').getByRole('button', { name: button });
+    await answer.waitFor();
+    // There is nothing that the key could play.
+    await page.locator('.html5-video-player').press('k');
+    await answer.click();
     await waitForVideo(page);
     await expectTracked({ survey });
     await page.close();

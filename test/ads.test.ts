@@ -68,8 +68,10 @@ test('the viewer pauses, mutes, follows and skips an ad, and leaves one for anot
   await advertiser.close();
   expect(await page.evaluate(`document.querySelector('video').paused`)).toBe(true);
   await command(page, 'playVideo()');
-  await page.getByRole('button', { name: 'Skip Ad' }).click();
+  // The second click is nothing to the video.
+  await page.getByRole('button', { name: 'Skip Ad' }).dblclick();
   await waitForVideo(page);
+  expect(await page.evaluate('document.fullscreenElement')).toBeNull();
   const events = ['impression', 'creativeView', 'start', 'pause', 'resume', 'mute', 'click', 'firstQuartile', 'skip'];
   expect(getTracked('tea').sort()).toEqual(events.sort());
 

@@ -28,8 +28,10 @@ import { AdEventLogger } from './ad-log';
 import { getAdOptionNames, readAdOption } from './ad-options';
 import { AdTimings } from './ad-timings';
 import { AdToolkit } from './ad-toolkit';
+import { AdWatch } from './ad-watch';
 import { AdBreakScheduler } from './breaks/ad-break-scheduler';
 import { AD_NAMESPACE } from './breaks/ad-cue-range';
+import { DueRanges, isPausedByViewer } from './breaks/due-ranges';
 import { LiveAdBreakScheduler } from './breaks/live-scheduler';
 import { PreloadingAdBreakScheduler } from './breaks/preloading-scheduler';
 import { CompanionEngageTracker, keepCompanionData } from './companion-engagement';
@@ -75,6 +77,11 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   /** While the host hears of it under the name of the ad player's own event, which the toolkit listens to. */
   private echoedState: number | undefined;
   private isTimePingSent = false;
+  /** The viewer has paused: the ad, what comes in its place, and then the video wait for them. */
+  isPaused = false;
+  /** The video stands still for an ad. */
+  isInterrupted = false;
+  readonly watch = this.registerDisposable(new AdWatch(this));
   /** The video, as it stands at the moment. */
   readonly content = describeContent(this.application);
 
@@ -120,7 +127,11 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     addElementClasses(application.rootView.element, ['ad-created']);
 
     for (const event of republishedEvents) this.playerEvents.listen(event, (...args) => this.publish(event, ...args));
-    this.playerEvents.listen('crn_ad', (range) => this.onAdCueRangeEnter(range));
+    const dueRanges = new DueRanges(application.players, this.playerEvents, (range) => {
+      this.breakPlayer?.onCueRangeEnter(range);
+    });
+    this.playerEvents.listen('crn_ad', (range) => dueRanges.enter(range));
+    this.playerEvents.listen('applicationplayerstatechange', () => this.watch.start());
     this.playerEvents.listen('crx_ad', (range) => this.breakPlayer?.onCueRangeExit(range));
     if (this.isVantorWatchPlayer()) keepCompanionData(this.playerEvents);
     if (!this.startSchedule()) {
@@ -130,7 +141,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     }
   }
 
-  private get breakPlayer() {
+  get breakPlayer() {
     return this.controller ?? this.scheduler;
   }
 
@@ -160,12 +171,14 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     if (!this.created) return;
     const { config, rootView } = this.application;
     this.playerEvents.dispose();
+    this.watch.stop();
     this.breakPlayer?.dispose();
     this.scheduler = this.controller = null;
     this.companionTracker?.dispose();
     this.companionTracker = undefined;
     resetPageCompanions();
     if (!config.experiments.isEnabled('disable_new_pause_state3')) removeCueRangeNamespace(this.api, AD_NAMESPACE);
+    this.isPaused = this.isInterrupted = false;
     this.restoreAfterAd();
     // Not before: when its ad leaves the screen, the player makes ads for the video if there are none.
     this.created = false;
@@ -182,23 +195,6 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     removePlayerCueRanges(this.api, ranges, PlayerTypes.Main);
   }
 
-  private onAdCueRangeEnter(range: CueRange): void {
-    const { states } = this.application.players.mainPlayer;
-    if (states.state.hasStateFlag(StateFlag.SeekPending)) this.awaitSeek();
-    else this.breakPlayer?.onCueRangeEnter(range);
-  }
-
-  /** Nobody is interrupted while dragging: what counts is where that ends. */
-  private awaitSeek(): void {
-    const key = this.playerEvents.listen('endseeking', () => {
-      this.playerEvents.unlisten(key);
-      const { cueRanges, seeking } = this.application.players.mainPlayer;
-      const time = 1000 * seeking.getCurrentTime();
-      const ranges = cueRanges.getCueRanges().filter((one) => one.namespace === AD_NAMESPACE && one.contains(time));
-      for (const range of ranges) this.breakPlayer?.onCueRangeEnter(range);
-    });
-  }
-
   // What the breaks do with the video
 
   releaseAdPlaybackHold(): void {
@@ -209,10 +205,22 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   interruptContent(): void {
     const { commands, players, states } = this.application;
     const { mainPlayer } = players;
-    if (mainPlayer.states.state.hasStateFlag(StateFlag.Unstarted | StateFlag.Ended)) return;
+    const { state } = mainPlayer.states;
+    this.isPaused = isPausedByViewer(state);
+    this.isInterrupted = true;
+    this.watch.start();
+    if (state.hasStateFlag(StateFlag.Unstarted | StateFlag.Ended)) return;
     commands.pausePlayback(PlayerTypes.Main);
-    // A seek that leads here is still being told.
-    states.reportPlayerState(mainPlayer.states.state);
+    // A seek that leads here is still being told. Under an ad the video doesn't wait for its media.
+    states.reportPlayerState(mainPlayer.states.state.removeStateFlags(StateFlag.Buffering));
+  }
+
+  /** What the viewer has paused, or seen to its end, stays so. Answers whether the video goes on. */
+  returnToContent(): boolean {
+    const { states } = this.application.players.mainPlayer;
+    if (this.isPaused || states.state.hasStateFlag(StateFlag.Ended)) return false;
+    this.resumeContentSoon();
+    return true;
   }
 
   pauseContentSoon(): void {
@@ -236,10 +244,14 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   }
 
   restoreAfterAd(): void {
-    const { config, players, rootView } = this.application;
+    const { commands, config, players, rootView } = this.application;
     const hadFocus = this.adsContainer.element.contains(document.activeElement);
     removeElementClasses(rootView.element, ['ad-showing', 'ad-interrupting']);
-    if (players.presentingPlayer?.playerType === PlayerTypes.Ad) players.stopPresentingPlayer(PlayerTypes.Ad);
+    if (players.presentingPlayer?.playerType === PlayerTypes.Ad) {
+      // A video that hasn't begun would do so now.
+      if (this.isPaused) commands.pausePlayback(PlayerTypes.Main);
+      players.stopPresentingPlayer(PlayerTypes.Ad);
+    }
     if (config.controlsMode === '3' && !config.isFullscreenOnlyDevice()) {
       rootView.nativeControlsSuppressed = false;
       rootView.updateNativeControls();
@@ -318,6 +330,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
 
   /** The companions stay beside the video. */
   onInterruptionEnded(): void {
+    this.isInterrupted = false;
     if (this.companionTracker) this.companionTracker.breakEnded = true;
   }
 

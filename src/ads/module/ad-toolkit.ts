@@ -55,7 +55,11 @@ export class AdToolkit extends Disposable {
     this.displayContainer = new AdDisplayContainer(
       adContainer,
       adConfig.useVideoAdUi ? null : adsContainer.getClickTrackingElement(),
-      { ...adApi.getPlayerApiObject(), isAdStateEcho: (state: number) => this.module.isAdStateEcho(state) },
+      {
+        ...adApi.getPlayerApiObject(),
+        isAdStateEcho: (state: number) => this.module.isAdStateEcho(state),
+        isPausedByViewer: () => this.module.isPaused,
+      },
       (isDetailed) => errors.getAdVideoErrorText(isDetailed),
     );
     this.addDisposeCallback(() => this.displayContainer.destroy());

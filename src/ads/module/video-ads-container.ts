@@ -1,12 +1,19 @@
 import { getMessage } from '../../base/page/message-table';
 import { isHandheldIos } from '../../base/page/platform-tests';
+import { OneShotTimer } from '../../base/timing/timers';
 import { UiElement } from '../../ui/ui-component';
 import type { PlayerConfig } from '../../videodata/player-config';
+
+/** The second click of a double click on "Skip Ad" comes within this time. */
+const SECOND_CLICK_MS = 500;
 
 /** Where the toolkit draws the ads: above the picture, below the controls. */
 export class VideoAdsContainer extends UiElement {
   readonly adContainer = this.namedElements['ad-container'];
   private clickTrackingElement: HTMLElement | undefined;
+  private readonly coverTimer = this.registerDisposable(
+    new OneShotTimer(() => this.element.classList.remove('ad-skipped'), SECOND_CLICK_MS),
+  );
 
   constructor(config: PlayerConfig) {
     super({
@@ -18,6 +25,12 @@ export class VideoAdsContainer extends UiElement {
     if (!config.allowsMultipleMediaElements && playsInPage) {
       this.adContainer.classList.add('ad-container-single-media-element-annotations');
     }
+  }
+
+  /** Whoever has skipped an ad means the ad, not what comes in its place. */
+  coverPicture(): void {
+    this.element.classList.add('ad-skipped');
+    this.coverTimer.start();
   }
 
   /** Takes the clicks where the ads have no UI of their own. */

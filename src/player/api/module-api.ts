@@ -42,10 +42,11 @@ export class PlayerModuleApi extends PlayerApi {
 
   // Playback
 
+  /** Without a type, whatever presents goes on. An ad may have no file yet, or never get one: its module knows. */
   override playVideo(type?: PlayerType): void {
-    const { commands, modules } = this.application;
-    if (this.isOnSecondScreen()) modules.slots.remote?.sendControlCommand('control_play');
-    else commands.startPlayback(type);
+    const isForPresenting = !type || this.isOnSecondScreen();
+    if (isForPresenting && this.sendToPresentingModule('control_play')) return;
+    this.application.commands.startPlayback(type);
   }
 
   /** The video stays loaded. */

@@ -97,7 +97,7 @@ export class PublicApiMethods extends Disposable {
   }
 
   /** Answers whether a module is in charge of the playback. */
-  private sendToPresentingModule(command: string): boolean {
+  protected sendToPresentingModule(command: string): boolean {
     const { modules, players } = this.application;
     const type = players.computePresentingPlayerType();
     if (type === PlayerTypes.Ad) modules.slots.ad?.publish(command);

@@ -4,6 +4,7 @@ import { adErrors, createAdPlayError } from '../../toolkit/core/ad-errors';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
 import { AdLogError, AdLogEvent, describeAdError } from '../ad-log';
 import type { AdModule } from '../ad-module';
+import { isPausedByViewer } from '../breaks/due-ranges';
 import type { InstreamAdReports } from './instream-ad-reports';
 import { PausableTimeout } from './pausable-timeout';
 import { announceAd } from './player-ad';
@@ -22,9 +23,7 @@ export class InstreamAdRun extends Disposable {
   isOver = false;
   private isAbandoned = false;
   private readonly bufferLimit = getBufferLimit(this.module);
-  private readonly bufferTimeout = this.registerDisposable(
-    new PausableTimeout(() => this.onBufferLimit(), this.bufferLimit),
-  );
+  private readonly bufferTimeout = this.registerDisposable(new PausableTimeout(() => this.giveUp(), this.bufferLimit));
 
   constructor(
     private readonly module: AdModule,
@@ -74,7 +73,7 @@ export class InstreamAdRun extends Disposable {
   }
 
   onPlayerState(state: PlayerState): void {
-    if (state.isBuffering()) this.bufferTimeout.start();
+    if (state.isBuffering() && !isPausedByViewer(state)) this.bufferTimeout.start();
     else this.bufferTimeout.pause();
     if (!state.isError() || this.isOver) return;
     const cause = this.module.toolkit.errors.getAdVideoErrorText();
@@ -82,7 +81,7 @@ export class InstreamAdRun extends Disposable {
   }
 
   /** The service knows such an ad as aborted, its own servers as one whose file didn't come in time. */
-  private onBufferLimit(): void {
+  giveUp(): void {
     this.abort();
     this.adsManager.failCurrentAd(createAdPlayError(adErrors.mediaLoadTimeout, undefined, this.bufferLimit / 1000));
   }

@@ -6,6 +6,7 @@ import type { PlayerStateChange } from '../../../player/state/player-state';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
 import { AdLogEvent } from '../ad-log';
 import type { AdModule } from '../ad-module';
+import type { WatchedAd } from '../ad-watch';
 import { handleManagerEvents, type ManagerHandlers } from '../manager-handlers';
 import { setPageCompanion } from '../page-companions';
 import { InstreamAdMetadata } from './instream-ad-metadata';
@@ -18,7 +19,7 @@ import { showVantorCompanion } from './vantor-companion';
  * Ads that play in place of the video, on the screen from the first to the last. The toolkit's manager plays them, one
  * after the other, and decides what follows one that ends or fails.
  */
-export class InstreamVideoAd extends PlayerAd {
+export class InstreamVideoAd extends PlayerAd implements WatchedAd {
   private isShown = false;
   /** Where the viewer has clicked last. */
   private lastClick: MouseEvent | null = null;
@@ -32,10 +33,13 @@ export class InstreamVideoAd extends PlayerAd {
 
   private readonly managerHandlers: ManagerHandlers = {
     loaded: () => this.onNextAd(),
-    start: () => this.run.start(),
-    pause: () => this.run.setPlaying(false),
+    start: () => this.onStart(),
+    resume: () => this.onResumed(),
+    pause: () => this.onPaused(),
     complete: () => this.finish(false),
     skip: () => this.finish(true),
+    // The skip button of large pictures.
+    userClose: () => this.module.adsContainer.coverPicture(),
     click: () => this.onClick(),
     engagedview: () => this.reports.log(AdLogEvent.EngagedView),
     MUTE_AD: () => this.onMuted(),
@@ -48,6 +52,8 @@ export class InstreamVideoAd extends PlayerAd {
     // Whoever plays a schedule listens to its manager, too.
     ...(!this.isScheduled && {
       allAdsCompleted: () => this.onManagerEnd(),
+      // A program that makes room for the video. A schedule ends it by itself.
+      linearChanged: (event) => event.getAd()?.isLinear() || this.onManagerEnd(),
       companionInitialized: ({ data }) => this.module.onCompanionInitialized(data as EventDispatcher),
     }),
     ...(this.module.isVantorWatchPlayer() && {
@@ -72,6 +78,7 @@ export class InstreamVideoAd extends PlayerAd {
     const { adPlayer, adsManager, metadata, module } = this;
     const { application, adsContainer } = module;
     this.isShown = true;
+    module.watch.ad = this;
     setPageCompanion();
     if (module.isVantorWatchPlayer()) module.updateVantorCompanion({});
     addElementClasses(application.rootView.element, ['ad-showing', 'ad-interrupting']);
@@ -104,17 +111,34 @@ export class InstreamVideoAd extends PlayerAd {
     this.run = this.createRun();
   }
 
+  private onStart(): void {
+    this.module.isPaused = false;
+    this.run.start();
+  }
+
+  /** Before its start, the manager tells when it comes. */
+  private onResumed(): void {
+    this.module.isPaused = false;
+    if (this.run.isRunning) this.run.setPlaying(true);
+  }
+
+  private onPaused(): void {
+    this.module.isPaused = true;
+    this.run.setPlaying(false);
+  }
+
   // What the viewer does
 
   private resume(): void {
+    // Else the ad would go on waiting.
+    this.module.isPaused = false;
     this.adsManager.resume();
-    // Else the manager tells when it starts.
-    if (this.run.isRunning) this.run.setPlaying(true);
+    this.onResumed();
   }
 
   private pause(): void {
     this.adsManager.pause();
-    this.run.setPlaying(false);
+    this.onPaused();
   }
 
   private togglePlayPause(): void {
@@ -136,16 +160,38 @@ export class InstreamVideoAd extends PlayerAd {
     this.run.onPlayerState(state);
   }
 
+  // What the module watches
+
+  getSignsOfLife(): string | undefined {
+    const { adPlayer, adsManager, module } = this;
+    const ad = adsManager.peekCurrentAd();
+    if (!ad) return undefined;
+    const loaded = module.application.players.getPlayerLoadedFraction(PlayerTypes.Ad);
+    // Pictures have no time of their own, but a countdown.
+    const text = module.adsContainer.element.textContent;
+    return [ad.instanceId, adPlayer.states.state.flags, adsManager.getCurrentTime(), loaded, text].join();
+  }
+
+  giveUp(): boolean {
+    const ad = this.adsManager.peekCurrentAd();
+    this.run.giveUp();
+    return this.adsManager.peekCurrentAd() !== ad;
+  }
+
   // The end
 
   private finish(isSkipped: boolean): void {
     if (this.run.isOver) return;
+    // Who skips a paused ad, or answers it, wants to go on.
+    this.module.isPaused = false;
+    if (isSkipped) this.module.adsContainer.coverPicture();
     this.run.finish(isSkipped);
     this.publish('adEnd');
   }
 
   /** A schedule goes on with the next ad by itself. */
   private onMuted(): void {
+    this.module.isPaused = false;
     this.run.abort();
     if (!this.isScheduled) this.publish('adEnd');
   }
@@ -190,6 +236,7 @@ export class InstreamVideoAd extends PlayerAd {
     module.unsubscribe('control_toggle_play_pause', this.togglePlayPause, this);
     this.managerEvents.dispose();
     if (!this.isScheduled) this.adsManager.destroy();
+    if (module.watch.ad === this) module.watch.ad = undefined;
     // Another ad may be on the screen.
     if (this.isShown) module.restoreAfterAd();
     super.releaseResources();

@@ -98,6 +98,9 @@ test('one that breaks or keeps the viewer waiting fails once, and the next one h
   const failWithError = () =>
     states.setPlayerState(new PlayerState(StateFlag.Error, { errorCode: 'fmt' } as PlayerState['errorInfo']));
   buffer(10);
+  // Who pauses needn't come back soon.
+  states.setPlayerState(new PlayerState(StateFlag.Buffering | StateFlag.Paused));
+  vi.advanceTimersByTime(60_000);
   failWithError();
   buffer(10);
   expect(fail.mock.calls.map(([{ code }]) => code)).toEqual([400]);

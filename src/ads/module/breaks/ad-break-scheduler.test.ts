@@ -77,20 +77,28 @@ test.for<[name: string, emptySlots: number[], ranges: string[]]>([
   expect(application.players.mainPlayer.loading.playbackHolds).toEqual([]);
 });
 
-test.for([false, true])(
-  'after an ad in the video it goes on, unless the viewer has followed the ad: %s',
-  (isFollowed) => {
-    create({ ad_slots: '30' });
-    const start = vi.spyOn(application.commands, 'startPlayback');
-    enter(0);
-    const ad = getAd();
-    if (isFollowed) ad.publish('select');
-    ad.publish('adEnd');
-    vi.advanceTimersByTime(10);
-    expect(start).toHaveBeenCalledTimes(isFollowed ? 0 : 1);
-    expect(getRanges()).toEqual([]);
-  },
-);
+test.for<[situation: string, goesOn: boolean, prepare: (ad: PlayerAd) => void]>([
+  ['they watch', true, () => {}],
+  ['they have followed the ad', false, (ad) => ad.publish('select')],
+  [
+    'they have paused the ad',
+    false,
+    () => {
+      module.isPaused = true;
+    },
+  ],
+  ['the video is over', false, () => application.players.mainPlayer.playback.endPlayback()],
+])('whether the video goes on after an ad when %s: %s', ([, goesOn, prepare]) => {
+  create({ ad_slots: '30' });
+  const start = vi.spyOn(application.commands, 'startPlayback');
+  enter(0);
+  const ad = getAd();
+  prepare(ad);
+  ad.publish('adEnd');
+  vi.advanceTimersByTime(10);
+  expect(start).toHaveBeenCalledTimes(goesOn ? 1 : 0);
+  expect(getRanges()).toEqual([]);
+});
 
 test('a break that follows another too closely is neither promised nor shown', () => {
   create({ ad_slots: '30,60,-1', midroll_freqcap: '50' });
@@ -111,19 +119,22 @@ test('a break that follows another too closely is neither promised nor shown', (
   expect(getShown()).toBe(1);
 });
 
-test('nobody is interrupted while dragging: what counts is where that ends', () => {
+test.for<[what: string, state: StateFlag, endEvent: 'endseeking' | 'applicationplayerstatechange']>([
+  ['dragging', StateFlag.Playing | StateFlag.SeekPending, 'endseeking'],
+  ['paused', StateFlag.Paused, 'applicationplayerstatechange'],
+])('nobody is interrupted while %s: what counts is where that ends', ([, state, endEvent]) => {
   create({ ad_slots: '30,60' });
   const { states } = application.players.mainPlayer;
-  states.setPlayerState(new PlayerState(StateFlag.Playing | StateFlag.SeekPending));
+  states.setPlayerState(new PlayerState(state));
   now = 30;
   enter(0);
   now = 10;
-  application.raise('endseeking');
+  application.raise(endEvent);
   expect(getShown()).toBeUndefined();
   enter(0);
   now = 70;
   states.setPlayerState(new PlayerState(StateFlag.Playing));
-  application.raise('endseeking');
+  application.raise(endEvent);
   expect(getShown()).toBe(1);
 });
 

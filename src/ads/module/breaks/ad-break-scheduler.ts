@@ -200,12 +200,18 @@ export class AdBreakScheduler extends Disposable {
 
   protected onAdBreakComplete(adBreak: AdBreak): void {
     this.removeAdBreak(adBreak);
-    if (adBreak.isPreroll() || (adBreak.resumeContentAfter && !adBreak.isPostroll())) {
-      this.module.resumeContentSoon();
-      this.fades?.onBreakComplete(adBreak);
-    }
+    const goesOn = adBreak.isPreroll() || (adBreak.resumeContentAfter && !adBreak.isPostroll());
+    if (goesOn && this.module.returnToContent()) this.fades?.onBreakComplete(adBreak);
     this.freqCap.onAdEnd();
     for (const id of this.pendingIndependentIds.splice(0)) this.showAdBreakAt(id);
+  }
+
+  /** The video goes on without it. */
+  giveUpBreak(): void {
+    const { currentBreak } = this;
+    const first = this.loadedBreaks.get(0);
+    if (currentBreak?.interruptive) this.onAdBreakComplete(currentBreak);
+    else if (first?.isPreroll()) this.removeAdBreak(first);
   }
 
   protected removeAdBreak(adBreak: AdBreak): void {

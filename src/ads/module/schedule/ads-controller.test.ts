@@ -55,7 +55,7 @@ test('beside a shelf of products, the page fills its slot', async () => {
   await vi.waitFor(() => expect(showCompanion).toHaveBeenCalledOnce());
 });
 
-test('a survey that was fetched ahead for the end of the video shows once', async () => {
+test('a survey that was fetched ahead for the end of the video shows once, and may make room for it', async () => {
   vi.spyOn(PlayerRegistry.prototype, 'getCurrentTime').mockReturnValue(99);
   vi.spyOn(PlayerRegistry.prototype, 'getDuration').mockReturnValue(100);
   openVideo(survey, 'enable_prefetch_for_postrolls=true&sdk_ad_prefetch_time_seconds=4');
@@ -63,4 +63,8 @@ test('a survey that was fetched ahead for the end of the video shows once', asyn
   module.controller!.onCueRangeEnter(new CueRange(0, 1, { id: '-1' }));
   module.controller!.adsManager!.dispatchAdEvent('start');
   expect(application.takeRaised('onAdStart')).toHaveLength(1);
+  module.controller!.adsManager!.getFirstAd()!.reportedLinearity = false;
+  module.controller!.adsManager!.dispatchAdEvent('contentResumeRequested');
+  const start = vi.spyOn(application.commands, 'startPlayback');
+  await vi.waitFor(() => expect(start).toHaveBeenCalledOnce());
 });

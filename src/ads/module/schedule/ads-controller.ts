@@ -22,6 +22,7 @@ import type { AdModule } from '../ad-module';
 import { PageMpuAd } from '../ads/page-mpu-ad';
 import { AdType, type PlayerAd } from '../ads/player-ad';
 import { DELAYED_OVERLAY_SECONDS } from '../breaks/ad-slots';
+import { isPausedByViewer } from '../breaks/due-ranges';
 import { FADE_OUT_STYLE } from '../breaks/midroll-fades';
 import { getInstreamRequestTypes } from '../loaders/ad-loader-specs';
 import { handleManagerEvents } from '../manager-handlers';
@@ -138,9 +139,10 @@ export class AdsController extends Disposable {
     adsManager.start();
   }
 
-  /** While the viewer looks for another place, what lies between isn't due. */
+  /** While the viewer looks for another place, what lies between isn't due, nor is anything while they pause. */
   private onPlayerStateChange({ state }: PlayerStateChange): void {
-    if (state.hasStateFlag(StateFlag.Seeking | StateFlag.SeekPending)) this.adsManager?.pauseCueTracker();
+    const isSeeking = state.hasStateFlag(StateFlag.Seeking | StateFlag.SeekPending);
+    if (isSeeking || isPausedByViewer(state)) this.adsManager?.pauseCueTracker();
     else this.adsManager?.startCueTracker();
   }
 
@@ -250,7 +252,8 @@ export class AdsController extends Disposable {
 
   private onContentResumeRequested(event: AdEvent): void {
     const { adsManager, freqCap, module, toolkitAd } = this;
-    const wasInterrupted = toolkitAd?.isLinear() ?? false;
+    // Not what the ad is now: a program may have made room for the video meanwhile.
+    const wasInterrupted = module.isInterrupted;
     const ad = event.getAd();
     module.releaseAdPlaybackHold();
     if (ad || this.currentAd?.adType !== AdType.Companion) this.disposeCurrentAd();
@@ -263,15 +266,11 @@ export class AdsController extends Disposable {
     this.onEndAnswered();
   }
 
-  /** A video that is over stays so. */
   private returnToContent(): void {
     const { module } = this;
     module.sendMidrollTimePing();
     module.onInterruptionEnded();
-    const { state } = module.application.players.mainPlayer.states;
-    if (state.hasStateFlag(StateFlag.Ended)) return;
-    module.resumeContentSoon();
-    this.fades?.onContentResume(this.interruptedAt);
+    if (module.returnToContent()) this.fades?.onContentResume(this.interruptedAt);
   }
 
   private showOverlay(ad: VastAd, adsManager: VmapAdsManager): void {
@@ -292,6 +291,13 @@ export class AdsController extends Disposable {
     });
     // Some overlays only stand for the companions of a campaign.
     if (playerAd.isVisible || playerAd.adType === AdType.Companion) playerAd.show();
+  }
+
+  /** The video goes on without it. */
+  giveUpBreak(): void {
+    this.adsManager?.stop();
+    if (this.module.isInterrupted) this.disposeCurrentAd();
+    this.onEndAnswered();
   }
 
   private disposeCurrentAd(): void {

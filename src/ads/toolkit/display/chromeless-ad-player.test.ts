@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { ChromelessAdPlayer } from './chromeless-ad-player';
 
 test('what the host is told of an ad is no news from its player', () => {
@@ -24,4 +24,32 @@ test('what the host is told of an ad is no news from its player', () => {
   tell({ data: 0 });
   expect(heard).toEqual(['start', 'end']);
   player.dispose();
+});
+
+test('whoever pauses before the file has come finds the ad paused, however late they come back', () => {
+  vi.useFakeTimers();
+  const calls: string[] = [];
+  let isPaused = false;
+  const player = new ChromelessAdPlayer({
+    cueVideoByPlayerVars: () => {},
+    playVideo: () => calls.push('play'),
+    pauseVideo: () => calls.push('pause'),
+    isPausedByViewer: () => isPaused,
+    removeEventListener: () => {},
+  });
+  player.listen('mediaLoadTimeout', () => calls.push('timeout'));
+  player.load('a.mp4', 'video/mp4');
+  player.play();
+  player.pause();
+  isPaused = true;
+  player.load('b.mp4', 'video/mp4');
+  player.play();
+  vi.advanceTimersByTime(60_000);
+  expect(calls).toEqual(['play', 'pause']);
+  isPaused = false;
+  player.play();
+  vi.advanceTimersByTime(60_000);
+  expect(calls).toEqual(['play', 'pause', 'play', 'timeout']);
+  player.dispose();
+  vi.useRealTimers();
 });

@@ -48,9 +48,12 @@ export interface ServicePlayerApi {
   hideControls(): void;
 }
 
-/** Whoever shows the ads may tell the host of their state under the name of the player's own event. */
-interface AdStateEchoes {
+/** What whoever shows the ads knows besides. */
+interface AdPlayerOwner {
+  /** The host was told of the ads' state under the name of the player's own event. */
   isAdStateEcho?(state: number): boolean;
+  /** The viewer has paused, perhaps before there was an ad. */
+  isPausedByViewer?(): boolean;
 }
 
 export type ServicePlayerListener = (event: { data: never }) => void;
@@ -70,7 +73,7 @@ enum ApiState {
 
 /** Plays ads in the player that shows the video, which hands over to its player for ads. */
 export class ChromelessAdPlayer extends AdVideoPlayer {
-  private readonly api: ServicePlayerApi & AdStateEchoes;
+  private readonly api: ServicePlayerApi & AdPlayerOwner;
   private videoUrl = '';
   private options: AdPlaybackOptions | undefined;
   /** Of a file that was fetched ahead. */
@@ -182,8 +185,9 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
     return this.videoUrl;
   }
 
+  /** An ad that comes while the viewer has paused waits for them, as long as they like. */
   play(): void {
-    if (!this.videoUrl) return;
+    if (!this.videoUrl || (!this.started && this.api.isPausedByViewer?.())) return;
     if (!this.started) this.startLoadTimer();
     this.isPlayIssued = true;
     if (this.preloadedVars) {
@@ -202,7 +206,8 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
   }
 
   pause(): void {
-    if (this.started) this.api.pauseVideo();
+    clearGuardedTimeout(this.loadTimer);
+    if (this.isPlayIssued) this.api.pauseVideo();
   }
 
   isPlaying(): boolean {

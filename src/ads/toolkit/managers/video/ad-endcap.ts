@@ -82,10 +82,13 @@ export class AdEndcap extends Disposable {
 
   play(): void {
     this.display?.play();
+    this.playback.manager.dispatchAdEvent('resume');
   }
 
+  /** The seconds may wait for long: whoever waits for the ad must know. */
   pause(): void {
     this.display?.pause();
+    this.playback.manager.dispatchAdEvent('pause');
   }
 
   getElapsedTime(): number {

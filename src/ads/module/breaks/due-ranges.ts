@@ -1,0 +1,49 @@
+import type { PlayerRegistry } from '../../../player/app/player-registry';
+import { BEFORE_MEDIA_START, type CueRange } from '../../../player/cues/cue-range';
+import type { PlayerListeners } from '../../../player/modules/player-listeners';
+import { type PlayerState, StateFlag } from '../../../player/state/player-state';
+import { AD_NAMESPACE } from './ad-cue-range';
+
+/** The end of a video is no pause. */
+export function isPausedByViewer(state: PlayerState): boolean {
+  return state.hasStateFlag(StateFlag.Paused) && !state.hasStateFlag(StateFlag.Playing);
+}
+
+/** Nobody is interrupted while dragging or paused: what counts is where the video goes on. */
+export class DueRanges {
+  private isWaiting = false;
+
+  constructor(
+    private readonly players: PlayerRegistry,
+    private readonly playerEvents: PlayerListeners,
+    private readonly onDue: (range: CueRange) => void,
+  ) {}
+
+  enter(range: CueRange): void {
+    const { state } = this.players.mainPlayer.states;
+    if (state.hasStateFlag(StateFlag.SeekPending)) this.waitFor('endseeking');
+    else if (isPausedByViewer(state)) this.waitFor('applicationplayerstatechange');
+    else this.onDue(range);
+  }
+
+  private waitFor(event: 'endseeking' | 'applicationplayerstatechange'): void {
+    if (this.isWaiting) return;
+    this.isWaiting = true;
+    const key = this.playerEvents.listen(event, () => {
+      this.playerEvents.unlisten(key);
+      this.isWaiting = false;
+      this.enterAll();
+    });
+  }
+
+  private enterAll(): void {
+    const { cueRanges, seeking } = this.players.mainPlayer;
+    const time = 1000 * seeking.getCurrentTime();
+    // A break before the video holds it back wherever it is to start.
+    const isDue = ({ start }: CueRange) => start <= BEFORE_MEDIA_START;
+    const ranges = cueRanges
+      .getCueRanges()
+      .filter((one) => one.namespace === AD_NAMESPACE && (isDue(one) || one.contains(time)));
+    for (const range of ranges) this.enter(range);
+  }
+}
