@@ -187,6 +187,28 @@ test('while the player script is on its way the page asks for the video, and for
   expect(asked).toEqual([...new Set(asked)]);
 });
 
+test.each([
+  { brings: 'settings of the viewer', args: { cco: '1', rco: '1', co_rel: '1', enable_safety_mode: '1', hl: 'de' } },
+  { brings: 'texts', args: { oauth_token: 't', forced_experiments: '7', revocable_unlisted_token: 'u' } },
+  { brings: 'a text that is too long', args: { embed_config: 'x'.repeat(600) } },
+  { brings: 'a style', args: { ps: 'gaming' } },
+  { brings: 'a visitor', args: { visitor_data: 'v', send_visitor_id_header: '1' } },
+  { brings: 'an ad', args: { adformat: '1_5' } },
+  { brings: 'the settings of phones', args: { is_html5_mobile_device: '1', iv_load_policy: '2' } },
+])('where the service brings $brings, the video is asked for once, too', async ({ args }) => {
+  await page.route('**/embed/**', async (route) => {
+    const response = await route.fetch();
+    const body = (await response.text()).replace('"args":{', `"args":{${JSON.stringify(args).slice(1, -1)},`);
+    await route.fulfill({ response, body });
+  });
+  await measure();
+  await waitToHear('onPlayerStateChange 1');
+  const requests = pages.service.getRequests('videoinfo').map(({ url }) => Object.fromEntries(url.searchParams));
+  // Nobody has stopped the video.
+  expect(await getStates()).not.toContain('5');
+  expect(requests).toEqual([expect.objectContaining({ lact: expect.any(String), width: '1080', height: '608' })]);
+});
+
 test('a token and whatever else the address brings go with the one request for the video', async () => {
   const { service } = pages;
   const text = JSON.stringify({ data: '{"zvSampleAll":"token"}', expiration: Date.now() + 1e9 });

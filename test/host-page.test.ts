@@ -100,6 +100,50 @@ test.each([
     ]);
 });
 
+test('a refused video is never ready, and the app still hears of the end of its measurement', async () => {
+  await actFrames(page, { playbackQuality: 'unknown' });
+  await page.addInitScript(recordingBridge);
+  await page.goto(`${pages.host.origin}/test`);
+  const frame = await ActedFrame.find(page);
+  await frame.takeCommands(6);
+  await frame.send('onStateChange', 3);
+  await frame.send('onError', 150);
+  await frame.send('onStateChange', -1);
+  await expect.poll(() => lines.filter((line) => line.startsWith('onPlayerStateChange -1'))).toHaveLength(1);
+  expect(await readHeard()).toEqual(['onPlayerError 150']);
+  await page.evaluate('stopVideo()');
+  await frame.send('onStateChange', 5);
+  await expect
+    .poll(readHeard)
+    .toEqual(['onPlayerStateChange 3 unknown', 'onPlayerStateChange -1 unknown', 'onPlayerStateChange 5 unknown']);
+});
+
+test('a player that says nothing of its video counts as failed after 20 seconds, once', async () => {
+  await actFrames(page, { duration: 0 });
+  await page.addInitScript(recordingBridge);
+  await page.clock.install();
+  await page.goto(`${pages.host.origin}/test`);
+  const frame = await ActedFrame.find(page);
+  await page.clock.runFor(1000);
+  await frame.takeCommands(6);
+  await page.clock.runFor(18_000);
+  expect(await readHeard()).toEqual([]);
+  await page.clock.runFor(1000);
+  for (const code of [5, 150]) await frame.send('onError', code);
+  await expect.poll(() => lines.at(-1)).toBe('onPlayerError 150');
+  expect(await readHeard()).toEqual(['onPlayerError 5', 'onPlayerError 150']);
+});
+
+test('a page without a width leaves the player without a size until there is one', async () => {
+  pages.host.pages.set('/hidden', '<iframe src="/test" style="display: none; width: 800px; border: 0"></iframe>');
+  await page.goto(`${pages.host.origin}/hidden`);
+  const player = page.frames()[1].locator('iframe');
+  await page.frames()[1].waitForFunction('player.playVideo');
+  expect(await player.getAttribute('width')).toBeNull();
+  await page.evaluate("document.querySelector('iframe').style.display = 'block'");
+  await expect.poll(() => player.boundingBox()).toMatchObject({ width: 800, height: 450 });
+});
+
 test('a measurement that ends before the player is ready stops it as soon as it is', async () => {
   pages.service.misbehave({ kind: 'script', delayMs: 500 });
   await page.goto(`${pages.host.origin}/test`, { waitUntil: 'commit' });
@@ -260,6 +304,29 @@ test('players of different sites, and one whose frame gets its address later, fi
       };
     </script>`);
   await page.waitForFunction('["one", "two", "three"].every((id) => ZV.get(id)?.playVideo)');
+});
+
+test('a player that never answers is loaded again, but not a frame that may play without a word', async () => {
+  const loads: Record<string, number> = {};
+  await page.route('**/embed/**', (route) => {
+    const [name] = /(?<=embed\/)\w+/.exec(route.request().url())!;
+    loads[name] = (loads[name] ?? 0) + 1;
+    return route.fulfill({ contentType: 'text/html', body: '' });
+  });
+  await page.clock.install();
+  await openOtherPage(`
+    <div id="lost"></div>
+    <iframe id="silent" src="${pages.service.origin}/embed/silent"></iframe>
+    <script>
+      var onZuvioIframeAPIReady = () => ['lost', 'silent'].forEach((id) => new ZV.Player(id, { videoId: id }));
+    </script>`);
+  await page.waitForFunction('window.ZV?.get?.("silent")');
+  const waitAndCount = async () => {
+    await page.clock.runFor(1000);
+    return loads.lost;
+  };
+  await expect.poll(waitAndCount).toBe(3);
+  expect(loads.silent).toBe(1);
 });
 
 test('only the service may speak for a player', async () => {

@@ -17,6 +17,7 @@ import { completeArguments } from './player-arguments';
 import { loadPlayer } from './player-loader';
 import { PostApiPort } from './post-api';
 import { PlayerApiBridge } from './post-api-bridge';
+import { attachTwoStageToken } from './two-stage-tokens';
 import { VisualElementHandlers } from './visual-element-handlers';
 
 const playingState = 1;
@@ -35,7 +36,9 @@ export class EmbedPage {
     config.args ??= {};
     completeArguments(config.args);
     if (config.args.ps === 'qmz') document.body.style.background = 'transparent';
-    const args = continueEarlyRequest(config.args);
+    // A copy: the nonce and the token belong to this video alone.
+    const args = continueEarlyRequest({ ...config.args });
+    if (args.autoplay) attachTwoStageToken(args);
     const api = loadPlayer(document.getElementById('player')!, { ...config, args });
     if (api === this.api) return;
     this.api = api;

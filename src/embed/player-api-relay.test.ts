@@ -62,11 +62,13 @@ test('a host that listens early gets everything as soon as it is there, and each
   player.events.publish('onReady', player.api);
   for (const event of ['onReady', 'onVolumeChange', 'onVolumeChange']) command('addEventListener', event);
   player.events.publish('onStateChange', 1);
+  player.events.publish('onPlaybackQualityChange', 'large');
   player.events.publish('onApiChange');
   player.events.publish('onWebglSettingsChanged');
   player.events.publish('onVolumeChange', 40);
   await expectEvents(
     ['infoDelivery', { currentTime: 7, playerState: 1, currentTimeLastUpdated_: now }],
+    ['infoDelivery', { currentTime: 7, playbackQuality: 'large', currentTimeLastUpdated_: now }],
     ['apiInfoDelivery', { namespaces: ['captions'], captions: { options: ['size'], size: 2 } }],
     ['infoDelivery', { muted: false }],
     ['onVolumeChange', 40],
@@ -83,7 +85,10 @@ test('what happened before the host could ask comes in its order, not in that of
   player.events.publish('onPlaybackQualityChange', 'large');
   player.events.publish('onStateChange', 1);
   listen();
-  expect(takeEvents().map(([event]) => event)).toEqual(['initialDelivery', 'onReady', 'infoDelivery']);
+  expect(takeEvents().map(([event]) => event)).toEqual([
+    ...['initialDelivery', 'onReady'],
+    ...['infoDelivery', 'infoDelivery'],
+  ]);
   for (const event of ['onStateChange', 'onError', 'onPlaybackQualityChange']) command('addEventListener', event);
   player.events.publish('onError', 5);
   await expectEvents(['onStateChange', 3], ['onPlaybackQualityChange', 'large'], ['onStateChange', 1], ['onError', 5]);
@@ -115,6 +120,7 @@ test('a host that comes to a running player hears how things are, not how they w
   expect(takeEvents()).toEqual([
     ['initialDelivery', delivery],
     ['onReady', null],
+    ['infoDelivery', delivery],
     ['infoDelivery', delivery],
   ]);
   for (const event of ['onError', 'onStateChange', 'onPlaybackQualityChange']) command('addEventListener', event);

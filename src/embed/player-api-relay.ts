@@ -24,6 +24,8 @@ import { WidgetChannel } from './window-message-channel';
  */
 const earlyEventNames: readonly string[] = ['onStateChange', 'onPlaybackQualityChange', 'onError'];
 
+const waitingStates: readonly number[] = [PlayerState.UNSTARTED, PlayerState.CUED];
+
 /** After these the options of modules have new values. */
 const optionEvents: readonly string[] = ['onApiChange', 'captionschanged'];
 
@@ -62,9 +64,9 @@ export class PlayerApiRelay extends Disposable {
 
   private onPlayerReady(): void {
     this.isPlayerReady = true;
-    // The player begins while it is created, before anybody can listen to it.
-    const state = this.api.getPlayerState?.();
-    if (state !== undefined && state !== PlayerState.UNSTARTED) this.earlyEvents.add('onStateChange', state);
+    // The player begins while it is created, before anybody can listen to it. One that waits has nothing to tell.
+    const state = this.api.getPlayerState?.() as number | undefined;
+    if (state !== undefined && !waitingStates.includes(state)) this.earlyEvents.add('onStateChange', state);
     // The player is about to ask for its media, which goes first.
     if (this.channel.isConnected()) this.deliveryTimer.start();
   }
@@ -113,8 +115,9 @@ export class PlayerApiRelay extends Disposable {
     this.sendUpdatesOn('onVolumeChange', null, ['isMuted', 'getVolume']);
     const sendOptions = () => this.sendModuleOptions();
     for (const event of optionEvents) this.updateOn(event, sendOptions);
-    // With the first quality the duration is known, too, and whether the video is live.
-    this.sendUpdatesOn('onPlaybackQualityChange', 'playbackQuality', ['getDuration', 'getVideoData']);
+    // With the first quality the duration is known, too, and whether the video is live. After an ad the host still has the
+    // ad's time.
+    this.sendUpdatesOn('onPlaybackQualityChange', 'playbackQuality', ['getCurrentTime', 'getDuration', 'getVideoData']);
     this.sendUpdatesOn('onPlaybackRateChange', 'playbackRate');
     this.sendUpdatesOn('onStateChange', 'playerState', [
       ...['getCurrentTime', 'getDuration', 'getVideoData', 'getVideoStartBytes', 'getVideoBytesTotal'],

@@ -1,11 +1,9 @@
 import { getConfigValueOrUndefined } from '../base/page/config-registry';
 import type { PlayerArgs } from '../videodata/argument-parsers';
-import { attachTwoStageToken } from './two-stage-tokens';
 
 /** Adds what only the page in the frame knows. */
 export function completeArguments(args: PlayerArgs): void {
   const { referrer } = document;
   if (window.parent !== window && referrer && referrer !== location.href) args.loaderUrl = referrer;
   if (getConfigValueOrUndefined('LIGHTWEIGHT_AUTOPLAY')) args.autoplay = '1';
-  if (args.autoplay) attachTwoStageToken(args);
 }

@@ -1,3 +1,4 @@
+import { rescueFrame } from './frame-rescue';
 import { Widget, type WidgetKind } from './widget';
 import { buildEmbedCode, buildPlayerParams } from './widget-frame';
 import type { WidgetOptions } from './widget-host-config';
@@ -17,6 +18,7 @@ const playerKind: WidgetKind = {
   name: 'player',
   defaults: { title: 'video player', videoId: '', width: 640, height: 360 },
   buildParams: buildPlayerParams,
+  watchFrame: rescueFrame,
 };
 
 /** Seconds that the clock may run ahead of the frame's last report. */

@@ -16,6 +16,15 @@ export function readTwoStageTokens(): unknown {
   return getStoredValue(storageKey);
 }
 
+/** A quick look without the code that reads tokens. An old one can answer for a while longer. */
+export function mayHaveToken(videoId: unknown): boolean {
+  try {
+    return [sessionStorage, localStorage].some((storage) => storage.getItem(storageKey)?.includes(String(videoId)));
+  } catch {
+    return false;
+  }
+}
+
 /** Gives the request the token that waits for its video. Each token serves once. */
 export function attachTwoStageToken(request: VideoRequest): void {
   const videoId = request.video_id || request.videoId;

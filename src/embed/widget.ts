@@ -11,6 +11,8 @@ export interface WidgetKind {
   name: string;
   defaults: WidgetOptions;
   buildParams(config: WidgetHostConfig): EmbedParams;
+  /** Looks after a new frame. */
+  watchFrame?(frame: HTMLIFrameElement): void;
 }
 
 /**
@@ -97,10 +99,16 @@ export class Widget {
   }
 
   private createFrame(element: Element, widgetId: number): SharedFrame {
-    if (element instanceof HTMLIFrameElement) return new SharedFrame(widgetId, element, this.config);
+    const isFrame = element instanceof HTMLIFrameElement;
+    const frame = isFrame ? element : this.replaceByFrame(element, widgetId);
+    this.kind.watchFrame?.(frame);
+    return new SharedFrame(widgetId, frame, this.config, isFrame ? undefined : element);
+  }
+
+  private replaceByFrame(element: Element, widgetId: number): HTMLIFrameElement {
     const params = { ...this.kind.buildParams(this.config), ...buildMessagingParams(widgetId) };
     const frame = createWidgetFrame(element, this.config, params);
     element.parentNode?.replaceChild(frame, element);
-    return new SharedFrame(widgetId, frame, this.config, element);
+    return frame;
   }
 }

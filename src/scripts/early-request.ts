@@ -1,11 +1,13 @@
 /** Stands in the frame's page itself: the answer comes while the page's other scripts are still on their way. */
 import { getPlayerConfigValue } from '../base/page/config-registry';
 import { completeArguments } from '../embed/player-arguments';
+import { mayHaveToken } from '../embed/two-stage-tokens';
 import type { PlayerArgs } from '../videodata/argument-parsers';
 import { requestVideoInfoEarly } from '../videodata/early-video-info';
 
 const { args } = getPlayerConfigValue() as { args?: PlayerArgs };
 if (args) {
   completeArguments(args);
-  requestVideoInfoEarly(args);
+  // The player takes the token, and asks with it.
+  if (!mayHaveToken(args.video_id)) requestVideoInfoEarly(args);
 }

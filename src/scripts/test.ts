@@ -2,7 +2,6 @@
 import { insertScriptElement, SMALL_FILE_PATIENCE } from '../base/net/page-files';
 import { pageWindow } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol } from '../base/page/service-settings';
-import { rescueFrame } from '../embed/frame-rescue';
 import { buildMessagingParams, buildPlayerParams, createWidgetFrame } from '../embed/widget-frame';
 import { WidgetHostConfig } from '../embed/widget-host-config';
 
@@ -13,6 +12,9 @@ const answerTimeout = 20_000;
 const firstWidgetId = 1;
 const otherError = 5;
 const playing = 1;
+const stopped = 5;
+/** The quality of a video whose formats aren't known, if there are any at all. */
+const unknownQuality = 'unknown';
 
 /** The phone app's end of the bridge. */
 interface NativeBridge {
@@ -32,7 +34,6 @@ interface HostPlayer {
   playVideo(): void;
   stopVideo(): void;
   setSize(width: number, height: number): void;
-  getIframe(): HTMLIFrameElement;
 }
 
 interface PlayerEvent<Data> {
@@ -50,10 +51,11 @@ interface PageGlobals {
 }
 
 const page: PageGlobals = pageWindow;
-let isFrameLoaded = false;
 let isStopped = false;
-/** What the app hears only after "ready"; nothing waits once that is told. */
-let waitingCalls: ((app: NativeBridge) => void)[] | undefined = [];
+let isReady = false;
+let isSilenceTold = false;
+/** What the app hears only after "ready", or after the end of a measurement that never got there. */
+const waitingCalls: ((app: NativeBridge) => void)[] = [];
 
 Object.assign(pageWindow, {
   isDravon: page.injectedObject !== undefined,
@@ -72,7 +74,7 @@ Object.assign(pageWindow, {
 insertPlayerFrame();
 console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
 insertScriptElement(`${serviceProtocol}://${mainWebHost}/player_api`, undefined, SMALL_FILE_PATIENCE);
-const silenceTimer = setTimeout(() => onPlayerError({ data: otherError }), answerTimeout);
+const silenceTimer = setTimeout(reportSilence, answerTimeout);
 
 /** Names match in any case. */
 function getQueryString(name: string): string | null {
@@ -101,16 +103,18 @@ function insertPlayerFrame(): void {
   const config = new WidgetHostConfig({ title: 'video player', host, ...describePlayer() });
   const params = { ...buildPlayerParams(config), ...buildMessagingParams(firstWidgetId) };
   const frame = createWidgetFrame(placeholder, config, params);
-  frame.addEventListener('load', () => {
-    isFrameLoaded = true;
-  });
   // As part of a line of text it would stand above a gap, which calls scrollbars.
   frame.style.display = 'block';
   placeholder.replaceWith(frame);
   // The browser lays out the page for this, while the frame's page is on its way.
+  fitFrame(frame);
+}
+
+/** Some web views get their width only after the page. */
+function fitFrame(frame: HTMLIFrameElement): void {
   const { width, height } = measurePlayer();
-  frame.width = String(width);
-  frame.height = String(height);
+  if (width) Object.assign(frame, { width, height });
+  else window.addEventListener('resize', () => fitFrame(frame), { once: true });
 }
 
 function onZuvioIframeAPIReady(): void {
@@ -127,14 +131,12 @@ function onZuvioIframeAPIReady(): void {
       onPlaybackQualityChange,
     },
   });
-  // The page may have got its width only now.
-  player.setSize(width, height);
+  // The page's width may have changed since.
+  if (width) player.setSize(width, height);
   page.player = player;
-  rescueFrame(player.getIframe(), isFrameLoaded);
 }
 
 function onPlayerReady({ target }: PlayerEvent<null>): void {
-  clearTimeout(silenceTimer);
   console.log(`onPlayerReady called, duration: ${target.getDuration()} set quality:${page.quality}`);
   if (isStopped) target.stopVideo();
   else {
@@ -144,20 +146,28 @@ function onPlayerReady({ target }: PlayerEvent<null>): void {
   tellReady(target);
 }
 
-/** The duration comes some time after the player, with the first quality. That of a live video is only its age so far. */
-function tellReady(player: HostPlayer, isKnown = false): void {
+/**
+ * The duration comes some time after the player, with the first quality. That of a live video is only its age so far.
+ * Refused videos can have a duration, too, but never a quality.
+ */
+function tellReady(player: HostPlayer, isPlayable = false): void {
   const duration = player.getVideoData?.()?.isLive ? 0 : player.getDuration();
-  const calls = waitingCalls;
-  if (!page.isDravon || !calls || !(duration || isKnown)) return;
-  waitingCalls = undefined;
-  page.injectedObject!.onPlayerReady(duration);
-  for (const call of calls) call(page.injectedObject!);
+  const isKnown = duration && player.getPlaybackQuality() !== unknownQuality;
+  if (isReady || !(isKnown || isPlayable)) return;
+  isReady = true;
+  waitingCalls.unshift((app) => app.onPlayerReady(duration));
+  callApp();
 }
 
-function tellApp(call: (app: NativeBridge) => void): void {
-  if (!page.isDravon) return;
-  if (waitingCalls) waitingCalls.push(call);
-  else call(page.injectedObject!);
+function tellApp(call: (app: NativeBridge) => void, isUrgent = false): void {
+  waitingCalls.push(call);
+  if (isReady || isUrgent) callApp();
+}
+
+function callApp(): void {
+  clearTimeout(silenceTimer);
+  isSilenceTold = false;
+  for (const call of waitingCalls.splice(0)) if (page.isDravon) call(page.injectedObject!);
 }
 
 function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void {
@@ -166,7 +176,7 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
       `Fraction:${target.getVideoLoadedFraction()} currentTime:${target.getCurrentTime()}`,
   );
   tellReady(target, state === playing);
-  tellApp((app) => app.onPlayerStateChange(state, target.getPlaybackQuality()));
+  tellApp((app) => app.onPlayerStateChange(state, target.getPlaybackQuality()), isStopped && state === stopped);
 }
 
 function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>): void {
@@ -181,13 +191,22 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
   } else {
     console.log(`onPlaybackQualityChange the quality playing is ${playing} matches the input quality:${quality}`);
   }
-  tellReady(target, true);
+  tellReady(target, playing !== unknownQuality);
   tellApp((app) => app.onPlaybackQualityChange(playing, target.getCurrentTime()));
 }
 
 function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void {
+  clearTimeout(silenceTimer);
   console.log(`onPlayerError ${code}`);
-  if (page.isDravon) page.injectedObject!.onPlayerError(code);
+  // The player gives up some time after the page did.
+  const isKnown = isSilenceTold && code === otherError;
+  isSilenceTold = false;
+  if (page.isDravon && !isKnown) page.injectedObject!.onPlayerError(code);
+}
+
+function reportSilence(): void {
+  onPlayerError({ data: otherError });
+  isSilenceTold = true;
 }
 
 /** The app ends a measurement with this. A player that isn't ready yet stops as soon as it is. */

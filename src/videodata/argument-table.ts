@@ -37,6 +37,13 @@ export function readArguments<Target>(target: Target, args: PlayerArgs, table: A
   }
 }
 
+/** The way back: what has become of each argument. */
+export function describeArguments<Target>(target: Target, table: ArgumentTable<Target>): PlayerArgs {
+  const args: PlayerArgs = {};
+  for (const [argument, field] of table) args[argument] = target[field];
+  return args;
+}
+
 /** Reads what takes more than one argument or field. */
 export type ArgumentStep<Target> = (target: Target, args: PlayerArgs) => void;
 

@@ -48,7 +48,7 @@ function isSphericalEnabled(flags: unknown, current: boolean): boolean {
   return isAbsent(flags) ? current : new ExperimentFlags('', flags).isEnabled('enable_spherical_quellin');
 }
 
-const coreArguments: ArgumentTable<VideoRecord> = [
+export const coreArguments: ArgumentTable<VideoRecord> = [
   ['endSeconds', 'endSeconds', seconds],
   ['end', 'endSeconds', seconds],
   ['end', 'clipEnd', seconds],

@@ -11,11 +11,16 @@ test('an early answer serves the same request once, and no other', () => {
     }
     setRequestHeader() {}
     send() {}
+    abort() {}
   }
   vi.stubGlobal('XMLHttpRequest', SilentXhr);
-  const page = { video_id: 'v', el: 'embedded', autoplay: '1', BASE_ZV_URL: `${location.origin}/` };
+  const page = { video_id: 'v', el: 'embedded', is_embed: '1', autoplay: '1', BASE_ZV_URL: `${location.origin}/` };
 
-  for (const change of [{ autoplay: '0' }, { video_id: '' }, { BASE_ZV_URL: 'https://www.zuvio.com/' }]) {
+  for (const change of [
+    ...[{ autoplay: '0' }, { video_id: '' }, { BASE_ZV_URL: 'https://www.zuvio.com/' }],
+    // The page has the formats, or the player knows more.
+    ...[{ dashmpd: 'd' }, { ps: 'x' }, { force_ads_url: 'a' }, { fexp: '1,9414740', visitor_data: 'v' }],
+  ]) {
     requestVideoInfoEarly({ ...page, ...change });
   }
   expect(sentUrls).toEqual([]);
@@ -25,7 +30,12 @@ test('an early answer serves the same request once, and no other', () => {
   const [url] = sentUrls;
   const cpn = /cpn=([\w-]{16})&/.exec(url)?.[1];
   expect(continueEarlyRequest(page)).toEqual({ ...page, cpn });
-  expect(takeEarlyVideoInfo(`${url}&access_token=t`)).toBeUndefined();
+  // The next video.
+  expect(continueEarlyRequest(page)).toBe(page);
   expect(takeEarlyVideoInfo(`${url}&width=640&lact=9`)).toBeInstanceOf(Promise);
   expect(takeEarlyVideoInfo(url)).toBeUndefined();
+
+  requestVideoInfoEarly(page);
+  expect(takeEarlyVideoInfo(`${sentUrls[1]}&access_token=t`)).toBeUndefined();
+  expect(takeEarlyVideoInfo(sentUrls[1])).toBeUndefined();
 });

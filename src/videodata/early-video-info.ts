@@ -1,9 +1,12 @@
+import { getEarlierActivityAge } from '../base/dom/user-activity';
 import { awaitRequest } from '../base/net/promise-requests';
-import { addUrlParams } from '../base/net/query-strings';
+import { buildQueryString } from '../base/net/query-strings';
 import { sendXhr } from '../base/net/xhr';
 import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { makeClientNonce } from '../base/values/nonces';
-import { type PlayerArgs, parseBoolArg } from './argument-parsers';
+import { getVideoIdFromArgs, type PlayerArgs, parseBoolArg } from './argument-parsers';
+import { VISITOR_HEADER_EXPERIMENT } from './experiment-flags';
+import { buildInfoParams, needsPlayer } from './video-info-params';
 
 /** Names the version of the service's address signatures that this player was built for. */
 export const SIGNATURE_TIMESTAMP = '17714';
@@ -12,77 +15,101 @@ const MAX_EMBED_URL_LENGTH = 128;
 const TIME_LIMIT_MS = 10_000;
 /** These parameters tell of the moment of the request, not of the video. */
 const MOMENT_PARAMS = ['lact', 'width', 'height', 'vis', 'splay'];
-/** Arguments that the request takes over under their own names. */
-const COPIED = ['hl', 'list', 'cc_lang_pref', 'itct', 'authuser', 'pageid', 'ecver', 'embedding_app', 'embed_config'];
+/** With one of these the page holds formats, or a module plays the video: nobody will ask for it. */
+const FORMAT_ARGUMENTS = [
+  ...['adaptive_fmts', 'url_encoded_fmt_stream_map', 'url_encoded_third_party_media', 'dashmpd', 'hlsvp'],
+  ...['zpc_module', 'vesko_preroll'],
+];
 const globalName = 'zv.player.earlyVideoInfo_';
 
 interface EarlyRequest {
   url: string;
   request: XMLHttpRequest;
+  /** Of a request that the page has sent. Its first video takes it over. */
+  nonce?: string;
 }
 
 /** Asks for the information of a video that is to play at once, while the page's scripts are still on their way. */
 export function requestVideoInfoEarly(args: PlayerArgs): void {
   const baseUrl = `${location.origin}/`;
-  const isWanted = isSet(args.autoplay) && args.video_id && args.el === 'embedded';
-  if (!isWanted || args.BASE_ZV_URL !== baseUrl) return;
-  const params: PlayerArgs = {
-    html5: '1',
-    video_id: args.video_id,
-    cpn: args.cpn || makeClientNonce(),
-    eurl: String(args.loaderUrl || '').slice(0, MAX_EMBED_URL_LENGTH),
-    el: args.el,
+  const videoId = getVideoIdFromArgs(args);
+  const isWanted = isSet(args.autoplay) && isSet(args.is_embed) && videoId && args.el === 'embedded';
+  if (!isWanted || args.BASE_ZV_URL !== baseUrl || isLeftToPlayer(args)) return;
+  const nonce = String(args.cpn || makeClientNonce());
+  const params = buildInfoParams({
+    ...args,
+    ...chooseLoadPolicies(args),
+    video_id: videoId,
+    cpn: nonce,
+    eurl: String(args.loaderUrl || args.post_message_origin || '').slice(0, MAX_EMBED_URL_LENGTH),
+    hl: args.hl ?? 'en_US',
     sts: SIGNATURE_TIMESTAMP,
-    c: args.c || 'web',
-    cver: args.cver || 'html5',
-    cplayer: 'MONOVIEW',
-    // The browser's own controls, as phones get them, show captions that are all there from the start.
-    cc_load_policy: readPolicy(args.cc_load_policy) ?? (isSet(args.is_html5_mobile_device) ? '3' : undefined),
-    iv_load_policy: readPolicy(args.iv_load_policy),
-    mute: isSet(args.mute) || undefined,
-    autoplay: '1',
-    autonav: isSet(args.autonav) ? '1' : undefined,
-    ei: args.eventid,
-    iframe: '1',
-    tst: args.two_stage_token,
-    widget_referrer: String(args.widget_referrer || '').slice(0, MAX_EMBED_URL_LENGTH) || undefined,
-    ancestor_origins: Array.from(location.ancestorOrigins ?? []).join() || undefined,
+    lact: getEarlierActivityAge() || 0,
+    c: args.c ?? 'web',
+    cver: args.cver ?? 'html5',
+    width: window.innerWidth,
+    height: window.innerHeight,
+    ancestor_origins: Array.from(location.ancestorOrigins ?? []).join(),
+  });
+  send(`${baseUrl}get_video_info?${buildQueryString(params)}`, nonce);
+}
+
+const isSet = (value: unknown) => parseBoolArg(false, value);
+
+function isLeftToPlayer(args: PlayerArgs): boolean {
+  const needsHeader = isSet(args.send_visitor_id_header) || String(args.fexp).includes(VISITOR_HEADER_EXPERIMENT);
+  return Boolean(needsHeader && args.visitor_data) || FORMAT_ARGUMENTS.some((name) => args[name]) || needsPlayer(args);
+}
+
+/** 2 leaves the choice to the service. Where phones get the browser's own controls, captions wait for the viewer (3). */
+function chooseLoadPolicies({
+  cc_load_policy: captions,
+  iv_load_policy: annotations,
+  ...args
+}: PlayerArgs): PlayerArgs {
+  const isMobile = isSet(args.is_html5_mobile_device);
+  const hasNativeControls = String(args.controls) !== '0' && parseBoolArg(isMobile, args.use_native_controls);
+  const isChosen = (policy: unknown) => /^[13]$/.test(String(policy));
+  return {
+    cc_load_policy: isChosen(captions) ? captions : hasNativeControls && '3',
+    iv_load_policy: (hasNativeControls || isChosen(annotations)) && annotations,
   };
-  for (const name of COPIED) params[name] = args[name] || undefined;
-  sendVideoInfoRequestEarly(addUrlParams(`${baseUrl}get_video_info`, params));
 }
 
 /** The arguments with which the player makes the request that the page has sent, and so takes its answer. */
 export function continueEarlyRequest(args: PlayerArgs): PlayerArgs {
   const early = getPageGlobal<EarlyRequest>(globalName);
-  return early ? { ...args, cpn: new URL(early.url).searchParams.get('cpn') } : args;
+  if (!early?.nonce) return args;
+  const { nonce: cpn } = early;
+  // Another video needs a nonce of its own.
+  early.nonce = undefined;
+  return { ...args, cpn };
 }
-
-const isSet = (value: unknown) => parseBoolArg(false, value);
-
-/** The service needn't hear that the choice is its own (2). */
-const readPolicy = (value: unknown) => (/^[13]$/.test(String(value)) ? value : undefined);
 
 /** Keeps the answer for whoever makes the same request. */
 export function sendVideoInfoRequestEarly(url: string): void {
-  if (findEarlyRequest(url)) return;
+  const early = getPageGlobal<EarlyRequest>(globalName);
+  if (!early || !isSameRequest(early.url, url)) send(url);
+}
+
+function send(url: string, nonce?: string): void {
   const request = sendXhr(url);
   if (!request) return;
   request.timeout = TIME_LIMIT_MS;
-  setPageGlobal(globalName, { url, request } satisfies EarlyRequest);
+  setPageGlobal(globalName, { url, request, nonce } satisfies EarlyRequest);
 }
 
-/** The answer to the same request, when it was sent early. Each serves once. */
+/** The answer to the same request, when it was sent early. Whatever else the player asks for, nobody waits for it now. */
 export function takeEarlyVideoInfo(url: string): Promise<XMLHttpRequest> | undefined {
-  const early = findEarlyRequest(url);
-  if (early) setPageGlobal(globalName, undefined);
-  return early && awaitRequest(early.request);
+  const early = getPageGlobal<EarlyRequest>(globalName);
+  if (!early) return undefined;
+  setPageGlobal(globalName, undefined);
+  if (isSameRequest(early.url, url)) return awaitRequest(early.request);
+  early.request.abort();
+  return undefined;
 }
 
-function findEarlyRequest(url: string): EarlyRequest | undefined {
-  const early = getPageGlobal<EarlyRequest>(globalName);
-  return early && describeRequest(early.url) === describeRequest(url) ? early : undefined;
-}
+const isSameRequest = (url: string, other: string) => describeRequest(url) === describeRequest(other);
 
 function describeRequest(url: string): string {
   const { origin, pathname, searchParams } = new URL(url, location.href);

@@ -1,7 +1,7 @@
 import { logWarning } from '../base/logging/error-log';
 import { parseQueryString, type QueryParams } from '../base/net/query-strings';
 
-const VISITOR_HEADER_EXPERIMENT = '9414740';
+export const VISITOR_HEADER_EXPERIMENT = '9414740';
 
 /**
  * The player's own experiments: ids in `fexp` and flags in `fflags` of its arguments.

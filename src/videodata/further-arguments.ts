@@ -36,7 +36,7 @@ function firstSessionFeature(value: unknown, current: string | undefined): strin
   return current ?? text(parseQueryString(String(value ?? '')).feature, undefined);
 }
 
-const furtherArguments: ArgumentTable<VideoRecord> = [
+export const furtherArguments: ArgumentTable<VideoRecord> = [
   // Ads and ad tracking
   ['ad_query_id', 'adQueryId', textOrNull],
   ['encoded_ad_safety_reason', 'adSafetyReason', textOrNull],

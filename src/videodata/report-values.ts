@@ -1,7 +1,10 @@
 import { addUrlParams } from '../base/net/query-strings';
 import { documentsBlankImageUrl, documentsThumbnailUrl } from '../base/page/service-settings';
 import { getItag } from '../media/media-format';
-import { isAbsent } from './argument-parsers';
+import { isAbsent, type PlayerArgs } from './argument-parsers';
+import { describeArguments } from './argument-table';
+import { coreArguments } from './core-arguments';
+import { furtherArguments, metadataArguments } from './further-arguments';
 import type { PlayerConfig } from './player-config';
 import { getThumbnailUrl } from './thumbnails';
 import type { VideoDataTests } from './video-data-tests';
@@ -37,6 +40,11 @@ export function isAutoplayPlayback(record: VideoDataTests, config: PlayerConfig)
 export function getLoudnessGain(record: VideoDataTests, config: PlayerConfig): number {
   const gain = Math.min(1, 10 ** (-record.relativeLoudness / 20));
   return gain || (record.isAd() && config.experiments.getNumber('html5_default_ad_gain')) || 1;
+}
+
+/** What the video's arguments are by now, as the request for its information names them. */
+export function getCurrentArgs(record: VideoDataTests): PlayerArgs {
+  return describeArguments(record, [...coreArguments, ...furtherArguments, ...metadataArguments]);
 }
 
 /** What every statistics report says about the video. */

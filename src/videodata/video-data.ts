@@ -168,6 +168,10 @@ export class VideoData extends VideoDataTests {
     return reportValues.getLoudnessGain(this, config);
   }
 
+  getCurrentArgs(): PlayerArgs {
+    return reportValues.getCurrentArgs(this);
+  }
+
   getStatsArgs(): Record<string, unknown> {
     return reportValues.getStatsArgs(this);
   }

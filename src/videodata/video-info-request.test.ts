@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { sendVideoInfoRequestEarly } from './early-video-info';
 import { sampleVideoInfo } from './sample-video-info';
 import { VideoData } from './video-data';
 
@@ -10,6 +11,11 @@ class ScriptedXhr extends EventTarget {
   readyState = 0;
   status = 0;
   responseText = '';
+  responseType = '';
+
+  get response(): string {
+    return this.responseText;
+  }
 
   open(_method: string, url: string): void {
     ScriptedXhr.urls.push(url);
@@ -35,6 +41,8 @@ afterEach(() => {
   ScriptedXhr.urls.length = 0;
 });
 
+const url = 'https://www.zuvio.com/get_video_info?video_id=sampleVideo';
+
 /** Runs a whole request and lists what the video told. */
 function request(answers: [number, string][], maxRetries = 2, args = {}): [VideoData, unknown[]] {
   ScriptedXhr.answers = answers;
@@ -44,7 +52,7 @@ function request(answers: [number, string][], maxRetries = 2, args = {}): [Video
   video.subscribe('dataloaderror', ({ errorCode, fatal }) => events.push(`${errorCode} ${fatal}`));
   video.subscribe('onStatusFail', ({ reason }) => events.push(reason));
   Object.assign(video, {
-    videoInfoUrl: 'https://www.zuvio.com/get_video_info?video_id=sampleVideo',
+    videoInfoUrl: url,
     videoInfoMaxRetries: maxRetries,
     setDataOnFail: true,
     isLoading: true,
@@ -85,6 +93,16 @@ describe('the request for video information', () => {
     ['a refusal comes with its reason', [[200, 'status=fail&errorcode=150&reason=Private']], 2, ['Private']],
   ])('%s', (_, answers, maxRetries, expected) => {
     expect(request(answers, maxRetries)[1]).toEqual(expected);
+  });
+
+  test('follows an answer that was asked for early and leads elsewhere', async () => {
+    const elsewhere = 'https://www.zuvio.com/elsewhere';
+    ScriptedXhr.answers = [[200, elsewhere]];
+    sendVideoInfoRequestEarly(url);
+    const [, events] = request([[200, sampleVideoInfo]]);
+    await vi.runAllTimersAsync();
+    expect(events).toEqual(['dataloaded']);
+    expect(ScriptedXhr.urls).toEqual([url, elsewhere]);
   });
 
   test('means nothing to a disposed video', () => {

@@ -59,9 +59,14 @@ export class VideoInfoRequest {
   send(): void {
     const url = this.buildUrl();
     const options = this.buildOptions();
-    const earlyAnswer = options.headers ? undefined : takeEarlyVideoInfo(url);
+    let earlyAnswer = takeEarlyVideoInfo(url);
     if (earlyAnswer || this.video.useVideoInfoPromiseRequest) {
-      (earlyAnswer ?? fetchFollowingRedirects(sendPromiseRequest, url, options)).then(
+      const ask = (target: string, targetOptions: RequestOptions) => {
+        const answer = earlyAnswer ?? sendPromiseRequest(target, targetOptions);
+        earlyAnswer = undefined;
+        return answer;
+      };
+      fetchFollowingRedirects(ask, url, options).then(
         wrapWithErrorLogging((request) => this.onVideoInfoResponse(request)),
         wrapWithErrorLogging((error: PromiseAjaxError) => this.onVideoInfoError(error.request)),
       );

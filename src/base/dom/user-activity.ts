@@ -11,11 +11,16 @@ const PASSIVE = { passive: true };
 /** Sources whose next activity is recorded by a job that waits already. */
 const pendingSources = /* @__PURE__ */ new Set<string>();
 
+/** Milliseconds before the page's start, as its settings tell; NaN without them. */
+export function getEarlierActivityAge(): number {
+  return Math.max(Number.parseInt(String(getConfigValueOrUndefined('LACT')), 10), 0);
+}
+
 /** Starts the page's activity clock, once per window, whichever script asks first. */
 export function startActivityTracking(watchWindow = true, watchTouchMoves = false): void {
   if (pageWindow._lact !== undefined && pageWindow._lact !== null) return;
-  const age = Number.parseInt(String(getConfigValueOrUndefined('LACT')), 10);
-  const start = Number.isFinite(age) ? Date.now() - Math.max(age, 0) : -1;
+  const age = getEarlierActivityAge();
+  const start = Number.isFinite(age) ? Date.now() - age : -1;
   pageWindow._lact = start;
   pageWindow._fact = start;
   if (start === -1) recordUserActivity();

@@ -4,132 +4,64 @@ import { recordCsiTick } from '../../base/logging/latency-timing';
 import { addUrlParams } from '../../base/net/query-strings';
 import { isTrustedStreamUrl } from '../../base/net/trusted-urls';
 import { StreamManifest } from '../../media/manifest/stream-manifest';
+import type { PlayerArgs } from '../../videodata/argument-parsers';
 import { SIGNATURE_TIMESTAMP, sendVideoInfoRequestEarly } from '../../videodata/early-video-info';
-import type { PlayerConfig } from '../../videodata/player-config';
-import type { VideoData } from '../../videodata/video-data';
+import { buildInfoParams } from '../../videodata/video-info-params';
 import type { PlayerContext } from './player-context';
 
-const MAX_PARAM_LENGTH = 512;
-const MAX_REFERRER_LENGTH = 128;
-/** Value of the load policies that leaves the choice to the service, which then needn't be told. */
+/** Value of the load policies that leaves the choice to the service. */
 const DEFAULT_LOAD_POLICY = 2;
+/** Only pages that the service trusts may hand these on. */
+const trustedArguments = ['live_start_walltime', 'live_manifest_duration', 'player_params', 'cyc', 'tkn', 'wpid'];
 const MAX_RETRIES = 2;
 /** With its retries, even silence ends within a minute. */
 const INFO_TIME_LIMIT = 12_000;
 const MANIFEST_VERSION = 4;
 
-interface InfoSource {
-  player: PlayerContext;
-  video: VideoData;
-  config: PlayerConfig;
-}
-
-/** A parameter of the request and its value; without one it isn't sent. */
-type InfoParam = readonly [name: string, read: (source: InfoSource) => unknown];
-
-const oneIf = (condition: unknown) => (condition ? '1' : undefined);
-
-/** Only pages that the service trusts may hand these on. */
-const onTrustedPage =
-  (read: (video: VideoData) => unknown) =>
-  ({ video, config }: InfoSource) =>
-    config.isTrustedEmbedder ? read(video) || undefined : undefined;
-
-const infoParams: readonly InfoParam[] = [
-  ['html5', () => '1'],
-  ['video_id', ({ video }) => video.videoId],
-  ['cpn', ({ video }) => video.clientPlaybackNonce],
-  ['eurl', ({ config }) => config.embedUrl],
-  ['ps', ({ config }) => config.playerStyle],
-  ['el', ({ video, config }) => video.getPageType(config)],
-  ['hl', ({ config }) => config.interfaceLanguage],
-  ['list', ({ video }) => video.playlistId],
-  ['agcid', ({ video }) => video.agcid],
-  ['aqi', ({ video }) => video.adQueryId],
-  ['sts', () => SIGNATURE_TIMESTAMP],
-  ['lact', () => getMsSinceLastActivity()],
-  ['c', ({ config }) => config.clientInfo.c],
-  ['cver', ({ config }) => config.clientInfo.cver],
-  ['cplayer', () => 'MONOVIEW'],
-  ['ecver', ({ config }) => config.embedCodeVersion || undefined],
-  ['forced_experiments', ({ config }) => config.forcedExperiments || undefined],
+/** What the player has made of the arguments by now, under their names. */
+function readInfoValues({ config, host, videoData: video }: PlayerContext): PlayerArgs {
+  const args = video.getCurrentArgs();
+  if (!config.isTrustedEmbedder) for (const name of trustedArguments) args[name] = undefined;
   // A second screen's token stands for its viewer, so that no other one is sent with it.
-  ['vvt', ({ video }) => video.vvtToken || undefined],
-  ['qrx_environment', ({ video }) => (video.vvtToken && video.qrxEnvironment) || undefined],
-  ['access_token', ({ video, config }) => (!video.vvtToken && (video.oauthToken || config.oauthToken)) || undefined],
-  ['ut', ({ video }) => video.revocableUnlistedToken || undefined],
-  ['adformat', ({ video }) => video.adFormat || undefined],
-  ['slot_pos', ({ video }) => (video.slotPosition >= 0 ? video.slotPosition : undefined)],
-  ['break_type', ({ video }) => video.breakType || undefined],
-  ['ad_id', ({ video }) => video.adIds],
-  ['ad_sys', ({ video }) => video.adSystems],
-  ['encoded_ad_playback_context', ({ video }) => video.encodedAdPlaybackContext],
-  ['cc_lang_pref', ({ config }) => config.captionLanguagePreference || undefined],
-  [
-    'cc_load_policy',
-    ({ config }) => (config.captionsLoadPolicy === DEFAULT_LOAD_POLICY ? undefined : config.captionsLoadPolicy),
-  ],
-  ['mute', ({ video, config }) => oneIf(video.isInlinePlaybackNoAd) ?? (config.mute || undefined)],
-  [
-    'iv_load_policy',
-    ({ video, config }) => (config.annotationsLoadPolicy !== DEFAULT_LOAD_POLICY && video.ivLoadPolicy) || undefined,
-  ],
-  ['itct', ({ video }) => video.clickTrackingParams || undefined],
-  ['autoplay', ({ video, config }) => oneIf(video.isAutoplayPlayback(config))],
-  ['autonav', ({ video }) => oneIf(video.autonav)],
-  ['noiba', ({ video }) => oneIf(video.noiba)],
-  ['qrx', ({ video }) => oneIf(video.isQrxPlayback)],
-  ['zvr', ({ video }) => (video.isQrxPlayback && video.zvrValue) || undefined],
-  ['qrx_control_mode', ({ video }) => video.qrxControlMode || undefined],
-  ['zvrcc', ({ video }) => video.zvrccValue || undefined],
-  ['utpsa', ({ video }) => oneIf(video.utpsa)],
-  ['is_fling', ({ video }) => oneIf(video.isFling)],
-  ['vnd', ({ video }) => video.vnd || undefined],
-  ['force_ad_param_ad_type', ({ video }) => (video.forceAdsUrl ? 'video_ad' : undefined)],
-  ['force_ad_param_url', ({ video }) => video.forceAdsUrl || undefined],
-  ['force_ad_param_break_type', ({ video }) => oneIf(video.forceAdsUrl)],
-  ['force_ad_param_offset_value', ({ video }) => (video.forceAdsUrl ? 0 : undefined)],
-  ['width', ({ player }) => player.host.sizeSource.getPlayerSize().width || undefined],
-  ['height', ({ player }) => player.host.sizeSource.getPlayerSize().height || undefined],
-  ['splay', ({ video }) => oneIf(video.startedByApi)],
-  ['content_v', ({ video, config }) => video.getContentVideoIdForAd(config)],
-  ['livemonitor', ({ video }) => oneIf(video.isLiveMonitor)],
-  ['authuser', ({ config }) => config.authUser || undefined],
-  ['pageid', ({ config }) => config.pageId || undefined],
-  ['ei', ({ config }) => config.eventId || undefined],
-  ['iframe', ({ config }) => oneIf(config.isEmbed)],
-  ['tst', ({ video }) => video.twoStageToken || undefined],
-  ['cco', ({ video }) => oneIf(video.contentCheckOk)],
-  ['rco', ({ video }) => oneIf(video.racyCheckOk)],
-  ['live_start_walltime', onTrustedPage((video) => video.liveStartWalltime)],
-  ['live_manifest_duration', onTrustedPage((video) => video.liveManifestDuration)],
-  ['player_params', onTrustedPage((video) => video.playerParams)],
-  ['cyc', onTrustedPage((video) => video.cycToken)],
-  ['tkn', onTrustedPage((video) => video.tknToken)],
-  ['vis', ({ player }) => player.host.getVisibilityNumber() || undefined],
-  ['enable_safety_mode', ({ config }) => oneIf(config.enableSafetyMode)],
-  ['kids_age_up_mode', ({ video }) => video.kidsAgeUpMode || undefined],
-  ['upg_content_filter_mode', ({ video }) => oneIf(video.contentFilterMode)],
-  ['widget_referrer', ({ config }) => config.widgetReferrer.slice(0, MAX_REFERRER_LENGTH) || undefined],
-  ['embedding_app', ({ config }) => config.args.embedding_app || undefined],
-  ['uloc', ({ video }) => video.formatLocationInfo() || undefined],
-  ['internalipoverride', ({ video }) => video.internalIpOverride || undefined],
-  ['wpid', onTrustedPage((video) => video.wpid)],
-  ['embed_config', ({ config }) => config.embedConfig || undefined],
-  ['co_rel', ({ config }) => oneIf(config.coRel)],
-  ['ancestor_origins', ({ config }) => config.ancestorOrigins.join(',') || undefined],
-];
-
-function buildInfoParams(source: InfoSource): Record<string, string> {
-  const params: Record<string, string> = {};
-  for (const [name, read] of infoParams) {
-    const value = read(source);
-    if (value === undefined || value === null) continue;
-    const isTooLong = typeof value === 'string' && value.length > MAX_PARAM_LENGTH;
-    if (isTooLong) logError(new Error(`GVI param too long: ${name}`));
-    params[name] = isTooLong ? '' : String(value);
-  }
-  return params;
+  const isOnScreen = Boolean(video.vvtToken);
+  return {
+    ...args,
+    video_id: video.videoId,
+    eurl: config.embedUrl,
+    ps: config.playerStyle,
+    el: video.getPageType(config),
+    hl: config.interfaceLanguage,
+    sts: SIGNATURE_TIMESTAMP,
+    lact: getMsSinceLastActivity(),
+    c: config.clientInfo.c,
+    cver: config.clientInfo.cver,
+    ecver: config.embedCodeVersion,
+    forced_experiments: config.forcedExperiments,
+    qrx_environment: isOnScreen && video.qrxEnvironment,
+    oauth_token: !isOnScreen && (video.oauthToken || config.oauthToken),
+    adformat: video.adFormat,
+    cc_lang_pref: config.captionLanguagePreference,
+    cc_load_policy: config.captionsLoadPolicy,
+    mute: config.mute,
+    iv_load_policy: config.annotationsLoadPolicy !== DEFAULT_LOAD_POLICY && video.ivLoadPolicy,
+    autoplay: video.isAutoplayPlayback(config),
+    zvr: video.isQrxPlayback && video.zvrValue,
+    ...host.sizeSource.getPlayerSize(),
+    splay: video.startedByApi,
+    content_v: video.getContentVideoIdForAd(config),
+    authuser: config.authUser,
+    pageid: config.pageId,
+    eventid: config.eventId,
+    is_embed: config.isEmbed,
+    vis: host.getVisibilityNumber(),
+    enable_safety_mode: config.enableSafetyMode,
+    widget_referrer: config.widgetReferrer,
+    embedding_app: config.args.embedding_app,
+    nubrel_location_info: video.formatLocationInfo(),
+    embed_config: config.embedConfig,
+    co_rel: config.coRel,
+    ancestor_origins: config.ancestorOrigins.join(),
+  };
 }
 
 /** Asks the service for what a video's own arguments don't tell. The video data takes the answers. */
@@ -159,15 +91,17 @@ export class InfoRequests {
   requestVideoInfoEarly(): void {
     const { videoData, config } = this.player;
     const isSameOrigin = config.baseZvUrl === `${location.origin}/`;
-    if (isSameOrigin && videoData.videoId && !videoData.isReadyToPlay()) {
-      sendVideoInfoRequestEarly(this.buildVideoInfoUrl());
-    }
+    const needsHeader = config.sendVisitorIdHeader && videoData.visitorData;
+    const isNeeded = videoData.videoId && !videoData.isLoading && !videoData.hasPlayableContent();
+    if (isSameOrigin && isNeeded && !needsHeader) sendVideoInfoRequestEarly(this.buildVideoInfoUrl());
   }
 
   private buildVideoInfoUrl(): string {
     const { player } = this;
-    const { videoData: video, config } = player;
-    return addUrlParams(`${config.baseZvUrl}get_video_info`, buildInfoParams({ player, video, config }));
+    const params = buildInfoParams(readInfoValues(player), (name) =>
+      logError(new Error(`GVI param too long: ${name}`)),
+    );
+    return addUrlParams(`${player.config.baseZvUrl}get_video_info`, params);
   }
 
   requestManifest(): void {

@@ -1,0 +1,119 @@
+import { isAbsent, type PlayerArgs, parseBoolArg } from './argument-parsers';
+
+const MAX_LENGTH = 512;
+const MAX_REFERRER_LENGTH = 128;
+
+/** What the request says for a value; nothing keeps the parameter out of it. */
+type ParamForm = (value: unknown) => unknown;
+
+const given: ParamForm = (value) => value;
+const filled: ParamForm = (value) => value || undefined;
+const isOn = (value: unknown) => parseBoolArg(false, value);
+const one: ParamForm = (value) => (isOn(value) ? '1' : undefined);
+/** Marks what only the player can tell, because it looks at more than the argument. */
+const playersChoice: ParamForm = (value) => value || undefined;
+/** The service needn't hear that the choice is its own (2). */
+const policy: ParamForm = (value) => (/^[13]$/.test(String(value)) ? value : undefined);
+
+type InfoParam = readonly [name: string, form: ParamForm, argument?: string];
+
+/**
+ * What the request for a video tells, in its order. The third entry names the player argument that the value comes from,
+ * where its name is another.
+ */
+const infoParams: readonly InfoParam[] = [
+  ['html5', () => '1'],
+  ['video_id', given],
+  ['cpn', given],
+  ['eurl', given],
+  ['ps', playersChoice],
+  ['el', given],
+  ['hl', given],
+  ['list', given],
+  ['agcid', filled],
+  ['aqi', filled, 'ad_query_id'],
+  ['sts', given],
+  ['lact', given],
+  ['c', given],
+  ['cver', given],
+  ['cplayer', () => 'MONOVIEW'],
+  ['ecver', filled],
+  ['forced_experiments', filled],
+  ['vvt', playersChoice],
+  ['qrx_environment', playersChoice],
+  ['access_token', filled, 'oauth_token'],
+  ['ut', filled, 'revocable_unlisted_token'],
+  ['adformat', playersChoice],
+  ['slot_pos', (value) => (Number(value) >= 0 ? value : undefined)],
+  ['break_type', filled],
+  ['ad_id', filled],
+  ['ad_sys', filled],
+  ['encoded_ad_playback_context', filled],
+  ['cc_lang_pref', filled],
+  ['cc_load_policy', policy],
+  ['mute', (value) => isOn(value) || undefined],
+  ['iv_load_policy', filled],
+  ['itct', filled],
+  ['autoplay', one],
+  ['autonav', one],
+  ['noiba', one],
+  ['qrx', one],
+  ['zvr', playersChoice],
+  ['qrx_control_mode', filled],
+  ['zvrcc', filled],
+  ['utpsa', one],
+  ['is_fling', one],
+  ['mute', one, 'is_inline_playback_no_ad'],
+  ['vnd', filled],
+  ['force_ad_param_ad_type', (value) => (value ? 'video_ad' : undefined), 'force_ads_url'],
+  ['force_ad_param_url', playersChoice, 'force_ads_url'],
+  ['force_ad_param_break_type', (value) => (value ? '1' : undefined), 'force_ads_url'],
+  ['force_ad_param_offset_value', (value) => (value ? '0' : undefined), 'force_ads_url'],
+  ['width', filled],
+  ['height', filled],
+  ['splay', one],
+  ['content_v', given],
+  ['livemonitor', one],
+  ['authuser', filled],
+  ['pageid', filled],
+  ['ei', filled, 'eventid'],
+  ['iframe', one, 'is_embed'],
+  ['tst', filled, 'two_stage_token'],
+  ['cco', one],
+  ['rco', one],
+  ['live_start_walltime', playersChoice],
+  ['live_manifest_duration', playersChoice],
+  ['player_params', playersChoice],
+  ['cyc', playersChoice],
+  ['tkn', playersChoice],
+  ['vis', filled],
+  ['enable_safety_mode', one],
+  ['kids_age_up_mode', filled],
+  ['upg_content_filter_mode', one],
+  ['widget_referrer', (value) => String(value || '').slice(0, MAX_REFERRER_LENGTH) || undefined],
+  ['embedding_app', filled],
+  ['uloc', playersChoice, 'nubrel_location_info'],
+  ['internalipoverride', filled, 'internal_ip_override'],
+  ['wpid', playersChoice],
+  ['embed_config', filled],
+  ['co_rel', one],
+  ['ancestor_origins', filled],
+];
+
+/** `values`: the page's own arguments, or what the player has made of them. A text that would break the address goes. */
+export function buildInfoParams(values: PlayerArgs, onTooLong?: (name: string) => void): Record<string, string> {
+  const params: Record<string, string> = {};
+  for (const [name, form, argument = name] of infoParams) {
+    const value = form(values[argument]);
+    if (isAbsent(value)) continue;
+    const isTooLong = typeof value === 'string' && value.length > MAX_LENGTH;
+    if (isTooLong) onTooLong?.(name);
+    params[name] = isTooLong ? '' : String(value);
+  }
+  return params;
+}
+
+/** Whether the request needs the player, whatever the page says. */
+export function needsPlayer(args: PlayerArgs): boolean {
+  return infoParams.some(([name, form, argument = name]) => form === playersChoice && args[argument]);
+}
