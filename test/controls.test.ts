@@ -124,21 +124,32 @@ test.each(['ux.js', 'ux.css'])('without %s the video plays and can be paused, am
   await clickPicture();
   await expect.poll(isPaused).toBe(true);
   expect(await page.locator('.html5-video-player button:visible').count()).toBe(0);
+  await page.evaluate(`document.querySelector('.html5-video-player').seekTo(59.5, true)`);
+  await clickPicture();
+  await page.waitForFunction(`document.querySelector('video').ended`);
+  await letPageRun(page, 300);
+  expect((await page.locator('video').boundingBox())!.y).toBe(0);
 });
+
+/** Answers how to let the file come. */
+async function holdBack(file: string): Promise<() => void> {
+  let bring = () => {};
+  const isDue = new Promise<void>((resolve) => {
+    bring = resolve;
+  });
+  await page.route(`**/${file}*`, (route) => isDue.then(() => route.continue()));
+  return bring;
+}
 
 /** Presses are buttons by name, keys, or "right" for a right click on the picture. */
 test.each([
   { presses: ['Share', 'Settings'], opens: ['zvp-settings-menu'] },
   { presses: ['Settings', 'right'], opens: ['zvp-contextmenu'] },
-  { presses: ['Settings', 'Settings'], opens: [] },
+  { presses: ['Settings', 'Settings'], opens: ['zvp-settings-menu'] },
   { presses: ['Settings', 'Escape'], opens: [] },
 ])('after $presses, all before the menus are there, $opens opens, and no button moves', async ({ presses, opens }) => {
-  let bringMenus = () => {};
-  const isDue = new Promise<void>((resolve) => {
-    bringMenus = resolve;
-  });
   await openPlayer('?autoplay=1');
-  await page.route('**/menus.js*', (route) => isDue.then(() => route.continue()));
+  const bringMenus = await holdBack('menus.js');
   await page.getByRole('button', { name: 'Settings' }).waitFor();
   const getOpen = () =>
     page
@@ -161,6 +172,41 @@ test.each([
   expect(await getOpen()).toEqual(opens.map((name) => expect.stringContaining(name)));
   expect(await getPlaces()).toEqual(places);
   expect(await isPaused()).toBe(false);
+});
+
+test('"Play on TV" leads to the TVs, also before the menus are there', async () => {
+  await openPlayer();
+  await page.goto(`${pages.service.origin}/tv/living-room`);
+  await page.goto(`${pages.service.origin}/embed/zvSampleAll?autoplay=1`);
+  const bringMenus = await holdBack('menus.js');
+  await waitForPicture();
+  await movePointer();
+  await page.getByRole('button', { name: 'Play on TV' }).click();
+  bringMenus();
+  await page.getByRole('menuitemradio', { name: pages.service.screens.getTv('living-room')!.name }).waitFor();
+});
+
+test('subtitles on their way have a row already, and a click on it leads to them once they are there', async () => {
+  await openPlayer('?autoplay=1');
+  const bringCaptions = await holdBack('captions.js');
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('menuitem', { name: 'Subtitles/CC' }).click();
+  await page.locator('.zvp-menuitem[aria-busy]').waitFor();
+  bringCaptions();
+  await page.getByRole('menuitemradio', { name: 'German' }).waitFor();
+});
+
+test('in the smallest player the keyboard passes over the buttons without room', async () => {
+  await openPlayer('?autoplay=1&list=PLlocalSamples', '', { viewport: { width: 200, height: 110 } });
+  await waitForPicture();
+  const button = page.getByRole('button', { name: 'Pause' });
+  await button.waitFor();
+  const { y } = (await button.boundingBox())!;
+  await page.locator('.zvp-next-button').waitFor({ state: 'hidden' });
+  for (let stop = 0; stop < 10; stop++) {
+    await page.keyboard.press('Tab');
+    expect((await button.boundingBox())!.y).toBe(y);
+  }
 });
 
 /** Each of them hides or is disabled by its own click. */

@@ -47,6 +47,20 @@ test.each<[how: string, options: BrowserContextOptions, start: (page: Page) => P
   await page.close();
 });
 
+test.each(['zvRefused', 'zvRefusedMore'])(
+  '%s: also the smallest player says why, and its link can be tapped',
+  async (id) => {
+    const page = await openPlayer(`${id}?autoplay=1`, { viewport: { width: 200, height: 110 }, hasTouch: true });
+    const content = page.locator('.zvp-error-content');
+    const link = content.getByText('watch it on Zuvio');
+    await link.waitFor();
+    expect(await content.evaluate((element) => element.scrollHeight <= element.clientHeight)).toBe(true);
+    const [video] = await Promise.all([page.waitForEvent('popup'), link.tap()]);
+    expect(video.url()).toContain('/watch?v=zvRefused');
+    await page.close();
+  },
+);
+
 test('a refused video says why and offers others; the next one plays as if nothing had been', async () => {
   const page = await openPlayer('zvRefusedMore?autoplay=1');
   const screen = page.locator('.zvp-error');
@@ -157,12 +171,15 @@ test('the statistics agree with what the service was asked for, after a seek and
   await page.close();
 });
 
-test('a live event counts down, leaves the service in peace, and starts by itself', async () => {
+test('a live event counts down in the smallest player, leaves the service in peace, and starts by itself', async () => {
   const { liveEvent } = pages.service;
   liveEvent.startTime = Date.now() + 15_000;
-  const page = await openPlayer('zvLiveEvent?autoplay=1');
+  const page = await openPlayer('zvLiveEvent?autoplay=1', { viewport: { width: 200, height: 110 } });
   const slate = page.locator('.zvp-offline-slate');
-  await slate.getByText(/^0:0\d$/).waitFor();
+  const countdown = slate.getByText(/^0:0\d$/);
+  await countdown.waitFor();
+  expect((await countdown.boundingBox())!.y).toBeGreaterThanOrEqual(0);
+  expect(await page.locator('.zvp-title').isVisible()).toBe(false);
   expect(await page.locator('.zvp-progress-bar').getAttribute('tabindex')).toBe('-1');
   await waitToPlay(page);
   await slate.waitFor({ state: 'hidden' });

@@ -84,10 +84,8 @@ test('what was opened last is closed first, and the controls stay as long as any
 
 test('a menu that is still to come is given up, which doesn’t count as closing something', () => {
   ux.init();
-  const { menus } = ux.layout!;
-  const askForMenu = () => menus.use(root, () => {});
-  // Twice in a row it would take back itself.
-  expect([askForMenu(), ux.layout!.closeTopmostOverlay(), askForMenu()]).toEqual([true, false, true]);
+  ux.layout!.menus.use(root, () => {});
+  expect([root.ariaBusy, ux.layout!.closeTopmostOverlay(), root.ariaBusy]).toEqual(['true', false, null]);
 });
 
 test('a frame that fails halfway leaves nothing behind', () => {

@@ -119,9 +119,10 @@ export class DesktopChrome implements ControlsHost {
     this.autohide.setActivityFlag(Activity.SecondScreen, isRemote);
     this.clicks.followState(state.isNotStarted());
     this.classes.showState(state, isRemote);
-    this.overlays.showError(state);
     this.updateBars();
     this.updateInfoBar();
+    // Last: the screen of an error fills what the bars leave.
+    this.overlays.showError(state);
   }
 
   private followVideo(): void {
@@ -151,8 +152,9 @@ export class DesktopChrome implements ControlsHost {
     this.placement.playerSize = size;
     this.tooltip.tooltipScale = isBig ? 1.5 : 1;
     this.classes.showSize(size, isBig);
-    this.overlays.resize(size);
     this.updateBars();
+    this.updateInfoBar();
+    this.overlays.resize(size);
   }
 
   private onFullscreenToggled(): void {
@@ -161,7 +163,6 @@ export class DesktopChrome implements ControlsHost {
     if (isFullscreen) this.focusWrap.enable();
     else this.focusWrap.disable();
     this.onResize(this.placement.playerSize);
-    this.updateInfoBar();
   }
 
   private isFocusableControl(element: Element): boolean {
@@ -174,7 +175,9 @@ export class DesktopChrome implements ControlsHost {
   // What may be seen at the same time
 
   private updateInfoBar(): void {
-    const isShown = isInfoBarWanted(this.api);
+    const isLow = this.overlays.needPlaceOfTitle(this.placement.playerSize);
+    this.classes.setClass('zvp-low-mode', isLow);
+    const isShown = isInfoBarWanted(this.api) && !isLow;
     if (isShown !== this.isInfoBarShown) {
       this.classes.setClass('zvp-hide-info-bar', !isShown);
       if (!isShown) passFocusOn(this.topBar.element);

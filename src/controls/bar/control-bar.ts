@@ -24,6 +24,7 @@ import { ProgressBar } from '../progress/progress-bar';
 import { DynamicBottomGradient } from './bottom-gradient';
 import { ProgressRefresh } from './progress-refresh';
 import { TimeDisplay } from './time-display';
+import { UnseenButtons } from './unseen-buttons';
 
 const BAR_LAYER = 8;
 
@@ -76,6 +77,7 @@ export class ControlBar extends PlayerElement {
     this.muteButton = this.addLeftControls();
     const timeDisplay = this.addSliderAndTimes();
     this.logoButton = this.addRightControls();
+    this.registerDisposable(new UnseenButtons(this.leftGroup));
     this.refresh = this.registerDisposable(new ProgressRefresh(host, this.progressBar, timeDisplay));
 
     playerEvents.listen('appresize', (size) => {

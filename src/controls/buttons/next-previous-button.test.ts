@@ -61,6 +61,15 @@ test('a playlist goes round, and tells where each button leads', () => {
   expect([next.visible, previous.visible]).toEqual([true, false]);
 });
 
+test('as long as the list is on its way, the button tells no video, and shows that it was pressed', () => {
+  application.playlists.replacePlaylist({ list: 'PLsample', fetch: 0, video_id: 'first' });
+  application.events.raiseApiEvent('onPlaylistUpdate');
+  next.element.click();
+  expect([...read(next), next.element.ariaBusy]).toEqual(['Next', undefined, null, null, 'true']);
+  openPlaylist();
+  expect(next.element.ariaBusy).toBeNull();
+});
+
 test('after some seconds "previous" starts the video anew', () => {
   openPlaylist();
   time = 3;

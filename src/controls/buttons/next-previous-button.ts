@@ -85,6 +85,7 @@ export class NextPreviousButton extends ControlButton {
     this.playlist?.unsubscribeByKey(this.shuffleKey);
     this.playlist = this.api.getPlaylist();
     this.shuffleKey = this.playlist?.subscribe('shuffle', this.refresh, this) ?? 0;
+    this.element.removeAttribute('aria-busy');
     this.showDestination();
     this.updateVisibility();
   }
@@ -132,7 +133,8 @@ export class NextPreviousButton extends ControlButton {
     const config = getPlayerConfig(api);
     if (isPlaylistPlayback(api)) {
       const index = isNext ? playlist?.getNextPlaylistIndex() : playlist?.getPreviousPlaylistIndex();
-      const video = playlist?.getVideoDataAt(index);
+      // A list that is still on its way holds only the current video.
+      const video = playlist?.length ? playlist.getVideoDataAt(index) : null;
       if (!video) return { title };
       const url = video.videoId && config.getVideoUrl(video.videoId, playlist?.getPlaylistId());
       return { ...this.describe(video), title, url };
@@ -161,6 +163,8 @@ export class NextPreviousButton extends ControlButton {
     const { api } = this;
     if (this.hasLink && !handleVideoLinkClick(event, api)) return;
     event.preventDefault();
+    // The player moves on once the list has come.
+    if (this.playlist?.loaded === false) this.element.setAttribute('aria-busy', 'true');
     // The list goes round for the viewer, even where it ends by itself.
     if (this.isAtInterstitial()) api.raiseInternalEvent('zvoprerollinternstitialnext');
     else if (this.isNext) api.nextVideo(true);

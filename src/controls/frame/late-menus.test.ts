@@ -19,23 +19,28 @@ afterEach(() => {
   menus.dispose();
   application.dispose();
   vi.useRealTimers();
+  open.mockClear();
 });
+
+const open = vi.fn();
 
 const click = (target: Element, init: MouseEventInit = {}) =>
   target.dispatchEvent(new MouseEvent('click', { bubbles: true, composed: true, ...init }));
 
 test.each<[what: string, opens: boolean, act: () => void]>([
   ['the click that asked for it', true, () => click(button)],
+  ['an impatient second click', true, () => menus.use(button, open)],
   ['a click that asks for a new tab', true, () => click(document.body, { ctrlKey: true })],
   ['a click on something else', false, () => click(document.body)],
   ['a turn to another window', false, () => window.dispatchEvent(new Event('blur'))],
   ['a long time', false, () => vi.advanceTimersByTime(5000)],
+  ['a change of size that hides its button', false, () => button.remove()],
 ])('after %s a menu that comes late opens: %s', (_, opens, act) => {
-  const open = vi.fn();
   menus.use(button, open);
   act();
+  if (opens) expect(button.ariaBusy).toBe('true');
   bringMenus(application, { dispose() {} });
-  expect(open).toHaveBeenCalledTimes(opens ? 1 : 0);
+  expect([open.mock.calls.length, button.ariaBusy]).toEqual([opens ? 1 : 0, null]);
 });
 
 test('right clicks bring the browser’s menu for as long as the script may be lost', () => {

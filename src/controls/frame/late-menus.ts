@@ -36,7 +36,8 @@ export class LateMenus extends Disposable {
   private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.host.api));
   /** When the script was asked for. */
   private loadTime = 0;
-  private wish: { readonly opener: Element | null; readonly open: (menus: Menus) => void } | null = null;
+  private wish: { readonly opener: HTMLElement | null; readonly open: (menus: Menus) => void } | null = null;
+  private wishKey = 0;
   private readonly patience = this.registerDisposable(new OneShotTimer(() => this.takeBack(), PATIENCE_MS));
   /** For as long as there is a wish. */
   private readonly wishListeners = this.registerDisposable(new DomListenerGroup(this));
@@ -54,7 +55,6 @@ export class LateMenus extends Disposable {
     if (getPlayerConfig(api).playerStyle !== 'qmz') {
       this.registerDisposable(new DomListenerGroup(this)).listen(root, 'contextmenu', this.onRightClick);
     }
-    this.playerEvents.listen('menusready', () => this.grantWish());
     this.playerEvents.listen('presentingplayerstatechange', () => this.followState());
     this.followState();
   }
@@ -86,30 +86,32 @@ export class LateMenus extends Disposable {
   }
 
   /**
-   * Opens a menu, now or when it is there, unless something happens that would have closed it. Answers false for a second
-   * click on the opener, which takes back the first one.
+   * Opens a menu, now or when it is there, unless something happens that would have closed it. Until then another click
+   * on the opener is impatience: it takes nothing back, because the viewer has seen no menu.
    */
-  use(opener: Element | null, open: (menus: Menus) => void): boolean {
-    const isSecondClick = this.wish?.opener === opener;
+  use(opener: HTMLElement | null, open: (menus: Menus) => void): void {
     this.takeBack();
-    if (isSecondClick) return false;
     this.load();
     const menus = this.find();
     if (menus) {
       open(menus);
-      return true;
+      return;
     }
     this.wish = { opener, open };
+    // Only now, so that modules with rows of their own hear of the menus first.
+    this.wishKey = this.playerEvents.listen('menusready', () => this.grantWish());
+    opener?.setAttribute('aria-busy', 'true');
     this.patience.start();
     this.wishListeners.listen(window, 'blur', this.takeBack);
     this.wishListeners.listen(document, 'click', (event: MouseEvent) => {
       if (isPlainLeftClick(event) && !(opener && event.composedPath().includes(opener))) this.takeBack();
     });
-    return true;
   }
 
   takeBack(): void {
+    this.wish?.opener?.removeAttribute('aria-busy');
     this.wish = null;
+    this.playerEvents.unlisten(this.wishKey);
     this.patience.stop();
     this.wishListeners.removeAllDomListeners();
   }
@@ -117,18 +119,21 @@ export class LateMenus extends Disposable {
   private grantWish(): void {
     const { wish } = this;
     this.takeBack();
-    wish?.open(this.find()!);
+    // A player that has become too small for a menu has hidden its button.
+    if (wish && wish.opener?.offsetParent !== null) wish.open(this.find()!);
   }
 
-  /** A second right click brings the browser's menu. */
+  /** A right click while the menu is open brings the browser's. */
   private onRightClick(event: MouseEvent): void {
     const target = getEventPathTarget(event) as Element | null;
     if (this.current?.contextMenu.isPopupShown() || target?.closest('a, .zvp-no-contextmenu')) return;
     this.load();
     if (!this.module && Date.now() - this.loadTime > RIGHT_CLICK_PATIENCE_MS) {
+      this.takeBack();
       if (getPlayerConfig(this.host.api).disableNativeContextMenu) event.preventDefault();
       return;
     }
-    if (this.use(null, ({ contextMenu }) => contextMenu.onPlayerContextMenu(event))) event.preventDefault();
+    this.use(null, ({ contextMenu }) => contextMenu.onPlayerContextMenu(event));
+    event.preventDefault();
   }
 }

@@ -1,6 +1,6 @@
 import { Disposable } from '../../base/events/disposable';
 import { userAgentContains } from '../../base/page/platform-tests';
-import { getPlayerConfig } from '../../player/modules/player-facade';
+import { getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
 import type { PlayerState } from '../../player/state/player-state';
 import type { Size } from '../../player/video/player-context';
 import type { UiElement } from '../../ui/ui-component';
@@ -35,6 +35,9 @@ const overlayRules: readonly OverlayRule[] = [
   { layer: 8, isWanted: (config) => config.controlsMode === '3', make: (host) => new ReplayButton(host) },
 ];
 
+/** Pixels. A lower player can't show both a title and what stands in the place of the picture. */
+const MINIMUM_HEIGHT_FOR_TITLE = 160;
+
 /** What lies over the picture beside bars and menus. */
 export class PictureOverlays extends Disposable {
   readonly unmuteButton: UnmuteButton;
@@ -64,6 +67,12 @@ export class PictureOverlays extends Disposable {
       this.errorScreen?.dispose();
       this.errorScreen = null;
     }
+  }
+
+  /** For the reason of a failure, or the countdown to a live event. */
+  needPlaceOfTitle({ height }: Size): boolean {
+    if (height >= MINIMUM_HEIGHT_FOR_TITLE) return false;
+    return getPresentingPlayerState(this.host.api).isError() || this.offlineSlate.isOfflineSlateShown();
   }
 
   resize(size: Size): void {

@@ -20,9 +20,14 @@ export class MenuListPanel extends PopupPanel {
 
   /** In the order of the rows' priorities, where a second row of the same priority is left out. */
   addMenuItem(item: MenuItem): void {
-    const index = this.items.findIndex(({ priority }) => priority <= item.priority);
-    if (index < 0) this.appendMenuItem(item);
-    else if (this.items[index].priority !== item.priority) this.insertMenuItem(item, index);
+    if (this.items.some(({ priority }) => priority === item.priority)) return;
+    const index = this.items.findIndex(({ priority }) => priority < item.priority);
+    this.insertMenuItem(item, index < 0 ? this.items.length : index);
+  }
+
+  sortByPriority(): void {
+    const sorted = [...this.items].sort((a, b) => b.priority - a.priority);
+    if (sorted.some((item, i) => item !== this.items[i])) this.setMenuItems(sorted);
   }
 
   /** At the end, whatever its priority. */
@@ -30,7 +35,7 @@ export class MenuListPanel extends PopupPanel {
     this.insertMenuItem(item, this.items.length);
   }
 
-  private insertMenuItem(item: MenuItem, index: number): void {
+  insertMenuItem(item: MenuItem, index: number): void {
     this.items.splice(index, 0, item);
     item.attachTo(this.content.element, index);
     item.subscribe('size-change', this.onItemSizeChange, this);

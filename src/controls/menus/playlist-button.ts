@@ -58,7 +58,8 @@ export class PlaylistButton extends ControlButton {
     if (!isShown) return;
     const { title, index, length } = playlist;
     const position = { CURRENT_POSITION: index + 1, PLAYLIST_LENGTH: length };
-    this.updateValue('text', getLocalizedMessage('ZVP_PLAYLIST_POSITION', position));
+    // The list itself may still be on its way.
+    this.updateValue('text', length ? getLocalizedMessage('ZVP_PLAYLIST_POSITION', position) : null);
     this.setTitle(getLocalizedMessage(title ? 'ZVP_PLAYLIST_NAME' : 'ZVP_PLAYLIST', { PLAYLIST_NAME: title }));
   }
 

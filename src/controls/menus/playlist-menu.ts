@@ -116,7 +116,8 @@ export class PlaylistMenu extends PopupMenu {
     this.update({
       // The host may only have named some videos.
       title: title || getLocalizedMessage('ZVP_PLAYLIST'),
-      subtitle,
+      // Nobody knows it until the list has come.
+      subtitle: length ? subtitle : null,
       playlisturl: this.api.getVideoUrl(true),
     });
     if (updateCount !== this.itemsVersion) this.rebuildMenuItems(playlist);

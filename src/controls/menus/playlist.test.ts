@@ -94,6 +94,8 @@ test('the button tells the place, and leaves for an ad; a list that goes takes t
   presenting.mockRestore();
   application.raise('presentingplayerstatechange');
   expect(button.visible).toBe(true);
+  openPlaylist({ list: 'PLslow', fetch: 0 });
+  expect([button.element.textContent, getSubtitle()]).toEqual(['', '']);
   openPlaylist();
   expect([button.visible, menu.isPopupShown()]).toEqual([false, false]);
 });

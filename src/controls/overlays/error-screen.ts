@@ -67,14 +67,18 @@ export class ErrorScreen extends PlayerElement {
   }
 
   private layoutErrorScreen(size: Size): void {
-    const { api, element } = this;
+    const { api, element, related } = this;
+    const content = this.namedElements['zvp-error-content'];
     setElementClass(element, 'zvp-controls-on-error', hasBarsOnError(api));
-    if (!this.related) return;
-    const textHeight = this.namedElements['zvp-error-content'].offsetHeight;
-    const { paddingTop, paddingBottom } = getComputedStyle(element);
-    const barsHeight = Number.parseFloat(paddingTop) + Number.parseFloat(paddingBottom) || 0;
-    this.related.layoutRelatedSuggestions(size, size.height - barsHeight - textHeight);
-    this.namedElements['zvp-small-redirect'].style.display = this.related.visible ? '' : 'inline';
+    setElementClass(element, 'zvp-error-dense', false);
+    if (related) {
+      const { paddingTop, paddingBottom } = getComputedStyle(element);
+      const barsHeight = Number.parseFloat(paddingTop) + Number.parseFloat(paddingBottom) || 0;
+      related.layoutRelatedSuggestions(size, size.height - barsHeight - content.scrollHeight);
+    }
+    const isDense = content.scrollHeight > content.clientHeight;
+    setElementClass(element, 'zvp-error-dense', isDense);
+    if (related) this.namedElements['zvp-small-redirect'].style.display = related.visible || isDense ? '' : 'inline';
   }
 
   private addTvStatic(): void {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FakeApplication } from '../../player/app/fake-application';
+import '../controls.css';
 import { makeFakeHost } from '../fake-host';
 import { Tooltip } from './tooltip';
 
@@ -74,6 +75,14 @@ test('a control gets its title back when the progress bar takes over', () => {
   expect(getShown()).toBe('Mute');
 });
 
+test('a long word breaks', () => {
+  document.body.className = 'html5-video-player';
+  button.title = 'Donau'.repeat(30);
+  tooltip.attachTooltip(button);
+  move('mouseover');
+  expect(tooltip.element.scrollWidth).toBe(tooltip.element.clientWidth);
+});
+
 test('while it is not allowed it follows unseen', () => {
   tooltip.attachTooltip(button);
   tooltip.setTooltipsAllowed(false);
@@ -91,5 +100,11 @@ test('a control may ask for a card with a picture', () => {
   tooltip.attachTooltip(button);
   move('mouseover');
   expect(getShown()).toBe('0:59MuteFive knots');
-  expect(tooltip.namedElements['zvp-tooltip-bg'].style.backgroundImage).toBe(`url("${data.preview}")`);
+  const getPicture = () => tooltip.namedElements['zvp-tooltip-bg'].style.backgroundImage;
+  expect(getPicture()).toBe(`url("${data.preview}")`);
+
+  move('mouseout');
+  tooltip.tooltipMaxWidth = 276;
+  move('mouseover');
+  expect([getShown(), getPicture()]).toEqual(['MuteFive knots', '']);
 });

@@ -22,6 +22,8 @@ const FADE_MS = 100;
 const PREVIEW_WIDTH = 160;
 const PREVIEW_HEIGHT = 90;
 const MAX_TEXT_WIDTH = 300;
+/** Of a picture with texts beside it. In a narrower player the texts stand alone. */
+const CARD_WIDTH = 312;
 
 /** What lies under the pointer on the progress bar. */
 interface SeekPlace {
@@ -241,21 +243,22 @@ export class Tooltip extends PlayerElement {
     const image = target.getAttribute('data-tooltip-image');
     const richText = this.hasOwnText ? null : target.getAttribute('data-tooltip-text');
     const isRich = richText !== null;
-    const duration = isRich ? target.getAttribute('data-duration') : null;
+    const isCard = isRich && this.tooltipMaxWidth >= CARD_WIDTH * this.tooltipScale;
+    const duration = isCard ? target.getAttribute('data-duration') : null;
     this.setClasses({
       'zvp-tooltip-image-enabled': !!image,
       'zvp-tooltip-opaque': target.getAttribute('data-tooltip-opaque') === 'true',
       'zvp-text-detail': isRich,
-      'zvp-preview': isRich,
+      'zvp-preview': isCard,
       'zvp-has-duration': !!duration,
     });
     setBackgroundImage(this.icon, image);
     this.previewBox.style.cssText = '';
-    if (isRich) this.showPicture(target.getAttribute('data-preview'));
+    if (isCard) this.showPicture(target.getAttribute('data-preview'));
     this.update({ text: isRich ? richText : this.title, title: isRich ? this.title : null, duration });
     if (this.mode === Mode.Status) element.setAttribute('role', 'status');
     const maxWidth = Math.min(this.tooltipMaxWidth, MAX_TEXT_WIDTH * this.tooltipScale);
-    element.style.cssText = isRich ? '' : `max-width: ${maxWidth}px`;
+    element.style.cssText = isCard ? '' : `max-width: ${maxWidth}px`;
     this.host.positionPopup(element, target);
   }
 

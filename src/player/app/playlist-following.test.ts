@@ -34,6 +34,21 @@ test.for<[name: string, listArgs: Record<string, unknown>, 'Next' | 'Previous', 
   expect(getVideoId()).toBe(expected);
 });
 
+test.for([
+  ['Next', 'c'],
+  ['Previous', 'a'],
+] as const)(
+  '"%s" before the list has come counts once it is there, however often it was asked for',
+  ([direction, id]) => {
+    const { playlists } = start({}, { video: undefined, video_id: 'b' });
+    playlists[`play${direction}Video`](true);
+    playlists[`play${direction}Video`](true);
+    expect(getVideoId()).toBeUndefined();
+    playlists.playlist!.applyPlaylistResponse({ video: ['a', 'b', 'c', 'd'].map((name) => ({ encrypted_id: name })) });
+    expect(getVideoId()).toBe(id);
+  },
+);
+
 test('a single video that repeats starts later only the first time', () => {
   const { playlists } = start({}, { video: [{ video_id: 'a' }], loop: 1, startSeconds: 30 });
   expect(playlists.playlist!.getVideoDataAt()!.startSeconds).toBe(30);

@@ -16,6 +16,9 @@ const GET_STATE = 'zv.www.watch.lists.getState';
 const NEXT = 'zv.www.watch.lists.next';
 const PREVIOUS = 'zv.www.watch.lists.prev';
 
+/** Answers the place of the wanted video; false plays the current one again. */
+type FindIndex = (playlist: Playlist) => number | false;
+
 /** The list that the player plays through, kept in step with the hosting page where that has one of its own. */
 export class PlaylistFollowing {
   playlist: Playlist | null = null;
@@ -81,20 +84,20 @@ export class PlaylistFollowing {
   }
 
   /**
-   * Plays or cues the list's current video as soon as the list has come. A list can come again, with more about its
-   * videos: that must not start the current one anew.
+   * Plays or cues the list's current video as soon as the list has come, or does what was asked for meanwhile. A list can
+   * come again, with more about its videos: that must not start the current one anew.
    */
-  waitForPlaylist(): void {
+  waitForPlaylist(start = () => this.startPlaylist()): void {
     let isHandled = false;
     this.playlist?.onReady(() => {
-      if (isHandled) this.application.events.raiseApiEvent('onPlaylistUpdate');
-      else this.onPlaylistReady();
+      if (!isHandled) start();
       isHandled = true;
+      this.application.events.raiseApiEvent('onPlaylistUpdate');
     });
   }
 
-  onPlaylistReady(): void {
-    const { commands, events, loading, players } = this.application;
+  private startPlaylist(): void {
+    const { commands, loading, players } = this.application;
     const current = this.playlist?.getVideoDataAt();
     const { isAutoplay, startedByApi } = players.getVideoData();
     if (current && (isAutoplay || !this.cueOnly)) {
@@ -102,7 +105,6 @@ export class PlaylistFollowing {
     } else if (current) {
       loading.cueVideoData(current);
     }
-    events.raiseApiEvent('onPlaylistUpdate');
   }
 
   private onPlaylistError(): void {
@@ -137,7 +139,7 @@ export class PlaylistFollowing {
     } else if (players.computePresentingPlayerType() === PlayerTypes.Remote) {
       modules.slots.remote?.playNextOnReceiver();
     } else if (this.playlist) {
-      this.moveTo(NEXT, this.playlist.hasNext(force) && this.playlist.getNextPlaylistIndex(), autonav);
+      this.moveTo(NEXT, (list) => list.hasNext(force) && list.getNextPlaylistIndex(), autonav);
     }
   }
 
@@ -148,13 +150,13 @@ export class PlaylistFollowing {
     } else if (players.computePresentingPlayerType() === PlayerTypes.Remote) {
       modules.slots.remote?.playPreviousOnReceiver();
     } else if (this.playlist) {
-      this.moveTo(PREVIOUS, this.playlist.hasPrevious(force) && this.playlist.getPreviousPlaylistIndex());
+      this.moveTo(PREVIOUS, (list) => list.hasPrevious(force) && list.getPreviousPlaylistIndex());
     }
   }
 
   playVideoAt(index: number): void {
     if (this.isPlaylistOutside()) this.application.events.raiseApiEvent('onPlaylistIndex', index);
-    else if (this.playlist) this.playItem(this.playlist, index);
+    else this.playItem(() => index);
   }
 
   private openSuggestion(record: PlayerVars, autonav: boolean): void {
@@ -164,22 +166,23 @@ export class PlaylistFollowing {
     this.application.loading.openVideo(video?.videoId, sessionData, suggestion.getPlaylistId(), autonav);
   }
 
-  /** Without a further item (`index` is false) the current one plays again. */
-  private moveTo(pageFunction: string, index: number | false, autonav = false): void {
+  private moveTo(pageFunction: string, findIndex: FindIndex, autonav = false): void {
     const { config, fullscreen } = this.application;
-    const playlist = this.playlist!;
     if (config.isWatchPagePlayer() && !fullscreen.isFullscreen()) this.runExternalListCommand(pageFunction);
-    else this.playItem(playlist, index, autonav);
+    else this.playItem(findIndex, autonav);
   }
 
-  private playItem(playlist: Playlist, index: number | false, autonav = false): void {
+  /** Only a list that has come knows its places: until then the last wish waits. */
+  private playItem(findIndex: FindIndex, autonav = false): void {
     const { config, loading } = this.application;
-    if (index !== false) playlist.setPlaylistIndex(index);
+    const { playlist } = this;
+    if (!playlist) return;
     if (!playlist.loaded) {
-      // It plays as soon as the list has come.
-      this.cueOnly = false;
+      this.waitForPlaylist(() => this.playItem(findIndex, autonav));
       return;
     }
+    const index = findIndex(playlist);
+    if (index !== false) playlist.setPlaylistIndex(index);
     const isLogged = autonav && config.experiments.isEnabled('html5_player_autonav_logging');
     const videoData = playlist.getVideoDataAt(playlist.index, autonav, isLogged);
     if (videoData) loading.loadVideoIntoPlayer(videoData, PlayerTypes.Main);

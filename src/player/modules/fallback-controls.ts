@@ -7,6 +7,7 @@ import type { ApplicationContext } from '../app/application-context';
 export class FallbackControls extends Disposable {
   constructor(private readonly application: ApplicationContext) {
     super();
+    application.rootView.keepsLastPicture = true;
     const listeners = this.registerDisposable(new DomListenerGroup(this));
     listeners.listen(application.rootView, 'click', this.onClick);
   }
@@ -37,6 +38,10 @@ export class FallbackControls extends Disposable {
   }
 
   protected override releaseResources(): void {
+    const { rootView } = this.application;
+    const wasVisible = rootView.isVideoVisible();
+    rootView.keepsLastPicture = false;
+    if (wasVisible !== rootView.isVideoVisible()) rootView.updatePlayerSize();
     this.setBrowserControls(false);
     super.releaseResources();
   }

@@ -57,6 +57,17 @@ test('the video waits out of sight, then fills the player as far as its shape al
   expect(application.takeRaised('resize')).toEqual([]);
 });
 
+test('after the end the last picture stays until there are controls to show something else', () => {
+  const { video } = createView();
+  view.keepsLastPicture = true;
+  play();
+  application.players.mainPlayer.states.setPlayerState(new PlayerState(StateFlag.Ended));
+  expect(getPlace(video)[1]).toBe(0);
+  view.keepsLastPicture = false;
+  view.updatePlayerSize();
+  expect(getPlace(video)[1]).toBe(-360);
+});
+
 test.each([
   ['only when it changes, once the picture fills it', window.innerWidth, window.innerHeight, 0],
   ['at every layout, while there are bars', 1000, 100, 1],

@@ -38,6 +38,8 @@ export class PlayerRootElement extends UiElement {
   nativeControlsSuppressed = false;
   /** The player's own controls are missing. */
   usesBrowserControls = false;
+  /** There are no controls yet that would show something else after the end. */
+  keepsLastPicture = false;
 
   // The host's API stands on the element and hides these two there.
   readonly addEventListener = this.element.addEventListener.bind(this.element);

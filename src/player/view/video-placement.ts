@@ -35,7 +35,7 @@ export class VideoPlacement {
   private elementRect = NOWHERE;
 
   constructor(
-    private readonly view: Pick<PlayerRootElement, 'crop' | 'videoElement'>,
+    private readonly view: Pick<PlayerRootElement, 'crop' | 'keepsLastPicture' | 'videoElement'>,
     private readonly application: ApplicationContext,
   ) {}
 
@@ -69,7 +69,7 @@ export class VideoPlacement {
     if (!state) return false;
     const countsPagePause = !config.experiments.isEnabled('dompaused_video_visible_killswitch');
     const hidden = StateFlag.Ended | (countsPagePause ? StateFlag.PausedByPage : 0);
-    return !state.hasStateFlag(hidden) && !state.isNotStarted();
+    return (this.view.keepsLastPicture || !state.hasStateFlag(hidden)) && !state.isNotStarted();
   }
 
   /** Answers whether the element or the picture has another place than before. */

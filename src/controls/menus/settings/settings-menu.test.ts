@@ -6,6 +6,7 @@ import { PlayerTypes } from '../../../player/app/player-numbers';
 import type { CaptionsModule } from '../../../player/modules/module-types';
 import { PlayerState, PlayerStateChange, StateFlag } from '../../../player/state/player-state';
 import { defaultMessages } from '../../../player/view/messages';
+import { MenuItem, makeMenuItemTemplate } from '../../../ui/menu-item';
 import { makeFakeHost } from '../../fake-host';
 import { SettingsMenu } from './settings-menu';
 
@@ -85,6 +86,16 @@ test('the open menu follows changes by key and host', () => {
   const rows = getRows();
   application.commands.applyPlaybackRate(1);
   expect([getChecked(), getRows()]).toEqual([['Normal'], rows]);
+});
+
+test('a row that comes late moves none of the open menu, and has its place the next time', () => {
+  menu.showAnchored(button);
+  const [, ...others] = getTexts();
+  menu.addSettingsItem(new MenuItem(makeMenuItemTemplate(), 0, 'Late'));
+  expect(getTexts()).toEqual(['Late', 'Autoplay', ...others]);
+  menu.hide();
+  menu.showAnchored(button);
+  expect(getTexts()).toEqual(['Autoplay', ...others, 'Late']);
 });
 
 test('an ad takes the rows away, the one that is open too, and an empty menu closes', () => {

@@ -36,6 +36,7 @@ export class SettingsMenu extends PanelMenu implements SettingsMenuApi {
 
   override showAnchored(anchor: HTMLElement | null): void {
     this.createSettingsItems();
+    this.rootPanel.sortByPriority();
     if (this.rootPanel.items.length) super.showAnchored(anchor);
   }
 
@@ -58,8 +59,18 @@ export class SettingsMenu extends PanelMenu implements SettingsMenuApi {
   addSettingsItem(item: MenuItem): void {
     this.createSettingsItems();
     if (this.rootPanel.items.includes(item)) return;
-    this.rootPanel.addMenuItem(item);
+    if (this.isPopupShown() && this.getCurrentPanel() === this.rootPanel) this.addOnTop(item);
+    else this.rootPanel.addMenuItem(item);
     this.updateButton();
+  }
+
+  /** The open menu stands on its lower edge: so nothing moves under the pointer. The next time the row has its own place. */
+  private addOnTop(item: MenuItem): void {
+    const list = this.rootPanel.content.element;
+    const heightBelow = list.scrollHeight - list.scrollTop;
+    this.rootPanel.insertMenuItem(item, 0);
+    this.updateSize();
+    list.scrollTop = list.scrollHeight - heightBelow;
   }
 
   removeSettingsItem(item: MenuItem, panel?: PopupPanel): void {

@@ -55,16 +55,33 @@ export class SubtitlesMenuItem extends SettingsMenuItem {
     for (const event of ['videodatachange', 'onApiChange', 'onCaptionsTrackListChanged', 'captionschanged'] as const) {
       this.playerEvents.listen(event, () => this.refreshSubtitleOptions());
     }
+    // Who closes the menu doesn't wait for the tracks any more.
+    menu.subscribe('show', (shown) => shown || this.element.removeAttribute('aria-busy'));
     this.refreshSubtitleOptions();
   }
 
   private refreshSubtitleOptions(): void {
     const { api } = this;
-    // Only the module knows the tracks.
-    const hasCaptions = Boolean(getModuleManager(api).slots.captions);
+    // Their module may still be on its way: a row that came with it would move the others under the pointer.
+    const hasCaptions = getModuleManager(api).captions.areAvailable();
     const mayContribute = Boolean(api.getVideoData()?.canContributeCaptions);
     if (hasCaptions || mayContribute) this.listTracks(mayContribute);
     this.enable(hasCaptions || mayContribute);
+  }
+
+  /** Only the module knows the tracks: until it has come, the row stays pressed. */
+  override open(): void {
+    const { captions, slots } = getModuleManager(this.api);
+    if (slots.captions || !captions.areAvailable()) {
+      super.open();
+      return;
+    }
+    this.element.setAttribute('aria-busy', 'true');
+    captions.ask('menu', () => {
+      if (!this.element.hasAttribute('aria-busy')) return;
+      this.element.removeAttribute('aria-busy');
+      if (this.menu.getCurrentPanel() === this.menu.rootPanel) super.open();
+    });
   }
 
   private listTracks(mayContribute: boolean): void {
