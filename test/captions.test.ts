@@ -1,4 +1,4 @@
-import type { Page } from 'playwright';
+import type { BrowserContextOptions, Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type LocalPages, openLocalPages } from './local-pages';
 
@@ -14,8 +14,8 @@ afterEach(async () => {
   await page.close();
 });
 
-async function play(videoId: string): Promise<void> {
-  page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
+async function play(videoId: string, options: BrowserContextOptions = {}): Promise<void> {
+  page = await pages.browser.newPage({ viewport: { width: 640, height: 360 }, ...options });
   await page.goto(`${pages.service.origin}/embed/${videoId}?autoplay=1`);
 }
 
@@ -112,6 +112,32 @@ test('captions that do not come cost nothing but themselves', async () => {
   await expect.poll(() => pages.service.getRequests('captions').pop()?.status).toBe(404);
   await command(`setOption('captions', 'track', { languageCode: 'ar' })`);
   expect(await getDelay('الثانية', 3)).toBeLessThan(0.5);
+});
+
+test('WebVTT texts at one time leave each other room, and those with a place of their own keep it', async () => {
+  const cues = ['', '', ' line:95%,end', ' line:50%'].map((place, i) => `00:00.000 --> 01:00.000${place}\nText ${i}.`);
+  await play('zvSampleAll');
+  await page.route('**/api/timedtext*', (route) => route.fulfill({ body: ['WEBVTT', ...cues].join('\n\n') }));
+  await getButton().click();
+  const getTops = () =>
+    page.locator('.caption-window').evaluateAll((all) => {
+      const texts = all.filter(({ textContent }) => /Text \d/.test(textContent));
+      const byText = texts.sort((a, b) => a.textContent.localeCompare(b.textContent)) as HTMLElement[];
+      return byText.map(({ offsetTop, offsetHeight }) => Math.round(offsetTop / offsetHeight));
+    });
+  await expect.poll(async () => (await getTops()).length).toBe(4);
+  const [first, second, low, middle] = await getTops();
+  expect([first! - low!, second! - low!, middle! < second!]).toEqual([-1, -2, true]);
+});
+
+test('by touch a caption takes the taps that reach it, also right above the progress bar', async () => {
+  await play('zvSampleAll', { hasTouch: true, isMobile: true });
+  await getButton().tap();
+  const caption = page.locator('.zvp-caption-window-bottom');
+  await caption.waitFor();
+  const { x, y } = (await caption.boundingBox())!;
+  await page.touchscreen.tap(x + 3, y + 3);
+  expect(await command<number>('getCurrentTime()')).toBeLessThan(15);
 });
 
 /** The live clip starts anew every 56 seconds, and there is a line for every other second. */

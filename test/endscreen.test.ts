@@ -1,4 +1,4 @@
-import type { Page } from 'playwright';
+import type { BrowserContextOptions, Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type LocalPages, openLocalPages } from './local-pages';
 
@@ -26,9 +26,9 @@ const wall = () => page.locator('.videowall-endscreen');
 const tiles = () => page.locator('.zvp-videowall-still');
 const getTitles = () => page.locator('.zvp-videowall-still-info-title').allTextContents();
 
-async function openPlayer(path: string): Promise<void> {
+async function openPlayer(path: string, options: BrowserContextOptions = {}): Promise<void> {
   pages.service.requests.length = 0;
-  page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
+  page = await pages.browser.newPage({ viewport: { width: 640, height: 360 }, ...options });
   // The next video doesn't let the test wait for ten seconds.
   await page.route('**/embed/*', async (route) => {
     const response = await route.fetch();
@@ -81,6 +81,26 @@ test('a click leads to a page of its own, a key plays the video here', async () 
   await waitToPlay();
   expect(page.context().pages()).toHaveLength(1);
   expect(await wall().isVisible()).toBe(false);
+});
+
+test('by touch the countdown and the tiles are reached also where they lie next to the progress bar', async () => {
+  await openPlayer('zvSampleAll?autoplay=1&autonav=1', {
+    viewport: { width: 360, height: 203 },
+    hasTouch: true,
+    isMobile: true,
+  });
+  await command('setAutonavState(2)');
+  await playToEnd();
+  await page.locator('.zvp-upnext').getByText('Cancel').tap();
+  await tiles().first().waitFor();
+  const { height } = (await tiles().first().boundingBox())!;
+  const [opened] = await Promise.all([
+    page.waitForEvent('popup'),
+    tiles()
+      .first()
+      .tap({ position: { x: 20, y: height - 3 } }),
+  ]);
+  expect(opened.url()).toContain('/watch?v=zvMore00001');
 });
 
 test('a list goes on without an end screen', async () => {

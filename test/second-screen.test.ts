@@ -183,3 +183,18 @@ test('players in one tab have a TV each, and find it again after a reload', asyn
   for (const i of [0, 1]) await page.frameLocator('iframe').nth(i).getByText('Playing on').waitFor();
   await expectBoth();
 });
+
+test('while a TV counts down to its next video, that can be cancelled here', async () => {
+  await page.evaluate(
+    `player.addEventListener('onAutonavCoundownStarted', ({ data }) => { player.countdown = data; })`,
+  );
+  await playOn(pages.service.screens.getTv('living-room')!.name);
+  await expect.poll(getTv).toMatchObject({ state: 'Playing' });
+  await pressOnTv('command=seekTo&newTime=57');
+  const upNext = frame.locator('.zvp-upnext');
+  await upNext.getByText('Twelve ways to fold a paper boat').waitFor();
+  expect(await page.evaluate('player.countdown')).toBe(10_000);
+  await upNext.getByText('Cancel').click();
+  await upNext.waitFor({ state: 'hidden' });
+  expect(await getTv()).toMatchObject({ state: 'Ended', videoId: 'zvSampleAll' });
+});

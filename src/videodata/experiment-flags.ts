@@ -1,5 +1,4 @@
-import { logWarning } from '../base/logging/error-log';
-import { parseQueryString, type QueryParams } from '../base/net/query-strings';
+import { parseLooseQuery, type QueryParams } from '../base/net/query-strings';
 
 export const VISITOR_HEADER_EXPERIMENT = '9414740';
 
@@ -15,7 +14,7 @@ export class ExperimentFlags {
 
   constructor(fexp?: unknown, fflags?: unknown) {
     this.experimentIds = fexp ? String(fexp).split(',') : [];
-    this.flags = parseFlags(fflags ? String(fflags) : '');
+    this.flags = parseLooseQuery(fflags ? String(fflags) : '');
     this.experiments = new Set(this.experimentIds);
     this.hasVisitorHeaderExperiment = this.experiments.has(VISITOR_HEADER_EXPERIMENT);
   }
@@ -31,24 +30,5 @@ export class ExperimentFlags {
 
   getString(name: string): string {
     return String(this.flags[name] || '');
-  }
-}
-
-/** A flag with a malformed escape is lost alone. */
-function parseFlags(text: string): QueryParams {
-  try {
-    return parseQueryString(text);
-  } catch (error) {
-    logWarning(error);
-    return parseQueryString(text.split('&').filter(isDecodable).join('&'));
-  }
-}
-
-function isDecodable(piece: string): boolean {
-  try {
-    decodeURIComponent(piece);
-    return true;
-  } catch {
-    return false;
   }
 }

@@ -1,4 +1,4 @@
-import { parseQueryString } from '../base/net/query-strings';
+import { parseLooseQuery } from '../base/net/query-strings';
 import { isTrustedPromotedVideoUrl } from '../base/net/trusted-urls';
 import { isAbsent, type PlayerArgs } from './argument-parsers';
 import {
@@ -26,14 +26,14 @@ function promotedVideoUrl(value: unknown, current: string | undefined): string |
   return url && isTrustedPromotedVideoUrl(url) ? url : current;
 }
 
-const queryString = <T>(value: unknown, current: T) => (value ? parseQueryString(String(value)) : current);
+const queryString = <T>(value: unknown, current: T) => (value ? parseLooseQuery(String(value)) : current);
 const parsedJson = <T>(value: unknown, current: T): T => (value ? JSON.parse(String(value)) || null : current);
 const firstText = (value: unknown, current: string | undefined) => current ?? text(value, current);
 
 const numberIsOne = (value: unknown, current: boolean) => (isAbsent(value) ? current : Number(value) === 1);
 
 function firstSessionFeature(value: unknown, current: string | undefined): string | undefined {
-  return current ?? text(parseQueryString(String(value ?? '')).feature, undefined);
+  return current ?? text(parseLooseQuery(String(value ?? '')).feature, undefined);
 }
 
 export const furtherArguments: ArgumentTable<VideoRecord> = [

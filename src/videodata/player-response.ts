@@ -1,5 +1,5 @@
 import { logWarning } from '../base/logging/error-log';
-import { parseQueryString } from '../base/net/query-strings';
+import { parseLooseQuery } from '../base/net/query-strings';
 import { applyPageProtocol, isTrustedCaptionsUrl, moveUrlToPageHost } from '../base/net/trusted-urls';
 import { isAbsent, type PlayerArgs } from './argument-parsers';
 import { type ArgumentStep, flag, oneOf, readArguments, runSteps } from './argument-table';
@@ -103,7 +103,7 @@ function getInterstitials(pods: readonly InterstitialPod[], placement: string): 
   for (const { interstitials, podConfig } of pods) {
     if (podConfig?.playbackPlacement !== placement) continue;
     for (const { playerVars } of interstitials ?? []) {
-      entries.push(playerVars ? { is_zvo_interstitial: true, ...parseQueryString(playerVars) } : {});
+      entries.push(playerVars ? { is_zvo_interstitial: true, ...parseLooseQuery(playerVars) } : {});
     }
   }
   return entries;

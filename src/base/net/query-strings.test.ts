@@ -17,7 +17,7 @@ describe('query strings', () => {
 
   test('a broken escape spoils an answer, but not the rest of an address', () => {
     expect(() => parseQueryString('a=%E0%A4%A')).toThrow();
-    expect(parseUrlQuery('/p?a=50%&b=%20')).toEqual({ a: '50%', b: ' ' });
+    expect(parseUrlQuery('/p?a=50%+%26%20more&b=%C3%A9%20')).toEqual({ a: '50% & more', b: 'é ' });
   });
 
   test('building: empty values give the bare key, absent ones nothing', () => {

@@ -28,27 +28,34 @@ function decodeQueryText(text: string): string {
   return decodeURIComponent(text.replace(/\+/g, ' '));
 }
 
-/** What can't be decoded stays as it is. */
-function decodeIfPossible(text: string): string {
-  try {
-    return decodeQueryText(text);
-  } catch {
-    return text;
-  }
+/** Escapes that can't be decoded stay as they are. */
+function decodeLeniently(text: string): string {
+  return text.replace(/\+/g, ' ').replace(/(%[\da-f]{2})+/gi, (escapes) => {
+    try {
+      return decodeURIComponent(escapes);
+    } catch {
+      return escapes;
+    }
+  });
+}
+
+/** For texts in which people's own words stand: a bare "%" costs nothing but itself. */
+export function parseLooseQuery(text: string): QueryParams {
+  return parseQueryString(text, decodeLeniently);
 }
 
 export function parseSearchString(text: string): QueryParams {
   return parseQueryString(text.replace(/^\?/, ''));
 }
 
-/** Reads records that are joined with ",", each a query text of its own. */
+/** Reads records that are joined with ",", each a query text of its own: one that is odd doesn't spoil the others. */
 export function parseQueryStringList(text: string): QueryParams[] {
-  return text.split(',').map(parseSearchString);
+  return text.split(',').map((piece) => parseLooseQuery(piece.replace(/^\?/, '')));
 }
 
 /** Anybody may have written the address: browsers open it with a bare "%", too. */
 export function parseUrlQuery(url: string): QueryParams {
-  return parseQueryString(splitAt(splitAt(url, '#')[0], '?')[1], decodeIfPossible);
+  return parseLooseQuery(splitAt(splitAt(url, '#')[0], '?')[1]);
 }
 
 /** The text before the first `mark` and the text after it. */
@@ -79,7 +86,7 @@ export function mergeQueryString(query: string, values: QueryValues, overwrite: 
   const added: Record<string, unknown> = { ...values };
   const pieces: string[] = [];
   for (const piece of query.split('&')) {
-    const key = decodeIfPossible(piece.split('=')[0]);
+    const key = decodeLeniently(piece.split('=')[0]);
     if (!overwrite || !hasOwn(values, key)) pieces.push(piece);
     else if (hasOwn(added, key)) pieces.push(buildQueryString({ [key]: added[key] }));
     delete added[key];

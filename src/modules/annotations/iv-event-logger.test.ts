@@ -33,11 +33,11 @@ test('a click tells when the element was shown', () => {
   logger.logAnnotationShown('a-id=x%20y&link=z');
   const shownTime = events[0]['p-time'];
   logger.logAnnotationClicked('a-id=x%20y&link=z');
-  logger.logAnnotationClicked('a-id=other');
+  logger.logAnnotationClicked('a-id=other&text=50%');
   expect(events).toMatchObject([
     { 'iv-event': 2, 'a-id': 'x%20y' },
     { 'iv-event': 3, 'i-time': shownTime },
-    { 'iv-event': 3, 'i-time': '' },
+    { 'iv-event': 3, 'a-id': 'other', 'i-time': '' },
   ]);
 });
 

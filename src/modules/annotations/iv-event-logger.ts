@@ -1,5 +1,5 @@
 import { sendPing } from '../../base/net/pings';
-import { addUrlParams, parseQueryString } from '../../base/net/query-strings';
+import { addUrlParams, parseLooseQuery } from '../../base/net/query-strings';
 import { isTrustedPromotedVideoUrl } from '../../base/net/trusted-urls';
 import { fillUrlMacros } from '../../base/net/url-macros';
 import type { PlayerModuleApi } from '../../player/api/module-api';
@@ -94,7 +94,7 @@ export class IvEventLogger {
 
   private buildIvEventParams(logData: string): IvParams {
     const params: IvParams = {};
-    const given = readLogData(logData);
+    const given = parseLooseQuery(logData);
     for (const key of Object.keys(given)) {
       const value = given[key];
       // The service reads these in the browsers' old encoding.
@@ -141,14 +141,5 @@ export class IvEventLogger {
     for (const url of urls) sendPing(url, track());
     if (engageType) this.api.sendVideoStatsEngageEvent(engageType, track());
     logPlayerEvent(this.api, 'iv', params, onEventSent);
-  }
-}
-
-/** A broken text must not keep the viewer from following a link. */
-function readLogData(logData: string) {
-  try {
-    return parseQueryString(logData);
-  } catch {
-    return {};
   }
 }

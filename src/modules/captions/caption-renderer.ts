@@ -102,6 +102,18 @@ export class CaptionRenderer extends Disposable {
       const cue = windowCues.get(id);
       if (cue) this.getWindow(cue)?.layout(texts);
     });
+    this.keepWindowsApart();
+  }
+
+  /** Those for which the file has chosen no place make room for the others, and for earlier ones. */
+  private keepWindowsApart(): void {
+    const windows = Array.from(this.windows.values());
+    const placed = windows.filter((window) => window.hasOwnPlace());
+    for (const window of windows) {
+      if (placed.includes(window)) continue;
+      window.standClearOf(placed);
+      placed.push(window);
+    }
   }
 
   private listShownCues(): CaptionCue[] {

@@ -36,6 +36,7 @@ const rvs = 'id=a&title=A,id=b&title=B';
 
 test.each<[what: string, args: Record<string, string>, videoArgs: Record<string, string>, isShown: boolean]>([
   ['suggestions', {}, { rvs }, true],
+  ['an odd title among them', {}, { rvs: `${rvs},id=c&title=50%` }, true],
   ['none', {}, {}, false],
   ['none, on a channel’s page', channelPage, {}, true],
 ])('with %s', (_what, args, videoArgs, isShown) => {
@@ -48,17 +49,22 @@ test.each<[what: string, args: Record<string, string>, videoArgs: Record<string,
   expect(module.loaded).toBe(false);
 });
 
-test('a module that comes after the end shows its end screen at once, but not before the controls', () => {
+test.each(['controlsready', 'controlsmissing'] as const)('after the end the end screen waits for "%s"', (event) => {
   create({ autonav: '1' }, { rvs });
   application.commands.storeAutonavState(2);
   const { cueRanges, states } = application.players.mainPlayer;
   states.setPlayerState(new PlayerState(StateFlag.Ended));
   cueRanges.start();
-  application.slots.ux = null;
+  const setControls = (areExpected: boolean, ux: ModuleSlots['ux']) => {
+    Object.assign(application.modules, { areControlsExpected: areExpected });
+    application.slots.ux = ux;
+  };
+  setControls(true, null);
   module.awaitVideoEnd();
   expect(module.loaded).toBe(false);
-  application.slots.ux = controls;
-  application.events.raiseInternalEvent('controlsready');
+  if (event === 'controlsready') setControls(true, controls);
+  else setControls(false, null);
+  application.events.raiseInternalEvent(event);
   expect([module.loaded, module.isCountdownRunning()]).toEqual([true, true]);
 });
 

@@ -5,6 +5,7 @@ import { FirstPictureWait, PICTURE_PATIENCE } from '../../player/modules/first-p
 import type { EndscreenModule as EndscreenModuleApi } from '../../player/modules/module-types';
 import {
   addPlayerCueRanges,
+  getModuleManager,
   getPlayerChrome,
   getPlayerConfig,
   getPlayerRootElement,
@@ -34,7 +35,11 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
     getPlayerRootElement(api).insertIntoPlayerLayer(this.endscreen.element, LAYER);
     const playerEvents = this.registerDisposable(new PlayerListeners(api));
     playerEvents.listen('videodatachange', () => this.awaitVideoEnd());
-    playerEvents.listen('controlsready', () => this.awaitVideoEnd());
+    for (const event of ['controlsready', 'controlsmissing'] as const) {
+      playerEvents.listen(event, () => {
+        if (!this.loaded) this.awaitVideoEnd();
+      });
+    }
     playerEvents.listen('crn_endscreen', (range) => this.onRangeEntered(range));
     playerEvents.listen('crx_endscreen', ({ id }) => {
       if (id === 'load' && this.loaded) this.unload();
@@ -66,8 +71,8 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
   private onRangeEntered({ id }: CueRange): void {
     if (!this.willHandleVideoEnd()) return;
     if (id === 'load') {
-      // The end screen lies between the bars, and its looks come with theirs.
-      if (getPlayerChrome(this.api)) this.load();
+      // The end screen lies between the bars, and its looks come with theirs. Some players have none.
+      if (getPlayerChrome(this.api) || !getModuleManager(this.api).areControlsExpected) this.load();
     }
     // Who jumps to the last seconds waits for their picture.
     else

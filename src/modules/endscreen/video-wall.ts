@@ -89,6 +89,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
     const listeners = new PlayerListeners(this.api);
     this.createdListeners = listeners;
     listeners.listen('appresize', () => this.layoutTiles());
+    listeners.listen('controlsready', () => this.layoutTiles());
     listeners.listen('onVideoAreaChange', () => this.layoutTiles());
     listeners.listen('videodatachange', () => this.onVideoDataChange());
     listeners.listen('autonavchange', (state) => this.onAutonavChange(state));

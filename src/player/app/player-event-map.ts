@@ -35,6 +35,8 @@ type InternalEvents = {
   cardsteaserhide: [];
   /** The bars are there. */
   controlsready: [];
+  /** They are lost, or so late that nobody should wait for them. */
+  controlsmissing: [];
   /** So are their menus. */
   menusready: [];
   captionssettingschanged: [settings?: unknown];

@@ -28,6 +28,9 @@ export class FallbackControls extends Disposable {
     const { commands, config, players, rootView, startUp } = this.application;
     // The browser's controls take the clicks on the picture themselves.
     if (rootView.videoElement?.controls || config.playbackUiDisabled || !isPlainLeftClick(event)) return;
+    // A link of the end screen, for instance, must not start the video again.
+    const target = event.target as Element;
+    if (target !== rootView.element && !target.closest('.html5-video-container')) return;
     const player = players.presentingPlayer ?? players.mainPlayer;
     if (player.states.state.isEffectivelyPlaying()) {
       commands.pausePlayback();

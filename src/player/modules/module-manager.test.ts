@@ -195,6 +195,10 @@ test('controls that do not come are replaced by those of the browser, and asked 
   expect(getHolds()).toEqual([]);
   const { rootView, players } = application;
   await expect.poll(() => rootView.usesBrowserControls).toBe(true);
+  expect(manager.areControlsExpected).toBe(false);
+  // Whatever lies over the picture has clicks of its own.
+  rootView.element.appendChild(document.createElement('a')).click();
+  expect(players.mainPlayer.states.state.isEffectivelyPlaying()).toBe(false);
   rootView.element.click();
   expect(players.mainPlayer.states.state.isEffectivelyPlaying()).toBe(true);
 

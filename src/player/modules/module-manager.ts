@@ -5,7 +5,7 @@ import { OneShotTimer } from '../../base/timing/timers';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerModuleApi } from '../api/module-api';
 import type { ApplicationContext } from '../app/application-context';
-import { AppStates } from '../app/player-numbers';
+import { AppStates, PlayerTypes } from '../app/player-numbers';
 import { StateFlag } from '../state/player-state';
 import { CaptionRequests } from './caption-requests';
 import { FallbackControls } from './fallback-controls';
@@ -68,10 +68,13 @@ export class ModuleManager extends Disposable implements PlayerModules {
   private readonly scripts: ModuleScriptLoader;
   private readonly silenceTimer = this.registerDisposable(new OneShotTimer(() => this.onSilence(), SILENCE_LIMIT));
   controlsHidden = false;
+  areControlsExpected = false;
   /** Until the player's own controls are there. */
   private fallbackControls: FallbackControls | undefined;
   /** For what the modules of the current video wait. */
   private waits = this.registerDisposable(new Disposable());
+  /** The current video came while a second screen played. */
+  private startedOnScreen = false;
 
   /** `api` follows the presenting player and goes to every module but the ad module, which gets `mainApi`. */
   constructor(
@@ -93,6 +96,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
   createModulesForVideo(): void {
     const { config, events, players } = this.application;
     const videoData = players.getVideoData();
+    this.startedOnScreen = players.computePresentingPlayerType() === PlayerTypes.Remote;
     if (!this.mayCaptionsCome()) this.captions.withdrawAll();
     this.createAdModule();
     for (const key of videoModules) {
@@ -144,7 +148,8 @@ export class ModuleManager extends Disposable implements PlayerModules {
   }
 
   loadUxModule(): void {
-    if (moduleRules.ux.isWanted(this.getSituation())) {
+    this.areControlsExpected = moduleRules.ux.isWanted(this.getSituation());
+    if (this.areControlsExpected) {
       this.fallbackControls ??= this.registerDisposable(new FallbackControls(this.application));
     }
     if (this.application.players.getMainVideoData().requiredModules.includes('ux')) this.loadModule('ux');
@@ -198,7 +203,10 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   private getSituation(): ModuleSituation {
     const { config, players } = this.application;
-    return { config, videoData: players.getVideoData(), presentingType: players.computePresentingPlayerType() };
+    const type = players.computePresentingPlayerType();
+    // A screen that takes over later takes nothing away from the video.
+    const presentingType = type === PlayerTypes.Remote && !this.startedOnScreen ? PlayerTypes.Main : type;
+    return { config, videoData: players.getVideoData(), presentingType };
   }
 
   /** Null while its script is on its way: when that has come, the module is loaded again. */
@@ -227,6 +235,12 @@ export class ModuleManager extends Disposable implements PlayerModules {
     // What came of them before they failed would only be in the way.
     this.unloadModule('ux', true);
     this.fallbackControls?.showBrowserControls();
+    this.stopExpectingControls();
+  }
+
+  private stopExpectingControls(): void {
+    this.areControlsExpected = false;
+    this.application.events.raiseInternalEvent('controlsmissing');
   }
 
   private createAdModule(): void {
@@ -309,6 +323,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
   private onSilence(): void {
     for (const key of heldModules) this.updateHold(key, true);
     if (!this.slots.ux?.layout) this.fallbackControls?.showBrowserControls();
+    if (!this.slots.ux && this.areControlsExpected) this.stopExpectingControls();
   }
 
   /** Tells the host that other modules answer the API now. */

@@ -186,6 +186,8 @@ export interface PlayerModules extends DisposableLike, PendingTimings {
   readonly captions: CaptionRequests;
   /** The host doesn't want to see the controls, whether or not they are there yet. */
   controlsHidden: boolean;
+  /** They are there or on their way. "controlsmissing" tells when that turns out wrong. */
+  readonly areControlsExpected: boolean;
   /** Creates the modules that a loaded video asks for. */
   createModulesForVideo(): void;
   loadDeferredModules(): void;

@@ -72,8 +72,10 @@ test.each([
   ['sd-Latn-PK', undefined],
   ['de', undefined],
 ])('texts in %s have the print direction %s', (languageCode, printDirection) => {
-  const [window] = listWindows(new TestTrack({ languageCode }).parse(format1));
-  expect(window.params).toEqual({ lang: languageCode, ...(printDirection && { printDirection }) });
+  for (const file of [format1, format2, format3, vtt]) {
+    const [{ params }] = listWindows(new TestTrack({ languageCode }).parse(file));
+    expect([params.lang, params.printDirection]).toEqual([languageCode, printDirection]);
+  }
 });
 
 describe('formats 1 and 2', () => {

@@ -54,11 +54,11 @@ function readBytes(bytes: Uint8Array): CaptionContent | undefined {
 }
 
 function createParser(content: CaptionContent, track: CaptionTrack, timeBase: number): CaptionParser {
-  if (typeof content === 'string') return new WebVttParser();
+  if (typeof content === 'string') return new WebVttParser(getWindowParams(track));
   if (content instanceof DataView) return new RawCaptionParser(timeBase, track);
   if (content.tagName !== 'timedtext') return new Format1Parser(getWindowParams(track));
   const format = Number.parseInt(content.getAttribute('format') ?? '', 10);
-  return format === 3 ? new Format3Parser(getWindowParams(track)) : new Format2Parser();
+  return format === 3 ? new Format3Parser(getWindowParams(track)) : new Format2Parser(getWindowParams(track));
 }
 
 function getWindowParams({ effectiveLanguageCode: lang }: CaptionTrack): CaptionWindowParams {

@@ -45,6 +45,10 @@ export class Format2Parser extends CaptionParser {
   private readonly windows = new Map<string, CaptionWindowCue>();
   private hasHandedOutWindows = false;
 
+  constructor(private readonly defaultParams: CaptionWindowParams) {
+    super();
+  }
+
   /** The player has forgotten the windows, but later texts may still stand in them. */
   override reset(): void {
     this.hasHandedOutWindows = false;
@@ -54,7 +58,7 @@ export class Format2Parser extends CaptionParser {
     if (!(root instanceof Element)) return [];
     const cues: CaptionCue[] = [];
     if (!this.defaultWindow) {
-      this.defaultWindow = createWindowCue();
+      this.defaultWindow = createWindowCue({ ...this.defaultParams });
       this.windows.set(this.defaultWindow.id, this.defaultWindow);
     }
     if (!this.hasHandedOutWindows) cues.push(...Array.from(this.windows.values()));
@@ -81,7 +85,7 @@ export class Format2Parser extends CaptionParser {
     if (predecessor) predecessor.end = start;
     if (operation === 'kill') return [];
 
-    const inherited: CaptionWindowParams = (operation !== 'define' && predecessor?.params) || {};
+    const inherited: CaptionWindowParams = (operation !== 'define' && predecessor?.params) || this.defaultParams;
     const duration = readInteger(element.getAttribute('d')) || readSeconds(element.getAttribute('dur')) || ENDLESS;
     const window = new CaptionWindowCue(start, duration, 0, id, {
       ...readFields(element, windowFields, { ...inherited }),

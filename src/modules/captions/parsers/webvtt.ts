@@ -42,17 +42,21 @@ const ALIGNMENTS = [TextAlign.Left, TextAlign.Center, TextAlign.Right];
 
 /** Gives each cue a window of its own. Its words may come one by one. */
 export class WebVttParser extends CaptionParser {
+  constructor(private readonly windowParams: CaptionWindowParams) {
+    super();
+  }
+
   override parse(text: CaptionContent, startOffset = 0): CaptionCue[] {
     if (typeof text !== 'string') return [];
     const [, ...blocks] = text.replace(/\r\n?/g, '\n').replace(/\n+$/, '').split(BLOCK_END);
     const cues: CaptionCue[] = [];
-    for (const block of blocks) cues.push(...readBlock(block, startOffset));
+    for (const block of blocks) cues.push(...readBlock(block, startOffset, this.windowParams));
     return cues;
   }
 }
 
 /** Blocks without a timing line are names of cues, comments, style sheets and the like. */
-function readBlock(block: string, startOffset: number): CaptionCue[] {
+function readBlock(block: string, startOffset: number, windowParams: CaptionWindowParams): CaptionCue[] {
   const [line, startStamp, endStamp, settings] = TIMING_LINE.exec(block) ?? [];
   if (line === undefined) return [];
   const start = readStamp(startStamp);
@@ -62,6 +66,7 @@ function readBlock(block: string, startOffset: number): CaptionCue[] {
   const hasStamps = INLINE_STAMP.test(text);
   const priority = hasStamps ? 6 : 5;
   const window = new CaptionWindowCue(start + startOffset, end - start, priority, makeWindowId(), {
+    ...windowParams,
     ...readSettings(settings),
     ...(hasStamps ? { columnCount: 32 } : { windowType: WindowType.Plain }),
   });
@@ -129,5 +134,6 @@ function readSettings(text: string): CaptionWindowParams {
     anchorVertical: unit ? Number(vertical) : 100,
     anchorHorizontal: horizontal ? Number(horizontal) : 50 * textColumn,
     anchorPoint: 3 * row + column,
+    hasOwnPlace: Boolean(unit),
   };
 }

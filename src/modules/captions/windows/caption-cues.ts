@@ -48,6 +48,8 @@ export interface CaptionWindowParams {
   /** Percent of the player's width and height, less a margin. */
   anchorHorizontal?: number;
   anchorVertical?: number;
+  /** The window stays where it is, whatever else stands there. Absent: if it has an `anchorVertical`. */
+  hasOwnPlace?: boolean;
   rowCount?: number;
   columnCount?: number;
   windowType?: WindowType;

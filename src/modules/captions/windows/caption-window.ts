@@ -44,6 +44,10 @@ export class CaptionWindow extends UiElement {
   /** Those of the last layout. */
   protected activeSegments: readonly CaptionTextCue[] = [];
   private barSide = '';
+  /** On the player, in pixels. The bars move their neighbours alike, and don't count. */
+  private readonly box = { left: 0, top: 0, width: 0, height: 0 };
+  /** How much higher it stands than it should, for the sake of other windows. */
+  private lift = 0;
   /** Where the pointer went down, and where the window stood. */
   private grab = { x: 0, y: 0, left: 0, top: 0 };
   private isDragged = false;
@@ -150,6 +154,7 @@ export class CaptionWindow extends UiElement {
       style.left = `${x}%`;
     }
     if (column === 1) style.marginLeft = toPixels(-width / 2);
+    Object.assign(this.box, { left: (x / 100) * this.view.player.width - (column / 2) * width, width });
   }
 
   /** A window near an edge hangs on it, so that it can make room for the bar there. */
@@ -158,12 +163,35 @@ export class CaptionWindow extends UiElement {
     const share = height / this.view.player.height;
     const anchor = getRow(this.params) / 2;
     const y = fitAnchor(this.params.anchorVertical, anchor, share);
-    const top = y - 100 * share * anchor;
-    const bottom = 100 - y - 100 * share * (1 - anchor);
+    const top = y - 100 * share * anchor - (100 * this.lift) / this.view.player.height;
+    const bottom = 100 * (1 - share) - top;
+    Object.assign(this.box, { top: (top / 100) * this.view.player.height, height });
     const isLow = bottom < 100 / 3;
     style.top = isLow ? '' : `${top}%`;
     style.bottom = isLow ? `${bottom}%` : '';
     this.setBarSide(!isLow && top < 100 / 3, isLow);
+  }
+
+  hasOwnPlace(): boolean {
+    const { anchorVertical, hasOwnPlace = anchorVertical !== undefined } = this.cue.params;
+    return hasOwnPlace;
+  }
+
+  /** Moves up, if there is room. There it stays, so that nobody loses the line that he reads. */
+  standClearOf(others: readonly CaptionWindow[]): void {
+    const { left, width, height } = this.box;
+    const neighbours = others
+      .map(({ box }) => box)
+      .filter((box) => box.left < left + width && left < box.left + box.width);
+    // From the lowest up: each may push it into the next one.
+    neighbours.sort((a, b) => b.top - a.top);
+    let { top } = this.box;
+    for (const box of neighbours) {
+      if (box.top < top + height - 1 && top < box.top + box.height - 1) top = box.top - height;
+    }
+    if (top === this.box.top || top < 0) return;
+    this.lift += this.box.top - top;
+    this.placeVertically(height);
   }
 
   /** By these classes the window moves out of the way of the bars; but it doesn't slide to where it appears. */
@@ -198,7 +226,9 @@ export class CaptionWindow extends UiElement {
       anchorPoint: horizontal.third + 3 * vertical.third,
       anchorHorizontal: horizontal.percent,
       anchorVertical: vertical.percent,
+      hasOwnPlace: true,
     };
+    this.lift = 0;
     Object.assign(this.cue.params, place);
     Object.assign(this.params, place);
     this.refreshLayout();
