@@ -27,7 +27,10 @@ test('after its card an ad asks how it is liked, and the keyboard is enough to r
   await command(page, 'pauseVideo()');
   await page.getByText('Thank you!').waitFor({ state: 'attached' });
   await expect.poll(getCardEvents).toEqual(['impression', 'complete']);
-  const [choices] = await Promise.all([page.waitForEvent('popup'), page.locator('#iconchoices').click()]);
+  const [choices] = await Promise.all([
+    page.waitForEvent('popup'),
+    page.getByRole('link', { name: 'choices' }).click(),
+  ]);
   await choices.waitForURL('**/ads/advertiser?ad=rails');
   await choices.close();
 
@@ -36,7 +39,12 @@ test('after its card an ad asks how it is liked, and the keyboard is enough to r
     for (const key of keys) await page.keyboard.press(key);
   };
   await page.locator('.videoAdUiAttributionContainer').focus();
+  await press('Enter', 'Tab', 'Tab', 'Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
   await press('Enter', 'Shift+Tab', 'Enter');
+  await page.setViewportSize({ width: 360, height: 200 });
+  const { y, height } = (await page.getByRole('button', { name: 'SEND' }).boundingBox())!;
+  expect(y + height).toBeLessThanOrEqual(200);
   await page.getByRole('radio', { name: 'Seen too often' }).focus();
   await press('Space', 'ArrowDown');
   expect(await page.getByRole('radio', { name: 'Not for me' }).isChecked()).toBe(true);

@@ -10,7 +10,14 @@ beforeAll(async () => {
   pages = await openLocalPages();
 });
 afterAll(() => pages?.close());
-afterEach(() => page.close());
+afterEach(async () => {
+  // What a page sends while it is closed gets lost with its browser context: the TVs would list it for a minute.
+  await page.goto('about:blank');
+  for (const key of ['living-room', 'bedroom']) {
+    await expect.poll(() => getTv(key), { timeout: 65_000 }).toMatchObject({ remotes: [] });
+  }
+  await page.close();
+});
 
 const getTv = async (key = 'living-room') => (await fetch(`${pages.service.origin}/tv/${key}?status`)).json();
 const pressOnTv = (form: string, key = 'living-room') =>
@@ -50,7 +57,8 @@ test('a TV goes on with the video, is controlled from both ends, and hands it ba
   await playOn(name);
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
   await expect.poll(getOverlay).toBe(`Playing on ${name}`);
-  expect([(await getTv()).time > 6, await playsHere(), await getState()]).toEqual([true, false, 1]);
+  await expect.poll(getState).toBe(1);
+  expect([(await getTv()).time > 6, await playsHere()]).toEqual([true, false]);
 
   await page.evaluate('player.pauseVideo()');
   await expect.poll(getTv).toMatchObject({ state: 'Paused' });
@@ -67,6 +75,9 @@ test('a TV goes on with the video, is controlled from both ends, and hands it ba
   await pressOnTv('command=setSubtitlesTrack&videoId=zvSampleAll');
   await expect.poll(() => captions.getAttribute('aria-pressed')).toBe('false');
 
+  // The page's video waits where the TV has left it.
+  await pressOnTv('command=next');
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvMore00001' });
   // Where the settings have no room, the way back has.
   await page.evaluate('player.setSize(360, 203)');
   await frame.getByTitle('Settings').waitFor({ state: 'hidden' });
@@ -103,7 +114,7 @@ test('a reload finds the TV again; a TV that is switched off leaves the video he
 
   await pressOnTv('power=off');
   await expect.poll(getOverlay).toBe('');
-  expect(await getState()).not.toBe(1);
+  await expect.poll(getState).not.toBe(1);
   await page.evaluate('player.playVideo()');
   await expect.poll(playsHere).toBe(true);
   await expect.poll(getTime).toBeGreaterThan(40);
@@ -119,7 +130,7 @@ test('what the page loads, stops or lists happens on the TV, and a refused video
   await expect.poll(getTime).toBeGreaterThan(20);
   await page.evaluate('player.stopVideo()');
   await expect.poll(getTv).toMatchObject({ videoId: '' });
-  expect(await getState()).toBe(5);
+  await expect.poll(getState).toBe(5);
 
   await page.evaluate(`player.loadPlaylist(${list})`);
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvMore00001' });
@@ -129,11 +140,20 @@ test('what the page loads, stops or lists happens on the TV, and a refused video
   await expect.poll(() => page.evaluate('player.getPlaylistIndex()')).toBe(1);
   await expect.poll(getState).toBe(1);
 
-  await page.evaluate("player.loadVideoById('zvNotOnTv')");
+  // No TV knows what follows in a list that the page makes.
+  await page.evaluate("player.loadPlaylist(['zvSampleAll', 'zvTwoTracks', 'zvSuggests'])");
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
+  await page.evaluate('player.nextVideo()');
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvTwoTracks' });
+  await pressOnTv('command=seekTo&newTime=59');
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSuggests' });
+
+  await page.evaluate("player.loadVideoById('zvNotOnTv', 25)");
   await frame.getByText('This video is not available for remote playback.').waitFor();
   await playOn('This computer');
   await page.evaluate('player.playVideo()');
   await expect.poll(playsHere).toBe(true);
+  expect(await getTime()).toBeGreaterThan(24);
 });
 
 test('until a TV has answered, the video plays here', async () => {

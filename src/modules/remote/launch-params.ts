@@ -27,11 +27,12 @@ export function makeLaunchParams(api: PlayerModuleApi, currentTime: number): Lau
   const listedIds = playlist?.items.map((item) => (item && getVideoIdFromArgs(item)) ?? '').filter(Boolean);
   return {
     videoIds: listedIds?.length ? listedIds : [videoId],
-    listId: api.getPlaylistId() || undefined,
+    // Screens know nothing of the order in which a shuffled list plays.
+    listId: (!playlist?.shuffle && api.getPlaylistId()) || undefined,
     videoId,
     playerParams: videoData?.playerParams || undefined,
     clickTrackingParams: videoData?.clickTrackingParams || undefined,
-    index: Math.max(playlist?.index ?? 0, 0),
+    index: playlist ? (playlist.order[playlist.index] ?? playlist.index) : 0,
     currentTime: currentTime || undefined,
     locationInfo: readLocation(videoData?.nubrelLocationInfo),
   };

@@ -13,7 +13,7 @@ import {
 } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerModule } from '../../player/modules/player-module';
-import { PlayerState, PlayerStateChange } from '../../player/state/player-state';
+import { PlayerState, PlayerStateChange, StateFlag } from '../../player/state/player-state';
 import { VideoData } from '../../videodata/video-data';
 import { CastFacade } from './cast/cast-facade';
 import { writeDebugLog } from './client/debug-log';
@@ -24,7 +24,7 @@ import { RemotePlayerProxy } from './connection/remote-player-proxy';
 import { type LaunchParams, makeLaunchParams } from './launch-params';
 import { PlayOnMenuItem } from './play-on-menu-item';
 import { RemotePlayerController, type RemotePresentation } from './remote-player-controller';
-import { RemoteStatusOverlay } from './status-overlay';
+import { describeStatus, RemoteStatusOverlay } from './status-overlay';
 
 const OVERLAY_LAYER = 4;
 
@@ -95,6 +95,10 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     return this.api.application.players.getMainVideoData();
   }
 
+  describeError(): string {
+    return describeStatus(new PlayerState(StateFlag.Error), this.currentReceiver.name);
+  }
+
   /** The video of a page that comes back to its screen waits until it is known whether that screen still plays. */
   private releaseHold(): void {
     releasePlaybackHold(this.api, 'remote', PlayerTypes.Main);
@@ -148,8 +152,9 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   /** For a screen that goes on with it from here. */
   private describeVideo(): LaunchParams | null {
     const { api } = this;
-    const hasVideo = api.getPlaylistId() || this.mainVideo.videoId;
-    return hasVideo ? makeLaunchParams(api, api.getCurrentTime(PlayerTypes.Main)) : null;
+    if (!api.getPlaylistId() && !this.mainVideo.videoId) return null;
+    const time = this.loaded ? this.getReturnTime() : api.getCurrentTime(PlayerTypes.Main);
+    return makeLaunchParams(api, time ?? 0);
   }
 
   // The connection
@@ -206,14 +211,15 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     api.application.events.raiseInternalEvent('presentingplayerstatechange', change);
   }
 
-  /** Seconds at which the page's video goes on here; null when the screen has moved on to another one. */
+  /** Seconds at which the page's video goes on here; null when the screen hasn't played it. */
   private getReturnTime(): number | null {
+    const { mainVideo } = this;
     const context = this.proxy?.getContext();
-    const videoId = context?.values.videoId;
-    // A screen that is switched off stops its video first.
-    if (!context || !videoId) return this.controller?.stoppedAt ?? null;
-    if (videoId !== this.mainVideo.videoId) return null;
-    if (context.values.playerState === RemotePlayerState.Ended) return 0;
+    // The screen has moved on to another video. One that is switched off stops its video first.
+    if (!context || context.values.videoId !== mainVideo.videoId) return this.controller?.stoppedAt ?? null;
+    const { playerState } = context.values;
+    if (playerState === RemotePlayerState.Ended) return 0;
+    if (playerState === RemotePlayerState.Refused) return mainVideo.startSeconds;
     // A video that was sent a moment ago stays in the context when the screen drops it, but without its time.
     return context.getCurrentTime() || this.currentTime;
   }

@@ -7,19 +7,20 @@ import { PlayerState } from '../../player/state/player-state';
 import { ProxyState } from './connection/divanix-connection';
 import { FakeConnection } from './connection/fake-connection';
 import { RemotePlayerState } from './connection/remote-player-context';
-import { RemotePlayerController } from './remote-player-controller';
+import { RemotePlayerController, type RemotePresentation } from './remote-player-controller';
 
 let application: FakeApplication;
 let connection: FakeConnection;
 let controller: RemotePlayerController;
-let presentation: { loaded: boolean; presentingState: PlayerState; currentTime: number; getCurrentTime(): number };
+let presentation: RemotePresentation & { loaded: boolean; getCurrentTime(): number };
 
 beforeEach(() => {
   vi.useFakeTimers();
   application = new FakeApplication();
   application.loading.cueVideoFromVars({ video_id: 'v', length_seconds: '60' });
   const presentingState = new PlayerState();
-  presentation = { loaded: true, presentingState, currentTime: 0, getCurrentTime: () => presentation.currentTime };
+  const getCurrentTime = () => presentation.currentTime;
+  presentation = { loaded: true, presentingState, currentTime: 0, getCurrentTime, describeError: () => 'Error on TV' };
   application.slots.remote = presentation as unknown as RemoteModule;
   application.states.setAppState(AppStates.Remote);
   connection = new FakeConnection();
@@ -101,4 +102,19 @@ test('for a second after a change here the volume is the viewer’s, then the sc
   vi.advanceTimersByTime(1000);
   expect(application.volume.state.volume).toBe(70);
   expect(connection.sent).toEqual([['setVolume', { volume: 40, muted: false }]]);
+});
+
+test('of a shuffled list the screen is told and tells places in the order of the items', () => {
+  const { playlists, players } = application;
+  const video = ['a', 'b', 'c'].map((id) => ({ video_id: id }));
+  playlists.replacePlaylist({ list: 'PLx', fetch: 0, video });
+  vi.spyOn(Math, 'random').mockReturnValue(0);
+  playlists.playlist!.setShuffle(true);
+  expect(playlists.playlist!.order).toEqual([2, 0, 1]);
+  playlists.playVideoAt(2);
+  expect(connection.sent).toEqual([['setPlaylist', { videoId: 'b', currentIndex: 1 }]]);
+
+  connection.context.update({ listId: 'PLx', videoId: 'c', index: 2 });
+  connection.publish('remoteQueueChange');
+  expect([players.getMainVideoData().videoId, playlists.playlist!.index]).toEqual(['c', 0]);
 });

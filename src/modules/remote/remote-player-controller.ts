@@ -21,6 +21,8 @@ import { RemoteCaptions } from './remote-captions';
 export interface RemotePresentation {
   presentingState: PlayerState;
   currentTime: number;
+  /** Says on which screen it was. */
+  describeError(): string;
 }
 
 const PROGRESS_MS = 500;
@@ -52,17 +54,19 @@ interface QueueItem {
 export class RemotePlayerController extends Disposable {
   /** What the screen plays next. */
   suggestion: VideoData | null = null;
-  /** Seconds at which the screen left the page's video. */
+  /** Seconds at which the page's video goes on once the screen has left it; null before that. */
   stoppedAt: number | null = null;
   private suggestionRequest: XMLHttpRequest | undefined;
 
   private readonly refusedState = new PlayerState(StateFlag.Error, {
     errorCode: 'qrx.remoteerror',
     message: translateMessage('This video is not available for remote playback.'),
-    subreason: '',
+    subreason: this.presentation.describeError(),
   });
   private readonly progressTimer = this.registerDisposable(new OneShotTimer(this.followProgress, PROGRESS_MS, this));
   private readonly volumeTimer = this.registerDisposable(new OneShotTimer(this.followVolume, VOLUME_MS, this));
+  /** What follows the end comes after all that tells of it. */
+  private readonly endTimer = this.registerDisposable(new OneShotTimer(this.onVideoEnd, 0, this));
   private readonly seeks = this.registerDisposable(new Throttle(this.seek, SEEK_MS, this));
   private readonly captions: RemoteCaptions;
 
@@ -80,7 +84,11 @@ export class RemotePlayerController extends Disposable {
 
   private listenToPlayer(): void {
     const playerEvents = this.registerDisposable(new PlayerListeners(this.api));
-    playerEvents.listen('videoplayerreset', () => this.followQueue());
+    playerEvents.listen('videoplayerreset', () => {
+      this.followQueue();
+      // That was another video's.
+      this.stoppedAt = this.getMainVideo()?.startSeconds ?? null;
+    });
     // The page has loaded another video to play at once.
     playerEvents.listen('appstatechange', (state) => {
       if (state === AppStates.Started) this.startMainVideo();
@@ -160,7 +168,7 @@ export class RemotePlayerController extends Disposable {
   }
 
   private getStartTime(): number {
-    return this.api.getCurrentTime() || this.getMainVideo()?.startSeconds || 0;
+    return this.api.getCurrentTime() || (this.stoppedAt ?? this.getMainVideo()?.startSeconds ?? 0);
   }
 
   private sendVideoToReceiver(time: number): void {
@@ -209,7 +217,7 @@ export class RemotePlayerController extends Disposable {
     const item = playlist?.items[index];
     if (!playlist || !item || this.isRemotePlayingMainVideo()) return;
     if (listId !== api.getPlaylistId() || getVideoIdFromArgs(item) !== videoId) return;
-    playlist.setPlaylistIndex(index);
+    playlist.setPlaylistIndex(playlist.order.indexOf(index));
     const videoData = playlist.getVideoDataAt();
     if (videoData) api.application.loading.cueVideoData(videoData, PlayerTypes.Main);
   }
@@ -237,9 +245,17 @@ export class RemotePlayerController extends Disposable {
     } else if (flags === StateFlag.Ended) {
       this.seeks.stop();
       this.syncProgress(this.getMainVideo()?.lengthSeconds ?? 0);
+      if (playerState === RemotePlayerState.Ended) this.endTimer.start();
     } else if (playerState === RemotePlayerState.Paused || playerState === RemotePlayerState.Buffering) {
       this.syncProgress(context.getCurrentTime());
     }
+  }
+
+  /** The screen goes on by itself, but not through a list that only the page knows. */
+  private onVideoEnd(): void {
+    const { playlists, reactions } = this.api.application;
+    const hasEnded = this.presentation.presentingState.hasStateFlag(StateFlag.Ended);
+    if (hasEnded && !playlists.isQueueOnScreen() && playlists.playlist?.hasNext()) reactions.moveOn();
   }
 
   /** Between the screen's reports the time goes on by itself. */
@@ -257,7 +273,9 @@ export class RemotePlayerController extends Disposable {
 
   private resetPresentation(): void {
     this.progressTimer.stop();
-    this.stoppedAt = this.presentation.currentTime || this.stoppedAt;
+    const { currentTime, presentingState } = this.presentation;
+    // Whoever has seen the video whole starts anew.
+    if (currentTime) this.stoppedAt = presentingState.hasStateFlag(StateFlag.Ended) ? 0 : currentTime;
     this.syncProgress(0);
     this.present(new PlayerState());
   }

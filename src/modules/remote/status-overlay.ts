@@ -1,3 +1,4 @@
+import { setElementClass } from '../../base/dom/element-classes';
 import { translateMessage } from '../../base/page/message-table';
 import { PlayerElement } from '../../controls/player-element';
 import type { PlayerModuleApi } from '../../player/api/module-api';
@@ -45,10 +46,15 @@ export class RemoteStatusOverlay extends PlayerElement {
       fade.hide();
       return;
     }
+    setElementClass(this.element, 'zvp-remote-on-error', state.isError());
     const { name } = api.getOption('remote', 'currentReceiver') as Receiver;
-    this.updateValue('statustext', substitutePlaceholders(chooseText(state), { RECEIVER_NAME: name }));
+    this.updateValue('statustext', describeStatus(state, name));
     fade.show();
   }
+}
+
+export function describeStatus(state: PlayerState, screenName: string): string {
+  return substitutePlaceholders(chooseText(state), { RECEIVER_NAME: screenName });
 }
 
 function chooseText(state: PlayerState): string {

@@ -162,10 +162,15 @@ export class PlayerReactions {
   }
 
   private onVideoEnd(): void {
-    const { config, modules, players, playlists, states } = this.application;
+    const { modules, players, states } = this.application;
     if (players.presentingPlayer?.playerType === PlayerTypes.Ad || modules.slots.ad?.isEndPending?.()) return;
-    // A second screen goes on by itself.
-    if (states.isRemotePlaybackLoaded()) return;
+    // What follows on a second screen is the business of its remote control.
+    if (!states.isRemotePlaybackLoaded()) this.moveOn();
+  }
+
+  /** To the next video of the list, where the page leaves that to the player. */
+  moveOn(): void {
+    const { config, players, playlists } = this.application;
     const movesOn = config.isEmbeddedPage() || playlists.isFullscreenApart();
     if (playlists.playlist && movesOn && playlists.hasNextVideo()) {
       playlists.playNextVideo(false, config.experiments.isEnabled('html5_player_autonav_logging'));

@@ -123,6 +123,12 @@ export class PlaylistFollowing {
     return config.autonav && !isRemote && !this.playlist && mayAutoplayNext(players.getVideoData(), config);
   }
 
+  /** A second screen moves through its own queue. Of the page's lists it knows those with an id, in their own order. */
+  isQueueOnScreen(): boolean {
+    const isRemote = this.application.players.computePresentingPlayerType() === PlayerTypes.Remote;
+    return isRemote && (!this.playlist || (this.playlist.listId !== null && !this.playlist.shuffle));
+  }
+
   hasNextVideo(): boolean {
     if (this.application.players.computePresentingPlayerType() === PlayerTypes.Remote) return true;
     if (this.isListOnWatchPage()) this.syncExternalPlaylist();
@@ -136,7 +142,7 @@ export class PlaylistFollowing {
       this.openSuggestion(suggestion, autonav);
     } else if (this.isPlaylistOutside()) {
       events.raiseApiEvent('onPlaylistNext');
-    } else if (players.computePresentingPlayerType() === PlayerTypes.Remote) {
+    } else if (this.isQueueOnScreen()) {
       modules.slots.remote?.playNextOnReceiver();
     } else if (this.playlist) {
       this.moveTo(NEXT, (list) => list.hasNext(force) && list.getNextPlaylistIndex(), autonav);
@@ -144,10 +150,10 @@ export class PlaylistFollowing {
   }
 
   playPreviousVideo(force = false): void {
-    const { events, modules, players } = this.application;
+    const { events, modules } = this.application;
     if (this.isPlaylistOutside()) {
       events.raiseApiEvent('onPlaylistPrevious');
-    } else if (players.computePresentingPlayerType() === PlayerTypes.Remote) {
+    } else if (this.isQueueOnScreen()) {
       modules.slots.remote?.playPreviousOnReceiver();
     } else if (this.playlist) {
       this.moveTo(PREVIOUS, (list) => list.hasPrevious(force) && list.getPreviousPlaylistIndex());

@@ -10,7 +10,6 @@ import { CARDS_SIZE, makeAdBadge, makeAdInfoCard } from './card-templates';
 import { makeLink } from './creative-templates';
 
 const VISIBLE_CARDS = 3;
-const CARD_WIDTH = 125;
 
 /** An ad's products in a row, of which some are in view. */
 export class CardsSliderCompanion extends CompanionCreative {
@@ -34,9 +33,17 @@ export class CardsSliderCompanion extends CompanionCreative {
     const move = (step: number) => {
       const lastIndex = Math.max(this.cards.length - VISIBLE_CARDS, 0);
       this.index = clamp(this.index + step, 0, lastIndex);
-      list!.style.left = `${-CARD_WIDTH * this.index}px`;
+      list!.style.left = `${(-100 * this.index) / VISIBLE_CARDS}%`;
+      // The keyboard passes over the others: a focus there would scroll the row.
+      Array.from(list!.children).forEach((item, i) => {
+        const isInView = i >= this.index && i < this.index + VISIBLE_CARDS;
+        (item as HTMLElement).style.visibility = isInView ? '' : 'hidden';
+      });
+      const hadFocus = [previous, next].some((button) => button && button === document.activeElement);
       if (previous) previous.style.display = this.index > 0 ? '' : 'none';
       if (next) next.style.display = this.index < lastIndex ? '' : 'none';
+      if (hadFocus && this.index === 0) next!.focus();
+      if (hadFocus && this.index === lastIndex) previous!.focus();
     };
     if (previous) this.domListeners.listen(previous, 'click', () => move(-1));
     if (next) this.domListeners.listen(next, 'click', () => move(1));
@@ -119,7 +126,7 @@ function makeButton(direction: 'prev' | 'next', label: string): UiTemplate {
   return {
     tag: 'button',
     classes: ['iv-cards-slider-button', `iv-cards-slider-${direction}`],
-    attributes: { type: 'button' },
+    attributes: { type: 'button', 'aria-label': label },
     children: [
       {
         tag: 'span',

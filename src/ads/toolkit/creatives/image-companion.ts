@@ -1,3 +1,4 @@
+import { translateMessage } from '../../../base/page/message-table';
 import { renderTemplateToElement, sanitizeTemplateMediaUrl } from '../core/templates';
 import { CompanionCreative, describeSize, type Size } from '../model/resource-creatives';
 import { upgradeToHttpsIfAllowed } from '../tracking/tracking-urls';
@@ -33,6 +34,7 @@ export class ImageCompanionCreative extends CompanionCreative {
     const image = {
       tag: 'img',
       attributes: {
+        alt: translateMessage('Ad'),
         border: 0,
         src: this.isCompanion ? null : this.getPictureUrl(),
         // For sharp screens it may have more pixels than the room that its server has told.

@@ -19,6 +19,7 @@ export class AdIconLayer extends EventDispatcher {
     for (const icon of icons) {
       const element = icon.getElement();
       Object.assign(element.style, getIconPosition(icon));
+      nameContent(element, icon);
       addLink(element, icon);
       this.root.appendChild(element);
       const clicks = this.registerDisposable(new ClickCapture(true));
@@ -37,6 +38,12 @@ export class AdIconLayer extends EventDispatcher {
   update(time: number, duration: number): void {
     for (const icon of this.icons) icon.update(time, duration);
   }
+}
+
+/** Screen readers tell the marks apart by their programs. */
+function nameContent(element: HTMLElement, { program }: VastIcon): void {
+  element.querySelector('img')?.setAttribute('alt', program);
+  element.querySelector('iframe')?.setAttribute('title', program);
 }
 
 /** Pictures are links already. Of a click in a frame nobody hears, so the link lies over it. */

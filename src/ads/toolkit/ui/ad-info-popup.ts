@@ -130,19 +130,30 @@ export class AdInfoPopup {
     this.popup?.dispose();
     const popup = new UiElement(template);
     this.popup = popup;
-    popup.update(values);
+    popup.update({ ...values, label: values.heading || values.message });
     this.onClick(popup, 'videoAdUiPopupCloseIcon', () => this.close());
     popup.listen('keydown', (event: KeyboardEvent) => {
       const closes = event.key === 'Escape';
       // The player would seek at the keys that lead from one answer to the next.
       if (closes || event.target instanceof HTMLInputElement) event.stopPropagation();
       if (closes) this.close();
+      else if (event.key === 'Tab') keepFocusInside(popup, event);
     });
     popup.listenOn(popup.namedElements.videoAdUiPopupFrame, 'submit', (event: Event) => event.preventDefault());
     popup.attachTo(this.player!);
     focusAnswer(popup);
     return popup;
   }
+}
+
+/** It covers the player: what lies behind it can't be seen. */
+function keepFocusInside({ element, namedElements }: UiElement, event: KeyboardEvent): void {
+  const first = namedElements.videoAdUiPopupCloseIcon;
+  const last = namedElements.videoAdUiPopupDefaultButton;
+  const isAtEdge = event.shiftKey ? [element, first].includes(event.target as HTMLElement) : event.target === last;
+  if (!isAtEdge) return;
+  event.preventDefault();
+  (event.shiftKey ? last : first).focus();
 }
 
 /** In a small player the popup scrolls: it is read from its top. */

@@ -110,7 +110,11 @@ function renderEndcapCard({ imageUrl, isBackgroundClickable, ...texts }: EndcapC
       })
     : div('iv-endcap-slot', [
         div('iv-endcap-card', [
-          makeLink(target, { class: 'iv-endcap-image', children: [image], attributes: { tabindex: -1 } }),
+          makeLink(target, {
+            class: 'iv-endcap-image',
+            children: [image],
+            attributes: { tabindex: -1, 'aria-hidden': true },
+          }),
           div('iv-endcap-text', [makeLink(target, { children: lines })]),
           makeLink(target, { class: 'iv-endcap-action', text: '{{action}}' }),
         ]),

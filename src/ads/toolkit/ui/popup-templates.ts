@@ -31,7 +31,8 @@ function popupTemplate({ heading, message, buttons, isPhone }: PopupParts): UiTe
         },
       ]),
     ],
-    { role: 'dialog' },
+    // A click into it must not lead the keyboard out of it.
+    { role: 'dialog', 'aria-modal': true, 'aria-label': '{{label}}', tabindex: -1 },
   );
 }
 

@@ -120,6 +120,8 @@ test('comes back after a cut, unless the screen is gone by then', () => {
 
 test('ends with its page, but a later page of the tab may go on', () => {
   connect();
+  // A download begins like this, too.
+  window.dispatchEvent(new Event('beforeunload'));
   window.dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }));
   expect(connection.getProxyState()).toBe(ProxyState.Connected);
   window.dispatchEvent(new PageTransitionEvent('pagehide'));

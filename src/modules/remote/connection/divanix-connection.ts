@@ -73,17 +73,12 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     this.channel.subscribe('handlerError', this.onError, this);
     this.channel.subscribe('handlerMessage', this.onMessage, this);
     this.subscribe('remoteQueueChange', () => storeSessionVideoId(this.context.values.videoId));
-    const onUnload = () => this.disconnect(DisconnectReason.PageUnload);
-    // Phones don't tell the first, nor does a frame that its page removes. A page that is kept may come back.
+    // Not "beforeunload": a page stays whose link leads to a download. One that is kept may come back.
     const onHide = ({ persisted }: PageTransitionEvent) => {
-      if (!persisted) onUnload();
+      if (!persisted) this.disconnect(DisconnectReason.PageUnload);
     };
-    window.addEventListener('beforeunload', onUnload);
     window.addEventListener('pagehide', onHide);
-    this.addDisposeCallback(() => {
-      window.removeEventListener('beforeunload', onUnload);
-      window.removeEventListener('pagehide', onHide);
-    });
+    this.addDisposeCallback(() => window.removeEventListener('pagehide', onHide));
   }
 
   private makeTimer(callback: () => void, delay?: number): OneShotTimer {
