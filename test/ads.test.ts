@@ -55,6 +55,21 @@ test('ads play before, in and after a video, which goes on where it stopped', as
   await page.close();
 });
 
+test('a video whose addresses have expired goes on without another round of ads', async () => {
+  const page = await openAdPlayer(pages, 'zvAdBefore');
+  await waitForAds(page, 'onAdEnd');
+  await waitForVideo(page);
+  const count = (await getHeard(page)).length;
+  pages.service.requests.length = 0;
+  pages.service.misbehave({ kind: 'media', status: 403, count: 1 });
+  await command(page, 'seekTo(40, true)');
+  await page.waitForFunction(`document.querySelector('video').currentTime > 40.3`);
+  expect(pages.service.getRequests('videoinfo')).toHaveLength(1);
+  expect(pages.service.getRequests('ad')).toEqual([]);
+  expect((await getHeard(page)).slice(count)).toEqual([3, 1].map((state) => ['onStateChange', state]));
+  await page.close();
+});
+
 test('the viewer pauses, mutes, follows and skips an ad, and leaves one for another video', async () => {
   const page = await openAdPlayer(pages, 'zvAdBefore');
   await waitForAds(page, 'onAdStart');

@@ -171,14 +171,33 @@ test('on a slow network the sound never goes on without its picture', async () =
   expect(audioEnd).toBeLessThan(videoEnd!);
 });
 
-test('renews expired addresses, in a pause only with the next play', async () => {
-  await openPlayer('zvSampleAll');
+test('the told time of a live stream runs with its picture, also where it returns to the head', async () => {
+  await openPlayer('zvLive');
+  await playsFrom(1);
+  const getStart = () =>
+    page.evaluate<number>('playerPage.player.live.getLiveIngestionTime() - playerPage.player.seeking.getCurrentTime()');
+  const start = await getStart();
+  for (let i = 0; i < 2; i++) {
+    const bufferedEnd = Number(await page.evaluate('playerPage.video.buffered.end(0)'));
+    await page.evaluate('playerPage.player.seeking.seekTo(Infinity, true)');
+    await playsFrom(bufferedEnd + 0.3);
+    expect(await getStart()).toBeCloseTo(start, 1);
+  }
+});
+
+test('the same playback goes on with new addresses, after a pause only with the next play', async () => {
+  await openPlayer('zvTwoTracks');
   await playsFrom(0.3);
+  await page.evaluate(`{
+    const { quality } = playerPage.player;
+    quality.setAudioTrack(quality.getAvailableAudioTracks()[1]);
+  }`);
+  await playsFrom(0.5);
   await takeLog();
   const expire = () => service.misbehave({ kind: 'media', status: 403, count: 1 });
 
   expire();
-  expect(await seek(25)).toContain('signatureexpired');
+  expect(await seek(25)).toEqual(['seekto 25', 'buffering', 'signatureexpired', 'playing']);
 
   await page.evaluate('playerPage.player.playback.pauseVideo()');
   expire();
@@ -187,7 +206,8 @@ test('renews expired addresses, in a pause only with the next play', async () =>
   expect(await takeLog()).not.toContain('signatureexpired');
   await page.evaluate('playerPage.player.playback.playVideo()');
   await playsFrom(50);
-  expect(await takeLog()).toContain('signatureexpired');
+  expect(await takeLog()).toEqual(['signatureexpired', 'playing']);
+  expect(await page.evaluate('playerPage.player.quality.getAudioTrack().languageInfo.name')).toBe('German');
 });
 
 test('takes other formats when the server refuses one for good, and stays paused meanwhile', async () => {

@@ -114,7 +114,7 @@ export class CaptionTrack {
   readonly isDefault: boolean | undefined;
   readonly translationLanguage: TranslationLanguage | null;
 
-  constructor(private readonly args: CaptionTrackArgs) {
+  constructor(private args: CaptionTrackArgs) {
     this.formats = args.formats || '';
     this.format = args.format === 'vtt' ? 'vtt' : chooseCaptionFormat(Number(args.format) || 1, this.formats);
     this.languageCode = args.languageCode || '';
@@ -131,6 +131,10 @@ export class CaptionTrack {
 
   getUrl(): string | null {
     return this.args.url || null;
+  }
+
+  replaceUrl(url: string | null | undefined): void {
+    if (url) this.args = { ...this.args, url };
   }
 
   withTranslationLanguage(translationLanguage: TranslationLanguageArgs): CaptionTrack {

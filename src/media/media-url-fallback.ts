@@ -6,7 +6,7 @@ const MAX_PAUSE = 5000;
 /** The two addresses of one representation, with the count of its failures. A redirect may replace either address. */
 export class MediaUrlFallback {
   /** The address as first given, without what requests and redirects made of it. */
-  readonly pristine: MediaUrl;
+  pristine: MediaUrl;
   fallback: MediaUrl | null = null;
   /** Failed requests since the last success. */
   failureCount = 0;
@@ -40,6 +40,15 @@ export class MediaUrlFallback {
     this.hasFallbackFailed = !!url && url === this.fallback;
     if (this.hasFallbackFailed) this.fallback = null;
     else this.primary = this.pristine.clone();
+  }
+
+  /** The addresses have expired. The new one leads to the same media. */
+  replace(url: MediaUrl): void {
+    this.primary = url;
+    this.pristine = url.clone();
+    this.fallback = null;
+    this.failureCount = 0;
+    this.endBackoff();
   }
 
   endBackoff(): void {

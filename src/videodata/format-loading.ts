@@ -11,17 +11,20 @@ import {
 } from '../media/format-sources';
 import { buildHlsFormatSources, parseHlsVariants } from '../media/hls-playlist';
 import { AudioTrack } from '../media/language-tracks';
-import { createManifestFromFormats } from '../media/manifest/adaptive-formats';
+import { createManifestFromFormats, getFormatId } from '../media/manifest/adaptive-formats';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
+import { makeStreamUrl } from '../media/manifest/stream-url';
 import { MediaFormat, VideoInfo } from '../media/media-format';
 import { MediaUrl } from '../media/media-url';
 import { ManifestlessRepresentation } from '../media/representations/manifestless';
+import type { Representation } from '../media/representations/representation';
 import { SegmentBaseRepresentation } from '../media/representations/single-file';
 import { ByteRange } from '../media/segments/byte-range';
 import { type FormatPreferences, selectFormats } from '../streaming/select-formats';
 import {
   capToAcceleratedQuality,
   type FormatEntry,
+  parseAdaptiveFormats,
   parseFormatList,
   rewriteManifest,
   setFormatSet,
@@ -48,6 +51,26 @@ export function getFormatUrlParams(record: VideoDataTests, { clientInfo }: Playe
     params.pltype = record.partnerTrackingPlayerType ?? '';
   }
   return params;
+}
+
+/**
+ * Lets loaded streams go on at the addresses that a newer answer gives them. Changes nothing and answers false when it
+ * lacks a stream or has another file for it, whose segments lie elsewhere.
+ */
+export function renewStreamUrls({ manifest }: VideoDataTests, adaptiveFormats: string): boolean {
+  const entries = parseAdaptiveFormats(adaptiveFormats);
+  const found = (manifest?.getStreamList() ?? [])
+    .filter(({ info }) => info.id !== FAKE_VIDEO_ID)
+    .map((stream) => ({ stream, entry: entries.find((entry) => isSameFile(stream, entry)) }));
+  if (!found.every(({ entry }) => entry)) return false;
+  for (const { stream, entry } of found) stream.urlFallback.replace(makeStreamUrl(entry!.url));
+  return true;
+}
+
+function isSameFile(stream: Representation, entry: FormatEntry): boolean {
+  if (stream.info.id !== getFormatId(entry)) return false;
+  const lastModified = Number.parseInt(entry.lmt, 10);
+  return !(stream instanceof SegmentBaseRepresentation) || Object.is(stream.lastModified, lastModified);
 }
 
 /** Turns the descriptions of a video into formats that this device can play. */

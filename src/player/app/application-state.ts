@@ -20,8 +20,10 @@ export class ApplicationState {
   setAppState(state: AppState): void {
     if (state === this.appState) return;
     if (state === AppStates.Cued) {
-      this.reportApiState(API_UNSTARTED);
-      this.reportApiState(API_CUED);
+      this.application.players.mainPlayer.states.whenTold(() => {
+        this.reportApiState(API_UNSTARTED);
+        this.reportApiState(API_CUED);
+      });
     }
     this.appState = state;
     this.application.events.raiseInternalEvent('appstatechange', state);

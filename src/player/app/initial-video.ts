@@ -16,12 +16,12 @@ export class InitialVideo {
     if (!videoData.hasVideoIdOrMedia()) return;
     players.mainPlayer.setVideoData(videoData, getPlaybackStatsArgs);
     const isDelayed = config.experiments.isEnabled('html5_delay_initial_loading');
-    if (!isDelayed && this.startsByItself()) players.mainPlayer.loading.startLoad();
+    if (!isDelayed && this.startsByItself(videoData)) players.mainPlayer.loading.startLoad();
   }
 
-  private startsByItself(): boolean {
-    const { commands, config } = this.application;
-    return commands.isAutoplayRequested() && (config.autoplayAllowed || config.mutedAutoplay);
+  private startsByItself(videoData: VideoData): boolean {
+    const { config } = this.application;
+    return videoData.isAutoplayOrDetailPage(config) && (config.autoplayAllowed || config.mutedAutoplay);
   }
 
   followInitialPlaylist(): void {
@@ -31,17 +31,21 @@ export class InitialVideo {
     const isListOnPage = config.isWatchPagePlayer() && !playlists.externalList;
     playlists.replacePlaylist(isListOnPage ? { ...launchConfig.args, fetch: 0 } : launchConfig.args);
     if (isListOnPage) playlists.syncExternalPlaylist();
-    else if (!players.getMainVideoData().hasVideoIdOrMedia()) playlists.waitForPlaylist();
+    else if (!players.getMainVideoData().hasVideoIdOrMedia()) {
+      const autoplay = this.startsByItself(new VideoData(launchConfig.args));
+      playlists.waitForPlaylist(() => playlists.startPlaylist(autoplay));
+    }
   }
 
   /** Plays the video at once or waits for the viewer. */
   startOrCue(): void {
     const { config, loading, players, states } = this.application;
     const { mainPlayer } = players;
+    const { videoData } = mainPlayer;
     if (mainPlayer.states.state.isError()) return;
     const obstacle = findPlaybackObstacle(config.deviceHasDisplay);
     if (obstacle) mainPlayer.recovery.setPlayerError('html5.missingapi', ...obstacle);
-    else if (mainPlayer.videoData.hasVideoIdOrMedia() && this.startsByItself()) loading.startInitialPlayback();
+    else if (videoData.hasVideoIdOrMedia() && this.startsByItself(videoData)) loading.startInitialPlayback();
     else if (!config.isLivingRoomPage()) states.enterCuedMode();
   }
 }

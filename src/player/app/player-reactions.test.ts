@@ -106,6 +106,27 @@ test('at its end an embedded video gives way to the next of its list, and the la
   expect(exit).toHaveBeenCalledOnce();
 });
 
+test.for<[name: string, answer: (application: FakeApplication) => void, videoId: string, states: number[]]>([
+  ['the list goes on', () => {}, 'b', [0, -1, 3]],
+  ['the host plays another video', ({ loading }) => loading.loadVideoFromVars({ video_id: 'z' }), 'z', [0, -1, 3]],
+  ['the host stops', ({ loading }) => loading.stopPlayback(), 'a', [0, -1, 5]],
+])('the host hears of the end first, and in order what follows when %s', ([, answer, videoId, states]) => {
+  const { events, players, playlists } = start({ is_embed: '1', el: 'embedded' });
+  playlists.replacePlaylist({ list: 'PLx', fetch: 0, video: [{ video_id: 'a' }, { video_id: 'b' }] });
+  events.internalChannel.subscribe('presentingplayerstatechange', ({ state }) =>
+    application.states.reportPlayerState(state),
+  );
+  const heard: unknown[] = [];
+  events.publicChannel.subscribe('onStateChange', (state) => {
+    heard.push(state);
+    if (state !== 0) return;
+    expect(players.getMainVideoData().videoId).toBe('a');
+    answer(application);
+  });
+  setState(StateFlag.Ended | StateFlag.Playing);
+  expect([players.getMainVideoData().videoId, heard]).toEqual([videoId, states]);
+});
+
 test('a second screen moves through the list by itself', () => {
   const { players, playlists } = start({ is_embed: '1', el: 'embedded' });
   const playNextOnReceiver = vi.fn();

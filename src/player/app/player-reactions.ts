@@ -35,7 +35,10 @@ export class PlayerReactions {
     },
     playbackstarted: () => this.application.startUp.onPlaybackStarted(),
     statechange: (change) => this.handleMainPlayerStateChange(change),
-    signatureexpired: () => this.application.loading.reloadVideo('signature'),
+    signatureexpired: () => {
+      const { loading, players } = this.application;
+      players.mainPlayer.recovery.renewAddresses(() => loading.reloadVideo('signature'));
+    },
   };
 
   /** Subscribed to whichever player presents. */
@@ -133,8 +136,10 @@ export class PlayerReactions {
 
   private handleMainPlayerStateChange(change: PlayerStateChange): void {
     const { state } = change;
+    const { mainPlayer } = this.application.players;
     if (this.isLiveRateTooHigh(change)) this.application.commands.applyPlaybackRate(1, true);
-    if (change.getStateFlagChange(StateFlag.Ended) > 0) this.onVideoEnd();
+    // The host first hears of the end, and may have plans of its own.
+    if (change.getStateFlagChange(StateFlag.Ended) > 0) mainPlayer.states.whenTold(() => this.onVideoEnd());
     if (state.errorInfo) this.reportError(state.errorInfo);
     if (isReallyPlaying(state)) this.recordReturnFromAd();
     this.publish('applicationplayerstatechange', change);
@@ -155,14 +160,13 @@ export class PlayerReactions {
   /** What follows the video's end waited for the ads at its end. */
   onReturnFromAd(): void {
     // Whoever ends the ad still has things to do.
-    setGuardedTimeout(() => {
-      const { mainPlayer } = this.application.players;
-      if (!mainPlayer.isDisposed() && mainPlayer.states.state.hasStateFlag(StateFlag.Ended)) this.onVideoEnd();
-    }, 0);
+    setGuardedTimeout(() => this.onVideoEnd(), 0);
   }
 
   private onVideoEnd(): void {
     const { modules, players, states } = this.application;
+    const { mainPlayer } = players;
+    if (mainPlayer.isDisposed() || !mainPlayer.states.state.hasStateFlag(StateFlag.Ended)) return;
     if (players.presentingPlayer?.playerType === PlayerTypes.Ad || modules.slots.ad?.isEndPending?.()) return;
     // What follows on a second screen is the business of its remote control.
     if (!states.isRemotePlaybackLoaded()) this.moveOn();

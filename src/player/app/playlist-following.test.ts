@@ -2,6 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { setPageGlobal } from '../../base/page/page-globals';
 import { FullscreenMode } from '../state/player-visibility';
 import { FakeApplication } from './fake-application';
+import { InitialVideo } from './initial-video';
+import { AppStates } from './player-numbers';
 
 let application: FakeApplication;
 
@@ -68,6 +70,7 @@ test('a host that keeps the list hears the wish instead', () => {
 test.for([true, false])('a list that comes (cue only: %s) is taken up once, however often it is updated', (cueOnly) => {
   vi.useFakeTimers();
   const { loading, playlists } = start();
+  loading.loadVideoFromVars({ video_id: 'z', autoplay: '1' });
   const load = vi.spyOn(loading, 'loadVideoIntoPlayer');
   const cue = vi.spyOn(loading, 'cueVideoData');
   playlists.cueOnly = cueOnly;
@@ -77,6 +80,17 @@ test.for([true, false])('a list that comes (cue only: %s) is taken up once, howe
   expect(getVideoId()).toBe('b');
   expect([load, cue].map(({ mock }) => mock.calls.length)).toEqual(cueOnly ? [0, 1] : [1, 0]);
   expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(2);
+});
+
+test.for([
+  ['plays', '1', AppStates.Started],
+  ['waits', undefined, AppStates.Cued],
+])('a list that the page has named instead of a video %s', ([, autoplay, expected]) => {
+  vi.useFakeTimers();
+  const { states } = start({ playlist: 'x,y', autoplay });
+  new InitialVideo(application).followInitialPlaylist();
+  vi.advanceTimersByTime(0);
+  expect([getVideoId(), states.appState]).toEqual(['x', expected]);
 });
 
 test.for<[argument: unknown, expected: object]>([

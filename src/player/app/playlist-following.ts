@@ -96,11 +96,12 @@ export class PlaylistFollowing {
     });
   }
 
-  private startPlaylist(): void {
+  /** `autoplay`: it starts by itself, as the page wishes. */
+  startPlaylist(autoplay = false): void {
     const { commands, loading, players } = this.application;
-    const current = this.playlist?.getVideoDataAt();
-    const { isAutoplay, startedByApi } = players.getVideoData();
-    if (current && (isAutoplay || !this.cueOnly)) {
+    const current = this.playlist?.getVideoDataAt(undefined, autoplay);
+    const { startedByApi } = players.getVideoData();
+    if (current && (autoplay || !this.cueOnly)) {
       if (loading.loadVideoIntoPlayer(current) && startedByApi) commands.markScriptedPlayback(true);
     } else if (current) {
       loading.cueVideoData(current);

@@ -34,7 +34,7 @@ export class VideoLoading {
     }
     players.mainPlayer.loading.requestPlayback();
     if (players.mainPlayer.states.state.isError()) return false;
-    states.reportApiState(API_BUFFERING);
+    players.mainPlayer.states.whenTold(() => states.reportApiState(API_BUFFERING));
     this.initialPlaybackStarted = true;
     return true;
   }
@@ -209,23 +209,29 @@ export class VideoLoading {
     cueEvents.publishCueRangeEvent('cuerangesremoved', ranges);
   }
 
-  /** Loads the presented video anew and goes on where it was. Ignored while that is under way. */
+  /**
+   * Loads the presented video anew and goes on where it was. Ignored while that is under way. Where only the element is
+   * to blame, the playback just gets another one.
+   */
   reloadVideo(reason: string, newElement = false): void {
-    const { config, elements, players } = this.application;
+    const { commands, config, players } = this.application;
     const isOtherProduct = config.statsNamespace !== 'zv';
     if (this.reloading || (isOtherProduct && config.experiments.isEnabled('html5_only_reload_for_zv_killswitch'))) {
       return;
     }
+    const player = players.presentingPlayer ?? players.mainPlayer;
+    player.diagnostics.logQoeValue('reloading', `reason.${reason}`);
     if (newElement) {
-      elements.releaseMediaElement();
-      elements.createMainMediaElement();
+      player.videoData.reloadCount++;
+      player.recovery.requestNewElement();
+      return;
     }
     this.reloading = true;
-    const player = players.presentingPlayer ?? players.mainPlayer;
     player.recovery.setReloading(true);
-    player.diagnostics.logQoeValue('reloading', `reason.${reason}`);
+    const { loop } = player;
     // The list goes on after the reloaded video.
     this.loadVideoFromVars(buildReloadVars(player, reason), player.playerType, true);
+    commands.setMainPlayerLoop(loop);
   }
 
   /** The main player got another video. */
@@ -245,6 +251,7 @@ function buildReloadVars({ seeking, videoData }: VideoPlayer, reason: string): P
     vars.start = seeking.getCurrentTime();
     vars.resume = '1';
   }
+  if (videoData.endSeconds) vars.endSeconds = videoData.endSeconds;
   if (videoData.vvtToken) vars.vvt = videoData.vvtToken;
   if (videoData.vssCredentialsToken) {
     vars.vss_credentials_token = videoData.vssCredentialsToken;

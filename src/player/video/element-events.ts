@@ -54,7 +54,8 @@ export class ElementEvents {
     error: (element) => this.isErrorHandled(element),
     timeupdate: (element) => !element.getCurrentTime() && (!this.timeSeen || !element.getReadyState()),
     waiting: (element) => this.isStartingToPlay(element),
-    pause: () => this.isPlayRefusedByBrowser(),
+    // Browsers pause an element that has failed, which nobody wished.
+    pause: (element) => Boolean(element.getErrorCode()) || this.isPlayRefusedByBrowser(),
     seeking: (element) => this.player.playback.hasEndedAt(element.getCurrentTime()),
   };
 

@@ -68,9 +68,9 @@ function readInfoValues({ config, host, videoData: video }: PlayerContext): Play
 export class InfoRequests {
   constructor(private readonly player: PlayerContext) {}
 
-  requestVideoInfo(): void {
-    const { player } = this;
-    const { videoData: video, config } = player;
+  /** `video` takes the answer. */
+  requestVideoInfo(video = this.player.videoData): void {
+    const { config } = this.player;
     if (video.isDisposed()) return;
     const { experiments } = config;
     video.videoInfoUrl = this.buildVideoInfoUrl();

@@ -17,6 +17,17 @@ export class LivePosition {
   /** Whether the live-head test may answer true; off while the stream is suspended. */
   peggingAllowed = true;
   seekToHeadOnPlaying = false;
+  /**
+   * Seconds by which the told time is ahead of the element's. The media of the live head joins what was fetched last,
+   * whatever lies between them in the stream.
+   */
+  mediaOffset = 0;
+  /** Its media has its place in the told time. */
+  private placedLoader: StreamingLoader | null = null;
+  /** When the media of the told time 0 reached the service, in seconds of the wall clock. */
+  private zeroTime = Number.NaN;
+  /** Seconds from there to the playback that had just come to the head. */
+  private headDelay = 0;
   private latencySampler: LiveLatencySampler | null = null;
 
   constructor(private readonly player: PlayerContext) {}
@@ -28,6 +39,9 @@ export class LivePosition {
     this.latencySampler = null;
     this.peggingAllowed = true;
     this.seekToHeadOnPlaying = false;
+    this.mediaOffset = 0;
+    this.placedLoader = null;
+    this.zeroTime = Number.NaN;
   }
 
   createLiveReadahead(): void {
@@ -51,6 +65,30 @@ export class LivePosition {
     const { index } = loader.videoTrack.representation;
     const isKnown = index instanceof LiveSegmentIndex && index.isHeadKnown();
     return isKnown ? readahead.getPlayableLiveEdge() : Number.POSITIVE_INFINITY;
+  }
+
+  /** Where the server's answer will lead to can only be guessed until its media is there. */
+  askForHead(loader: StreamingLoader): PlayerTime {
+    const start = loader.seekToLiveHead();
+    this.placedLoader = null;
+    if (!Number.isNaN(this.zeroTime)) this.mediaOffset = Date.now() / 1000 - this.headDelay - this.zeroTime - start;
+    return this.player.seeking.toPlayerTime(start);
+  }
+
+  /** The told time runs with the picture, also from one visit of the live head to the next. */
+  private placeMedia(): void {
+    const { mediaElement, resources, videoData } = this.player;
+    const { loader } = resources;
+    if (!loader || loader === this.placedLoader || !videoData.isManifestless()) return;
+    // Such media keeps its own times.
+    if (loader.policy.shrinkLiveTimestamps || !mediaElement || mediaElement.isSeeking()) return;
+    const time = mediaElement.getCurrentTime();
+    const ingestionTime = loader.manifest.getIngestionTimeAt(time);
+    if (Number.isNaN(ingestionTime)) return;
+    this.placedLoader = loader;
+    this.headDelay = Date.now() / 1000 - ingestionTime;
+    if (Number.isNaN(this.zeroTime)) this.zeroTime = ingestionTime - time;
+    this.mediaOffset = ingestionTime - time - this.zeroTime;
   }
 
   /** Due before a seek to the live head, where another distance to it doesn't show. */
@@ -112,6 +150,7 @@ export class LivePosition {
     const { readahead } = this;
     if (!readahead) return;
     const { seeking, states } = this.player;
+    this.placeMedia();
     this.sampleReadahead(readahead);
     const time = seeking.getCurrentTime();
     const isPlaying = states.state.isPlaying();

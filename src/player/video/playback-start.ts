@@ -38,10 +38,11 @@ export class PlaybackStart {
   }
 
   private onPlayRejected(error: unknown): void {
-    const { states, config } = this.player;
+    const { states, config, mediaElement } = this.player;
     const { Paused, PausedForSeek, Error: Failed } = StateFlag;
     // The player's own pause rejects the call as well, and so does a source that can't be played.
     if (this.player.isDisposed() || states.state.hasStateFlag(Paused | PausedForSeek | Failed)) return;
+    if (mediaElement?.getErrorCode()) return;
     const isNameLogged = !config.experiments.isEnabled('html5_log_dompause_err_killswitch');
     states.markDomPaused(isNameLogged ? `promise;m.${(error as Error | undefined)?.name}` : 'promise');
     this.playRejected = true;

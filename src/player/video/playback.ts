@@ -21,8 +21,7 @@ export class Playback {
     const { states, recovery, loading, videoData } = player;
     if (states.state.isError()) return;
     if (recovery.reloadOnResume) {
-      recovery.reloadOnResume = false;
-      recovery.raiseUrlExpiry();
+      recovery.resumeExpired();
       return;
     }
     loading.requestPlayback();

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { buildQueryString } from '../../base/net/query-strings';
 import { setMessages } from '../../base/page/message-table';
 import { createPlainUrlFormatSources } from '../../media/format-sources';
 import { PlaybackError } from '../state/playback-error';
@@ -51,6 +52,35 @@ describe('expired addresses', () => {
     player.playback.playVideo();
     expect(published).toEqual(['signatureexpired']);
   });
+});
+
+test('an element whose address has expired plays on with a new one', () => {
+  const describe = (id: string) => ({
+    url_encoded_fmt_stream_map: buildQueryString({
+      ...{ itag: '18', type: 'video/mp4; codecs="avc1.42001E"', quality: 'medium' },
+      url: `https://r1.zuviovideo.com/videoplayback?id=${id}&expire=1`,
+    }),
+  });
+  made = makeTestPlayer('', describe('old'));
+  const { player, page } = made;
+  const reload = vi.fn();
+  player.subscribe('signatureexpired', () => player.recovery.renewAddresses(reload));
+  const request = vi.spyOn(player.infoRequests, 'requestVideoInfo').mockImplementation(() => {});
+  player.playback.playVideo();
+  page.loadMetadata();
+  page.raise('playing');
+  page.playOn(20);
+
+  page.raise('error', { error: { code: 2 } });
+  page.raise('pause', { paused: true });
+  const answer = request.mock.calls[0][0]!;
+  answer.setData(describe('new'));
+  answer.notifyDataLoaded();
+  expect(page.video.src).toContain('id=new');
+  page.set({ error: null, currentTime: 0 });
+  page.loadMetadata();
+  expect([page.video.currentTime, page.video.paused, player.states.state.isPlaying()]).toEqual([20, false, true]);
+  expect(reload).not.toHaveBeenCalled();
 });
 
 test('broken media get a new element, but only once in half a minute', () => {

@@ -10,6 +10,7 @@ import type { PlayerArgs } from '../../videodata/argument-parsers';
 import { SIGNATURE_TIMESTAMP } from '../../videodata/early-video-info';
 import { type ErrorDetails, formatErrorDetails, PlaybackError } from '../state/playback-error';
 import { PlayerState, StateFlag } from '../state/player-state';
+import { AddressRenewal } from './address-renewal';
 import { isErrorMessageKey } from './error-messages';
 import type { PlayerContext } from './player-context';
 
@@ -41,11 +42,16 @@ export class Recovery {
   /** The addresses expired during a pause, which the next play reports. */
   reloadOnResume = false;
   private lastRestart = Number.NaN;
+  private readonly renewal: AddressRenewal;
 
-  constructor(private readonly player: PlayerContext) {}
+  constructor(private readonly player: PlayerContext) {
+    this.renewal = new AddressRenewal(player);
+  }
 
   /** A new video begins. */
   reset(): void {
+    this.renewal.reset();
+    this.urlExpiryRaised = false;
     this.reloadOnResume = false;
     this.lastRestart = Number.NaN;
   }
@@ -55,6 +61,7 @@ export class Recovery {
   setPlayerError(errorCode: string, keyOrMessage = '', errorDetail?: string, subreason = ''): void {
     const { player } = this;
     const { experiments } = player.config;
+    this.renewal.cancel();
     const isText = keyOrMessage !== '' && !isErrorMessageKey(keyOrMessage);
     const messageKey = isText ? undefined : keyOrMessage || 'ZVP_ERROR_GENERIC_WITHOUT_LINK';
     const message = messageKey ? (getMessage(messageKey) ?? '') : keyOrMessage;
@@ -134,9 +141,9 @@ export class Recovery {
 
   // Addresses that expired
 
-  /** The service gives new addresses to a video that is loaded again. */
   private recoverExpiredAddress(error: PlaybackError): boolean {
-    const { states, resources } = this.player;
+    const { mediaElement, states, resources, videoData } = this.player;
+    if (this.renewal.isUnderWay()) return true;
     error.details.sts = SIGNATURE_TIMESTAMP;
     if (!this.mayReloadForExpiredAddress()) {
       this.retireOldPlayer();
@@ -144,9 +151,12 @@ export class Recovery {
     }
     const details = error.fatal ? { ...error.details, e: error.errorCode } : error.details;
     this.report(new PlaybackError(error.fatal ? 'qoe.restart' : error.errorCode, false, details));
-    if (states.state.hasStateFlag(StateFlag.Paused)) {
+    // An element that was told to play on is ahead of the state.
+    if (states.state.hasStateFlag(StateFlag.Paused) && mediaElement?.isPaused() !== false) {
       this.reloadOnResume = true;
-      resources.disposeLoader();
+      // Another loader would begin at the live head.
+      if (videoData.isLivePlayback) resources.loader?.pauseLoader(true);
+      else resources.disposeLoader();
     } else {
       this.raiseUrlExpiry();
     }
@@ -155,7 +165,23 @@ export class Recovery {
 
   private mayReloadForExpiredAddress(): boolean {
     const { playbackStarted, reloadCount } = this.player.videoData;
-    return !this.urlExpiryRaised && reloadCount < (playbackStarted ? MAX_RELOADS : 1);
+    const { renewal, urlExpiryRaised } = this;
+    const isWithinLimit = reloadCount + renewal.count < (playbackStarted ? MAX_RELOADS : 1);
+    return !urlExpiryRaised && isWithinLimit && renewal.hasHelped();
+  }
+
+  /** `reload` loads the whole video again, for media that can't be helped otherwise. */
+  renewAddresses(reload: () => void): void {
+    this.renewal.start(reload);
+  }
+
+  /** The viewer plays what has expired in a pause. */
+  resumeExpired(): void {
+    const { states } = this.player;
+    this.reloadOnResume = false;
+    const { Buffering, Paused, PausedByPage, Playing } = StateFlag;
+    states.setPlayerState(states.state.updateStateFlags(Playing | Buffering, Paused | PausedByPage));
+    this.raiseUrlExpiry();
   }
 
   /** While the video is loaded anew, its addresses' expiry needs no further answer. */
@@ -272,8 +298,14 @@ export class Recovery {
     this.restoreSource();
   }
 
+  /** Goes on from here with a fresh source. */
+  restorePlayback(): void {
+    this.keepPosition();
+    this.restoreSource();
+  }
+
   /** A fresh source goes on from here. */
-  private keepPosition(): void {
+  keepPosition(): void {
     const { progress, seeking, videoData } = this.player;
     videoData.lastMediaTime = seeking.getCurrentTime();
     progress.rememberStart(videoData.lastMediaTime);

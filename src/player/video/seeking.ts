@@ -55,8 +55,9 @@ export class Seeking {
 
   /** Seconds by which the media of an old live stream lies before the stream's own time. */
   private getMediaOffset(): number {
-    const { config, videoData } = this.player;
-    return (config.experiments.isEnabled('html5_unrewrite_timestamps') && videoData.manifest?.timestampOffset) || 0;
+    const { config, live, videoData } = this.player;
+    const isOwnTimeTold = config.experiments.isEnabled('html5_unrewrite_timestamps');
+    return (isOwnTimeTold && videoData.manifest?.timestampOffset) || live.mediaOffset;
   }
 
   getCurrentTime(): PlayerTime {
@@ -127,10 +128,13 @@ export class Seeking {
   }
 
   private startSeek(wanted: PlayerTime, immediate: boolean, delayMs: number | undefined, useDataEnd: boolean): void {
+    const { videoData } = this.player;
     const target = this.resolveTarget(wanted, useDataEnd);
     this.setSeekTarget(target);
     if (immediate) this.completeSeek();
     else this.beginSeeking(delayMs);
+    // Who heard of the end may have put another video in this one's place.
+    if (videoData !== this.player.videoData) return;
     this.updateEndStateForSeek(target);
     this.player.publish('seekto', this.player, target);
   }
@@ -138,7 +142,7 @@ export class Seeking {
   private resolveTarget(target: PlayerTime, useDataEnd: boolean): PlayerTime {
     if (target === Number.POSITIVE_INFINITY) {
       const { loader } = this.player.resources;
-      if (loader && this.mayAskForHead(loader)) return this.toPlayerTime(loader.seekToLiveHead());
+      if (loader && this.mayAskForHead(loader)) return this.player.live.askForHead(loader);
       if (this.isHeadLeftToElement()) return target;
     }
     const end = this.getSeekableEnd(useDataEnd);

@@ -7,8 +7,8 @@ const DECODER_STALL_AHEAD = 5;
 /** Holds the state of a playback, keeps what depends on it in step, and tells of each change in order. */
 export class StateChanges {
   state = new PlayerState();
-  /** Changes that are still to be told: a subscriber may make further ones. */
-  private readonly queue: PlayerStateChange[] = [];
+  /** What is still to be told, the change that is being told first: a subscriber may make further ones. */
+  private readonly queue: (() => void)[] = [];
 
   constructor(private readonly player: PlayerContext) {}
 
@@ -17,10 +17,10 @@ export class StateChanges {
     const change = new PlayerStateChange(state, this.state);
     this.state = state;
     const isOutermost = !this.queue.length;
-    this.queue.push(change);
+    this.queue.push(() => this.publishChange(change));
     try {
       this.followChange(change);
-      if (isOutermost) this.publishChanges();
+      if (isOutermost) this.tellAll();
     } finally {
       if (isOutermost) this.queue.length = 0;
     }
@@ -75,16 +75,23 @@ export class StateChanges {
     else if (playing > 0) manifest.resume();
   }
 
-  private publishChanges(): void {
-    const { player } = this;
+  /** Runs at once, or after the changes so far while one of them is being told. */
+  whenTold(action: () => void): void {
+    if (this.queue.length) this.queue.push(action);
+    else action();
+  }
+
+  private tellAll(): void {
     // The queue may grow meanwhile.
-    for (const change of this.queue) {
-      if (player.isDisposed()) return;
-      player.cueRanges.evaluateCueRanges();
-      if (change.previous.hasStateFlag(StateFlag.Seeking)) player.cueRanges.evaluateAfterSeek();
-      player.publish('statechange', change);
-    }
-    player.elementWatch.look();
+    for (const tell of this.queue) if (!this.player.isDisposed()) tell();
+    this.player.elementWatch.look();
+  }
+
+  private publishChange(change: PlayerStateChange): void {
+    const { player } = this;
+    player.cueRanges.evaluateCueRanges();
+    if (change.previous.hasStateFlag(StateFlag.Seeking)) player.cueRanges.evaluateAfterSeek();
+    player.publish('statechange', change);
   }
 
   /** The page or the browser paused the media, or refused to play it. */

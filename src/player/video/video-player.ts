@@ -271,6 +271,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.progress.cancelProgressCheck();
     this.detachMediaElement();
     this.seeking.dispose();
+    this.recovery.reset();
     this.quality.shown.reset();
     this.live.reset();
     this.videoData.dispose();
