@@ -381,10 +381,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
 function describeContent({ players }: ApplicationContext) {
   return {
     get currentTime() {
-      const { mainPlayer, presentingPlayer } = players;
-      const isInterrupted = presentingPlayer?.playerType === PlayerTypes.Ad && !mainPlayer.seeking.timeline;
-      // Whoever seeks during an ad moves the place to which the video returns.
-      return isInterrupted ? mainPlayer.videoData.startSeconds || 0 : players.getCurrentTime(PlayerTypes.Main);
+      return players.getCurrentTime(PlayerTypes.Main);
     },
     get duration() {
       return players.getDuration(PlayerTypes.Main);

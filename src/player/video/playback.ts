@@ -21,6 +21,7 @@ export class Playback {
     const { states, recovery, loading, videoData } = player;
     if (states.state.isError()) return;
     if (recovery.reloadOnResume) {
+      this.leavePause();
       recovery.resumeExpired();
       return;
     }
@@ -42,7 +43,7 @@ export class Playback {
   private playFromSource(): void {
     const hasNewSource = this.player.resources.ensureElementSource();
     if (this.player.states.state.isError()) return;
-    this.leavePause();
+    if (this.isWaitingForMedia()) this.leavePause();
     if (hasNewSource && this.player.config.deferPlaybackStart) {
       setGuardedTimeout(() => this.player.playbackStart.startElementPlayback(), 0);
     } else {
@@ -50,14 +51,17 @@ export class Playback {
     }
   }
 
+  private isWaitingForMedia(): boolean {
+    const { mediaElement, states } = this.player;
+    const isPaused = states.state.hasStateFlag(StateFlag.Paused) && !states.state.hasStateFlag(StateFlag.Playing);
+    return isPaused && mediaElement !== null && mediaElement.getReadyState() < HAVE_FUTURE_DATA;
+  }
+
   /** The element tells that it plays once it has media. Until then the state shows what the viewer has asked for. */
   private leavePause(): void {
-    const { mediaElement, states } = this.player;
-    const { state } = states;
-    const isResumed = state.hasStateFlag(StateFlag.Paused) && !state.hasStateFlag(StateFlag.Playing);
-    if (!isResumed || !mediaElement || mediaElement.getReadyState() >= HAVE_FUTURE_DATA) return;
+    const { states } = this.player;
     const paused = StateFlag.Paused | StateFlag.PausedByPage;
-    states.setPlayerState(state.updateStateFlags(StateFlag.Playing | StateFlag.Buffering, paused));
+    states.setPlayerState(states.state.updateStateFlags(StateFlag.Playing | StateFlag.Buffering, paused));
   }
 
   /** Moves to where a live stream can go on. False while a seek to its head is under way, which plays by itself. */

@@ -177,10 +177,7 @@ export class Recovery {
 
   /** The viewer plays what has expired in a pause. */
   resumeExpired(): void {
-    const { states } = this.player;
     this.reloadOnResume = false;
-    const { Buffering, Paused, PausedByPage, Playing } = StateFlag;
-    states.setPlayerState(states.state.updateStateFlags(Playing | Buffering, Paused | PausedByPage));
     this.raiseUrlExpiry();
   }
 
