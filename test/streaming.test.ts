@@ -1,10 +1,11 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import type { Browser, Page } from 'playwright';
+import type { Browser, BrowserContextOptions, Page } from 'playwright';
 import { afterAll, beforeAll, expect, type TestContext, test } from 'vitest';
 import { LocalService } from '../service';
 import { buildPlayer, playerFolder, projectDir } from '../tools/build.mjs';
+import { SlowNetwork } from '../tools/slow-network.mjs';
 import type { PlaybackSettings } from './fixtures/streaming-page';
 import { launchBrowser } from './launch-browser';
 
@@ -20,13 +21,13 @@ afterAll(() => browser?.close());
  * A page of its own service, so that tests can run side by side and see only their own requests. It closes with its test:
  * what plays on would slow the others down.
  */
-async function openPage({ onTestFinished }: TestContext, inBrowser = browser) {
+async function openPage({ onTestFinished }: TestContext, inBrowser = browser, options: BrowserContextOptions = {}) {
   const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-streaming-'));
   const service = new LocalService({ projectDir, buildDir, playerFolder });
   await service.listen();
   const entry = path.join(projectDir, 'test/fixtures/streaming-page');
   await buildPlayer({ outdir: buildDir, localService: service.origin }, entry, []);
-  const page = await inBrowser.newPage();
+  const page = await inBrowser.newPage(options);
   await page.goto(`${service.origin}/vi/zvSampleAll/default.jpg`);
   await page.addScriptTag({ path: path.join(buildDir, 'base.js') });
   onTestFinished(async () => {
@@ -75,9 +76,18 @@ test.concurrent.for<[string, Partial<PlaybackSettings>]>([
   }
 });
 
+test.concurrent('formats that tell neither their rate nor their length play, and never as a whole file', async (context) => {
+  const { page, service } = await openPage(context);
+  await play(page, { missing: ['bitrate', 'clen'] });
+  await waitUntilPlaying(page, 2, 20);
+  const requests = service.getRequests('media');
+  expect(requests.filter(({ url }) => !url.searchParams.has('range'))).toEqual([]);
+  expect(requests.length).toBeLessThan(20);
+});
+
 test.concurrent("the first picture doesn't wait for the rest of its answer", async (context) => {
   const { page, service } = await openPage(context);
-  service.misbehave({ kind: 'media', itag: '264', count: 1, bytesPerSecond: 40_000 });
+  service.misbehave({ kind: 'media', itag: '264', count: 1, bytesPerSecond: 160_000 });
   await page.evaluate(`streaming.element.onloadeddata = () => {
     streaming.bytesAtFirstPicture = streaming.loader.videoTrack.requests[0]?.transport.getBytesReceived();
   }`);
@@ -86,6 +96,22 @@ test.concurrent("the first picture doesn't wait for the rest of its answer", asy
   const [[, lastByte]] = getRanges(service, '264');
   expect(await bytes.jsonValue()).toBeLessThan(lastByte!);
   await waitUntilPlaying(page, 0.5, 10);
+});
+
+test.concurrent('a format that the network is too thin for is left before its picture shows, and nothing stops', async (context) => {
+  const network = new SlowNetwork(20_000, 20);
+  context.onTestFinished(() => network.close());
+  const proxy = { server: await network.listen(), bypass: '<-loopback>' };
+  const { page, service } = await openPage(context, browser, { proxy });
+  await page.evaluate(`streaming.element.onwaiting = ({ target }) => {
+    if (target.currentTime) streaming.errors.push('stop');
+  }`);
+  await play(page, { videoItags: ['264', '134'] });
+  await waitUntilPlaying(page, 8, 30);
+  expect(await page.evaluate('streaming.formats')).toEqual(['264', '134']);
+  // The lower one begins where the video does.
+  expect([getRanges(service, '264').length, getRanges(service, '134')[0]![0]]).toEqual([1, 0]);
+  expect(await page.evaluate('streaming.errors')).toEqual([]);
 });
 
 test.concurrent('a far seek fetches what is there, a seek back into the buffer nothing', async (context) => {

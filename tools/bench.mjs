@@ -1,15 +1,21 @@
-// Measures the player against the browser's own, on a clip of 1080p that it makes once.
-import { execFileSync } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+// Measures the player against the browser's own, on a clip of 1080p that it makes once. With `networks` it measures the
+// first minute on thin networks instead.
+import { mkdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { findChromium, giveUp, installPackages, provideChromium } from './set-up.mjs';
 
 installPackages();
+if (process.argv[2] === 'networks') {
+  const { measureNetworks } = await import('./bench-networks.mjs');
+  await measureNetworks(process.argv.slice(3));
+  process.exit();
+}
 provideChromium(false);
 const { chromium } = await import('playwright');
 const { build, loadService, playerFolder, projectDir } = await import('./build.mjs');
-const { declareDuration, describeFile, findCodec, fragmentedMp4 } = await import('./media-files.mjs');
+const { findCodec, fragmentedMp4 } = await import('./media-files.mjs');
+const { describeClipFile, provideClip, runFfmpeg } = await import('./bench-clip.mjs');
 
 const startRounds = 21;
 const playbackRounds = 7;
@@ -32,7 +38,7 @@ let onReport = () => {};
 let delayMs = 0;
 
 mkdirSync(buildDir, { recursive: true });
-await provideClip();
+await provideClip(mediaDir, clipSeconds, makeClip);
 const { HostPageServer, LocalService, sampleVideoId } = await loadService(buildDir);
 const service = new LocalService({ projectDir, buildDir, playerFolder, mediaDir });
 const host = new HostPageServer(buildDir, service);
@@ -75,42 +81,22 @@ console.log(
 );
 await Promise.all([browser.close(), host.close(), service.close()]);
 
-async function provideClip() {
-  const list = path.join(mediaDir, 'formats.json');
-  if (existsSync(list)) return;
-  console.log('Making the clip ...');
-  rmSync(mediaDir, { recursive: true, force: true });
-  // Posters and preview frames are those of the sample.
-  const sample = path.join(projectDir, 'service/media');
-  cpSync(sample, mediaDir, { recursive: true, filter: (name) => !/\.(mp4|webm)$/.test(name) });
-  const { storyboard } = JSON.parse(readFileSync(list, 'utf8'));
-  rmSync(list);
-
+/** @param {string} folder */
+async function makeClip(folder) {
   const picture = `testsrc2=s=1920x1080:r=25:d=${clipSeconds},noise=alls=12:allf=t`;
   const videoRate = ['-b:v', '4M', '-maxrate', '4M', '-bufsize', '8M', '-g', '100', '-sc_threshold', '0'];
-  runFfmpeg('-f', 'lavfi', '-i', picture, '-pix_fmt', 'yuv420p', ...videoRate, ...fragmentedMp4, '137.mp4');
+  runFfmpeg(folder, '-f', 'lavfi', '-i', picture, '-pix_fmt', 'yuv420p', ...videoRate, ...fragmentedMp4, '137.mp4');
   const sound = `sine=frequency=440:sample_rate=48000:duration=${clipSeconds}`;
-  runFfmpeg('-f', 'lavfi', '-i', sound, '-b:a', '128k', ...fragmentedMp4, '-frag_duration', '4000000', '140.mp4');
-  runFfmpeg('-i', '137.mp4', '-i', '140.mp4', '-c', 'copy', '-movflags', '+faststart', '18.mp4');
+  const soundRate = ['-b:a', '128k', ...fragmentedMp4, '-frag_duration', '4000000'];
+  runFfmpeg(folder, '-f', 'lavfi', '-i', sound, ...soundRate, '140.mp4');
+  runFfmpeg(folder, '-i', '137.mp4', '-i', '140.mp4', '-c', 'copy', '-movflags', '+faststart', '18.mp4');
 
-  for (const name of ['137.mp4', '140.mp4']) await declareDuration(path.join(mediaDir, name), clipSeconds);
-  const describe = (/** @type {number} */ itag, properties = {}) =>
-    describeFile(path.join(mediaDir, `${itag}.mp4`), clipSeconds, { itag, ...properties });
-  const adaptive = [await describe(137, { size: '1920x1080', fps: 25, quality_label: '1080p' }), await describe(140)];
-  const type = `video/mp4; codecs="${findCodec(readFileSync(path.join(mediaDir, '18.mp4')))}, mp4a.40.2"`;
-  const progressive = [{ itag: 18, file: '18.mp4', type, quality: 'hd1080', size: '1920x1080' }];
-  const lastModified = `${Date.now()}000`;
-  writeFileSync(list, JSON.stringify({ seconds: clipSeconds, lastModified, adaptive, progressive, storyboard }));
-}
-
-/** @param {string[]} args */
-function runFfmpeg(...args) {
-  try {
-    execFileSync('ffmpeg', ['-v', 'error', '-y', ...args], { cwd: mediaDir, stdio: ['ignore', 'ignore', 'inherit'] });
-  } catch (error) {
-    const isMissing = /** @type {NodeJS.ErrnoException} */ (error).code === 'ENOENT';
-    giveUp(isMissing ? 'The clip is made with ffmpeg: install the package "ffmpeg".' : "ffmpeg can't make the clip.");
-  }
+  const adaptive = [
+    await describeClipFile(folder, clipSeconds, 137, { size: '1920x1080', fps: 25, quality_label: '1080p' }),
+    await describeClipFile(folder, clipSeconds, 140),
+  ];
+  const type = `video/mp4; codecs="${findCodec(readFileSync(path.join(folder, '18.mp4')))}, mp4a.40.2"`;
+  return { adaptive, progressive: [{ itag: 18, file: '18.mp4', type, quality: 'hd1080', size: '1920x1080' }] };
 }
 
 /**

@@ -112,11 +112,21 @@ export interface MediaFormatOptions {
   audio?: AudioInfo | null;
   video?: VideoInfo | null;
   languageInfo?: LanguageInfo | null;
-  /** Bytes per second, as declared; else the average stands in. */
+  /** Bytes per second, as declared; else the average stands in, then what is usual. */
   byteRate?: number;
   /** Bytes per second over the whole stream. */
   averageByteRate?: number;
   captionTrack?: CaptionStreamInfo | null;
+}
+
+/** Bytes per second of sound, and of each pixel of a picture. */
+const USUAL_SOUND_RATE = 16_000;
+const USUAL_PIXEL_RATE = 0.25;
+
+/** For a stream that doesn't tell its rate: requests are sized by it, and a rate of 0 would ask for nothing. */
+function getUsualByteRate({ audio, video }: MediaFormatOptions): number {
+  if (video) return USUAL_PIXEL_RATE * video.width * video.height;
+  return audio ? USUAL_SOUND_RATE : 0;
 }
 
 /** One stream that the player can play. Shared by reference. */
@@ -142,7 +152,7 @@ export class MediaFormat {
     this.video = options.video ?? null;
     this.languageInfo = options.languageInfo ?? null;
     this.averageByteRate = options.averageByteRate || 0;
-    this.byteRate = options.byteRate || this.averageByteRate;
+    this.byteRate = options.byteRate || this.averageByteRate || getUsualByteRate(options);
     this.captionTrack = options.captionTrack ?? null;
     this.codecFamily = getCodecFamily(getItag(this));
   }

@@ -1,9 +1,17 @@
+import { getBufferedAhead } from '../media/time-ranges';
 import type { LoaderContext } from './loader-context';
 import type { RequestScheduler } from './request-scheduler';
 import type { StreamTrack } from './stream-track';
 
-/** Media that must be at hand, or at least arrive in as much time, before playback goes on after a seek. */
+/** Once playback begins, or goes on after a seek, it shall last so long. */
 const SEEK_BUFFER_SECONDS = 10;
+/** What the media may count on of the measured network. */
+const RELIABLE_SHARE = 0.8;
+/** On a network that carries less than this many times the media, some must be at hand for its moods. */
+const AMPLE_FACTOR = 3;
+const RESERVE_SECONDS = 1;
+/** What has to arrive until both tracks get their next pieces. */
+const NEXT_PIECES_BYTES = 40_000;
 /** The dearest picture for which playback may wait after it ran dry. */
 const LOW_QUALITY_HEIGHT = 360;
 
@@ -18,31 +26,32 @@ export class AppendGate {
     const { policy, videoTrack, seeking } = this.loader;
     if (policy.isLiveStream) return false;
     if (videoTrack.hasPeakShaveRequest()) return true;
-    if (seeking && !this.hasWholeAnswer() && (!this.isEnoughQueued() || this.isFirstPieceTooShort())) return true;
+    if (seeking && !this.isEnoughQueued()) return true;
     return this.isRecoveryTooThin();
   }
 
-  /** On a fast network playback begins with a part of the first answer, on any other with all of it. */
-  private hasWholeAnswer(): boolean {
-    const { videoTrack, lastSeekTime } = this.loader;
-    return videoTrack.lastAnswerTime > lastSeekTime;
-  }
-
+  /** What is there, and what the network adds meanwhile, lasts for some time. */
   private isEnoughQueued(): boolean {
-    const { videoTrack, audioTrack, requestSizer } = this.loader;
-    if (!videoTrack.requests.length && !audioTrack.requests.length) return true;
-    const byteRate = videoTrack.representation.info.byteRate + audioTrack.representation.info.byteRate;
-    const seconds = (getQueuedBytes(videoTrack) + getQueuedBytes(audioTrack)) / byteRate;
-    if (seconds > SEEK_BUFFER_SECONDS) return true;
-    const missingBytes = byteRate * (SEEK_BUFFER_SECONDS - seconds);
-    return missingBytes / requestSizer.getByteRatePerMediaSecond() < SEEK_BUFFER_SECONDS;
+    const { videoTrack, audioTrack, requestSizer, bandwidthEstimator, formatSelector, lastSeekTime } = this.loader;
+    if (!this.isMoreComing(videoTrack, audioTrack) && !this.isMoreComing(audioTrack, videoTrack)) return true;
+    const measuredRate = bandwidthEstimator.arrivals.getByteRate() / requestSizer.playbackRate;
+    // An answer that came so quickly that there was nothing to measure.
+    if (Number.isNaN(measuredRate) && videoTrack.lastAnswerTime > lastSeekTime) return true;
+    const [videoRate, audioRate] = [videoTrack, audioTrack].map(({ representation }) =>
+      formatSelector.getFormatByteRate(representation.info),
+    );
+    const byteRate = measuredRate || requestSizer.getByteRatePerMediaSecond();
+    const carried = byteRate / (videoRate + audioRate);
+    const seconds = Math.min(this.getSecondsAhead(videoTrack), this.getSecondsAhead(audioTrack));
+    const reserve = carried < AMPLE_FACTOR ? Math.max(RESERVE_SECONDS, NEXT_PIECES_BYTES / byteRate) : 0;
+    return seconds >= Math.max(reserve, SEEK_BUFFER_SECONDS * (1 - RELIABLE_SHARE * carried));
   }
 
-  /** The only piece would be played before the next one arrives. */
-  private isFirstPieceTooShort(): boolean {
-    const { requests, processor, lastRequestSeconds } = this.loader.videoTrack;
-    const { output } = processor;
-    return requests.length > 0 && output.length === 1 && output[0].info.pieceDuration < lastRequestSeconds;
+  private getSecondsAhead(track: StreamTrack): number {
+    const { currentTime } = this.loader;
+    const last = track.processor.peekLastOutput();
+    if (last) return last.info.pieceEnd - currentTime;
+    return getBufferedAhead(this.loader.getSourceBuffer(track)?.getBuffered(), currentTime);
   }
 
   private isRecoveryTooThin(): boolean {
@@ -58,8 +67,4 @@ export class AppendGate {
   private isMoreComing(track: StreamTrack, other: StreamTrack): boolean {
     return track.requests.length > 0 || this.scheduler.canRequestNext(track, other);
   }
-}
-
-function getQueuedBytes({ processor }: StreamTrack): number {
-  return processor.output.reduce((bytes, { info }) => bytes + info.length, 0);
 }

@@ -1,5 +1,6 @@
 import { storeBandwidthEstimate } from '../base/storage/player-settings';
 import { getStoredValue } from '../base/storage/stored-values';
+import { ArrivalMeter } from './arrival-meter';
 import { EwmaEstimator } from './ewma-estimator';
 import { PercentileEstimator } from './percentile-estimator';
 
@@ -46,6 +47,7 @@ export class BandwidthEstimator {
   readonly byteRateEstimator: PercentileEstimator | EwmaEstimator;
   readonly requestRateEstimator = new PercentileEstimator(5, 1, 0.25);
   readonly predictionErrorEstimator = new PercentileEstimator(30, 1);
+  readonly arrivals = new ArrivalMeter();
   totalBytes = 0;
   totalSeconds = 0;
   firstUseTime = Date.now();
@@ -128,6 +130,7 @@ export class BandwidthEstimator {
   addTransferTotals(seconds: number, bytes: number): void {
     this.totalSeconds += seconds || 0;
     this.totalBytes += bytes || 0;
+    this.arrivals.add(bytes || 0);
   }
 
   maybeStoreEstimate(): void {

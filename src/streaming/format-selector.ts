@@ -22,6 +22,8 @@ const MAX_RESTARTS = 4;
 /** Plain formats that every device and server copes with. */
 const SAFE_ITAGS = ['140', '134', '243'];
 const PEAK_WINDOW_SECONDS = 15;
+/** Headroom of a format that begins with nothing in reserve. */
+const FRESH_START_FACTOR = 1.1;
 
 /** Starting position in the ladder of each preset quality. A position, not a lookup: the ladder may hold others there. */
 const PRESET_LADDER_POSITIONS: ReadonlyMap<string, number> = /* @__PURE__ */ new Map([
@@ -209,12 +211,35 @@ export class FormatSelector {
     }
     const byteRate = this.requestSizer.getByteRatePerMediaSecond();
     const audioRate = this.getAudioByteRate();
-    const keepBelow = byteRate / policy.downSwitchFactor - audioRate;
+    // What slowed the network some seconds ago may be over, as when the page has fetched its scripts.
+    const { playbackRate, bandwidthEstimator } = this.requestSizer;
+    const recentRate = bandwidthEstimator.arrivals.getByteRate() / playbackRate || 0;
+    const keepBelow = Math.max(byteRate, recentRate) / policy.downSwitchFactor - audioRate;
     const climbBelow = byteRate / policy.upSwitchFactor - audioRate;
     let index = Math.min(this.ladderIndex, last);
     while (index > 0 && this.getFormatByteRate(ladder[index]) > keepBelow) index--;
     while (index < last && this.getFormatByteRate(ladder[index + 1]) < climbBelow) index++;
     this.setLadderIndex(index);
+  }
+
+  /** Whether a network of this speed brings the chosen format as fast as it is played. */
+  isCarriedBy(byteRate: number): boolean {
+    const needed = this.getFormatByteRate(this.targetVideo!.info) + this.getAudioByteRate();
+    return needed * this.policy.downSwitchFactor <= byteRate;
+  }
+
+  /** The best lower format for a network of this speed; null when there is none below. */
+  findFormatBelow(byteRate: number): MediaFormat | null {
+    const limit = byteRate / FRESH_START_FACTOR - this.getAudioByteRate();
+    const lower = this.ladder.slice(0, this.ladderIndex).reverse();
+    return lower.find((format) => this.getFormatByteRate(format) <= limit) ?? lower[lower.length - 1] ?? null;
+  }
+
+  /** The choice holds for some seconds, like that of any other switch. */
+  switchTo(format: MediaFormat): void {
+    this.setLadderIndex(this.ladder.indexOf(format));
+    this.noteSwitchChosen();
+    this.lastSwitchTime = Date.now();
   }
 
   chooseInitialVideoFormat(): void {

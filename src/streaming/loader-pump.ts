@@ -7,6 +7,7 @@ import { AppendGate } from './append-gate';
 import { FRAME_STEP, type LoaderContext } from './loader-context';
 import type { ManifestlessSync } from './manifestless-sync';
 import { PathProbe } from './path-probe';
+import { PictureRescue } from './picture-rescue';
 import type { RequestScheduler } from './request-scheduler';
 import { RequestState } from './segment-request';
 import type { SourceBufferAppender } from './source-buffer-appender';
@@ -18,10 +19,13 @@ const LIVE_DURATION_SECONDS = 3600;
 const AUDIO_MARGIN = 0.25;
 /** Enough sound to begin with, while it isn't known yet how far the picture reaches. */
 const FIRST_AUDIO_SECONDS = 1;
+/** How often it is looked whether the network carries the picture that is awaited. */
+const RESCUE_CHECK_MS = 250;
 
 /** One pass moves everything forward: received data to the tracks, queued media to the platform, new requests out. */
 export class LoaderPump {
   private readonly gate: AppendGate;
+  private readonly rescue: PictureRescue;
 
   constructor(
     private readonly loader: LoaderContext,
@@ -30,6 +34,7 @@ export class LoaderPump {
     private readonly sync: ManifestlessSync,
   ) {
     this.gate = new AppendGate(loader, scheduler);
+    this.rescue = new PictureRescue(loader, scheduler);
   }
 
   /** Safe at any time. Whatever a step reports may dispose the loader, so each looks again. */
@@ -42,6 +47,7 @@ export class LoaderPump {
     this.collectReceivedData();
     if (loader.mediaSource) this.feedMediaSource(loader.mediaSource);
     if (loader.isDisposed()) return;
+    this.rescue.leaveTooLargeFormat();
     this.sendRequests();
     if (!loader.isDisposed()) this.scheduleNextPass();
   }
@@ -215,6 +221,7 @@ export class LoaderPump {
     const { policy, manifest, subsegmentController, pumpSecondTimer, readaheadCheckTimer, watchdogTimer } = this.loader;
     const isPolled = policy.disableNewLiveFlags && manifest.isDynamic;
     if (isPolled || this.isWaitingToRetry() || this.scheduler.isPictureDue()) pumpSecondTimer.startTimerIfIdle();
+    if (this.rescue.isWatching()) readaheadCheckTimer.startTimerIfIdle(RESCUE_CHECK_MS);
     if (subsegmentController?.isTracking()) {
       const { lastCheckTime, trackingStart, timedOut } = subsegmentController;
       const nextCheck = lastCheckTime + policy.subsegmentLoadSpeedCheckInterval;

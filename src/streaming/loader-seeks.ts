@@ -35,6 +35,7 @@ export class LoaderSeeks {
     loader.currentTime = Math.max(target, videoStart, audioStart);
     loader.seeking = true;
     loader.awaitsPicture = true;
+    loader.bandwidthEstimator.arrivals.restart();
     if (loader.manifest.isManifestless && policy.manifestlessSynchronized) this.planSyncSeek(previousNumber);
     loader.pumpSoonTimer.startTimerIfIdle();
     return Promise.resolve(target);

@@ -14,6 +14,10 @@ const PLACEHOLDER_FAMILY = 'f';
 const MAX_SWITCH_DELAY_SECONDS = 15;
 /** A request doesn't begin a segment for less than this share of its bytes. */
 const MIN_LAST_PIECE_SHARE = 0.4;
+/** Sound that is ahead of the picture still comes in pieces worth a request. */
+const MIN_SOUND_BYTES = 16_384;
+/** Networks may take this much longer than predicted. */
+const DUE_SOON_FACTOR = 2;
 
 /** Decides what each track fetches next, when, and in which format. */
 export class RequestScheduler {
@@ -87,6 +91,7 @@ export class RequestScheduler {
     if (track.hasPeakShaveRequest() || !this.findNextFragment(track) || this.isTooMuchInFlight(track, other)) {
       return false;
     }
+    if (this.isAwaitingLowerFormat(track)) return false;
     const next = this.resolveUnindexedMedia(track);
     if (!canFetchAfter(next, this.isSwitchDue(track) ? track.representation : getRepresentation(next))) return false;
     if (track.hasPendingUpswitch() && !this.loader.policy.noMediaSourceTypeCheck) return true;
@@ -108,6 +113,13 @@ export class RequestScheduler {
     if (maxRequestsPerTrack > 1 && nextFragment?.sequenceNumber === -1) return true;
     if (requests.length >= maxRequestsPerTrack && !stopOverlappingRequests) return true;
     return !allowNonStreamingManifestlessPipeline && !subfragmentedFmp4;
+  }
+
+  /** A format that was left before its picture showed isn't fetched any further while the headers of the next are due. */
+  private isAwaitingLowerFormat({ nextFragment, representation }: StreamTrack): boolean {
+    const { headersRequested, errorCode, info } = representation;
+    const isDue = headersRequested && !errorCode && !representation.isInitialized();
+    return this.loader.awaitsPicture && isDue && info.byteRate < nextFragment!.stream.info.byteRate;
   }
 
   private findNextFragment(track: StreamTrack): FragmentInfo | null {
@@ -163,7 +175,10 @@ export class RequestScheduler {
   requestNext(track: StreamTrack, other: StreamTrack): void {
     if (!this.canRequestNext(track, other)) return;
     const info = track.headPending ? this.makeHeadRequest(track) : this.makeNextRequest(track, other);
-    if (info) track.enqueueRequest(this.startSegmentRequest(info));
+    // Nothing is left where a piece of a file has no bytes: without a range the whole file would come.
+    if (info && (info.range || !getRepresentation(info.fragments[0]).isRangeIndexed())) {
+      track.enqueueRequest(this.startSegmentRequest(info));
+    }
   }
 
   private makeHeadRequest({ representation }: StreamTrack): SegmentRequestInfo {
@@ -208,7 +223,7 @@ export class RequestScheduler {
     const mostBytes = this.getSoundLimitBytes(fragment, other);
     return representation.getContinuationRequest(
       fragment,
-      Math.max(Math.min(byteCount, mostBytes), this.getPictureBytes(fragment)),
+      Math.ceil(Math.max(Math.min(byteCount, mostBytes), this.getPictureBytes(fragment))),
     );
   }
 
@@ -219,7 +234,7 @@ export class RequestScheduler {
     const { byteRate } = stream.info;
     const pictureRate = picture.stream.info.byteRate;
     const pictureBytes = requestSizer.getRequestBytes(pictureRate, byteRate, picture.pieceEnd - currentTime);
-    return Math.ceil((picture.pieceEnd + pictureBytes / pictureRate - pieceEnd) * byteRate);
+    return Math.max(MIN_SOUND_BYTES, (picture.pieceEnd + pictureBytes / pictureRate - pieceEnd) * byteRate);
   }
 
   /** One request brings all that the next picture needs: a piece that ends before it shows nothing. */
@@ -280,7 +295,8 @@ export class RequestScheduler {
     const { loader } = this;
     const { fragments } = info;
     const [first] = fragments;
-    if (fragments[fragments.length - 1].type === FragmentType.Media) {
+    const { type } = fragments[fragments.length - 1];
+    if (type === FragmentType.Media || type === FragmentType.Data) {
       const choice = loader.formatSelector.noteRequestedFormat(getRepresentation(first));
       if (choice) loader.publishVideoFormatChange(choice);
     }
@@ -297,7 +313,7 @@ export class RequestScheduler {
     const request = new SegmentRequest(loader.policy, info, timing, loader.hostStats);
     timing.modeCallback = () => chooseTimingMode(request);
     request.setStateCallback((changed) => loader.onRequestStateChange(changed));
-    request.bringsPicture = loader.awaitsPicture && !loader.manifest.isLive;
+    request.isAwaited = !loader.manifest.isLive && (loader.awaitsPicture || this.isDueSoon(info));
     const isVideo = !!first.stream.info.video;
     if (isVideo && isFirstMediaRequest(fragments)) {
       request.alternativeItags = loader.formatSelector.getAlternativeItags();
@@ -305,6 +321,14 @@ export class RequestScheduler {
     this.send(request);
     if (isVideo) loader.videoHostLabel = request.getRequestHost().split('.')[0] || loader.videoHostLabel;
     return request;
+  }
+
+  /** What is buffered may be played before the whole answer is there. */
+  private isDueSoon(info: SegmentRequestInfo): boolean {
+    const { bandwidthEstimator, currentTime } = this.loader;
+    const seconds =
+      bandwidthEstimator.getDelayEstimate() + info.getExpectedBytes() / bandwidthEstimator.getPredictedByteRate();
+    return info.fragments[0].pieceStart - currentTime < DUE_SOON_FACTOR * seconds;
   }
 
   /** Sends a request, also once more after a redirect. */

@@ -50,6 +50,15 @@ describe('RequestTiming', () => {
     expect([estimator.totalSeconds, estimator.totalBytes]).toEqual([expect.closeTo(1.1), 100_000]);
   });
 
+  test('requests that run side by side share the network', () => {
+    const timings = [makeTiming(), makeTiming()];
+    for (const timing of timings) timing.onTimingProgress(START + 100, 5000);
+    samples = [];
+    for (const timing of timings) timing.onTimingProgress(START + 200, 15_000);
+    for (const timing of timings) timing.onTimingProgress(START + 300, 25_000);
+    expect(samples.slice(1)).toEqual(Array(3).fill(['addTransferSample', 0.1, 20_000]));
+  });
+
   test('the wait for an answer that comes at once is a delay, but no transfer', () => {
     const timing = makeTiming();
     timing.onTimingDone(START + 500, 100_000, 0);

@@ -42,6 +42,8 @@ export class RequestTiming {
   private firstBytesTime = 0;
   private firstBytesCount = 0;
   private stallSeconds = 0;
+  /** What all requests together had received at the last progress. */
+  private totalBytesSeen = 0;
   private intervalSampled = false;
   private finished = false;
   private snapshot: BandwidthSnapshot;
@@ -68,6 +70,7 @@ export class RequestTiming {
     this.bytesLoaded = this.lastTraceKb = this.stallSeconds = 0;
     if (this.trace) this.trace = [];
     this.finished = this.intervalSampled = false;
+    this.totalBytesSeen = this.bandwidthEstimator.totalBytes;
     this.snapshot = this.bandwidthEstimator.getBandwidthSnapshot();
     this.segmentAvailableTime = this.expectedArrivalTime = Number.POSITIVE_INFINITY;
     this.resetFirstByteDeadline();
@@ -160,7 +163,9 @@ export class RequestTiming {
     if (mode === TimingMode.PacketTrain && newBytes > 0) this.packetTrain!.recordBlock(newBytes, highResolutionTime);
 
     if (this.pastFirstBytes) {
-      if (mode === TimingMode.Ordinary && newBytes > 0) this.sampleInterval(seconds, newBytes);
+      // Requests that run side by side share the network: each alone would take it for a thinner one.
+      const othersBytes = this.bandwidthEstimator.totalBytes - this.totalBytesSeen;
+      if (mode === TimingMode.Ordinary && newBytes > 0) this.sampleInterval(seconds, newBytes + othersBytes);
     } else if (this.hasEnoughBytes(bytes)) {
       if (mode === TimingMode.Ordinary && !this.isWaitingForLiveSegment()) {
         this.bandwidthEstimator.addDelaySample((time - this.startTime) / 1000);
@@ -170,6 +175,7 @@ export class RequestTiming {
       this.pastFirstBytes = true;
     }
     this.bandwidthEstimator.addTransferTotals(seconds, newBytes);
+    this.totalBytesSeen = this.bandwidthEstimator.totalBytes;
     this.lastProgressTime = time;
     this.bytesLoaded = bytes;
   }

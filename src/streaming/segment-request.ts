@@ -71,8 +71,8 @@ export class SegmentRequest {
   sawServerBwe3 = false;
   /** It failed because the live segment isn't made yet. */
   isTooEarly = false;
-  /** The element waits for it to show where playback begins or was sent to. Set by the loader. */
-  bringsPicture = false;
+  /** The element waits for it, or may do so before the whole answer is there. Set by the loader. */
+  isAwaited = false;
   /** Some of its chunks were handed to the track. */
   fedData = false;
 
@@ -164,7 +164,7 @@ export class SegmentRequest {
   private isReadWhileArriving(): boolean {
     const { policy, info } = this;
     // Unless the server may yet choose another format.
-    if (this.bringsPicture && !this.peakShaveCandidate) return info.endsWithMediaRange() || this.hasMedia();
+    if (this.isAwaited && !this.peakShaveCandidate) return info.endsWithMediaRange() || this.hasMedia();
     const isTooFarBehindHead = policy.restrictStreamingOnSeqlessRequests && info.headm > policy.maxHeadmForStreaming;
     return policy.streamResponses && !isTooFarBehindHead && this.hasMedia();
   }

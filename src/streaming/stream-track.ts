@@ -182,6 +182,17 @@ export class StreamTrack {
     this.nextFragment = makeResumeMarker(request);
   }
 
+  /** Gives up what runs and the segment that is there only in part, so that another format can begin it. */
+  restartSegment(): void {
+    if (this.requests.length) this.dropRequest(this.requests[0]);
+    if (!this.nextFragment) return;
+    const [piece] = getRepresentation(this.nextFragment).getFragmentsInRange(this.nextFragment);
+    const { output } = this.processor;
+    while (output[output.length - 1]?.info.isSameFragment(piece)) output.pop();
+    const { type, stream, range, sequenceNumber, startTime } = piece;
+    this.nextFragment = new FragmentInfo(type, stream, range, sequenceNumber, startTime, 0, 0, 0);
+  }
+
   dropAllRequests(): void {
     const dropped = this.requests;
     this.requests = [];

@@ -31,6 +31,7 @@ import { RequestOutcomes } from './request-outcomes';
 import { RequestScheduler } from './request-scheduler';
 import { RequestSizer } from './request-sizer';
 import type { ResolvablePromise } from './resolvable-promise';
+import { hasRoomFor } from './room-for-others';
 import type { SegmentRequest } from './segment-request';
 import { SourceBufferAppender } from './source-buffer-appender';
 import { createSourceBuffer, SourceBufferEvents } from './source-buffer-setup';
@@ -286,6 +287,11 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     if (!this.awaitsPicture) return;
     this.awaitsPicture = false;
     this.pumpSoonTimer.startTimerIfIdle();
+  }
+
+  /** Whether the page can fetch so many bytes of something else without making playback wait. */
+  hasRoomFor(bytes: number): boolean {
+    return hasRoomFor(bytes, this);
   }
 
   private hasArrivedAt(time: MediaTime): boolean {

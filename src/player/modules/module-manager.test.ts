@@ -187,6 +187,26 @@ test.for<[start: string, delay: number, isCued: boolean, requires: boolean, flag
   expect(manager.slots.ux).toBeInstanceOf(LastingModule);
 });
 
+test.each([
+  ['until playback can do without it', 2000, true],
+  ['not for ever', 30_000, false],
+])('on a thin network the controls wait, but %s', (_, delay, getsRoom) => {
+  vi.useFakeTimers();
+  register('ux', LastingModule);
+  const { manager, application } = createManager({});
+  const { players } = application;
+  const loader = { hasRoomFor: () => false };
+  players.presentingPlayer = Object.create(players.mainPlayer, { resources: { value: { loader } } });
+  manager.loadUxModule();
+  enterState(application, StateFlag.Playing);
+  vi.advanceTimersByTime(delay - 1);
+  expect(manager.slots.ux).toBeNull();
+  if (getsRoom) loader.hasRoomFor = () => true;
+  vi.advanceTimersByTime(1000);
+  players.presentingPlayer = null;
+  expect(manager.slots.ux).toBeInstanceOf(LastingModule);
+});
+
 test('controls that do not come are replaced by those of the browser, and asked for again with the next video', async () => {
   const { manager, application, openVideo, getHolds } = createManager({});
   application.states.setAppState(AppStates.Cued);

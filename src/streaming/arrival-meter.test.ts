@@ -1,0 +1,21 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { ArrivalMeter } from './arrival-meter';
+
+afterEach(() => vi.useRealTimers());
+
+const STEADY = Array(10).fill(10_000);
+
+test.each<[string, number[], number, number]>([
+  ['a steady network', STEADY, 100_000, 100_000],
+  ['too little to tell', [10_000, 10_000, 10_000], Number.NaN, Number.NaN],
+  ['a connection that is still gaining speed', [0, 5000, 5000, 10_000, 20_000, 20_000, 40_000], 166_667, Number.NaN],
+  ['a pause', [...STEADY, 0, 0, 0, 0, 0, 0], 60_000, 100_000],
+])('%s', (_, bytesPerStep, byteRate, capacity) => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const meter = new ArrivalMeter();
+  for (const bytes of bytesPerStep) {
+    meter.add(bytes);
+    vi.advanceTimersByTime(100);
+  }
+  expect([meter.getByteRate(), meter.getCapacity()].map(Math.round)).toEqual([byteRate, capacity]);
+});

@@ -1,0 +1,47 @@
+/** Long enough for the bursts of a thin network to even out. */
+const WINDOW_MS = 250;
+/** What came in earlier says little about now. */
+const WINDOW_COUNT = 8;
+/** Connections begin slowly: while a window brings this much more than the one before, the network hasn't shown all. */
+const GROWTH = 1.2;
+
+/**
+ * How fast data comes in just now, over all requests together. Unlike the estimates it starts without any assumption, so
+ * that it tells within half a second what a network carries.
+ */
+export class ArrivalMeter {
+  /** Bytes per second of the latest windows. */
+  private rates: number[] = [];
+  private windowStart = Number.NaN;
+  private windowBytes = 0;
+
+  restart(): void {
+    this.rates = [];
+    this.windowStart = Number.NaN;
+    this.windowBytes = 0;
+  }
+
+  add(bytes: number): void {
+    const now = Date.now();
+    // Nobody knows how long the first bytes were on their way.
+    if (Number.isNaN(this.windowStart)) this.windowStart = now;
+    else this.windowBytes += bytes;
+    const ms = now - this.windowStart;
+    if (ms < WINDOW_MS) return;
+    this.rates.push((1000 * this.windowBytes) / ms);
+    if (this.rates.length > WINDOW_COUNT) this.rates.shift();
+    this.windowStart = now;
+    this.windowBytes = 0;
+  }
+
+  /** Bytes per second; NaN while too little has arrived. */
+  getByteRate(): number {
+    return this.rates.reduce((sum, rate) => sum + rate, 0) / this.rates.length;
+  }
+
+  /** What the network has shown to carry, whatever pauses it made; NaN until that is known. */
+  getCapacity(): number {
+    const [last, previous] = this.rates.slice(-2).reverse();
+    return last <= GROWTH * previous ? Math.max(...this.rates) : Number.NaN;
+  }
+}
