@@ -15,6 +15,6 @@ export function hasRoomFor(bytes: number, loader: LoaderContext): boolean {
   if (seconds < UNNOTICED_SECONDS || isAllFetched || manifest.isLive) return true;
   // Media goes on to arrive meanwhile, but late.
   const isLasting = (buffer?: MediaSourceBuffer | null) =>
-    getBufferedAhead(buffer?.getBuffered(), currentTime) > 1.5 * seconds + 2 * UNNOTICED_SECONDS;
+    getBufferedAhead(buffer?.getBuffered(), currentTime) > seconds + UNNOTICED_SECONDS;
   return isLasting(mediaSource?.videoBuffer) && isLasting(mediaSource?.audioBuffer);
 }

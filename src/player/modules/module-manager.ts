@@ -22,15 +22,15 @@ import {
 } from './module-conditions';
 import { ModuleScriptLoader } from './module-script-loader';
 import type { ModuleKey, ModuleSlots, PlayerModules, VisualizerModule } from './module-types';
+import { NetworkRoomWait } from './network-room-wait';
 import { getModuleClass } from './player-module';
 
 /** How long playback waits for a script that stays silent, or for the second screen of the last visit. */
 const SILENCE_LIMIT = 5000;
 
 /** The controls with their looks, and what is fetched ahead after them. */
-const CONTROLS_BYTES = 400_000;
-const CONTROLS_PATIENCE = 30_000;
-const ROOM_CHECK_MS = 500;
+const CONTROLS_BYTES = 270_000;
+const NEARBY_BYTES = 140_000;
 
 /** Modules for which a video may wait before it plays. */
 const heldModules = ['ux', 'ad', ...videoModules] as const;
@@ -169,28 +169,23 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   private loadAfterFirstPicture(key: RuledModuleKey): void {
     if (this.isStarting()) {
-      this.registerDisposable(new FirstPictureWait(this.api, () => this.loadBesidePlayback(key), PICTURE_PATIENCE));
+      // On a thin network they would make the video stop. Until there is room for them a click plays and pauses.
+      const load = () => this.whenRoomFor(CONTROLS_BYTES, () => this.loadModule(key));
+      this.registerDisposable(new FirstPictureWait(this.api, load, PICTURE_PATIENCE));
     } else this.loadModule(key);
   }
 
-  /** On a thin network the script would make the video stop. Until there is room for it a click plays and pauses. */
-  private loadBesidePlayback(key: RuledModuleKey): void {
-    const start = Date.now();
-    const timer = this.registerDisposable(
-      new OneShotTimer(() => {
-        const hasRoom = this.application.players.presentingPlayer?.resources.loader?.hasRoomFor(CONTROLS_BYTES) ?? true;
-        if (hasRoom || Date.now() - start > CONTROLS_PATIENCE) this.loadModule(key);
-        else timer.start(ROOM_CHECK_MS);
-      }),
-    );
-    timer.fireTimerNow();
+  private whenRoomFor(bytes: number, load: () => void): void {
+    this.registerDisposable(new NetworkRoomWait(this.application.players, bytes, load));
   }
 
   removeFallbackControls(): void {
     this.fallbackControls?.dispose();
-    for (const key of nearbyModules) {
-      if (moduleRules[key].isWanted(this.getSituation())) this.scripts.prefetchModuleScript(key);
-    }
+    this.whenRoomFor(NEARBY_BYTES, () => {
+      for (const key of nearbyModules) {
+        if (moduleRules[key].isWanted(this.getSituation())) this.scripts.prefetchModuleScript(key);
+      }
+    });
   }
 
   loadRemoteModule(): void {

@@ -120,10 +120,12 @@ export class Seeking {
   /** The last wish counts, also when an earlier seek lost its element, or when the video was over. */
   private moveStart(target: PlayerTime): void {
     const { states, videoData } = this.player;
-    const { isLivePlayback, lengthSeconds } = videoData;
     this.pendingTarget = Number.NaN;
+    videoData.startSeconds = target;
+    // Where a live stream can go on shows only with its element.
+    if (videoData.isLivePlayback) return;
     videoData.lastMediaTime = 0;
-    videoData.startSeconds = isLivePlayback ? target : Math.min(Math.max(target, 0), lengthSeconds || target);
+    videoData.startSeconds = Math.min(Math.max(target, 0), videoData.lengthSeconds || target);
     if (target < this.getDuration() - END_MARGIN) states.setPlayerState(states.state.removeStateFlags(StateFlag.Ended));
   }
 

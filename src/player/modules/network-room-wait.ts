@@ -1,0 +1,28 @@
+import { Disposable } from '../../base/events/disposable';
+import { OneShotTimer } from '../../base/timing/timers';
+import type { PlayerRegistry } from '../app/player-registry';
+
+const CHECK_MS = 500;
+const PATIENCE_MS = 30_000;
+
+/** Calls back, possibly at once, when so many bytes can come without making the video stop, but doesn't wait for ever. */
+export class NetworkRoomWait extends Disposable {
+  private readonly start = Date.now();
+  private readonly timer = this.registerDisposable(new OneShotTimer(() => this.check(), CHECK_MS));
+
+  constructor(
+    private readonly players: PlayerRegistry,
+    private readonly bytes: number,
+    private readonly callback: () => void,
+  ) {
+    super();
+    this.check();
+  }
+
+  private check(): void {
+    const loader = this.players.presentingPlayer?.resources.loader;
+    const hasRoom = !loader || loader.hasRoomFor(this.bytes);
+    if (hasRoom || Date.now() - this.start > PATIENCE_MS) this.callback();
+    else this.timer.start();
+  }
+}
