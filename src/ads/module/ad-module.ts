@@ -228,7 +228,12 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   }
 
   resumeContentSoon(): void {
-    this.commandSoon(({ commands }) => commands.startPlayback(PlayerTypes.Main));
+    const { mediaElement, playback, states } = this.application.players.mainPlayer;
+    // The state tells at once that the video will go on, so that a pause that comes first takes it back.
+    const isTold = !mediaElement && isPausedByViewer(states.state) && playback.leavePause();
+    this.commandSoon(({ commands }) => {
+      if (!isTold || !isPausedByViewer(states.state)) commands.startPlayback(PlayerTypes.Main);
+    });
   }
 
   seekContentSoon(seconds: number): void {

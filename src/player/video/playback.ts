@@ -43,7 +43,8 @@ export class Playback {
   private playFromSource(): void {
     const hasNewSource = this.player.resources.ensureElementSource();
     if (this.player.states.state.isError()) return;
-    if (this.isWaitingForMedia()) this.leavePause();
+    // Whoever hears of it may pause again.
+    if (this.isWaitingForMedia() && !this.leavePause()) return;
     if (hasNewSource && this.player.config.deferPlaybackStart) {
       setGuardedTimeout(() => this.player.playbackStart.startElementPlayback(), 0);
     } else {
@@ -57,11 +58,15 @@ export class Playback {
     return isPaused && mediaElement !== null && mediaElement.getReadyState() < HAVE_FUTURE_DATA;
   }
 
-  /** The element tells that it plays once it has media. Until then the state shows what the viewer has asked for. */
-  private leavePause(): void {
+  /**
+   * The element tells that it plays once it has media. Until then the state shows what the viewer has asked for. Answers
+   * whether that still holds.
+   */
+  leavePause(): boolean {
     const { states } = this.player;
     const paused = StateFlag.Paused | StateFlag.PausedByPage;
     states.setPlayerState(states.state.updateStateFlags(StateFlag.Playing | StateFlag.Buffering, paused));
+    return states.state.isEffectivelyPlaying();
   }
 
   /** Moves to where a live stream can go on. False while a seek to its head is under way, which plays by itself. */
@@ -95,7 +100,9 @@ export class Playback {
     playbackStart.checkPlaybackStarted();
     if (!forSeek && this.isIdle()) {
       if (!states.state.hasStateFlag(StateFlag.Playing)) return;
-      states.setPlayerState(states.state.updateStateFlags(StateFlag.Paused, StateFlag.Playing));
+      // Nothing is on its way to an element without a source.
+      const waiting = mediaElement?.getSrc() ? 0 : StateFlag.Buffering;
+      states.setPlayerState(states.state.updateStateFlags(StateFlag.Paused, StateFlag.Playing | waiting));
     }
     if (!mediaElement && !config.experiments.isEnabled('html5_pause_video_fix')) return;
     if (!states.state.isError()) {

@@ -52,11 +52,12 @@ export class Progress {
   private isBufferedPause(state: PlayerState, element: MediaElement): boolean {
     // An element that was told to play on waits for more than what is buffered.
     if (!state.hasStateFlag(StateFlag.Paused) || !state.isBuffering() || !element.isPaused()) return false;
-    const { seeking, videoData } = this.player;
+    const { resources, seeking, videoData } = this.player;
     const ahead = element.getBufferedAheadOfCurrentTime();
-    // Close to the end there will never be that much.
+    // Close to the end, or to a gap between two formats, there will never be that much.
     const left = videoData.isLivePlayback ? Number.POSITIVE_INFINITY : seeking.getDuration() - seeking.getCurrentTime();
-    return ahead > ENOUGH_AHEAD || (ahead > 0 && ahead > left - END_TOLERANCE);
+    const isMoreComing = resources.loader?.videoTrack.requests.length !== 0;
+    return ahead > ENOUGH_AHEAD || (ahead > 0 && (ahead > left - END_TOLERANCE || !isMoreComing));
   }
 
   private onStall(element: MediaElement, time: number): void {

@@ -58,8 +58,8 @@ afterEach(() => {
 
 const getFrame = () => container.querySelector('iframe')!;
 
-function openSurvey(): void {
-  const ads = parseVastAds(new DOMParser().parseFromString(survey, 'text/xml'));
+function openSurvey(url = SURVEY_URL): void {
+  const ads = parseVastAds(new DOMParser().parseFromString(survey.replace(SURVEY_URL, url), 'text/xml'));
   for (const ad of ads) ad.setSelectedCreative(ad.creatives[0]);
   manager = createAdsManager(ads) as VpaidAdsManager;
   const heard = [
@@ -120,13 +120,13 @@ function tellTimes(...times: number[]): void {
   }
 }
 
-test.for<[name: string, isLoaded: boolean, answer: () => void]>([
+test.for<[name: string, isLoaded: boolean, answer: () => void, url?: string]>([
   ['stops before it is loaded', false, () => tell('AdStopped')],
   ['falls silent', true, () => vi.advanceTimersByTime(11_000)],
   ['has no time left and doesn’t end', true, () => tellTimes(5, 4, 3, 2, 1, 0)],
-  ['stands still', true, () => tellTimes(5, 4)],
-])('a survey that %s has failed', async ([, isLoaded, answer]) => {
-  openSurvey();
+  ['stands still and asks nothing', true, () => tellTimes(5, 4), 'https://ads.test/program.html'],
+])('a program that %s has failed', async ([, isLoaded, answer, url]) => {
+  openSurvey(url);
   manager.start();
   await vi.waitFor(() => expect(received).not.toHaveLength(0));
   vi.useFakeTimers();
@@ -134,6 +134,16 @@ test.for<[name: string, isLoaded: boolean, answer: () => void]>([
   answer();
   expect(pings).toEqual(['error901']);
   expect(events.at(-1)).toBe('contentResumeRequested');
+});
+
+test('a survey may wait for its answer', async () => {
+  openSurvey();
+  manager.start();
+  await vi.waitFor(() => expect(received).not.toHaveLength(0));
+  vi.useFakeTimers();
+  tell('AdLoaded');
+  tellTimes(5, 4);
+  expect(pings).toEqual([]);
 });
 
 test('a survey that never loads, or fails, leaves the screen to the content', async () => {

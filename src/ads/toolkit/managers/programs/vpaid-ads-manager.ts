@@ -1,5 +1,5 @@
 import { splitUrl } from '../../../../base/net/url-parts';
-import { toolkitHost } from '../../../../base/page/ad-server-settings';
+import { surveyScriptPattern, toolkitHost } from '../../../../base/page/ad-server-settings';
 import {
   clearGuardedTimeout,
   OneShotTimer,
@@ -302,9 +302,10 @@ export class VpaidAdsManager extends ProgramAdsManager {
     if (type !== 'returnRemainingTime' || !this.isStuckAt(timeBefore)) this.idlePolls = 0;
   }
 
-  /** Some don't know how long they will take. */
+  /** Some don't know how long they will take, and a survey may wait for its answer. */
   private isStuckAt(time: number): boolean {
-    return !this.isPaused && this.duration > 0 && time >= 0 && this.remainingTime === time;
+    if (this.isPaused || !(this.duration > 0) || time < 0 || this.remainingTime !== time) return false;
+    return time === 0 || !surveyScriptPattern.test(this.getProgramUrl());
   }
 
   private onImpression(): void {
