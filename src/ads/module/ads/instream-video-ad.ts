@@ -119,6 +119,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
   /** Before its start, the manager tells when it comes. */
   private onResumed(): void {
     this.module.isPaused = false;
+    this.publish('resume');
     if (this.run.isRunning) this.run.setPlaying(true);
   }
 
@@ -184,7 +185,10 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     if (this.run.isOver) return;
     // Who skips a paused ad, or answers it, wants to go on.
     this.module.isPaused = false;
-    if (isSkipped) this.module.adsContainer.coverPicture();
+    if (isSkipped) {
+      this.module.adsContainer.coverPicture();
+      this.publish('resume');
+    }
     this.run.finish(isSkipped);
     this.publish('adEnd');
   }

@@ -30,6 +30,8 @@ export type PlayerAdEvents = {
   AD_LOGGING_EVENT: [code: number, fields: AdLogFields];
   /** The viewer follows the ad. */
   select: [];
+  /** They are back. */
+  resume: [];
 };
 
 /** What a break shows. */

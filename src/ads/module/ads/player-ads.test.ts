@@ -3,6 +3,7 @@ import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
 import { PlayerState, StateFlag } from '../../../player/state/player-state';
 import { VideoData } from '../../../videodata/video-data';
+import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';
 import { AdErrorEvent, adErrors, createAdPlayError } from '../../toolkit/core/ad-errors';
 import { AdsManager } from '../../toolkit/managers/ads-manager';
 import { AdCard } from '../../toolkit/model/ad-cards';
@@ -11,6 +12,7 @@ import { VastAd } from '../../toolkit/model/vast-ad';
 import { createExtension } from '../../toolkit/model/vast-extensions';
 import { AdLogEvent } from '../ad-log';
 import { AdModule } from '../ad-module';
+import { AdBreak } from '../breaks/ad-break';
 import { InstreamVideoAd } from './instream-video-ad';
 import { OverlayAd } from './overlay-ads';
 import { PageMpuAd } from './page-mpu-ad';
@@ -63,6 +65,21 @@ test('an ad starts and ends once, however often the viewer pauses', () => {
   for (const event of ['start', 'pause', 'start', 'skip', 'complete'] as const) manager.dispatchAdEvent(event);
   expect(told).toEqual([AdLogEvent.Started, AdLogEvent.Skipped, 'end']);
   expect(['onAdStart', 'onAdEnd'].map((name) => application.takeRaised(name).length)).toEqual([1, 1]);
+});
+
+test.for<[how: string, comeBack: () => void]>([
+  ['play the ad', () => module.publish('control_play')],
+  ['skip it', () => manager.dispatchAdEvent('skip')],
+])('the video waits for who follows an ad, until they come back and %s', ([, comeBack]) => {
+  const adBreak = new AdBreak(module, 0, new AdBreakPosition(AdBreakKind.Midroll, 4), []);
+  adBreak.setAdBreakAd(new InstreamVideoAd(module, 1, manager, 1));
+  adBreak.show();
+  manager.dispatchAdEvent('start');
+  manager.dispatchAdEvent('click');
+  expect(adBreak.resumeContentAfter).toBe(false);
+  comeBack();
+  expect(adBreak.resumeContentAfter).toBe(true);
+  adBreak.dispose();
 });
 
 test('an ad whose file never came has neither a length nor an end', () => {

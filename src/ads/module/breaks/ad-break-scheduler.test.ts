@@ -100,6 +100,14 @@ test.for<[situation: string, goesOn: boolean, prepare: (ad: PlayerAd) => void]>(
   expect(getRanges()).toEqual([]);
 });
 
+test('whoever jumps ahead while an ad shows has had it for the break there', () => {
+  create({ ad_slots: '4,20,30,60' });
+  enter(0);
+  now = 45;
+  getAd().publish('adEnd');
+  expect(getRanges()).toEqual(['1: 20-29.999', '3: 60-100']);
+});
+
 test('a break that follows another too closely is neither promised nor shown', () => {
   create({ ad_slots: '30,60,-1', midroll_freqcap: '50' });
   now = 30;
@@ -136,6 +144,22 @@ test.for<[what: string, state: StateFlag, endEvent: 'endseeking' | 'applicationp
   states.setPlayerState(new PlayerState(StateFlag.Playing));
   application.raise(endEvent);
   expect(getShown()).toBe(1);
+});
+
+test.for<[how: string, state: StateFlag]>([
+  ['jumps', StateFlag.Playing | StateFlag.PausedForSeek],
+  ['drags', StateFlag.Playing | StateFlag.PausedForSeek | StateFlag.SeekPending],
+])('whoever %s to the very end gets the ad there once the video is over', ([, state]) => {
+  create({ ad_slots: '30' });
+  const { playback, states } = application.players.mainPlayer;
+  states.setPlayerState(new PlayerState(state));
+  now = 100;
+  enter(0);
+  application.raise('endseeking');
+  expect(getShown()).toBeUndefined();
+  playback.endPlayback();
+  application.raise('applicationplayerstatechange');
+  expect(getShown()).toBe(0);
 });
 
 test('an overlay stays till the next break', () => {

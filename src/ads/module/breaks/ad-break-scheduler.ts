@@ -199,11 +199,21 @@ export class AdBreakScheduler extends Disposable {
   }
 
   protected onAdBreakComplete(adBreak: AdBreak): void {
+    this.dropPassedBreaks();
     this.removeAdBreak(adBreak);
     const goesOn = adBreak.isPreroll() || (adBreak.resumeContentAfter && !adBreak.isPostroll());
     if (goesOn && this.module.returnToContent()) this.fades?.onBreakComplete(adBreak);
     this.freqCap.onAdEnd();
     for (const id of this.pendingIndependentIds.splice(0)) this.showAdBreakAt(id);
+  }
+
+  /** Whoever has jumped ahead while an ad showed has had it for the break there. */
+  private dropPassedBreaks(): void {
+    const time = 1000 * this.module.getContentTime();
+    for (const adBreak of [...this.loadedBreaks.values()]) {
+      const isPassed = !adBreak.isIndependent() && this.cueRanges.get(adBreak.id)?.contains(time);
+      if (isPassed && adBreak !== this.currentBreak) this.removeAdBreak(adBreak);
+    }
   }
 
   /** The video goes on without it. */

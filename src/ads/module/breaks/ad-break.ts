@@ -24,7 +24,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
   ad: PlayerAd | null = null;
   /** The video stops for it. A slot for one that is loaded elsewhere counts as such. */
   interruptive = this.isPlaceholder;
-  /** False once the viewer has followed the ad: the video then waits for them. */
+  /** False while the viewer follows the ad: the video then waits for them. */
   resumeContentAfter = true;
   /** Its server has kept a place and wants to know whether an ad came. */
   reservationManager: AdsManager | undefined;
@@ -133,6 +133,9 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     ad.subscribe('AD_LOGGING_EVENT', (code, fields) => module.logger.logAdEvent(code, this.addBreakLogFields(fields)));
     ad.subscribe('select', () => {
       this.resumeContentAfter = false;
+    });
+    ad.subscribe('resume', () => {
+      this.resumeContentAfter = true;
     });
     ad.subscribe('adEnd', () => {
       module.sendMidrollTimePing();

@@ -19,11 +19,17 @@ export class DueRanges {
     private readonly onDue: (range: CueRange) => void,
   ) {}
 
-  enter(range: CueRange): void {
+  enter(range: CueRange, seekEnd: 'endseeking' | 'applicationplayerstatechange' = 'endseeking'): void {
     const { state } = this.players.mainPlayer.states;
-    if (state.hasStateFlag(StateFlag.SeekPending)) this.waitFor('endseeking');
-    else if (isPausedByViewer(state)) this.waitFor('applicationplayerstatechange');
+    if (state.hasStateFlag(StateFlag.SeekPending)) this.waitFor(seekEnd);
+    else if (isPausedByViewer(state) || this.isEnding(state)) this.waitFor('applicationplayerstatechange');
     else this.onDue(range);
+  }
+
+  /** A seek has led to the very end: the video is over next, and then has its ad. */
+  private isEnding(state: PlayerState): boolean {
+    const { seeking } = this.players.mainPlayer;
+    return state.hasStateFlag(StateFlag.PausedForSeek) && seeking.getCurrentTime() >= seeking.getDuration();
   }
 
   private waitFor(event: 'endseeking' | 'applicationplayerstatechange'): void {
@@ -44,6 +50,7 @@ export class DueRanges {
     const ranges = cueRanges
       .getCueRanges()
       .filter((one) => one.namespace === AD_NAMESPACE && (isDue(one) || one.contains(time)));
-    for (const range of ranges) this.enter(range);
+    // A drag to the very end is over before the video is: its state still has to say so.
+    for (const range of ranges) this.enter(range, 'applicationplayerstatechange');
   }
 }

@@ -2,7 +2,7 @@ import { Event, EventDispatcher } from '../../../../base/events/event-dispatcher
 import { clearGuardedTimeout, setGuardedInterval, type TimerHandle } from '../../../../base/timing/timers';
 import { AdBreakKind } from '../../../ad-break-position';
 import { adErrors, createAdPlayError } from '../../core/ad-errors';
-import { POSTROLL_OFFSET } from '../../model/ad-break-schedule';
+import { POSTROLL_OFFSET, PREROLL_OFFSET } from '../../model/ad-break-schedule';
 import type { AdContent } from '../ads-manager';
 import type { AdBreakController } from './ad-break-controller';
 
@@ -144,9 +144,14 @@ export class CueTracker extends EventDispatcher {
     const isDue =
       entry.timeOffset === POSTROLL_OFFSET
         ? this.isNear(entry, { postroll: END_TOLERANCE }) || !this.hasDuration()
-        : this.getDueEntries().includes(entry);
+        : this.isFollowing(entry) && this.getDueEntries().includes(entry);
     if (!isDue) entry.isPlayed = false;
     return isDue;
+  }
+
+  /** Nobody is interrupted while they pause. Before the content there is nothing to interrupt. */
+  private isFollowing({ timeOffset }: CueEntry): boolean {
+    return this.timer !== undefined || timeOffset <= PREROLL_OFFSET;
   }
 
   private hasDuration(): boolean {

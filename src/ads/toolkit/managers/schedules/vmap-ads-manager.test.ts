@@ -243,6 +243,16 @@ test('whoever jumps ahead while an ad shows has had it for the breaks on the way
   expect(await watchAds()).toBe('pause at600 resume end');
 });
 
+test('ads that come while the viewer pauses wait until the video goes on', async () => {
+  await start([[300, [source(video('a'))]]]);
+  jumpTo(310);
+  manager.pauseCueTracker();
+  expect(await watchAds()).toBe('resume');
+  manager.startCueTracker();
+  jumpTo(311);
+  expect(await watchAds()).toBe('pause a resume end');
+});
+
 test('each source is asked once, and no sooner than needed; its ads count through the whole break', async () => {
   const request = vi.spyOn(loader, 'requestAdsForBreak');
   await start([[0, [source(video('a') + video('b')), ...['c', 'd', 'e'].map((id) => source(video(id)))]]]);
