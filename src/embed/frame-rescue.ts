@@ -1,6 +1,6 @@
 /** Milliseconds that a loaded frame has to answer, and that its page has to come. Each rescue makes them twice as long. */
 const answerTimeout = 3000;
-const loadTimeout = 8000;
+const loadTimeout = 12_000;
 
 /** Loads a player's frame again while nobody answers from it: its page or the script in it got lost on the way. */
 export function rescueFrame(frame: HTMLIFrameElement): void {

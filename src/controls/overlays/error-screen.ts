@@ -17,6 +17,8 @@ import { TvStaticNoise } from './tv-static';
 
 /** The service's number for its article about player errors. */
 const HELP_ARTICLE_ID = 1_000_001;
+/** Pixels by which browsers may round heights apart. */
+const ROUNDING = 1;
 
 /** Tells over the whole player why the video doesn't play. In embedded players it can offer other videos instead. */
 export class ErrorScreen extends PlayerElement {
@@ -74,9 +76,13 @@ export class ErrorScreen extends PlayerElement {
     if (related) {
       const { paddingTop, paddingBottom } = getComputedStyle(element);
       const barsHeight = Number.parseFloat(paddingTop) + Number.parseFloat(paddingBottom) || 0;
-      related.layoutRelatedSuggestions(size, size.height - barsHeight - content.scrollHeight);
+      const leftHeight = size.height - barsHeight - content.scrollHeight;
+      related.layoutRelatedSuggestions(size, leftHeight);
+      // Rather smaller pictures than a smaller text.
+      const missingHeight = content.scrollHeight - content.clientHeight;
+      if (missingHeight > ROUNDING) related.layoutRelatedSuggestions(size, leftHeight - missingHeight);
     }
-    const isDense = content.scrollHeight > content.clientHeight;
+    const isDense = content.scrollHeight - content.clientHeight > ROUNDING;
     setElementClass(element, 'zvp-error-dense', isDense);
     if (related) this.namedElements['zvp-small-redirect'].style.display = related.visible || isDense ? '' : 'inline';
   }

@@ -200,9 +200,11 @@ export class AdBreakScheduler extends Disposable {
 
   protected onAdBreakComplete(adBreak: AdBreak): void {
     this.dropPassedBreaks();
-    this.removeAdBreak(adBreak);
     const goesOn = adBreak.isPreroll() || (adBreak.resumeContentAfter && !adBreak.isPostroll());
-    if (goesOn && this.module.returnToContent()) this.fades?.onBreakComplete(adBreak);
+    // Before the ad leaves the screen: nobody shall see a paused video that is about to go on.
+    const isResumed = goesOn && this.module.returnToContent();
+    this.removeAdBreak(adBreak);
+    if (isResumed) this.fades?.onBreakComplete(adBreak);
     this.freqCap.onAdEnd();
     for (const id of this.pendingIndependentIds.splice(0)) this.showAdBreakAt(id);
   }

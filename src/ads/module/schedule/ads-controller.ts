@@ -256,8 +256,9 @@ export class AdsController extends Disposable {
     const wasInterrupted = module.isInterrupted;
     const ad = event.getAd();
     module.releaseAdPlaybackHold();
-    if (ad || this.currentAd?.adType !== AdType.Companion) this.disposeCurrentAd();
+    // Before the ad leaves the screen: nobody shall see a paused video that is about to go on.
     if (wasInterrupted) this.returnToContent();
+    if (ad || this.currentAd?.adType !== AdType.Companion) this.disposeCurrentAd();
     this.toolkitAd = ad;
     const isOverlay = ad !== undefined && ad !== toolkitAd && !ad.isLinear();
     if (isOverlay && adsManager) this.showOverlay(ad, adsManager);
