@@ -194,6 +194,10 @@ test.each([
   { brings: 'a style', args: { ps: 'gaming' } },
   { brings: 'a visitor', args: { visitor_data: 'v', send_visitor_id_header: '1' } },
   { brings: 'an ad', args: { adformat: '1_5' } },
+  {
+    brings: 'unusual values',
+    args: { kids_age_up_mode: 'x', vnd: '0', slot_pos: '01', cc_load_policy: '01', authuser: 0, content_v: 'abc' },
+  },
   { brings: 'the settings of phones', args: { is_html5_mobile_device: '1', iv_load_policy: '2' } },
 ])('where the service brings $brings, the video is asked for once, too', async ({ args }) => {
   await page.route('**/embed/**', async (route) => {

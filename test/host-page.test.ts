@@ -113,9 +113,7 @@ test('a refused video is never ready, and the app still hears of the end of its 
   expect(await readHeard()).toEqual(['onPlayerError 150']);
   await page.evaluate('stopVideo()');
   await frame.send('onStateChange', 5);
-  await expect
-    .poll(readHeard)
-    .toEqual(['onPlayerStateChange 3 unknown', 'onPlayerStateChange -1 unknown', 'onPlayerStateChange 5 unknown']);
+  await expect.poll(readHeard).toEqual(['onPlayerStateChange -1 unknown', 'onPlayerStateChange 5 unknown']);
 });
 
 test('a player that says nothing of its video counts as failed after 20 seconds, once', async () => {
@@ -134,14 +132,24 @@ test('a player that says nothing of its video counts as failed after 20 seconds,
   expect(await readHeard()).toEqual(['onPlayerError 5', 'onPlayerError 150']);
 });
 
-test('a page without a width leaves the player without a size until there is one', async () => {
-  pages.host.pages.set('/hidden', '<iframe src="/test" style="display: none; width: 800px; border: 0"></iframe>');
-  await page.goto(`${pages.host.origin}/hidden`);
-  const player = page.frames()[1].locator('iframe');
-  await page.frames()[1].waitForFunction('player.playVideo');
-  expect(await player.getAttribute('width')).toBeNull();
-  await page.evaluate("document.querySelector('iframe').style.display = 'block'");
-  await expect.poll(() => player.boundingBox()).toMatchObject({ width: 800, height: 450 });
+test.each([
+  { page: 'without a width gives the player the one it comes to have', widths: [0, 1, 800], size: [800, 450] },
+  { page: 'with a width gives the player that', widths: [400, 800], size: [400, 225] },
+])('a page $page', async ({ widths, size }) => {
+  const [first, ...later] = widths;
+  const describeView = (width: number) => (width ? `width: ${width}px; border: 0` : 'display: none');
+  pages.host.pages.set('/app', `<iframe src="/test" style="${describeView(first)}"></iframe>`);
+  await page.goto(`${pages.host.origin}/app`);
+  const view = page.frames()[1];
+  await view.waitForFunction('player.playVideo');
+  expect(await view.locator('iframe').getAttribute('width')).toBe(first ? String(first) : null);
+  for (const width of later) {
+    await page.evaluate(`document.querySelector('iframe').style = '${describeView(width)}'`);
+    await view.waitForFunction(
+      `innerWidth === ${width} && new Promise((done) => requestAnimationFrame(() => done(true)))`,
+    );
+  }
+  expect(await view.locator('iframe').boundingBox()).toMatchObject({ width: size[0], height: size[1] });
 });
 
 test('a measurement that ends before the player is ready stops it as soon as it is', async () => {

@@ -96,6 +96,28 @@ test('what happened before the host could ask comes in its order, not in that of
   expect(takeEvents()).toEqual([['onError', 2]]);
 });
 
+test.each([
+  { player: 'that loads', state: 3, quality: 'unknown', told: [['onStateChange', 3]] },
+  {
+    player: 'whose page names the formats',
+    ...{ state: 3, quality: 'large' },
+    told: [
+      ['onStateChange', 3],
+      ['onPlaybackQualityChange', 'large'],
+    ],
+  },
+  { player: 'that waits', state: 5, quality: 'large', told: [] },
+])('what happened in a player $player before anybody could listen', async ({ state, quality, told }) => {
+  Object.assign(player.api, { getPlayerState: () => state, getPlaybackQuality: () => quality });
+  start();
+  player.events.publish('onReady', player.api);
+  listen();
+  takeEvents();
+  for (const event of ['onPlaybackQualityChange', 'onStateChange', 'onError']) command('addEventListener', event);
+  player.events.publish('onError', 5);
+  await expectEvents(...told, ['onError', 5]);
+});
+
 test('a host that comes to a running player hears how things are, not how they were', () => {
   vi.useFakeTimers();
   let currentTime = 0;

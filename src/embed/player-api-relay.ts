@@ -15,6 +15,7 @@ import {
   isLoadMethod,
   PlayerState,
   type PlayerValues,
+  unknownQuality,
 } from './widget-messages';
 import { WidgetChannel } from './window-message-channel';
 
@@ -65,8 +66,13 @@ export class PlayerApiRelay extends Disposable {
   private onPlayerReady(): void {
     this.isPlayerReady = true;
     // The player begins while it is created, before anybody can listen to it. One that waits has nothing to tell.
-    const state = this.api.getPlayerState?.() as number | undefined;
-    if (state !== undefined && !waitingStates.includes(state)) this.earlyEvents.add('onStateChange', state);
+    const { getPlayerState, getPlaybackQuality } = this.api;
+    const state = getPlayerState?.() as number | undefined;
+    if (state !== undefined && !waitingStates.includes(state)) {
+      this.earlyEvents.add('onStateChange', state);
+      const quality = getPlaybackQuality?.();
+      if (quality && quality !== unknownQuality) this.earlyEvents.add('onPlaybackQualityChange', quality);
+    }
     // The player is about to ask for its media, which goes first.
     if (this.channel.isConnected()) this.deliveryTimer.start();
   }

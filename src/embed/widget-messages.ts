@@ -37,6 +37,9 @@ export const apiInfoDelivery = 'apiInfoDelivery';
 /** Numbers of "onStateChange". */
 export const PlayerState = { UNSTARTED: -1, ENDED: 0, PLAYING: 1, PAUSED: 2, BUFFERING: 3, CUED: 5 };
 
+/** The quality of a video whose formats aren't known, if there are any at all. */
+export const unknownQuality = 'unknown';
+
 /** What the host knows of the player: most keys come from the names of the player's getters. */
 export interface PlayerValues {
   /** Names of the player's public methods. */

@@ -4,6 +4,7 @@ import { pageWindow } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol } from '../base/page/service-settings';
 import { buildMessagingParams, buildPlayerParams, createWidgetFrame } from '../embed/widget-frame';
 import { WidgetHostConfig } from '../embed/widget-host-config';
+import { unknownQuality } from '../embed/widget-messages';
 
 const defaultVideoId = 'zvSampleAll';
 /** Milliseconds after which a player that hasn't answered counts as failed. */
@@ -11,10 +12,9 @@ const answerTimeout = 20_000;
 /** By which the scripting interface knows the page's first player. */
 const firstWidgetId = 1;
 const otherError = 5;
+const unstarted = -1;
 const playing = 1;
 const stopped = 5;
-/** The quality of a video whose formats aren't known, if there are any at all. */
-const unknownQuality = 'unknown';
 
 /** The phone app's end of the bridge. */
 interface NativeBridge {
@@ -54,6 +54,7 @@ const page: PageGlobals = pageWindow;
 let isStopped = false;
 let isReady = false;
 let isSilenceTold = false;
+let hasFailed = false;
 /** What the app hears only after "ready", or after the end of a measurement that never got there. */
 const waitingCalls: ((app: NativeBridge) => void)[] = [];
 
@@ -108,13 +109,13 @@ function insertPlayerFrame(): void {
   placeholder.replaceWith(frame);
   // The browser lays out the page for this, while the frame's page is on its way.
   fitFrame(frame);
+  // Some web views get their width only after the page, and then in steps.
+  if (!frame.width) window.addEventListener('resize', () => fitFrame(frame));
 }
 
-/** Some web views get their width only after the page. */
 function fitFrame(frame: HTMLIFrameElement): void {
   const { width, height } = measurePlayer();
   if (width) Object.assign(frame, { width, height });
-  else window.addEventListener('resize', () => fitFrame(frame), { once: true });
 }
 
 function onZuvioIframeAPIReady(): void {
@@ -175,6 +176,8 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
     `onPlayerStateChange ${state} duration:${target.getDuration()} quality:${target.getPlaybackQuality()} ` +
       `Fraction:${target.getVideoLoadedFraction()} currentTime:${target.getCurrentTime()}`,
   );
+  // What came before the error is no longer true.
+  if (hasFailed && state === unstarted) waitingCalls.length = 0;
   tellReady(target, state === playing);
   tellApp((app) => app.onPlayerStateChange(state, target.getPlaybackQuality()), isStopped && state === stopped);
 }
@@ -197,6 +200,7 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
 
 function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void {
   clearTimeout(silenceTimer);
+  hasFailed = true;
   console.log(`onPlayerError ${code}`);
   // The player gives up some time after the page did.
   const isKnown = isSilenceTold && code === otherError;

@@ -4,7 +4,7 @@ import { buildQueryString } from '../base/net/query-strings';
 import { sendXhr } from '../base/net/xhr';
 import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { makeClientNonce } from '../base/values/nonces';
-import { getVideoIdFromArgs, type PlayerArgs, parseBoolArg } from './argument-parsers';
+import { getVideoIdFromArgs, type PlayerArgs, parseBoolArg, parseEnumArg } from './argument-parsers';
 import { VISITOR_HEADER_EXPERIMENT } from './experiment-flags';
 import { buildInfoParams, needsPlayer } from './video-info-params';
 
@@ -49,6 +49,8 @@ export function requestVideoInfoEarly(args: PlayerArgs): void {
     cver: args.cver ?? 'html5',
     width: window.innerWidth,
     height: window.innerHeight,
+    // Only an ad names the video around it.
+    content_v: undefined,
     ancestor_origins: Array.from(location.ancestorOrigins ?? []).join(),
   });
   send(`${baseUrl}get_video_info?${buildQueryString(params)}`, nonce);
@@ -62,17 +64,15 @@ function isLeftToPlayer(args: PlayerArgs): boolean {
 }
 
 /** 2 leaves the choice to the service. Where phones get the browser's own controls, captions wait for the viewer (3). */
-function chooseLoadPolicies({
-  cc_load_policy: captions,
-  iv_load_policy: annotations,
-  ...args
-}: PlayerArgs): PlayerArgs {
+function chooseLoadPolicies(args: PlayerArgs): PlayerArgs {
   const isMobile = isSet(args.is_html5_mobile_device);
   const hasNativeControls = String(args.controls) !== '0' && parseBoolArg(isMobile, args.use_native_controls);
-  const isChosen = (policy: unknown) => /^[13]$/.test(String(policy));
+  const [captions, annotations] = [args.cc_load_policy, args.iv_load_policy].map((policy) =>
+    parseEnumArg(undefined, policy, [1, 2, 3]),
+  );
   return {
-    cc_load_policy: isChosen(captions) ? captions : hasNativeControls && '3',
-    iv_load_policy: (hasNativeControls || isChosen(annotations)) && annotations,
+    cc_load_policy: hasNativeControls && captions !== 1 ? 3 : captions,
+    iv_load_policy: (hasNativeControls || annotations !== 2) && annotations,
   };
 }
 

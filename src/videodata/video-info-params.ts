@@ -1,13 +1,19 @@
-import { isAbsent, type PlayerArgs, parseBoolArg } from './argument-parsers';
+import { isAbsent, type PlayerArgs, parseBoolArg, parseNumberArg } from './argument-parsers';
 
 const MAX_LENGTH = 512;
 const MAX_REFERRER_LENGTH = 128;
 
-/** What the request says for a value; nothing keeps the parameter out of it. */
+/**
+ * What the request says for a value; nothing keeps the parameter out of it. The page's own value and what the player has
+ * made of it must give the same: else the player asks again.
+ */
 type ParamForm = (value: unknown) => unknown;
 
 const given: ParamForm = (value) => value;
 const filled: ParamForm = (value) => value || undefined;
+/** Pages may give the text "0" as a number. */
+const text: ParamForm = (value) => filled(value === 0 ? '0' : value);
+const number: ParamForm = (value) => Number(value) || undefined;
 const isOn = (value: unknown) => parseBoolArg(false, value);
 const one: ParamForm = (value) => (isOn(value) ? '1' : undefined);
 /** Marks what only the player can tell, because it looks at more than the argument. */
@@ -30,41 +36,41 @@ const infoParams: readonly InfoParam[] = [
   ['el', given],
   ['hl', given],
   ['list', given],
-  ['agcid', filled],
-  ['aqi', filled, 'ad_query_id'],
+  ['agcid', text],
+  ['aqi', text, 'ad_query_id'],
   ['sts', given],
   ['lact', given],
   ['c', given],
   ['cver', given],
   ['cplayer', () => 'MONOVIEW'],
-  ['ecver', filled],
+  ['ecver', text],
   ['forced_experiments', filled],
   ['vvt', playersChoice],
   ['qrx_environment', playersChoice],
-  ['access_token', filled, 'oauth_token'],
+  ['access_token', text, 'oauth_token'],
   ['ut', filled, 'revocable_unlisted_token'],
   ['adformat', playersChoice],
-  ['slot_pos', (value) => (Number(value) >= 0 ? value : undefined)],
+  ['slot_pos', (value) => (parseNumberArg(-1, value) >= 0 ? Number(value) : undefined)],
   ['break_type', filled],
-  ['ad_id', filled],
-  ['ad_sys', filled],
-  ['encoded_ad_playback_context', filled],
-  ['cc_lang_pref', filled],
+  ['ad_id', text],
+  ['ad_sys', text],
+  ['encoded_ad_playback_context', text],
+  ['cc_lang_pref', text],
   ['cc_load_policy', policy],
   ['mute', (value) => isOn(value) || undefined],
   ['iv_load_policy', filled],
-  ['itct', filled],
+  ['itct', text],
   ['autoplay', one],
   ['autonav', one],
   ['noiba', one],
   ['qrx', one],
   ['zvr', playersChoice],
-  ['qrx_control_mode', filled],
+  ['qrx_control_mode', number],
   ['zvrcc', filled],
   ['utpsa', one],
-  ['is_fling', one],
+  ['is_fling', (value) => (Number(value) === 1 ? '1' : undefined)],
   ['mute', one, 'is_inline_playback_no_ad'],
-  ['vnd', filled],
+  ['vnd', number],
   ['force_ad_param_ad_type', (value) => (value ? 'video_ad' : undefined), 'force_ads_url'],
   ['force_ad_param_url', playersChoice, 'force_ads_url'],
   ['force_ad_param_break_type', (value) => (value ? '1' : undefined), 'force_ads_url'],
@@ -74,11 +80,11 @@ const infoParams: readonly InfoParam[] = [
   ['splay', one],
   ['content_v', given],
   ['livemonitor', one],
-  ['authuser', filled],
-  ['pageid', filled],
-  ['ei', filled, 'eventid'],
+  ['authuser', text],
+  ['pageid', text],
+  ['ei', text, 'eventid'],
   ['iframe', one, 'is_embed'],
-  ['tst', filled, 'two_stage_token'],
+  ['tst', text, 'two_stage_token'],
   ['cco', one],
   ['rco', one],
   ['live_start_walltime', playersChoice],
@@ -88,14 +94,14 @@ const infoParams: readonly InfoParam[] = [
   ['tkn', playersChoice],
   ['vis', filled],
   ['enable_safety_mode', one],
-  ['kids_age_up_mode', filled],
+  ['kids_age_up_mode', number],
   ['upg_content_filter_mode', one],
   ['widget_referrer', (value) => String(value || '').slice(0, MAX_REFERRER_LENGTH) || undefined],
   ['embedding_app', filled],
   ['uloc', playersChoice, 'nubrel_location_info'],
-  ['internalipoverride', filled, 'internal_ip_override'],
+  ['internalipoverride', text, 'internal_ip_override'],
   ['wpid', playersChoice],
-  ['embed_config', filled],
+  ['embed_config', text],
   ['co_rel', one],
   ['ancestor_origins', filled],
 ];
