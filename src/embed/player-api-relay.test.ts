@@ -106,7 +106,7 @@ test.each([
       ['onPlaybackQualityChange', 'large'],
     ],
   },
-  { player: 'that waits', state: 5, quality: 'large', told: [] },
+  { player: 'that waits', state: 5, quality: 'large', told: [['onStateChange', 5]] },
 ])('what happened in a player $player before anybody could listen', async ({ state, quality, told }) => {
   Object.assign(player.api, { getPlayerState: () => state, getPlaybackQuality: () => quality });
   start();

@@ -25,8 +25,6 @@ import { WidgetChannel } from './window-message-channel';
  */
 const earlyEventNames: readonly string[] = ['onStateChange', 'onPlaybackQualityChange', 'onError'];
 
-const waitingStates: readonly number[] = [PlayerState.UNSTARTED, PlayerState.CUED];
-
 /** After these the options of modules have new values. */
 const optionEvents: readonly string[] = ['onApiChange', 'captionschanged'];
 
@@ -65,13 +63,14 @@ export class PlayerApiRelay extends Disposable {
 
   private onPlayerReady(): void {
     this.isPlayerReady = true;
-    // The player begins while it is created, before anybody can listen to it. One that waits has nothing to tell.
+    // The player begins while it is created, before anybody can listen to it.
     const { getPlayerState, getPlaybackQuality } = this.api;
-    const state = getPlayerState?.() as number | undefined;
-    if (state !== undefined && !waitingStates.includes(state)) {
+    const state = getPlayerState?.();
+    if (state !== undefined && state !== PlayerState.UNSTARTED) {
       this.earlyEvents.add('onStateChange', state);
       const quality = getPlaybackQuality?.();
-      if (quality && quality !== unknownQuality) this.earlyEvents.add('onPlaybackQualityChange', quality);
+      const isShown = state !== PlayerState.CUED && quality && quality !== unknownQuality;
+      if (isShown) this.earlyEvents.add('onPlaybackQualityChange', quality);
     }
     // The player is about to ask for its media, which goes first.
     if (this.channel.isConnected()) this.deliveryTimer.start();

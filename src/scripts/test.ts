@@ -176,6 +176,8 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
     `onPlayerStateChange ${state} duration:${target.getDuration()} quality:${target.getPlaybackQuality()} ` +
       `Fraction:${target.getVideoLoadedFraction()} currentTime:${target.getCurrentTime()}`,
   );
+  // A web view that lets nothing play by itself has a player that waits, which is no end of the measurement.
+  if (state === stopped && !isStopped) return;
   // What came before the error is no longer true.
   if (hasFailed && state === unstarted) waitingCalls.length = 0;
   tellReady(target, state === playing);
