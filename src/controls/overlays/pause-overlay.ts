@@ -16,6 +16,8 @@ const GAP = 8;
 /** The tiles come up under the pointer of a viewer who only wanted to pause. */
 const CLICK_GUARD_MS = 1000;
 
+/** Where the browser waits for a touch, the large play button takes it. */
+const NO_PAUSE = StateFlag.Ended | StateFlag.Unstarted | StateFlag.PausedByPage;
 const CHANGING = StateFlag.Buffering | StateFlag.Seeking | StateFlag.SeekPending;
 
 /** Other videos above the control bar of a paused embedded player. */
@@ -63,8 +65,7 @@ export class PauseOverlay extends SuggestionStrip {
 
   private followState(state: PlayerState): void {
     if (state.hasStateFlag(CHANGING)) return;
-    const isPaused = state.hasStateFlag(StateFlag.Paused) && !state.hasStateFlag(StateFlag.Ended | StateFlag.Unstarted);
-    if (isPaused) this.offerVideos();
+    if (state.hasStateFlag(StateFlag.Paused) && !state.hasStateFlag(NO_PAUSE)) this.offerVideos();
     else this.fade.hide();
   }
 

@@ -39,7 +39,9 @@ export class PlaybackStart {
 
   private onPlayRejected(error: unknown): void {
     const { states, config, mediaElement } = this.player;
-    const { Paused, PausedForSeek, Error: Failed } = StateFlag;
+    const { Paused, PausedForSeek, PausedByPage, Playing, Error: Failed } = StateFlag;
+    // Told to play once more, it still waits for a touch.
+    if (states.state.hasStateFlag(PausedByPage)) states.setPlayerState(states.state.removeStateFlags(Playing));
     // The player's own pause rejects the call as well, and so does a source that can't be played.
     if (this.player.isDisposed() || states.state.hasStateFlag(Paused | PausedForSeek | Failed)) return;
     if (mediaElement?.getErrorCode()) return;
