@@ -85,6 +85,7 @@ test('a TV goes on with the video, is controlled from both ends, and hands it ba
   await frame.getByRole('menuitemradio', { name: 'This computer' }).click();
   await expect.poll(getTv).toMatchObject({ remotes: [] });
   await expect.poll(getOverlay).toBe('');
+  expect(await page.evaluate('player.getVideoData().title')).toBe('Clock, colours & tones');
   await page.evaluate('player.playVideo()');
   await expect.poll(playsHere).toBe(true);
   expect(await getTime()).toBeGreaterThan(30);
@@ -141,12 +142,14 @@ test('what the page loads, stops or lists happens on the TV, and a refused video
   await expect.poll(getState).toBe(1);
 
   // No TV knows what follows in a list that the page makes.
-  await page.evaluate("player.loadPlaylist(['zvSampleAll', 'zvTwoTracks', 'zvSuggests'])");
+  await page.evaluate("player.loadPlaylist(['zvSampleAll', 'zvTwoTracks', 'zvSuggests', 'zvChapters'])");
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
   await page.evaluate('player.nextVideo()');
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvTwoTracks' });
   await pressOnTv('command=seekTo&newTime=59');
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSuggests' });
+  await pressOnTv('command=next');
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvChapters' });
 
   await page.evaluate("player.loadVideoById('zvNotOnTv', 25)");
   await frame.getByText('This video is not available for remote playback.').waitFor();

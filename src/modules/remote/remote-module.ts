@@ -226,8 +226,9 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
 
   /** The page's list stays. */
   private cueVideo(startSeconds: number): void {
-    const { videoId } = this.mainVideo;
-    this.api.application.loading.cueVideoData(new VideoData({ videoId, startSeconds }), PlayerTypes.Main);
+    const { author, title, videoId } = this.mainVideo;
+    const videoData = new VideoData({ videoId, title, author, startSeconds });
+    this.api.application.loading.cueVideoData(videoData, PlayerTypes.Main);
   }
 
   override load(): void {

@@ -104,6 +104,25 @@ test('for a second after a change here the volume is the viewer’s, then the sc
   expect(connection.sent).toEqual([['setVolume', { volume: 40, muted: false }]]);
 });
 
+test('what the screen plays next by itself gives way to a list that only the page knows, a choice there does not', () => {
+  application.playlists.replacePlaylist({ playlist: 'v,w', fetch: 0 });
+  const moveOn = vi.spyOn(application.reactions, 'moveOn');
+  connection.publish('autoplayUpNext', 'announced');
+  const calls = ['chosen', 'announced', 'v', 'announced'].map((videoId) => {
+    connection.context.update({ videoId });
+    connection.publish('remoteQueueChange');
+    connection.report({ playerState: RemotePlayerState.Playing });
+    vi.advanceTimersByTime(0);
+    return moveOn.mock.calls.length;
+  });
+  expect(calls).toEqual([0, 0, 0, 1]);
+
+  connection.report({ videoId: 'v', playerState: RemotePlayerState.Ended });
+  application.loading.cueVideoFromVars({ playlist: 'x,y', fetch: '0' });
+  vi.advanceTimersByTime(0);
+  expect(moveOn).toHaveBeenCalledOnce();
+});
+
 test('of a shuffled list the screen is told and tells places in the order of the items', () => {
   const { playlists, players } = application;
   const video = ['a', 'b', 'c'].map((id) => ({ video_id: id }));

@@ -57,6 +57,8 @@ export class RemotePlayerController extends Disposable {
   /** Seconds at which the page's video goes on once the screen has left it; null before that. */
   stoppedAt: number | null = null;
   private suggestionRequest: XMLHttpRequest | undefined;
+  /** The id of `suggestion`, as soon as the screen has told it. */
+  private upNextId: string | undefined;
 
   private readonly refusedState = new PlayerState(StateFlag.Error, {
     errorCode: 'qrx.remoteerror',
@@ -85,6 +87,8 @@ export class RemotePlayerController extends Disposable {
   private listenToPlayer(): void {
     const playerEvents = this.registerDisposable(new PlayerListeners(this.api));
     playerEvents.listen('videoplayerreset', () => {
+      // The host was faster.
+      this.endTimer.stop();
       this.followQueue();
       // That was another video's.
       this.stoppedAt = this.getMainVideo()?.startSeconds ?? null;
@@ -104,6 +108,7 @@ export class RemotePlayerController extends Disposable {
       proxy.subscribe('proxyStateChange', (_previous, state) => this.onProxyState(state)),
       proxy.subscribe('remotePlayerChange', () => this.followPlayer()),
       proxy.subscribe('remoteQueueChange', () => {
+        if (this.hasScreenMovedOn()) this.endTimer.start();
         this.followQueue();
         this.followList();
       }),
@@ -251,11 +256,18 @@ export class RemotePlayerController extends Disposable {
     }
   }
 
+  /** From the page's video to what the screen has announced itself, as with its own "Next". */
+  private hasScreenMovedOn(): boolean {
+    const wasPlaying = !this.presentation.presentingState.hasStateFlag(StateFlag.Unstarted);
+    return wasPlaying && !this.isRemotePlayingMainVideo() && this.proxy.getContext().values.videoId === this.upNextId;
+  }
+
   /** The screen goes on by itself, but not through a list that only the page knows. */
   private onVideoEnd(): void {
     const { playlists, reactions } = this.api.application;
     const hasEnded = this.presentation.presentingState.hasStateFlag(StateFlag.Ended);
-    if (hasEnded && !playlists.isQueueOnScreen() && playlists.playlist?.hasNext()) reactions.moveOn();
+    const isOver = hasEnded || !this.isRemotePlayingMainVideo();
+    if (isOver && !playlists.isQueueOnScreen() && playlists.playlist?.hasNext()) reactions.moveOn();
   }
 
   /** Between the screen's reports the time goes on by itself. */
@@ -303,6 +315,7 @@ export class RemotePlayerController extends Disposable {
   private fetchSuggestion(videoId: string | undefined): void {
     this.suggestionRequest?.abort();
     this.suggestion = null;
+    this.upNextId = videoId;
     if (!videoId) return;
     this.suggestionRequest = sendAjaxRequest('/watch_queue_ajax', {
       queryParams: { action_get_watch_queue_item: 1, video_id: videoId },

@@ -16,6 +16,7 @@ test.for<[args: Record<string, string>, presentingType: number, wanted: string[]
   [{}, 1, []],
   [related, 1, ['endscreen']],
   [related, 2, []],
+  [related, 3, ['endscreen']],
   [{ ...related, live_playback: '1' }, 1, []],
   [{ ...related, live_playback: '1', fflags: 'allow_live_autoplay=true' }, 1, ['endscreen']],
   [{ el: 'embedded', controls: '1' }, 1, ['remote']],

@@ -178,7 +178,6 @@ function isEndscreenAutoplayEligible({ config, videoData, presentingType }: Modu
   if (config.isLivingRoomPage() || config.isHouseBrandPlayer) return false;
   if (!config.showRelatedVideos && !config.onProfilePage) return false;
   if (presentingType === PlayerTypes.Ad) return false;
-  if (presentingType === PlayerTypes.Remote) return config.experiments.isEnabled('desktop_enable_autoplay');
   return mayAutoplayNext(videoData, config);
 }
 

@@ -5,7 +5,7 @@ import { OneShotTimer } from '../../base/timing/timers';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerModuleApi } from '../api/module-api';
 import type { ApplicationContext } from '../app/application-context';
-import { AppStates, PlayerTypes } from '../app/player-numbers';
+import { AppStates } from '../app/player-numbers';
 import { StateFlag } from '../state/player-state';
 import { CaptionRequests } from './caption-requests';
 import { FallbackControls } from './fallback-controls';
@@ -78,8 +78,6 @@ export class ModuleManager extends Disposable implements PlayerModules {
   private fallbackControls: FallbackControls | undefined;
   /** For what the modules of the current video wait. */
   private waits = this.registerDisposable(new Disposable());
-  /** The current video came while a second screen played. */
-  private startedOnScreen = false;
 
   /** `api` follows the presenting player and goes to every module but the ad module, which gets `mainApi`. */
   constructor(
@@ -101,7 +99,6 @@ export class ModuleManager extends Disposable implements PlayerModules {
   createModulesForVideo(): void {
     const { config, events, players } = this.application;
     const videoData = players.getVideoData();
-    this.startedOnScreen = players.computePresentingPlayerType() === PlayerTypes.Remote;
     if (!this.mayCaptionsCome()) this.captions.withdrawAll();
     this.createAdModule();
     for (const key of videoModules) {
@@ -216,10 +213,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   private getSituation(): ModuleSituation {
     const { config, players } = this.application;
-    const type = players.computePresentingPlayerType();
-    // A screen that takes over later takes nothing away from the video.
-    const presentingType = type === PlayerTypes.Remote && !this.startedOnScreen ? PlayerTypes.Main : type;
-    return { config, videoData: players.getVideoData(), presentingType };
+    return { config, videoData: players.getVideoData(), presentingType: players.computePresentingPlayerType() };
   }
 
   /** Null while its script is on its way: when that has come, the module is loaded again. */

@@ -81,6 +81,10 @@ test('a video chosen here counts at once; a screen that keeps to another is aske
   vi.advanceTimersByTime(5001);
   expect(connection.getPlayerContextData().videoId).toBe('v');
   expect(FakeChannelServer.requests.some(({ body }) => body?.includes('getNowPlaying'))).toBe(true);
+
+  connection.setPlayerContextData({ ...connection.getPlayerContextData(), videoId: 'mine' });
+  for (const videoId of ['v', 'mine', 'next']) server.tell('nowPlaying', { videoId, state: '1' });
+  expect(connection.getPlayerContextData().videoId).toBe('next');
 });
 
 test('waits 20 seconds for the screen, and ends when it goes', () => {

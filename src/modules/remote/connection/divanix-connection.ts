@@ -235,6 +235,8 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   }
 
   private onMessage(message: ChannelMessage): void {
+    // From here on another video is the screen's own choice.
+    if (message.action === 'nowPlaying' && message.params.videoId === this.pendingVideoId) this.pendingVideoId = '';
     this.messages.handle(message);
   }
 
