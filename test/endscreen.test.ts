@@ -103,6 +103,18 @@ test('by touch the countdown and the tiles are reached also where they lie next 
   expect(opened.url()).toContain('/watch?v=zvMore00001');
 });
 
+test('in the smallest player the countdown can be cancelled, and the last picture stays', async () => {
+  await openPlayer('zvSampleAll?autoplay=1&autonav=1', { viewport: { width: 200, height: 110 } });
+  await command('setAutonavState(2)');
+  await playToEnd();
+  const upNext = page.locator('.zvp-upnext');
+  expect((await upNext.getByText('Up Next').boundingBox())!.y).toBeGreaterThanOrEqual(0);
+  await upNext.getByText('Cancel').click();
+  await upNext.waitFor({ state: 'hidden' });
+  expect(await tiles().count()).toBe(0);
+  expect((await page.locator('video').boundingBox())!.y).toBe(0);
+});
+
 test('a list goes on without an end screen', async () => {
   await openPlayer('zvSampleAll?autoplay=1&playlist=zvSampleVp9');
   await command('seekTo(40, true)');

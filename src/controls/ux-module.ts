@@ -3,9 +3,9 @@ import { isCssClassHidden } from '../media/mime-support';
 import { getModuleManager, getPlayerConfig } from '../player/modules/player-facade';
 import { PlayerModule } from '../player/modules/player-module';
 import { DesktopChrome } from './desktop-chrome';
+import { whenStyled } from './style-sheet-wait';
 
-/** The style sheet hides these, so that the player can tell what it has brought. */
-const SHEET_PROBE = 'zvp-normal-css-loaded';
+/** The style sheet hides it if it has brought the icons as images. */
 const SPRITES_PROBE = 'zvp-sprite-mode-css-loaded';
 
 /** Brings the controls into a player, which may be playing already. They stay for all its videos. */
@@ -18,20 +18,7 @@ export class UxModule extends PlayerModule {
 
   init(): void {
     this.load();
-    if (isCssClassHidden(SHEET_PROBE)) this.createLayout();
-    else this.awaitStyleSheet();
-  }
-
-  /** Without it there would be a heap of bare buttons. */
-  private awaitStyleSheet(): void {
-    const check = ({ target }: Event) => {
-      if (!(target instanceof HTMLLinkElement) || !isCssClassHidden(SHEET_PROBE)) return;
-      stop();
-      this.createLayout();
-    };
-    const stop = () => document.removeEventListener('load', check, true);
-    document.addEventListener('load', check, true);
-    this.addDisposeCallback(stop);
+    whenStyled(this, () => this.createLayout());
   }
 
   private createLayout(): void {

@@ -1,10 +1,10 @@
 import { getMessage } from '../../base/page/message-table';
 import { makeAirplayOffIcon, makeAirplayOnIcon } from '../../ui/icons';
 import type { ControlsHost } from '../controls-host';
-import { ControlButton } from './control-button';
+import { LateButton } from './late-button';
 
 /** Lets the browser offer the screens in the viewer's network. */
-export class AirplayButton extends ControlButton {
+export class AirplayButton extends LateButton {
   constructor(host: ControlsHost) {
     super(host, {
       tag: 'button',
@@ -23,7 +23,7 @@ export class AirplayButton extends ControlButton {
   }
 
   private refresh(): void {
-    this.setComponentVisible(Boolean(this.getPlayer()?.elementEvents.airPlayAvailable));
+    this.setWanted(Boolean(this.getPlayer()?.elementEvents.airPlayAvailable));
     this.updateValue('icon', this.api.isAirPlayActive() ? makeAirplayOnIcon() : makeAirplayOffIcon());
   }
 }

@@ -3,14 +3,14 @@ import { makeCastOffIcon, makeCastOnIcon } from '../../ui/icons';
 import type { ControlsHost } from '../controls-host';
 import type { SettingsMenu } from '../menus/settings/settings-menu';
 import type { SettingsMenuItem } from '../menus/settings/settings-menu-item';
-import { ControlButton } from './control-button';
+import { LateButton } from './late-button';
 
 const MINIMUM_WIDTH = 400;
 /** Of the row that leads to the screens. */
 const SCREENS_PRIORITY = 0;
 
 /** Offers the viewer's other screens. */
-export class RemoteButton extends ControlButton {
+export class RemoteButton extends LateButton {
   private isCasting: boolean | null = null;
 
   constructor(host: ControlsHost) {
@@ -34,7 +34,7 @@ export class RemoteButton extends ControlButton {
     const hasScreens = Array.isArray(receivers) && receivers.length > 1;
     const isCasting = hasScreens && Boolean(api.getOption('remote', 'casting'));
     // However small the player is: nothing else leads back to it.
-    this.setComponentVisible(isCasting || (hasScreens && api.getPlayerSize().width >= MINIMUM_WIDTH));
+    this.setWanted(isCasting || (hasScreens && api.getPlayerSize().width >= MINIMUM_WIDTH));
     if (isCasting === this.isCasting) return;
     this.isCasting = isCasting;
     this.updateValue('icon', isCasting ? makeCastOnIcon() : makeCastOffIcon());

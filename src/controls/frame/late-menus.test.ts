@@ -33,7 +33,7 @@ test.each<[what: string, opens: boolean, act: () => void]>([
   ['a click that asks for a new tab', true, () => click(document.body, { ctrlKey: true })],
   ['a click on something else', false, () => click(document.body)],
   ['a turn to another window', false, () => window.dispatchEvent(new Event('blur'))],
-  ['a long time', false, () => vi.advanceTimersByTime(5000)],
+  ['a long time', true, () => vi.advanceTimersByTime(30_000)],
   ['a change of size that hides its button', false, () => button.remove()],
 ])('after %s a menu that comes late opens: %s', (_, opens, act) => {
   menus.use(button, open);
@@ -41,6 +41,22 @@ test.each<[what: string, opens: boolean, act: () => void]>([
   if (opens) expect(button.ariaBusy).toBe('true');
   bringMenus(application, { dispose() {} });
   expect([open.mock.calls.length, button.ariaBusy]).toEqual([opens ? 1 : 0, null]);
+});
+
+test('another click on the button that comes with the awaited menu is meant for nothing in it', () => {
+  const onClick = vi.fn();
+  application.rootView.element.addEventListener('click', onClick);
+  const { left, top } = button.getBoundingClientRect();
+  const press = (clientX = left + 1) => click(button, { detail: 1, clientX, clientY: top + 1 });
+  menus.use(button, open);
+  bringMenus(application, { dispose() {} });
+  press();
+  expect(onClick).not.toHaveBeenCalled();
+  press(left + 300);
+  expect(onClick).toHaveBeenCalledTimes(1);
+  vi.advanceTimersByTime(500);
+  press();
+  expect(onClick).toHaveBeenCalledTimes(2);
 });
 
 test('right clicks bring the browser’s menu for as long as the script may be lost', () => {
@@ -51,8 +67,9 @@ test('right clicks bring the browser’s menu for as long as the script may be l
   const seen = [rightClick()];
   vi.advanceTimersByTime(6000);
   seen.push(rightClick(), rightClick());
-  const contextMenu = { isPopupShown: () => false, onPlayerContextMenu() {} };
+  const contextMenu = { isPopupShown: () => false, onPlayerContextMenu: vi.fn() };
   bringMenus(application, { dispose() {}, contextMenu: contextMenu as never });
+  expect(contextMenu.onPlayerContextMenu).not.toHaveBeenCalled();
   seen.push(rightClick());
   expect(seen).toEqual(['player', 'browser', 'browser', 'player']);
 });

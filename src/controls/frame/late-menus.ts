@@ -17,10 +17,12 @@ import type { Menus } from '../menus/menus';
 import type { SettingsButton } from '../menus/settings/settings-button';
 import type { MenusModule } from '../menus-module';
 
-/** A menu that opens later than this would only be in the way. */
+/** A right click's menu that opens later than this would only be in the way. A button shows that its menu will come. */
 const PATIENCE_MS = 5000;
 /** A script that takes longer may be lost: until it comes, right clicks bring the browser's menu. */
 const RIGHT_CLICK_PATIENCE_MS = 1000;
+/** Until a menu that was awaited has faded in and been noticed. */
+const UNSEEN_MS = 300;
 
 /**
  * The way to the menus, whose script comes when the viewer is active on the player for the first time. Who clicks before
@@ -41,6 +43,10 @@ export class LateMenus extends Disposable {
   private readonly patience = this.registerDisposable(new OneShotTimer(() => this.takeBack(), PATIENCE_MS));
   /** For as long as there is a wish. */
   private readonly wishListeners = this.registerDisposable(new DomListenerGroup(this));
+  /** Where the viewer has pressed for the menu that appears. */
+  private pressedPlace: DOMRect | undefined;
+  /** Runs while an awaited menu appears. */
+  private readonly unseenTimer = this.registerDisposable(new OneShotTimer(() => {}, UNSEEN_MS));
 
   constructor(private readonly host: ControlsHost) {
     super();
@@ -51,6 +57,8 @@ export class LateMenus extends Disposable {
       interest.dispose();
       this.load();
     });
+    root.addEventListener('click', this.dropBlindClick, true);
+    this.addDisposeCallback(() => root.removeEventListener('click', this.dropBlindClick, true));
     // In players inside an ad the advertiser's page keeps the browser's menu.
     if (getPlayerConfig(api).playerStyle !== 'qmz') {
       this.registerDisposable(new DomListenerGroup(this)).listen(root, 'contextmenu', this.onRightClick);
@@ -100,8 +108,8 @@ export class LateMenus extends Disposable {
     this.wish = { opener, open };
     // Only now, so that modules with rows of their own hear of the menus first.
     this.wishKey = this.playerEvents.listen('menusready', () => this.grantWish());
-    opener?.setAttribute('aria-busy', 'true');
-    this.patience.start();
+    if (opener) opener.setAttribute('aria-busy', 'true');
+    else this.patience.start();
     this.wishListeners.listen(window, 'blur', this.takeBack);
     this.wishListeners.listen(document, 'click', (event: MouseEvent) => {
       if (isPlainLeftClick(event) && !(opener && event.composedPath().includes(opener))) this.takeBack();
@@ -120,8 +128,21 @@ export class LateMenus extends Disposable {
     const { wish } = this;
     this.takeBack();
     // A player that has become too small for a menu has hidden its button.
-    if (wish && wish.opener?.offsetParent !== null) wish.open(this.find()!);
+    if (!wish || wish.opener?.offsetParent === null) return;
+    // First: a menu may hide the button, and have one of its own in its place.
+    this.pressedPlace = wish.opener?.getBoundingClientRect();
+    wish.open(this.find()!);
+    this.unseenTimer.start();
   }
+
+  /** Another click on the button, out of impatience, would close the menu unseen or choose something in it. */
+  private readonly dropBlindClick = (event: MouseEvent): void => {
+    const { pressedPlace, unseenTimer } = this;
+    const isPointer = event.detail > 0;
+    if (!unseenTimer.isActive() || !isPointer || !pressedPlace || !isWithin(event, pressedPlace)) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
 
   /** A right click while the menu is open brings the browser's. */
   private onRightClick(event: MouseEvent): void {
@@ -137,3 +158,6 @@ export class LateMenus extends Disposable {
     event.preventDefault();
   }
 }
+
+const isWithin = ({ clientX, clientY }: MouseEvent, { left, right, top, bottom }: DOMRect) =>
+  clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
 import { PlayerTypes } from '../../player/app/player-numbers';
@@ -13,6 +13,9 @@ let module: EndscreenModule;
 const layout = { getVideoAreaRect: () => new DOMRect(0, 0, 640, 360), isBigMode: () => false };
 const controls = { layout } as unknown as ModuleSlots['ux'];
 
+const looks = document.createElement('style');
+looks.textContent = '.zvp-normal-css-loaded { display: none }';
+
 function create(args: Record<string, string>, videoArgs: Record<string, string> = {}): void {
   application = new FakeApplication(args);
   const videoData = new VideoData({ video_id: 'first', length_seconds: '60', ...videoArgs });
@@ -21,6 +24,8 @@ function create(args: Record<string, string>, videoArgs: Record<string, string> 
   module = new EndscreenModule(new PlayerModuleApi(application));
   application.slots.endscreen = module;
 }
+
+beforeEach(() => document.head.append(looks));
 
 afterEach(() => {
   module.dispose();
@@ -66,6 +71,35 @@ test.each(['controlsready', 'controlsmissing'] as const)('after the end the end 
   else setControls(false, null);
   application.events.raiseInternalEvent(event);
   expect([module.loaded, module.isCountdownRunning()]).toEqual([true, true]);
+});
+
+test('the suggestions leave the browser’s controls free, which may come after them', () => {
+  create({}, { rvs });
+  const { rootView } = application;
+  Object.assign(rootView, { computePlayerSize: () => ({ width: 640, height: 360 }) });
+  const insert = vi.spyOn(rootView, 'insertIntoPlayerLayer');
+  module.dispose();
+  module = new EndscreenModule(new PlayerModuleApi(application));
+  raise('crn_endscreen', 'load');
+  application.slots.ux = null;
+  rootView.usesBrowserControls = true;
+  application.events.raiseInternalEvent('controlsmissing');
+  const wall = insert.mock.calls.map(([element]) => element as HTMLElement).find((e) => e.matches('.html5-endscreen'))!;
+  expect(wall.querySelectorAll('.zvp-videowall-still')).toHaveLength(2);
+  expect(Number.parseInt(wall.style.height, 10)).toBeLessThan(360 / 2);
+});
+
+test('without its looks the end screen leaves the last picture', () => {
+  looks.remove();
+  create({}, { rvs });
+  raise('crn_endscreen', 'load');
+  expect(module.loaded).toBe(false);
+  module.awaitVideoEnd();
+  application.players.mainPlayer.states.setPlayerState(new PlayerState(StateFlag.Ended));
+  application.players.mainPlayer.cueRanges.start();
+  document.head.append(looks);
+  document.head.appendChild(document.createElement('link')).dispatchEvent(new Event('load'));
+  expect(module.loaded).toBe(true);
 });
 
 test('the viewer’s choice of automatic playback decides about the countdown', () => {

@@ -1,4 +1,5 @@
 import { disposeAll } from '../../base/events/disposable';
+import { whenStyled } from '../../controls/style-sheet-wait';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { AFTER_MEDIA_END, CueRange } from '../../player/cues/cue-range';
 import { FirstPictureWait, PICTURE_PATIENCE } from '../../player/modules/first-picture';
@@ -29,6 +30,7 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
   private readonly endscreen = this.registerDisposable(this.makeEndscreen());
   private ranges: CueRange[] = [];
   private pictureWait: FirstPictureWait | undefined;
+  private isStyled = false;
 
   constructor(api: PlayerModuleApi) {
     super(api);
@@ -36,19 +38,26 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
     const playerEvents = this.registerDisposable(new PlayerListeners(api));
     playerEvents.listen('videodatachange', () => this.awaitVideoEnd());
     for (const event of ['controlsready', 'controlsmissing'] as const) {
-      playerEvents.listen(event, () => {
-        if (!this.loaded) this.awaitVideoEnd();
-      });
+      playerEvents.listen(event, () => this.tryAgain());
     }
     playerEvents.listen('crn_endscreen', (range) => this.onRangeEntered(range));
     playerEvents.listen('crx_endscreen', ({ id }) => {
       if (id === 'load' && this.loaded) this.unload();
+    });
+    whenStyled(this, () => {
+      this.isStyled = true;
+      this.tryAgain();
     });
   }
 
   private makeEndscreen(): BaseEndscreen {
     if (usesVideoWall(this.config)) return new VideoWallEndscreen(this.api);
     return this.config.isProfilePage() ? new SubscribeCardEndscreen(this.api) : new BaseEndscreen(this.api);
+  }
+
+  /** Something has come, or never will, for which the end screen may have waited at the end. */
+  private tryAgain(): void {
+    if (!this.loaded && this.ranges.length) this.awaitVideoEnd();
   }
 
   /** The end may be here already: then the end screen shows at once, and asks the player about this module. */
@@ -71,8 +80,9 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
   private onRangeEntered({ id }: CueRange): void {
     if (!this.willHandleVideoEnd()) return;
     if (id === 'load') {
-      // The end screen lies between the bars, and its looks come with theirs. Some players have none.
-      if (getPlayerChrome(this.api) || !getModuleManager(this.api).areControlsExpected) this.load();
+      // The end screen lies between the bars. Some players have none.
+      const areBarsKnown = getPlayerChrome(this.api) || !getModuleManager(this.api).areControlsExpected;
+      if (this.isStyled && areBarsKnown) this.load();
     }
     // Who jumps to the last seconds waits for their picture.
     else

@@ -1,4 +1,4 @@
-import { addElementClass, removeElementClass } from '../../base/dom/element-classes';
+import { addElementClass, removeElementClass, setElementClass } from '../../base/dom/element-classes';
 import { publishGlobalTopic } from '../../base/events/global-topics';
 import { translateMessage } from '../../base/page/message-table';
 import { nowMs } from '../../base/page/page-clock';
@@ -10,9 +10,11 @@ import { PlayerTypes } from '../../player/app/player-numbers';
 import {
   cancelAutoplay,
   getModuleManager,
+  getPlayerChrome,
   getPlayerConfig,
   isEndscreenAutoplayActive,
 } from '../../player/modules/player-facade';
+import type { Size } from '../../player/video/player-context';
 import { UiElement, type UiTemplate } from '../../ui/ui-component';
 import { notifyOfNextVideo } from './next-video-notification';
 import { getCurrentVideo, type Suggestion, updateSuggestionView } from './suggestion-view';
@@ -20,6 +22,9 @@ import { getCurrentVideo, type Suggestion, updateSuggestionView } from './sugges
 const PAUSED_CLASS = 'zvp-upnext-autoplay-paused';
 const DEFAULT_COUNTDOWN_MS = 10_000;
 const REFRESH_MS = 25;
+/** A lower player has no room for a column above its bar. The bar of a browser is higher, and texts aren't smaller there. */
+const MINIMUM_HEIGHT_OF_COLUMN = 180;
+const MINIMUM_HEIGHT_WITHOUT_CONTROLS = 280;
 /** The length of the ring's line. */
 const RING_LENGTH = 211;
 
@@ -115,9 +120,17 @@ export class UpNextOverlay extends PlayerElement {
     this.listenOn(this.namedElements['zvp-upnext-autoplay-icon'], 'click', (event: MouseEvent) => {
       if (handleVideoLinkClick(event, api)) this.autoplayNextVideo();
     });
+    this.playerEvents.listen('appresize', (size) => this.fit(size));
+    this.playerEvents.listen('controlsready', () => this.fit());
+    this.fit();
     this.playerEvents.listen('autonavvisibility', () => this.updateOverlayVisibility());
     this.followSecondScreen();
     this.updateOverlayVisibility();
+  }
+
+  private fit({ height }: Size = this.api.getPlayerSize()): void {
+    const minimum = getPlayerChrome(this.api) ? MINIMUM_HEIGHT_OF_COLUMN : MINIMUM_HEIGHT_WITHOUT_CONTROLS;
+    setElementClass(this.element, 'zvp-upnext-low', height < minimum);
   }
 
   private followSecondScreen(): void {

@@ -35,6 +35,9 @@ const AUTONAV_PAUSED = 3;
 const PAGE_BUTTON_WIDTH = 32;
 const BIG_PAGE_BUTTON_WIDTH = 48;
 
+/** Half the height of the play button that some browsers show in the middle of the picture. Others have it below. */
+const BROWSER_BUTTON_ROOM = 40;
+
 const VISIBILITY_BACKGROUND = 3;
 
 function makePageButton(className: string, messageKey: string, icon: UiTemplate): UiElement {
@@ -90,6 +93,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
     this.createdListeners = listeners;
     listeners.listen('appresize', () => this.layoutTiles());
     listeners.listen('controlsready', () => this.layoutTiles());
+    listeners.listen('controlsmissing', () => this.layoutTiles());
     listeners.listen('onVideoAreaChange', () => this.layoutTiles());
     listeners.listen('videodatachange', () => this.onVideoDataChange());
     listeners.listen('autonavchange', (state) => this.onAutonavChange(state));
@@ -97,6 +101,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
   }
 
   override destroy(): void {
+    this.setEmpty(false);
     this.createdListeners?.dispose();
     this.createdListeners = null;
     disposeAll(this.tiles);
@@ -228,14 +233,21 @@ export class VideoWallEndscreen extends BaseEndscreen {
   private getArea(): Size {
     const { width, height } = getPlayerContentBounds(this.api, true);
     const chrome = getPlayerChrome(this.api);
+    const { usesBrowserControls } = getPlayerRootElement(this.api);
     const buttonWidth = chrome?.isBigMode() ? BIG_PAGE_BUTTON_WIDTH : PAGE_BUTTON_WIDTH;
-    return { width: Math.max(width - (chrome ? 2 * buttonWidth : 0), 0), height: Math.max(height, 0) };
+    return {
+      width: Math.max(width - (chrome || usesBrowserControls ? 2 * buttonWidth : 0), 0),
+      height: Math.max(usesBrowserControls ? height / 2 - BROWSER_BUTTON_ROOM : height, 0),
+    };
   }
 
   private layoutTiles(): void {
     const count = this.suggestions.length;
     if (!count) return;
-    const { width, height, tiles: places } = computeWallLayout(this.getArea(), count);
+    const area = this.getArea();
+    const { width, height, tiles: places } = computeWallLayout(area, count);
+    // They stand in for those of the player, and nothing may lie over them.
+    this.element.style.height = getPlayerRootElement(this.api).usesBrowserControls ? `${area.height}px` : '';
     const { style } = this.content.element;
     style.width = `${width}px`;
     style.height = `${height}px`;
@@ -245,7 +257,8 @@ export class VideoWallEndscreen extends BaseEndscreen {
     this.overlay.setUpNextSuggestion(this.suggestions[0]);
     setElementClass(this.element, 'zvp-endscreen-takeover', this.isCountdownEligible());
     this.updateAutonavVisibility();
-    setElementClass(this.element, 'zvp-endscreen-paginate', places.length < count);
+    setElementClass(this.element, 'zvp-endscreen-paginate', places.length > 0 && places.length < count);
+    this.setEmpty(places.length === 0);
 
     disposeAll(this.tiles.splice(places.length));
     places.forEach((place, i) => {
@@ -253,6 +266,15 @@ export class VideoWallEndscreen extends BaseEndscreen {
       tile.place(place);
       tile.showSuggestion(this.suggestions[(((i + this.pageOffset) % count) + count) % count]);
     });
+  }
+
+  /** Then the last picture stays. Without its controls the player keeps that by itself. */
+  private setEmpty(isEmpty: boolean): void {
+    setElementClass(this.element, 'zvp-endscreen-empty', isEmpty);
+    const rootView = getPlayerRootElement(this.api);
+    if (!getPlayerChrome(this.api) || isEmpty === rootView.keepsLastPicture) return;
+    rootView.keepsLastPicture = isEmpty;
+    rootView.updatePlayerSize();
   }
 
   private addTile(): VideoWallTile {

@@ -7,7 +7,8 @@ test.each([
   // It grows to twice its size, and one side a little more.
   { area: [2000, 1000], count: 4, size: [929, 522], tiles: 4 },
   { area: [256, 88], count: 12, size: [189, 88], tiles: 1 },
-  { area: [0, 0], count: 12, size: [0, 0], tiles: 1 },
+  { area: [136, 12], count: 12, size: [25, 12], tiles: 0 },
+  { area: [0, 0], count: 12, size: [0, 0], tiles: 0 },
 ])('an area of $area and $count suggestions: $tiles tiles', ({ area: [width, height], count, size, tiles }) => {
   const layout = computeWallLayout({ width, height }, count);
   expect([[layout.width, layout.height], layout.tiles.length]).toEqual([size, tiles]);

@@ -15,14 +15,16 @@ export interface WallLayout extends Size {
   tiles: TilePlace[];
 }
 
-/** The smallest tile. */
+/** The smallest tile where there are several. */
 const TILE: Size = { width: 192, height: 108 };
+/** Nobody could read what a lower one says. */
+const MINIMUM_HEIGHT = 45;
 const GAP = 4;
 const MAX_SCALE = 2;
 /** How far one side may grow beyond the other one to fill the area. */
 const MAX_STRETCH = 1.21;
 
-/** As many tiles as fit the area, never more than `count`. */
+/** As many tiles as fit the area, never more than `count`; none where even one would be too small. */
 export function computeWallLayout(area: Size, count: number): WallLayout {
   const { columns, rows } = chooseGrid(area, count);
   const grid = { width: columns * TILE.width, height: rows * TILE.height };
@@ -31,6 +33,7 @@ export function computeWallLayout(area: Size, count: number): WallLayout {
   const height = stretch(grid.height * scale, area.height);
 
   const tiles: TilePlace[] = [];
+  if (height < MINIMUM_HEIGHT) return { width, height, tiles };
   for (let column = 0; column < columns; column++) {
     const [left, tileWidth] = divide(width, columns, column);
     for (let row = 0; row < rows; row++) {

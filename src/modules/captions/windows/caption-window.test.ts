@@ -76,6 +76,30 @@ test('a word has its own look, and leaves none of it to the next one', () => {
   ]);
 });
 
+test.each<[text: string, params: CaptionWindowParams, windowClass: typeof CaptionWindow, end: string]>([
+  ['Hello.', { lang: 'en' }, CaptionWindow, 'right'],
+  ['שלום.', { lang: 'en' }, CaptionWindow, 'left'],
+  ['שלום.', { lang: 'en' }, RollUpCaptionWindow, 'left'],
+  ['Hello.', { lang: 'he', printDirection: 1 }, CaptionWindow, 'left'],
+])('%s with %o in a %o ends on the %s', (text, params, windowClass, end) => {
+  const window = open(params, windowClass);
+  window.layout([line(text)]);
+  const measure = (index: number) => {
+    const range = document.createRange();
+    range.setStart(findText(window, text), index);
+    range.setEnd(findText(window, text), index + 1);
+    return range.getBoundingClientRect().left;
+  };
+  expect(measure(text.length - 1) < measure(0) ? 'left' : 'right').toBe(end);
+});
+
+test('a word that is longer than the player breaks', () => {
+  const window = open();
+  window.layout([line('x'.repeat(200))]);
+  const { width } = window.element.querySelector('.captions-text')!.getBoundingClientRect();
+  expect(width).toBeLessThan(view.player.width);
+});
+
 describe('place', () => {
   /** The window's middle in percent of the player, and the bar that it makes room for. */
   test.each<[CaptionWindowParams, x: number, y: number, side: string]>([
