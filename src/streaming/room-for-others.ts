@@ -3,7 +3,7 @@ import { getBufferedAhead } from '../media/time-ranges';
 import type { LoaderContext } from './loader-context';
 
 /** Playback doesn't miss the network for so long. */
-const UNNOTICED_SECONDS = 0.5;
+const UNNOTICED_SECONDS = 0.75;
 /** A segment comes as a whole, and later than without the others. */
 const RESERVE_SECONDS = 2;
 

@@ -5,14 +5,27 @@ import type { PlayerRegistry } from '../app/player-registry';
 const CHECK_MS = 500;
 const PATIENCE_MS = 30_000;
 
-/** Calls back, possibly at once, when so many bytes can come without making the video stop, but doesn't wait for ever. */
+/** Servers compress scripts, as far as the browser tells. Those that the page has stand for those to come. */
+function getTransferShare(): number {
+  const scripts = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
+  let encoded = 0;
+  let decoded = 0;
+  for (const { encodedBodySize, decodedBodySize, initiatorType } of scripts) {
+    if (initiatorType !== 'script') continue;
+    encoded += encodedBodySize;
+    decoded += decodedBodySize;
+  }
+  return encoded / decoded || 1;
+}
+
+/** Calls back, possibly at once, when scripts can come without making the video stop, but doesn't wait for ever. */
 export class NetworkRoomWait extends Disposable {
   private readonly start = Date.now();
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.check(), CHECK_MS));
 
   constructor(
     private readonly players: PlayerRegistry,
-    private readonly bytes: number,
+    private readonly scriptBytes: number,
     private readonly callback: () => void,
   ) {
     super();
@@ -21,7 +34,7 @@ export class NetworkRoomWait extends Disposable {
 
   private check(): void {
     const loader = this.players.presentingPlayer?.resources.loader;
-    const hasRoom = !loader || loader.hasRoomFor(this.bytes);
+    const hasRoom = !loader || loader.hasRoomFor(this.scriptBytes * getTransferShare());
     if (hasRoom || Date.now() - this.start > PATIENCE_MS) this.callback();
     else this.timer.start();
   }
