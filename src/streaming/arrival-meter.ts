@@ -4,6 +4,8 @@ const WINDOW_MS = 250;
 const WINDOW_COUNT = 8;
 /** Connections begin slowly: while a window brings this much more than the one before, the network hasn't shown all. */
 const GROWTH = 1.2;
+/** After this pause nothing seems to be on its way. */
+const QUIET_MS = 1000;
 
 /**
  * How fast data comes in just now, over all requests together. Unlike the estimates it starts without any assumption, so
@@ -14,8 +16,10 @@ export class ArrivalMeter {
   private rates: number[] = [];
   private windowStart = Number.NaN;
   private windowBytes = 0;
+  private lastArrival = Date.now();
 
   restart(): void {
+    this.lastArrival = Date.now();
     this.rates = [];
     this.windowStart = Number.NaN;
     this.windowBytes = 0;
@@ -23,6 +27,7 @@ export class ArrivalMeter {
 
   add(bytes: number): void {
     const now = Date.now();
+    this.lastArrival = now;
     // Nobody knows how long the first bytes were on their way.
     if (Number.isNaN(this.windowStart)) this.windowStart = now;
     else this.windowBytes += bytes;
@@ -32,6 +37,10 @@ export class ArrivalMeter {
     if (this.rates.length > WINDOW_COUNT) this.rates.shift();
     this.windowStart = now;
     this.windowBytes = 0;
+  }
+
+  isQuiet(): boolean {
+    return Date.now() - this.lastArrival > QUIET_MS;
   }
 
   /** Bytes per second; NaN while too little has arrived. */

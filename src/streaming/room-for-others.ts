@@ -11,7 +11,7 @@ const RESERVE_SECONDS = 2;
 export function hasRoomFor(bytes: number, loader: LoaderContext): boolean {
   const { bandwidthEstimator, mediaSource, currentTime, manifest } = loader;
   // A picture that doesn't come any nearer needn't be waited for.
-  if (loader.awaitsPicture) return bandwidthEstimator.isSampleStale();
+  if (loader.awaitsPicture) return bandwidthEstimator.arrivals.isQuiet();
   const seconds = bytes / bandwidthEstimator.getPredictedByteRate();
   const isAllFetched = mediaSource?.mediaSource.readyState === 'ended';
   if (seconds < UNNOTICED_SECONDS || isAllFetched || manifest.isLive) return true;
