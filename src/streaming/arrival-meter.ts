@@ -5,7 +5,9 @@ const WINDOW_COUNT = 8;
 /** Connections begin slowly: while a window brings this much more than the one before, the network hasn't shown all. */
 const GROWTH = 1.2;
 /** After this pause nothing seems to be on its way. */
-const QUIET_MS = 1000;
+const QUIET_MS = 500;
+/** Data that is on its way comes more often than that, also on a thin network. */
+const GAP_MS = 150;
 
 /**
  * How fast data comes in just now, over all requests together. Unlike the estimates it starts without any assumption, so
@@ -21,13 +23,22 @@ export class ArrivalMeter {
   restart(): void {
     this.lastArrival = Date.now();
     this.rates = [];
+    this.startWindow();
+  }
+
+  /** Another answer begins. While all requests waited for theirs, the network had nothing to carry. */
+  startAnswer(): void {
+    if (Date.now() - this.lastArrival > GAP_MS) this.startWindow();
+  }
+
+  private startWindow(): void {
     this.windowStart = Number.NaN;
     this.windowBytes = 0;
   }
 
   add(bytes: number): void {
     const now = Date.now();
-    this.lastArrival = now;
+    if (bytes) this.lastArrival = now;
     // Nobody knows how long the first bytes were on their way.
     if (Number.isNaN(this.windowStart)) this.windowStart = now;
     else this.windowBytes += bytes;

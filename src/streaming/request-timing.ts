@@ -174,6 +174,7 @@ export class RequestTiming {
       this.firstBytesCount = bytes;
       this.pastFirstBytes = true;
     }
+    if (!this.bytesLoaded) this.bandwidthEstimator.arrivals.startAnswer();
     this.bandwidthEstimator.addTransferTotals(seconds, newBytes);
     this.totalBytesSeen = this.bandwidthEstimator.totalBytes;
     this.lastProgressTime = time;
