@@ -33,6 +33,7 @@ test('ads play before, in and after a video, which goes on where it stopped', as
   expect(resumedAt).toBeCloseTo(leftAt[1]);
   await command(page, 'seekTo(59, true)');
   await watchAd(page, 3);
+  await page.waitForFunction(`heard[heard.length - 1][0] === 'onStateChange'`);
 
   const heard = (await getHeard(page)).filter(([, data]) => data !== BUFFERING);
   const steps = heard.map(([name, data]) => (name === 'onStateChange' ? data : name));
@@ -43,8 +44,8 @@ test('ads play before, in and after a video, which goes on where it stopped', as
     PAUSED,
     ...ad,
     PLAYING,
-    ENDED,
     ...ad,
+    ENDED,
   ]);
   const watched = ['impression', 'start', 'firstQuartile', 'midpoint', 'thirdQuartile', 'complete'];
   for (const ad of ['tea', 'rails', 'rails-back']) {

@@ -209,8 +209,9 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     this.isPaused = isPausedByViewer(state);
     this.isInterrupted = true;
     this.watch.start();
-    if (state.hasStateFlag(StateFlag.Unstarted)) return;
-    if (!state.hasStateFlag(StateFlag.Ended)) commands.pausePlayback(PlayerTypes.Main);
+    // The host hears of the end once the ads there are over: it may open something else then.
+    if (state.hasStateFlag(StateFlag.Unstarted | StateFlag.Ended)) return;
+    commands.pausePlayback(PlayerTypes.Main);
     // A seek that leads here is still being told. Under an ad the video doesn't wait for its media.
     states.reportPlayerState(mainPlayer.states.state.removeStateFlags(StateFlag.Buffering));
   }

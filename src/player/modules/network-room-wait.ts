@@ -1,6 +1,7 @@
 import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
 import type { PlayerRegistry } from '../app/player-registry';
+import { StateFlag } from '../state/player-state';
 
 const CHECK_MS = 500;
 const PATIENCE_MS = 30_000;
@@ -33,8 +34,10 @@ export class NetworkRoomWait extends Disposable {
   }
 
   private check(): void {
-    const loader = this.players.presentingPlayer?.resources.loader;
-    const hasRoom = !loader || loader.hasRoomFor(this.scriptBytes * getTransferShare());
+    const { presentingPlayer: player } = this.players;
+    // A paused video can't stop, and its viewer is about to want the controls.
+    const isPaused = player?.states.state.hasStateFlag(StateFlag.Paused);
+    const hasRoom = isPaused || player?.resources.loader?.hasRoomFor(this.scriptBytes * getTransferShare()) !== false;
     if (hasRoom || Date.now() - this.start > PATIENCE_MS) this.callback();
     else this.timer.start();
   }
