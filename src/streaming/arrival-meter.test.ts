@@ -18,6 +18,7 @@ test.each<[string, number[], number, number]>([
     vi.advanceTimersByTime(100);
   }
   expect([meter.getByteRate(), meter.getCapacity()].map(Math.round)).toEqual([byteRate, capacity]);
+  meter.add(1);
   expect(meter.isQuiet()).toBe(false);
   vi.advanceTimersByTime(1000);
   expect(meter.isQuiet()).toBe(true);
