@@ -31,7 +31,7 @@ import { AdToolkit } from './ad-toolkit';
 import { AdWatch } from './ad-watch';
 import { AdBreakScheduler } from './breaks/ad-break-scheduler';
 import { AD_NAMESPACE } from './breaks/ad-cue-range';
-import { DueRanges, isPausedByViewer } from './breaks/due-ranges';
+import { DueRanges } from './breaks/due-ranges';
 import { LiveAdBreakScheduler } from './breaks/live-scheduler';
 import { PreloadingAdBreakScheduler } from './breaks/preloading-scheduler';
 import { CompanionEngageTracker, keepCompanionData } from './companion-engagement';
@@ -206,7 +206,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     const { commands, players, states } = this.application;
     const { mainPlayer } = players;
     const { state } = mainPlayer.states;
-    this.isPaused = isPausedByViewer(state);
+    this.isPaused = state.isPausedByViewer();
     this.isInterrupted = true;
     this.watch.start();
     // The host hears of the end once the ads there are over: it may open something else then.
@@ -231,9 +231,9 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   resumeContentSoon(): void {
     const { mediaElement, playback, states } = this.application.players.mainPlayer;
     // The state tells at once that the video will go on, so that a pause that comes first takes it back.
-    const isTold = !mediaElement && isPausedByViewer(states.state) && playback.leavePause();
+    const isTold = !mediaElement && states.state.isPausedByViewer() && playback.leavePause();
     this.commandSoon(({ commands }) => {
-      if (!isTold || !isPausedByViewer(states.state)) commands.startPlayback(PlayerTypes.Main);
+      if (!isTold || !states.state.isPausedByViewer()) commands.startPlayback(PlayerTypes.Main);
     });
   }
 

@@ -7,7 +7,6 @@ import { BEFORE_MEDIA_START } from '../../player/cues/cue-range';
 import { StateFlag } from '../../player/state/player-state';
 import type { AdModule } from './ad-module';
 import { AD_NAMESPACE } from './breaks/ad-cue-range';
-import { isPausedByViewer } from './breaks/due-ranges';
 
 const CHECK_MS = 1000;
 /** Checks without a sign of life. They are counted, not timed: a page in the background sleeps between them. */
@@ -101,7 +100,7 @@ export class AdWatch extends Disposable {
     if (isPaused || states.isRemotePlaybackLoaded()) return true;
     const player = isInterrupted ? players.getPlayerByType(PlayerTypes.Ad) : players.mainPlayer;
     const state = player?.states.state;
-    return state !== undefined && (isPausedByViewer(state) || state.hasStateFlag(StateFlag.PausedByPage));
+    return state !== undefined && (state.isPausedByViewer() || state.hasStateFlag(StateFlag.PausedByPage));
   }
 
   private endWait(signs: string | undefined): void {

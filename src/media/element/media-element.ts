@@ -6,6 +6,10 @@ import { createPlatformMediaSource, MediaSourceWrapper, type SourceUrlHandle } f
 import type { MediaTime } from '../time-lines';
 import { formatTimeRanges, getBufferedAhead, getLastRangeEnd, getRangeEndAt } from '../time-ranges';
 
+/** Ready states from which an element shows a picture, and from which it plays on. */
+export const HAVE_CURRENT_DATA = 2;
+export const HAVE_FUTURE_DATA = 3;
+
 const PLAY_RETRY_MS = 500;
 const MAX_PLAY_RETRIES = 10;
 

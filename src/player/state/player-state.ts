@@ -74,6 +74,11 @@ export class PlayerState {
     return this.hasStateFlag(StateFlag.Error);
   }
 
+  /** The end of a video is no pause. */
+  isPausedByViewer(): boolean {
+    return this.hasStateFlag(StateFlag.Paused) && !this.hasStateFlag(StateFlag.Playing);
+  }
+
   /** What the viewer takes for playing: the play button shows "pause". */
   isEffectivelyPlaying(): boolean {
     return this.hasStateFlag(StateFlag.Playing) && !this.hasStateFlag(StateFlag.Ended | StateFlag.PausedByPage);

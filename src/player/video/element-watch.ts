@@ -1,15 +1,12 @@
 import { Disposable } from '../../base/events/disposable';
 import { logWarning } from '../../base/logging/error-log';
 import { OneShotTimer } from '../../base/timing/timers';
-import type { MediaElement } from '../../media/element/media-element';
+import { HAVE_CURRENT_DATA, HAVE_FUTURE_DATA, type MediaElement } from '../../media/element/media-element';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 
 /** Within these milliseconds the element's own events set things right. */
 const GRACE = 1000;
-/** Ready states from which the element shows a picture, and from which it plays on. */
-const HAVE_CURRENT_DATA = 2;
-const HAVE_FUTURE_DATA = 3;
 /** Seconds by which a seek may end beside its target. */
 const SEEK_TOLERANCE = 2;
 

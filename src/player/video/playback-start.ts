@@ -1,15 +1,13 @@
 import { hasTimingTick } from '../../base/logging/latency-timing';
 import { clearSchedulerPriorityThreshold } from '../../base/timing/job-scheduler';
 import { clearGuardedTimeout, setGuardedInterval, type TimerHandle } from '../../base/timing/timers';
-import type { MediaElement } from '../../media/element/media-element';
+import { HAVE_CURRENT_DATA, type MediaElement } from '../../media/element/media-element';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 import { StartTiming } from './start-timing';
 
 /** The host hears of the start no later than this after the first frame. */
 const POLL_INTERVAL = 25;
-/** Ready state from which the element shows a picture. */
-const HAVE_CURRENT_DATA = 2;
 
 /** Plays the media element, and notices when playback has really started. */
 export class PlaybackStart {

@@ -1,4 +1,5 @@
 import { setGuardedTimeout } from '../../base/timing/timers';
+import { HAVE_FUTURE_DATA } from '../../media/element/media-element';
 import { isLivePlaybackSupported } from '../../media/mime-support';
 import { PlayerState, StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
@@ -6,8 +7,6 @@ import type { PlayerContext } from './player-context';
 const ENDED = StateFlag.Ended | StateFlag.Paused | StateFlag.Playing;
 /** Seconds before the start of a live window from which playback can't go on. */
 const WINDOW_TOLERANCE = 15;
-/** Ready state from which an element plays at once. */
-const HAVE_FUTURE_DATA = 3;
 
 /** Plays, pauses and stops. The state tells what was asked for; the element's events tell what became of it. */
 export class Playback {
@@ -54,8 +53,7 @@ export class Playback {
 
   private isWaitingForMedia(): boolean {
     const { mediaElement, states } = this.player;
-    const isPaused = states.state.hasStateFlag(StateFlag.Paused) && !states.state.hasStateFlag(StateFlag.Playing);
-    return isPaused && mediaElement !== null && mediaElement.getReadyState() < HAVE_FUTURE_DATA;
+    return states.state.isPausedByViewer() && mediaElement !== null && mediaElement.getReadyState() < HAVE_FUTURE_DATA;
   }
 
   /**

@@ -1,6 +1,6 @@
 import { nowMs } from '../../base/page/page-clock';
 import { cancelScheduledJob, scheduleJob } from '../../base/timing/job-scheduler';
-import type { MediaElement } from '../../media/element/media-element';
+import { HAVE_FUTURE_DATA, type MediaElement } from '../../media/element/media-element';
 import { isHlsFormat } from '../../media/media-format';
 import type { PlayerTime } from '../../media/time-lines';
 import { type PlayerState, StateFlag } from '../state/player-state';
@@ -14,8 +14,6 @@ const FIRST_CHECK_DELAY = 100;
 const CHECK_DELAY = 500;
 /** The element has all that it needs to end the buffering. */
 const RESUME_CHECK_DELAY = 50;
-/** Ready state from which the element plays on. */
-const HAVE_FUTURE_DATA = 3;
 /** Seconds of media with which a paused playback needs no further buffering. */
 const ENOUGH_AHEAD = 5;
 /** A position before this isn't worth coming back to. */

@@ -1,4 +1,5 @@
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../../base/timing/timers';
+import { HAVE_CURRENT_DATA } from '../../media/element/media-element';
 import type { MediaFormat } from '../../media/media-format';
 import type { PlayerContext } from './player-context';
 
@@ -6,8 +7,6 @@ import type { PlayerContext } from './player-context';
 const SHORTEST_WAIT = 20;
 /** Seconds that the picture can be ahead of the position, mostly after waiting for media. */
 const PICTURE_LEAD = 0.5;
-/** Ready state from which the element shows a picture. */
-const HAVE_CURRENT_DATA = 2;
 
 /** Knows which format the picture has. What was asked for last lies further on in the buffer, often by minutes. */
 export class ShownFormat {

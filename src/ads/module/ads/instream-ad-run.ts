@@ -4,7 +4,6 @@ import { adErrors, createAdPlayError } from '../../toolkit/core/ad-errors';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
 import { AdLogError, AdLogEvent, describeAdError } from '../ad-log';
 import type { AdModule } from '../ad-module';
-import { isPausedByViewer } from '../breaks/due-ranges';
 import type { InstreamAdReports } from './instream-ad-reports';
 import { PausableTimeout } from './pausable-timeout';
 import { announceAd } from './player-ad';
@@ -73,7 +72,7 @@ export class InstreamAdRun extends Disposable {
   }
 
   onPlayerState(state: PlayerState): void {
-    if (state.isBuffering() && !isPausedByViewer(state)) this.bufferTimeout.start();
+    if (state.isBuffering() && !state.isPausedByViewer()) this.bufferTimeout.start();
     else this.bufferTimeout.pause();
     if (!state.isError() || this.isOver) return;
     const cause = this.module.toolkit.errors.getAdVideoErrorText();

@@ -4,11 +4,6 @@ import type { PlayerListeners } from '../../../player/modules/player-listeners';
 import { type PlayerState, StateFlag } from '../../../player/state/player-state';
 import { AD_NAMESPACE } from './ad-cue-range';
 
-/** The end of a video is no pause. */
-export function isPausedByViewer(state: PlayerState): boolean {
-  return state.hasStateFlag(StateFlag.Paused) && !state.hasStateFlag(StateFlag.Playing);
-}
-
 /** Nobody is interrupted while dragging or paused: what counts is where the video goes on. */
 export class DueRanges {
   private isWaiting = false;
@@ -22,7 +17,7 @@ export class DueRanges {
   enter(range: CueRange, seekEnd: 'endseeking' | 'applicationplayerstatechange' = 'endseeking'): void {
     const { state } = this.players.mainPlayer.states;
     if (state.hasStateFlag(StateFlag.SeekPending)) this.waitFor(seekEnd);
-    else if (isPausedByViewer(state) || this.isEnding(state)) this.waitFor('applicationplayerstatechange');
+    else if (state.isPausedByViewer() || this.isEnding(state)) this.waitFor('applicationplayerstatechange');
     else this.onDue(range);
   }
 

@@ -22,7 +22,6 @@ import type { AdModule } from '../ad-module';
 import { PageMpuAd } from '../ads/page-mpu-ad';
 import { AdType, type PlayerAd } from '../ads/player-ad';
 import { DELAYED_OVERLAY_SECONDS } from '../breaks/ad-slots';
-import { isPausedByViewer } from '../breaks/due-ranges';
 import { FADE_OUT_STYLE } from '../breaks/midroll-fades';
 import { getInstreamRequestTypes } from '../loaders/ad-loader-specs';
 import { handleManagerEvents } from '../manager-handlers';
@@ -142,7 +141,7 @@ export class AdsController extends Disposable {
   /** While the viewer looks for another place, what lies between isn't due, nor is anything while they pause. */
   private onPlayerStateChange({ state }: PlayerStateChange): void {
     const isSeeking = state.hasStateFlag(StateFlag.Seeking | StateFlag.SeekPending);
-    if (isSeeking || isPausedByViewer(state)) this.adsManager?.pauseCueTracker();
+    if (isSeeking || state.isPausedByViewer()) this.adsManager?.pauseCueTracker();
     else this.adsManager?.startCueTracker();
   }
 
