@@ -3,6 +3,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import esbuild from 'esbuild';
+import { shortenPrivateNames } from './private-names.mjs';
 
 export const projectDir = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..');
 const srcDir = path.join(projectDir, 'src');
@@ -23,8 +24,8 @@ const localPageScripts = {
  */
 const unlessLoaded = ['if(!(document.currentScript||{dataset:{}}).dataset.loaded){', '}'];
 
-/** Page global through which the core hands its files to the module scripts. */
-const sharedFiles = 'zv.player.sharedFiles_';
+/** Page global through which the core hands its functions and classes to the module scripts. */
+const sharedValues = 'zv.player.shared_';
 
 const { version } = JSON.parse(await readFile(path.join(projectDir, 'package.json'), 'utf8'));
 export const playerFolder = `player-${version}`;
@@ -34,6 +35,7 @@ export const playerFolder = `player-${version}`;
  * @property {string} outdir
  * @property {string} [localService] Origin of the local service; without it the player belongs to the real one.
  * @property {boolean} [minify]
+ * @property {esbuild.Plugin[]} [plugins]
  */
 
 /**
@@ -41,7 +43,7 @@ export const playerFolder = `player-${version}`;
  * @param {Partial<BuildSettings>} [settings]
  */
 export async function build({ outdir = path.join(projectDir, 'build'), localService, minify = true } = {}) {
-  const settings = { outdir, localService, minify };
+  const settings = { outdir, localService, minify, plugins: minify ? [shortenPrivateNames(srcDir)] : [] };
   const playerDir = path.join(outdir, playerFolder);
   await mkdir(playerDir, { recursive: true });
   await Promise.all([
@@ -69,20 +71,21 @@ export async function buildPlayer(settings, core, modules) {
   if (modules.length > 0) {
     // Inside the block the modules' own directive has no effect.
     const banner = { js: `"use strict";${start}` };
+    const { plugins = [] } = options;
     const moduleOptions = { ...options, banner, entryPoints: modules, outdir: settings.outdir };
     const held = await listBundledFiles(options, core);
     shared = await listSharedNames(moduleOptions, held);
-    await esbuild.build({ ...moduleOptions, plugins: [lookUpSharedFiles(held, new Map(shared))] });
+    await esbuild.build({ ...moduleOptions, plugins: [lookUpSharedNames(held, shared), ...plugins] });
   }
   await esbuild.build({
     ...options,
-    stdin: { contents: coreWithSharedFiles(core, shared), resolveDir: projectDir, sourcefile: 'core.ts' },
+    stdin: { contents: coreWithSharedValues(core, shared), resolveDir: projectDir, sourcefile: 'core.ts' },
     outfile: path.join(settings.outdir, 'base.js'),
   });
 }
 
 /** @param {BuildSettings} settings @returns {esbuild.BuildOptions} */
-function baseOptions({ localService, minify }) {
+function baseOptions({ localService, minify, plugins }) {
   return {
     absWorkingDir: projectDir,
     bundle: true,
@@ -94,9 +97,15 @@ function baseOptions({ localService, minify }) {
     sourcemap: true,
     legalComments: 'none',
     logLevel: 'silent',
+    plugins,
     define: {
       // The oldest web views don't know the name globalThis.
       globalThis: 'window',
+      // The same by shorter names.
+      'Number.NaN': 'NaN',
+      'Number.POSITIVE_INFINITY': 'Infinity',
+      'Number.parseFloat': 'parseFloat',
+      'Number.parseInt': 'parseInt',
       LOCAL_SERVICE: localService ? JSON.stringify(localService) : 'undefined',
     },
   };
@@ -122,36 +131,36 @@ async function listBundledFiles(options, entry) {
 }
 
 /**
- * What module scripts import of the files that the core holds.
- * @typedef {[file: string, names: string[]][]} SharedNames
+ * What module scripts import of the files that the core holds. The core hands it over in this order.
+ * @typedef {{ file: string, name: string }[]} SharedNames
  * @param {esbuild.BuildOptions} options
  * @param {Set<string>} held
  * @returns {Promise<SharedNames>}
  */
 async function listSharedNames(options, held) {
   const settings = { ...options, format: /** @type {const} */ ('esm'), minify: false, sourcemap: false };
-  const { outputFiles } = await esbuild.build({ ...settings, write: false, plugins: [lookUpSharedFiles(held)] });
-  /** @type {Map<string, Set<string>>} */
-  const names = new Map();
+  const { outputFiles } = await esbuild.build({ ...settings, write: false, plugins: [lookUpSharedNames(held)] });
+  /** @type {Set<string>} */
+  const found = new Set();
   for (const { text } of outputFiles ?? []) {
     for (const [, list, file] of text.matchAll(/^import \{([^}]*)\} from "shared:(.*)";$/gm)) {
-      const imported = list.split(',').map((item) => item.trim().split(' ')[0]);
-      names.set(file, new Set([...(names.get(file) ?? []), ...imported]));
+      for (const item of list.split(',')) found.add(`${file} ${item.trim().split(' ')[0]}`);
     }
   }
-  /** @type {SharedNames} */
-  const shared = [...names].map(([file, imported]) => [file, [...imported].sort()]);
-  return shared.sort();
+  return [...found].sort().map((entry) => {
+    const [file, name] = entry.split(' ');
+    return { file, name };
+  });
 }
 
 /**
  * @param {Set<string>} held Files that the core holds.
- * @param {Map<string, string[]>} [shared] What is imported of them. Without it, the imports stay as they are.
+ * @param {SharedNames} [shared] What is imported of them. Without it, the imports stay as they are.
  * @returns {esbuild.Plugin}
  */
-function lookUpSharedFiles(held, shared) {
+function lookUpSharedNames(held, shared) {
   return {
-    name: 'look-up-shared-files',
+    name: 'look-up-shared-names',
     setup({ onResolve, onLoad, resolve }) {
       onResolve({ filter: /^\./ }, async ({ path: imported, pluginData, ...options }) => {
         if (pluginData === 'resolving') return undefined;
@@ -161,34 +170,26 @@ function lookUpSharedFiles(held, shared) {
         if (resolved.errors.length > 0 || !held.has(name)) return undefined;
         return shared ? { path: name, namespace: 'shared' } : { path: `shared:${name}`, external: true };
       });
-      onLoad({ filter: /./, namespace: 'shared' }, ({ path: name }) => {
+      onLoad({ filter: /./, namespace: 'shared' }, ({ path: loaded }) => {
         // The marked functions go: what is used stands alone, what isn't goes with them.
-        const values = (shared?.get(name) ?? []).map(
-          (value) => `export const ${value} = /* @__PURE__ */ (() => file.${value})();`,
+        const values = (shared ?? []).map(({ file, name }, i) =>
+          file === loaded ? `export const ${name} = /* @__PURE__ */ (() => ${sharedValues}[${i}])();` : '',
         );
-        return { contents: `const file = ${sharedFiles}[${JSON.stringify(name)}];\n${values.join('\n')}` };
+        return { contents: values.join('\n') };
       });
     },
   };
 }
 
 /** @param {string} core @param {SharedNames} shared */
-function coreWithSharedFiles(core, shared) {
+function coreWithSharedValues(core, shared) {
   const entry = `import ${JSON.stringify(core)};`;
   if (shared.length === 0) return entry;
-  const imports = shared.map(([file, names], i) => {
-    const list = names.map((name) => `${name} as ${name}${i}`);
-    return `import { ${list.join(', ')} } from ${JSON.stringify(`./${file}`)};`;
-  });
-  const record = shared.map(([file, names], i) => {
-    const list = names.map((name) => `${name}: ${name}${i}`);
-    return `${JSON.stringify(file)}: { ${list.join(', ')} }`;
-  });
   return [
     entry,
-    ...imports,
+    ...shared.map(({ file, name }, i) => `import { ${name} as shared${i} } from ${JSON.stringify(`./${file}`)};`),
     "import { setPageGlobal } from './src/base/page/page-globals';",
-    `setPageGlobal('${sharedFiles}', { ${record.join(', ')} });`,
+    `setPageGlobal('${sharedValues}', [${shared.map((_, i) => `shared${i}`).join(', ')}]);`,
   ].join('\n');
 }
 

@@ -1,7 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { ArrivalMeter } from './arrival-meter';
 
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 const STEADY = Array(10).fill(10_000);
 
@@ -22,4 +25,20 @@ test.each<[string, number[], number, number]>([
   expect(meter.isQuiet()).toBe(false);
   vi.advanceTimersByTime(1000);
   expect(meter.isQuiet()).toBe(true);
+});
+
+test('a script that took long tells of the network before the first media', () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const load = { name: 'https://a.test/base.js', encodedBodySize: 300_000, responseStart: 500, responseEnd: 3500 };
+  vi.spyOn(performance, 'getEntriesByType').mockReturnValue([load as PerformanceResourceTiming]);
+  const meter = new ArrivalMeter();
+  meter.restart();
+  expect(meter.getCapacity()).toBeNaN();
+  for (const bytes of [0, 30_000]) {
+    meter.add(bytes);
+    vi.advanceTimersByTime(300);
+  }
+  expect(meter.getCapacity()).toBe(100_000);
+  meter.restart();
+  expect(meter.getByteRate()).toBeNaN();
 });

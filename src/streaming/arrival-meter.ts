@@ -8,6 +8,19 @@ const GROWTH = 1.2;
 const QUIET_MS = 500;
 /** Data that is on its way comes more often than that, also on a thin network. */
 const GAP_MS = 150;
+/** Whatever takes so long comes as fast as the network carries it: the slow start of its connection hardly counts. */
+const LONG_LOAD_MS = 2000;
+
+/** What a thin network has shown already while it carried the player's own scripts, side by side. */
+function getScriptRates(): number[] {
+  const loads = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
+  const rates = loads.map(({ name, encodedBodySize, responseStart, responseEnd }) => {
+    const ms = responseEnd - responseStart;
+    return ms > LONG_LOAD_MS && name.endsWith('.js') ? (1000 * encodedBodySize) / ms : 0;
+  });
+  const highest = Math.max(...rates);
+  return highest > 0 ? [highest] : [];
+}
 
 /**
  * How fast data comes in just now, over all requests together. Unlike the estimates it starts without any assumption, so
@@ -15,14 +28,15 @@ const GAP_MS = 150;
  */
 export class ArrivalMeter {
   /** Bytes per second of the latest windows. */
-  private rates: number[] = [];
+  private rates = getScriptRates();
   private windowStart = Number.NaN;
   private windowBytes = 0;
   private lastArrival = Date.now();
+  private isUnused = true;
 
   restart(): void {
     this.lastArrival = Date.now();
-    this.rates = [];
+    if (!this.isUnused) this.rates = [];
     this.startWindow();
   }
 
@@ -38,6 +52,7 @@ export class ArrivalMeter {
 
   add(bytes: number): void {
     const now = Date.now();
+    this.isUnused = false;
     if (bytes) this.lastArrival = now;
     // Nobody knows how long the first bytes were on their way.
     if (Number.isNaN(this.windowStart)) this.windowStart = now;
