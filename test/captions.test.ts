@@ -114,20 +114,25 @@ test('captions that do not come cost nothing but themselves', async () => {
   expect(await getDelay('الثانية', 3)).toBeLessThan(0.5);
 });
 
-test('WebVTT texts at one time leave each other room, and those with a place of their own keep it', async () => {
-  const cues = ['', '', ' line:95%,end', ' line:50%'].map((place, i) => `00:00.000 --> 01:00.000${place}\nText ${i}.`);
-  await play('zvSampleAll');
+/** `column`: the texts from the lowest up, " " for a gap, while the bars are shown. In small players these push most. */
+test.each<[width: number, height: number, places: string[], column: string]>([
+  [640, 360, ['', '', 'line:95%,end', 'line:50%'], '201 3'],
+  [300, 169, ['', '', 'line:50%'], '0 21'],
+  [300, 169, ['', '', '', '', 'line:0%'], '012 43'],
+])('at %i x %i WebVTT texts leave room for each other and for those with a place: %j', async (...row) => {
+  const [width, height, places, column] = row;
+  const cues = places.map((place, i) => `00:00.000 --> 01:00.000 ${place}\nText ${i}.`);
+  await play('zvSampleAll', { viewport: { width, height } });
   await page.route('**/api/timedtext*', (route) => route.fulfill({ body: ['WEBVTT', ...cues].join('\n\n') }));
   await getButton().click();
-  const getTops = () =>
-    page.locator('.caption-window').evaluateAll((all) => {
-      const texts = all.filter(({ textContent }) => /Text \d/.test(textContent));
-      const byText = texts.sort((a, b) => a.textContent.localeCompare(b.textContent)) as HTMLElement[];
-      return byText.map(({ offsetTop, offsetHeight }) => Math.round(offsetTop / offsetHeight));
+  const getColumn = () =>
+    page.locator('.caption-window', { hasText: /Text \d/ }).evaluateAll((all) => {
+      const boxes = all.map((element) => ({ text: element.textContent, ...element.getBoundingClientRect().toJSON() }));
+      boxes.sort((a, b) => b.top - a.top);
+      const gaps = boxes.map(({ bottom }, i) => (i ? Math.round(boxes[i - 1].top - bottom) : 0));
+      return boxes.map(({ text }, i) => (gaps[i]! < 0 ? ' covers ' : gaps[i] ? ' ' : '') + /\d/.exec(text)).join('');
     });
-  await expect.poll(async () => (await getTops()).length).toBe(4);
-  const [first, second, low, middle] = await getTops();
-  expect([first! - low!, second! - low!, middle! < second!]).toEqual([-1, -2, true]);
+  await expect.poll(getColumn).toBe(column);
 });
 
 test('by touch a caption takes the taps that reach it, also right above the progress bar', async () => {

@@ -109,6 +109,8 @@ export class CaptionRenderer extends Disposable {
   private keepWindowsApart(): void {
     const windows = Array.from(this.windows.values());
     const placed = windows.filter((window) => window.hasOwnPlace());
+    // The bars must not push them out of the player.
+    for (const window of placed) window.standClearOf([]);
     for (const window of windows) {
       if (placed.includes(window)) continue;
       window.standClearOf(placed);

@@ -5,6 +5,7 @@ import { DragTracker } from '../../../ui/drag-tracker';
 import { UiElement } from '../../../ui/ui-component';
 import type { CaptionTextCue, CaptionWindowCue, CaptionWindowParams } from './caption-cues';
 import { CaptionText } from './caption-text';
+import { type Box, findFreeTop } from './free-place';
 import { fontScale, formatColor, type PenSizes } from './pen-style';
 
 /** The viewer's settings, one layer below and one above what the file says. */
@@ -44,10 +45,14 @@ export class CaptionWindow extends UiElement {
   /** Those of the last layout. */
   protected activeSegments: readonly CaptionTextCue[] = [];
   private barSide = '';
-  /** On the player, in pixels. The bars move their neighbours alike, and don't count. */
-  private readonly box = { left: 0, top: 0, width: 0, height: 0 };
+  /** While the bars are hidden. */
+  private readonly box: Box = { left: 0, top: 0, width: 0, height: 0 };
+  /** While they are shown. They don't move all windows alike. */
+  private barBox = this.box;
   /** How much higher it stands than it should, for the sake of other windows. */
   private lift = 0;
+  /** How much higher still while the bars are shown. */
+  private barLift = 0;
   /** Where the pointer went down, and where the window stood. */
   private grab = { x: 0, y: 0, left: 0, top: 0 };
   private isDragged = false;
@@ -167,9 +172,19 @@ export class CaptionWindow extends UiElement {
     const bottom = 100 * (1 - share) - top;
     Object.assign(this.box, { top: (top / 100) * this.view.player.height, height });
     const isLow = bottom < 100 / 3;
-    style.top = isLow ? '' : `${top}%`;
-    style.bottom = isLow ? `${bottom}%` : '';
-    this.setBarSide(!isLow && top < 100 / 3, isLow);
+    const isHigh = !isLow && top < 100 / 3;
+    const rise = (isLow ? this.measureBar('bottom') : isHigh ? -this.measureBar('top') : 0) + this.barLift;
+    this.barBox = { ...this.box, top: this.box.top - rise };
+    // From the bottom it can rise as far as it has to.
+    const hangsLow = isLow || this.barLift !== 0;
+    style.top = hangsLow ? '' : `${top}%`;
+    style.bottom = hangsLow ? `${bottom}%` : '';
+    this.setBarSide(isHigh && !hangsLow, hangsLow, this.barLift && rise - this.measureBar('bottom'));
+  }
+
+  /** The room that the style sheet leaves for it, whether it is shown or not. */
+  private measureBar(side: 'top' | 'bottom'): number {
+    return Number.parseFloat(getComputedStyle(this.element).getPropertyValue(`--zvp-${side}-bar`)) || 0;
   }
 
   hasOwnPlace(): boolean {
@@ -177,30 +192,33 @@ export class CaptionWindow extends UiElement {
     return hasOwnPlace;
   }
 
-  /** Moves up, if there is room. There it stays, so that nobody loses the line that he reads. */
+  /**
+   * Moves up, if there is room. There it stays, so that nobody loses the line that he reads. Where it would stand while
+   * the bars are shown is found at once, too: they come and go without a new layout.
+   */
   standClearOf(others: readonly CaptionWindow[]): void {
-    const { left, width, height } = this.box;
-    const neighbours = others
-      .map(({ box }) => box)
-      .filter((box) => box.left < left + width && left < box.left + box.width);
-    // From the lowest up: each may push it into the next one.
-    neighbours.sort((a, b) => b.top - a.top);
-    let { top } = this.box;
-    for (const box of neighbours) {
-      if (box.top < top + height - 1 && top < box.top + box.height - 1) top = box.top - height;
-    }
-    if (top === this.box.top || top < 0) return;
-    this.lift += this.box.top - top;
-    this.placeVertically(height);
+    const { height } = this.box;
+    const lowest = this.box.top + this.lift;
+    const getLift = (key: 'box' | 'barBox', lowest: number) => {
+      const boxes = others.map((other) => ({ ...other[key], isFixed: other.hasOwnPlace() }));
+      return this[key].top - findFreeTop(this[key], boxes, Math.min(lowest, this.view.player.height - height));
+    };
+    const lift = getLift('box', lowest);
+    this.lift += lift;
+    if (lift) this.placeVertically(height);
+    const barLift = getLift('barBox', this.hasOwnPlace() ? this.barBox.top : lowest - this.measureBar('bottom'));
+    this.barLift += barLift;
+    if (barLift) this.placeVertically(height);
   }
 
   /** By these classes the window moves out of the way of the bars; but it doesn't slide to where it appears. */
-  private setBarSide(isHigh: boolean, isLow: boolean): void {
+  private setBarSide(isHigh: boolean, isLow: boolean, barLift = 0): void {
     const { element } = this;
-    const side = isHigh ? 'top' : isLow ? 'bottom' : '';
+    const side = `${isHigh ? 'top' : isLow ? 'bottom' : ''} ${barLift}`;
     if (side === this.barSide) return;
     this.barSide = side;
     element.style.transition = 'none';
+    element.style.setProperty('--zvp-lift', `${barLift}px`);
     setElementClass(element, 'zvp-caption-window-top', isHigh);
     setElementClass(element, 'zvp-caption-window-bottom', isLow);
     element.getBoundingClientRect();
@@ -229,6 +247,7 @@ export class CaptionWindow extends UiElement {
       hasOwnPlace: true,
     };
     this.lift = 0;
+    this.barLift = 0;
     Object.assign(this.cue.params, place);
     Object.assign(this.params, place);
     this.refreshLayout();
