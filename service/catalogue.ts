@@ -70,6 +70,8 @@ export interface SampleExtras {
   pageFlags?: Record<string, unknown>;
   /** Part of the answer about the video. */
   info?: Record<string, string | number>;
+  /** Its adaptive formats stand in a document of their own. */
+  hasManifest?: boolean;
   /** Part of the player's response in that answer. */
   response?: Record<string, unknown>;
   captions?: CaptionOptions;
@@ -120,6 +122,16 @@ export class Catalogue {
       ['zvSampleOne', { title: 'Clock in a single file', adaptive: [], progressive }],
       ['zvChapters', { title: 'Clock with chapters', adaptive, progressive, ...chapters }],
       ['zvTwoTracks', { title: 'Clock in two languages', adaptive: addGermanTrack(adaptive), progressive }],
+      [
+        'zvManifest',
+        {
+          title: 'Clock whose streams stand in a manifest',
+          adaptive: addGermanTrack(adaptive),
+          progressive: [],
+          captions: {},
+          hasManifest: true,
+        },
+      ],
       ...[
         ...overlaySamples,
         ...channelSamples,

@@ -29,6 +29,7 @@ test.each([
   ['/vi/zvSampleAll/default.jpg', 200],
   ['/sb/zvSampleAll/1/M1.jpg', 200],
   ['/videoplayback?id=zvSampleAll&itag=9', 404],
+  ['/api/manifest/dash/id/zvNothing', 404],
   [`${media}&range=5-4`, 416],
   [`${media}&range=99999999-`, 416],
   [`${media}&range=x`, 400],

@@ -16,6 +16,7 @@ import { HttpServer, type ServerSettings } from './http-server';
 import { answerList } from './lists';
 import type { LiveEvent } from './live-samples';
 import type { LiveSource } from './live-source';
+import { answerManifest } from './manifests';
 import { answerImage, answerMedia } from './media';
 import { answerNotes } from './note-samples';
 import { answerPage, answerSignIn } from './pages';
@@ -110,6 +111,7 @@ export class LocalService extends HttpServer {
         answer: (request) => answerWatchPage(catalogue, request, buildDir, playerFolder),
       },
       { kind: 'page', path: /^\/(channel\/|share\/|timedtext_video$)/, answer: answerPage },
+      { kind: 'manifest', path: /^\/api\/manifest\//, answer: (request) => answerManifest(catalogue, request) },
       { kind: 'videoinfo', path: /^\/get_video_info$/, answer: (request) => answerVideoInfo(catalogue, request) },
       {
         kind: 'embed',

@@ -6,6 +6,7 @@ export type RequestKind =
   | 'embed'
   | 'script'
   | 'videoinfo'
+  | 'manifest'
   | 'media'
   | 'image'
   | 'report'

@@ -29,17 +29,33 @@ export function answerVideoInfo(catalogue: Catalogue, { url }: ReceivedRequest):
   });
 }
 
-function describeVideo({ clip }: Catalogue, id: string, video: Video, { origin, protocol, host }: URL) {
-  const mediaUrl = (format: { itag: number; type: string; xtags?: string }) =>
-    `${protocol}//${getMediaHost(host)}/videoplayback?${toQuery({
-      id,
-      itag: format.itag,
-      source: 'sample',
-      mime: format.type.split(';')[0],
-      lmt: clip.lastModified,
-      dur: clip.seconds.toFixed(3),
-      ...(format.xtags && { xtags: format.xtags }),
-    })}`;
+interface MediaFile {
+  itag: number;
+  type: string;
+  xtags?: string;
+}
+
+/** Where a stream's media lies, for who asked at `url`. */
+export function getMediaUrl(
+  { lastModified, seconds }: Catalogue['clip'],
+  id: string,
+  format: MediaFile,
+  { protocol, host }: URL,
+): string {
+  return `${protocol}//${getMediaHost(host)}/videoplayback?${toQuery({
+    id,
+    itag: format.itag,
+    source: 'sample',
+    mime: format.type.split(';')[0],
+    lmt: lastModified,
+    dur: seconds.toFixed(3),
+    ...(format.xtags && { xtags: format.xtags }),
+  })}`;
+}
+
+function describeVideo({ clip }: Catalogue, id: string, video: Video, url: URL) {
+  const { origin, protocol, host } = url;
+  const mediaUrl = (format: MediaFile) => getMediaUrl(clip, id, format, url);
   const thumbnails = posters.map(({ name, width, height }) => ({ url: getPosterUrl(origin, id, name), width, height }));
   const storyboard = [`${origin}/sb/${id}/$L/$N.jpg`, ...clip.storyboard].join('|');
   const author = 'Zuvio samples';
@@ -79,6 +95,7 @@ function describeVideo({ clip }: Catalogue, id: string, video: Video, { origin, 
       ...video.response,
     }),
     rvs: videoSuggestions,
+    ...(video.hasManifest && { adaptive_fmts: '', dashmpd: `${origin}/api/manifest/dash/id/${id}` }),
     ...(video.ads && describeAds(`${protocol}//${getMediaHost(host)}`, video.ads)),
     ...video.info,
   };

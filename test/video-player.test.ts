@@ -185,8 +185,8 @@ test('the told time of a live stream runs with its picture, also where it return
   }
 });
 
-test('the same playback goes on with new addresses, after a pause only with the next play', async () => {
-  await openPlayer('zvTwoTracks');
+test.each(['zvTwoTracks', 'zvManifest'])('%s: the same playback goes on with new addresses', async (videoId) => {
+  await openPlayer(videoId);
   await playsFrom(0.3);
   await page.evaluate(`{
     const { quality } = playerPage.player;
@@ -208,6 +208,8 @@ test('the same playback goes on with new addresses, after a pause only with the 
   await playsFrom(50);
   expect(await takeLog()).toEqual(['signatureexpired', 'playing']);
   expect(await page.evaluate('playerPage.player.quality.getAudioTrack().languageInfo.name')).toBe('German');
+  // The media servers hear all the time whose playback they serve.
+  expect(new Set(service.getRequests('media').map(({ url }) => url.searchParams.get('cpn'))).size).toBe(1);
 });
 
 test('takes other formats when the server refuses one for good, and stays paused meanwhile', async () => {

@@ -1,7 +1,9 @@
 import { describe, expect, test } from 'vitest';
 import { parseQueryString } from '../base/net/query-strings';
 import { StreamManifest } from '../media/manifest/stream-manifest';
+import type { SegmentListRepresentation } from '../media/representations/segment-list';
 import type { PlayerArgs } from './argument-parsers';
+import { renewManifest } from './format-loading';
 import { PlayerConfig } from './player-config';
 import { sampleVideoInfo } from './sample-video-info';
 import { VideoData } from './video-data';
@@ -79,4 +81,48 @@ test('a manifest whose streams were replaced no longer refreshes itself', () => 
   video.zenicastStreamRewrite = () => stream;
   video.onManifestLoaded(fetched);
   expect([fetched.isDisposed(), video.manifest?.isDisposed()]).toEqual([true, false]);
+});
+
+describe('streams of a fetched manifest', () => {
+  const makeManifest = (host: string, segments: string) => {
+    const manifest = new StreamManifest();
+    manifest.parseManifestResponse({
+      responseText: `<MPD xmlns:zv="http://zuvio.com/zv/2012/10/10"><Period><AdaptationSet mimeType="video/mp4">
+        ${segments.replace(/HOST/g, `https://${host}.zuviovideo.com`)}</AdaptationSet></Period></MPD>`,
+    } as XMLHttpRequest);
+    return manifest;
+  };
+  const makeVideo = (manifest: StreamManifest) => {
+    const video = new VideoData({ video_id: 'v' });
+    video.setVideoManifest(manifest);
+    return video;
+  };
+  const file = `<Representation id="137"><BaseURL zv:contentLength="900">HOST/videoplayback</BaseURL>
+    <SegmentBase indexRange="10-19"><Initialization range="0-9"/></SegmentBase></Representation>`;
+  const list = `<Representation id="137"><BaseURL>HOST/videoplayback</BaseURL><SegmentList>
+    <Initialization sourceURL="HOST/sq/0"/><SegmentTimeline><S d="5" r="1"/></SegmentTimeline>
+    <SegmentURL media="HOST/sq/1"/><SegmentURL media="HOST/sq/2"/></SegmentList></Representation>`;
+
+  test('go on at the addresses of a newer one, and so does each segment', () => {
+    const [single, listed] = [file, list].map((segments) => {
+      const video = makeVideo(makeManifest('r1', segments));
+      expect(renewManifest(video, makeManifest('r2', segments))).toBe(true);
+      return video.manifest!.streams['137'];
+    });
+    expect(single.urlFallback.primary.getMediaUrlHost()).toBe('r2.zuviovideo.com');
+    const requests = [...listed.getHeaderRequests(0), (listed as SegmentListRepresentation).buildSegmentRequest(1)];
+    const url = 'https://r2.zuviovideo.com/sq';
+    expect(requests.map(({ urlText }) => urlText)).toEqual([`${url}/0`, `${url}/2`]);
+  });
+
+  test.each([
+    ['lacks one', file, file.replace('137', '136')],
+    ['has another file', file, file.replace('900', '901')],
+    ['has other segments', list, list.replace('d="5"', 'd="4"')],
+    ['has a list in place of a file', file, list],
+  ])('stay as they are when the newer one %s', (_, segments, newerSegments) => {
+    const video = makeVideo(makeManifest('r1', segments));
+    expect(renewManifest(video, makeManifest('r2', newerSegments))).toBe(false);
+    expect(video.manifest!.streams['137'].urlFallback.primary.getMediaUrlHost()).toBe('r1.zuviovideo.com');
+  });
 });

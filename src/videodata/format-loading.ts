@@ -18,6 +18,7 @@ import { MediaFormat, VideoInfo } from '../media/media-format';
 import { MediaUrl } from '../media/media-url';
 import { ManifestlessRepresentation } from '../media/representations/manifestless';
 import type { Representation } from '../media/representations/representation';
+import { SegmentListRepresentation } from '../media/representations/segment-list';
 import { SegmentBaseRepresentation } from '../media/representations/single-file';
 import { ByteRange } from '../media/segments/byte-range';
 import { type FormatPreferences, selectFormats } from '../streaming/select-formats';
@@ -57,20 +58,49 @@ export function getFormatUrlParams(record: VideoDataTests, { clientInfo }: Playe
  * Lets loaded streams go on at the addresses that a newer answer gives them. Changes nothing and answers false when it
  * lacks a stream or has another file for it, whose segments lie elsewhere.
  */
-export function renewStreamUrls({ manifest }: VideoDataTests, adaptiveFormats: string): boolean {
+export function renewStreamUrls(record: VideoDataTests, adaptiveFormats: string): boolean {
   const entries = parseAdaptiveFormats(adaptiveFormats);
-  const found = (manifest?.getStreamList() ?? [])
-    .filter(({ info }) => info.id !== FAKE_VIDEO_ID)
-    .map((stream) => ({ stream, entry: entries.find((entry) => isSameFile(stream, entry)) }));
+  const found = getRealStreams(record).map((stream) => ({
+    stream,
+    entry: entries.find((entry) => isSameFile(stream, entry)),
+  }));
   if (!found.every(({ entry }) => entry)) return false;
   for (const { stream, entry } of found) stream.urlFallback.replace(makeStreamUrl(entry!.url));
   return true;
+}
+
+/** The same with a newer manifest in place of one that was fetched. */
+export function renewManifest(record: VideoDataTests, { streams }: StreamManifest): boolean {
+  const loaded = getRealStreams(record);
+  if (!loaded.every((stream) => describePlace(streams[stream.info.id]) === describePlace(stream))) return false;
+  for (const stream of loaded) {
+    const newer = streams[stream.info.id];
+    stream.urlFallback.replace(newer.urlFallback.primary);
+    // Each segment may have an address of its own.
+    if (stream instanceof SegmentListRepresentation) {
+      const { index, initSourceUrl } = newer as SegmentListRepresentation;
+      stream.index.segments = index.segments;
+      stream.initSourceUrl = initSourceUrl;
+    }
+  }
+  return true;
+}
+
+function getRealStreams({ manifest }: VideoDataTests): Representation[] {
+  return (manifest?.getStreamList() ?? []).filter(({ info }) => info.id !== FAKE_VIDEO_ID);
 }
 
 function isSameFile(stream: Representation, entry: FormatEntry): boolean {
   if (stream.info.id !== getFormatId(entry)) return false;
   const lastModified = Number.parseInt(entry.lmt, 10);
   return !(stream instanceof SegmentBaseRepresentation) || Object.is(stream.lastModified, lastModified);
+}
+
+/** Where the segments of a manifest's stream lie. */
+function describePlace(stream?: Representation): string {
+  return stream instanceof SegmentBaseRepresentation
+    ? `${stream.indexRange}/${stream.contentLength}`
+    : String(stream?.index.getEndTime());
 }
 
 /** Turns the descriptions of a video into formats that this device can play. */

@@ -76,7 +76,7 @@ export class SegmentListRepresentation extends NumberedRepresentation {
   constructor(
     mediaUrl: MediaUrl,
     info: MediaFormat,
-    readonly initSourceUrl: string,
+    public initSourceUrl: string,
     initRange: ByteRange | null = null,
     index = new SegmentListIndex(),
     readonly targetDuration = 0,

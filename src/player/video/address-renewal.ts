@@ -1,5 +1,5 @@
 import { HlsFormatSource } from '../../media/format-sources';
-import { renewStreamUrls } from '../../videodata/format-loading';
+import { renewManifest, renewStreamUrls } from '../../videodata/format-loading';
 import { VideoData } from '../../videodata/video-data';
 import { formatErrorDetails } from '../state/playback-error';
 import type { PlayerContext } from './player-context';
@@ -39,8 +39,8 @@ export class AddressRenewal {
   start(reload: () => void): void {
     const { diagnostics, infoRequests, mediaElement, recovery, resources, videoData } = this.player;
     const { clientPlaybackNonce, formatSet, manifest, videoId } = videoData;
-    // The addresses of a fetched manifest stand only there.
-    if (!videoId || !formatSet || (formatSet.isAdaptive() && manifest?.sourceUrl)) {
+    // A live stream goes on at its head, which a load of the whole finds best.
+    if (!videoId || !formatSet || (formatSet.isAdaptive() && manifest!.isLive && manifest!.sourceUrl)) {
       reload();
       return;
     }
@@ -59,7 +59,7 @@ export class AddressRenewal {
   }
 
   private takeAnswer(answer: VideoData, reload: () => void): void {
-    const { videoData } = this.player;
+    const { infoRequests, videoData } = this.player;
     for (const track of videoData.captionTracks) {
       track.replaceUrl(answer.captionTracks.find(({ vssId }) => vssId === track.vssId)?.getUrl());
     }
@@ -70,8 +70,11 @@ export class AddressRenewal {
       if (isRenewed) this.goOn();
       else reload();
     };
-    if (videoData.formatSet?.isAdaptive()) finish(renewStreamUrls(videoData, answer.adaptiveFormats));
-    else this.renewSources(answer, finish);
+    if (!videoData.formatSet?.isAdaptive()) this.renewSources(answer, finish);
+    else if (!videoData.manifest!.sourceUrl) finish(renewStreamUrls(videoData, answer.adaptiveFormats));
+    // This comes back here, with the manifest.
+    else if (answer.needsManifestFetch) infoRequests.requestManifest(answer);
+    else finish(!!answer.manifest && renewManifest(videoData, answer.manifest));
   }
 
   /** The element fetches its media itself, and has to be given the new address. */
@@ -93,10 +96,13 @@ export class AddressRenewal {
   }
 
   private goOn(): void {
-    const { config, quality, recovery, videoData } = this.player;
+    const { config, quality, recovery, resources, videoData } = this.player;
     this.count++;
     recovery.setReloading(false);
-    if (videoData.formatSet?.isAdaptive()) this.receivedBytes = config.schedule.totalBytes;
+    if (videoData.formatSet?.isAdaptive()) {
+      resources.signRequests(videoData.manifest!);
+      this.receivedBytes = config.schedule.totalBytes;
+    }
     // This chooses among the new sources.
     else quality.applyQualityConstraint('i');
     recovery.restorePlayback();

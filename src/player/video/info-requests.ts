@@ -104,8 +104,9 @@ export class InfoRequests {
     return addUrlParams(`${player.config.baseZvUrl}get_video_info`, params);
   }
 
-  requestManifest(): void {
-    const { videoData: video, config, seeking } = this.player;
+  /** `video` takes the manifest. */
+  requestManifest(video = this.player.videoData): void {
+    const { config, seeking } = this.player;
     const { experiments } = config;
     const url = video.dashManifestUrl ?? '';
     video.isLoading = true;

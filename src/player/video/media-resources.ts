@@ -2,6 +2,7 @@ import { logWarning } from '../../base/logging/error-log';
 import { PLAYBACK_PRIORITY, setSchedulerPriorityThreshold } from '../../base/timing/job-scheduler';
 import { setGuardedTimeout } from '../../base/timing/timers';
 import type { MediaElement } from '../../media/element/media-element';
+import type { StreamManifest } from '../../media/manifest/stream-manifest';
 import type { MediaFormat } from '../../media/media-format';
 import type { MediaSourceWrapper, SourceUrlHandle } from '../../media/media-source';
 import { hasMediaSourceTypeCheck } from '../../media/mime-support';
@@ -74,8 +75,7 @@ export class MediaResources {
     const { manifest, formatSet } = videoData;
     if (!manifest || !formatSet) return;
     this.disposeLoader();
-    const { c, cver } = config.clientInfo;
-    manifest.setStreamUrlParams({ cpn: videoData.clientPlaybackNonce, c, cver });
+    this.signRequests(manifest);
     const policy = buildLoaderPolicy(config, videoData);
     const loader = new StreamingLoader(config.schedule, policy, manifest, formatSet, {
       getCueRanges: () => cueRanges.getCueRanges(),
@@ -97,6 +97,13 @@ export class MediaResources {
     if (loading.playbackHolds.length || loading.preloadOnly) loader.pauseLoader();
     seeking.timeline?.setTimelineLoader(loader);
     live.readahead?.sendToLoader(loader);
+  }
+
+  /** Media servers hear whose playback they serve. */
+  signRequests(manifest: StreamManifest): void {
+    const { config, videoData } = this.player;
+    const { c, cver } = config.clientInfo;
+    manifest.setStreamUrlParams({ cpn: videoData.clientPlaybackNonce, c, cver });
   }
 
   /** Null for the default track. */
