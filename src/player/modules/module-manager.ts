@@ -29,8 +29,8 @@ import { getModuleClass } from './player-module';
 const SILENCE_LIMIT = 5000;
 
 /** The controls with their looks, and what is fetched ahead after them. */
-const CONTROLS_BYTES = 270_000;
-const NEARBY_BYTES = 140_000;
+const CONTROLS_BYTES = 256_000;
+const NEARBY_BYTES = 126_000;
 
 /** Modules for which a video may wait before it plays. */
 const heldModules = ['ux', 'ad', ...videoModules] as const;
