@@ -85,6 +85,18 @@ test('on a phone the first tap only calls the controls, also where a hidden one 
   await expect.poll(isPaused).toBe(true);
 });
 
+test('in the smallest player a tap in the middle of the picture does not seek', async () => {
+  await openPlayer('?autoplay=1', '', { viewport: { width: 200, height: 110 }, hasTouch: true });
+  await page.getByRole('button', { name: 'Pause', includeHidden: true }).waitFor({ state: 'attached' });
+  await hasClass('zvp-autohide').waitFor();
+  await page.touchscreen.tap(100, 25);
+  await hasClass('zvp-touch-mode').waitFor();
+  await letPageRun(page, 300);
+  await page.touchscreen.tap(100, 55);
+  await expect.poll(isPaused).toBe(true);
+  expect(await page.evaluate(`document.querySelector('video').currentTime`)).toBeLessThan(20);
+});
+
 test.each([
   [360, false],
   [480, true],
