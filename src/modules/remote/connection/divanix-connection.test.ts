@@ -72,6 +72,18 @@ test('a refused video stays refused until another one comes', () => {
   expect(connection.getPlayerContextData().playerState).toBe(-1);
 });
 
+test('a video that plays again ends the countdown to the next one', () => {
+  connect();
+  const dismissed = vi.fn();
+  connection.subscribe('autoplayDismissed', dismissed);
+  server.tell('onStateChange', { state: '0' });
+  server.tell('nowAutoplaying', { videoId: 'w', timeout: '10000' });
+  server.tell('onStateChange', { state: '3' });
+  expect(dismissed).not.toHaveBeenCalled();
+  for (const currentTime of ['0', '5']) server.tell('onStateChange', { state: '1', currentTime });
+  expect(dismissed).toHaveBeenCalledTimes(1);
+});
+
 test('a video chosen here counts at once; a screen that keeps to another is asked', () => {
   connect();
   connection.setPlayerContextData({ ...connection.getPlayerContextData(), videoId: 'mine' });

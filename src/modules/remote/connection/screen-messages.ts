@@ -41,6 +41,7 @@ export class ScreenMessages {
   devices: RemoteDevice[] = [];
   autoplayMode = 'UNSUPPORTED';
   autoplayVideoId = '';
+  private isCountingDown = false;
 
   private readonly handlers = new Map<string, (params: MessageParams) => void>([
     ['divanixStatus', ({ devices }) => this.setDevices(JSON.parse(devices).map(toDevice))],
@@ -87,6 +88,7 @@ export class ScreenMessages {
   }
 
   private startVideo(params: MessageParams): void {
+    this.isCountingDown = false;
     this.updateQueue(params);
     this.updateState(params);
     this.host.publish('autoplayDismissed');
@@ -114,6 +116,11 @@ export class ScreenMessages {
     });
     this.host.handlePlaybackReport(context.isPlaying());
     this.host.publish('remotePlayerChange');
+    // Screens don't say that a video which plays again ends the wait for the next one.
+    if (this.isCountingDown && context.isPlaying()) {
+      this.isCountingDown = false;
+      this.host.publish('autoplayDismissed');
+    }
   }
 
   /** After a refusal the screen reports that nothing has started, which is no news. */
@@ -156,6 +163,7 @@ export class ScreenMessages {
 
   private startCountdown({ videoId, timeout }: MessageParams): void {
     this.autoplayVideoId = videoId || '';
+    this.isCountingDown = true;
     this.host.publish('nowAutoplaying', toInteger(timeout));
   }
 
