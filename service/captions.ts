@@ -99,7 +99,11 @@ export function describeCaptions(origin: string, id: string, options: CaptionOpt
   return {
     playerCaptionsTracklistRenderer: {
       captionTracks,
-      audioTracks: [{ captionTrackIndices: tracks.map((_, i) => i), ...options }],
+      // Those of a dubbed sound are the same.
+      audioTracks: [options, { audioTrackId: 'de.3' }].map((mapping) => ({
+        captionTrackIndices: tracks.map((_, i) => i),
+        ...mapping,
+      })),
       translationLanguages: translations.map(({ lang, name }) => ({
         languageCode: lang,
         languageName: { simpleText: name },

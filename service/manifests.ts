@@ -24,7 +24,7 @@ function describeStream(format: AdaptiveFormat, mediaUrl: string): string {
   const [, mimeType, codecs] = /^(.*?); codecs="(.*)"$/.exec(type)!;
   const [width, height] = size?.split('x') ?? [];
   const picture = `width="${width}" height="${height}" frameRate="${fps}"`;
-  const language = `lang="${name.slice(0, 2).toLowerCase()}" zv:langName="${name}"`;
+  const language = `lang="${xtags ? 'de' : 'en'}" zv:langName="${name}"`;
   return `<AdaptationSet mimeType="${mimeType}" codecs="${codecs}" ${size ? picture : language}>
     <Role value="${xtags ? 'dub' : 'main'}"/>
     <Representation id="${itag}${xtags ? `:${xtags}` : ''}" bandwidth="${bitrate}">

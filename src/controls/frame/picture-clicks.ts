@@ -29,7 +29,8 @@ const PINCH_END = 0.1;
 /** Elements that cover the picture, or surround it, and are empty themselves. */
 const pictureClasses = ['html5-video-container', 'zvp-player-content', 'html5-endscreen'];
 /** Whatever lies in these is picture, too. */
-const PICTURE_OVERLAYS = '.zvp-cued-thumbnail-overlay, .zvp-spinner, .zvp-bezel';
+const PICTURE_OVERLAYS =
+  '.zvp-cued-thumbnail-overlay, .zvp-spinner, .zvp-bezel, .zvp-paid-content-overlay, .annotation-no-mouse';
 
 type PinchEvent = Event & { readonly scale: number };
 

@@ -198,15 +198,18 @@ export class CaptionWindow extends UiElement {
    */
   standClearOf(others: readonly CaptionWindow[]): void {
     const { height } = this.box;
-    const lowest = this.box.top + this.lift;
+    const usual = this.box.top + this.lift;
+    const playerHeight = this.view.player.height;
+    const end = playerHeight - height;
     const getLift = (key: 'box' | 'barBox', lowest: number) => {
-      const boxes = others.map((other) => ({ ...other[key], isFixed: other.hasOwnPlace() }));
-      return this[key].top - findFreeTop(this[key], boxes, Math.min(lowest, this.view.player.height - height));
+      const boxes = others.map((other) => other[key]);
+      return this[key].top - findFreeTop(this[key], boxes, Math.min(lowest, end), playerHeight);
     };
-    const lift = getLift('box', lowest);
+    const lift = getLift('box', usual);
     this.lift += lift;
     if (lift) this.placeVertically(height);
-    const barLift = getLift('barBox', this.hasOwnPlace() ? this.barBox.top : lowest - this.measureBar('bottom'));
+    const aboveBar = (this.hasOwnPlace() ? end : usual) - this.measureBar('bottom');
+    const barLift = getLift('barBox', this.hasOwnPlace() ? Math.max(usual, aboveBar) : aboveBar);
     this.barLift += barLift;
     if (barLift) this.placeVertically(height);
   }
