@@ -1,5 +1,6 @@
-import { readdirSync } from 'node:fs';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync } from 'node:fs';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import esbuild from 'esbuild';
@@ -28,7 +29,19 @@ const unlessLoaded = ['if(!(document.currentScript||{dataset:{}}).dataset.loaded
 const sharedValues = 'zv.player.shared_';
 
 const { version } = JSON.parse(await readFile(path.join(projectDir, 'package.json'), 'utf8'));
-export const playerFolder = `player-${version}`;
+/** Browsers keep scripts for long, and those of one build fit only each other: each build has a folder of its own. */
+export const playerFolder = `player-${version}-${hashSources()}`;
+
+function hashSources() {
+  const sources = readdirSync(srcDir, { recursive: true, encoding: 'utf8' })
+    .filter((file) => /(?<!\.test)\.(ts|css|svg|png)$/.test(file))
+    .map((file) => path.join('src', file));
+  const hash = createHash('sha256');
+  for (const file of ['package-lock.json', 'tools/build.mjs', 'tools/private-names.mjs', ...sources.sort()]) {
+    hash.update(readFileSync(path.join(projectDir, file)));
+  }
+  return hash.digest('hex').slice(0, 8);
+}
 
 /**
  * @typedef {object} BuildSettings
@@ -46,7 +59,9 @@ export async function build({ outdir = path.join(projectDir, 'build'), localServ
   const settings = { outdir, localService, minify, plugins: minify ? [shortenPrivateNames(srcDir)] : [] };
   const playerDir = path.join(outdir, playerFolder);
   await mkdir(playerDir, { recursive: true });
+  const earlier = readdirSync(outdir).filter((name) => name.startsWith('player-') && name !== playerFolder);
   await Promise.all([
+    ...earlier.map((name) => rm(path.join(outdir, name), { recursive: true })),
     esbuild
       .build({ ...baseOptions(settings), entryPoints: pageScripts.map(getEntryFile), outdir })
       .then(() => writeHostPage(outdir, localService)),

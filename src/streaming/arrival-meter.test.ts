@@ -29,8 +29,11 @@ test.each<[string, number[], number, number]>([
 
 test('a script that took long tells of the network before the first media', () => {
   vi.useFakeTimers({ toFake: ['Date'] });
-  const load = { name: 'https://a.test/base.js', encodedBodySize: 300_000, responseStart: 500, responseEnd: 3500 };
-  vi.spyOn(performance, 'getEntriesByType').mockReturnValue([load as PerformanceResourceTiming]);
+  const loads = [
+    { name: 'https://a.test/loader.js', encodedBodySize: 50_000, responseStart: 600, responseEnd: 3400 },
+    { name: 'https://a.test/base.js', encodedBodySize: 250_000, responseStart: 500, responseEnd: 3500 },
+  ];
+  vi.spyOn(performance, 'getEntriesByType').mockReturnValue(loads as PerformanceResourceTiming[]);
   const meter = new ArrivalMeter();
   meter.restart();
   expect(meter.getCapacity()).toBeNaN();
@@ -38,7 +41,7 @@ test('a script that took long tells of the network before the first media', () =
     meter.add(bytes);
     vi.advanceTimersByTime(300);
   }
-  expect(meter.getCapacity()).toBe(100_000);
+  expect(Math.round(meter.getCapacity())).toBe(103_000);
   meter.restart();
   expect(meter.getByteRate()).toBeNaN();
 });

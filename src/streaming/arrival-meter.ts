@@ -10,16 +10,24 @@ const QUIET_MS = 500;
 const GAP_MS = 150;
 /** Whatever takes so long comes as fast as the network carries it: the slow start of its connection hardly counts. */
 const LONG_LOAD_MS = 2000;
+/** What such a load has shown counts like that many windows. */
+const LOAD_WINDOWS = 4;
+/** The page around has fetched scripts of its own meanwhile. */
+const OTHERS_FACTOR = 1.03;
 
-/** What a thin network has shown already while it carried the player's own scripts, side by side. */
+/** What a thin network has shown already: it carried the player's core, and whatever came beside it. */
 function getScriptRates(): number[] {
   const loads = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
-  const rates = loads.map(({ name, encodedBodySize, responseStart, responseEnd }) => {
-    const ms = responseEnd - responseStart;
-    return ms > LONG_LOAD_MS && name.endsWith('.js') ? (1000 * encodedBodySize) / ms : 0;
-  });
-  const highest = Math.max(...rates);
-  return highest > 0 ? [highest] : [];
+  const scripts = loads
+    .filter(({ name }) => name.endsWith('.js'))
+    .sort((a, b) => b.encodedBodySize - a.encodedBodySize);
+  if (!scripts.length) return [];
+  const [{ responseStart, responseEnd }] = scripts;
+  const ms = responseEnd - responseStart;
+  const bytes = loads
+    .filter((load) => load.responseStart >= responseStart && load.responseEnd <= responseEnd)
+    .reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0);
+  return ms > LONG_LOAD_MS && bytes ? Array(LOAD_WINDOWS).fill((OTHERS_FACTOR * 1000 * bytes) / ms) : [];
 }
 
 /**
@@ -32,11 +40,12 @@ export class ArrivalMeter {
   private windowStart = Number.NaN;
   private windowBytes = 0;
   private lastArrival = Date.now();
-  private isUnused = true;
+  /** Until the first media has come for a while, only scripts have told of the network. */
+  private hasWindow = false;
 
   restart(): void {
     this.lastArrival = Date.now();
-    if (!this.isUnused) this.rates = [];
+    if (this.hasWindow) this.rates = [];
     this.startWindow();
   }
 
@@ -52,7 +61,6 @@ export class ArrivalMeter {
 
   add(bytes: number): void {
     const now = Date.now();
-    this.isUnused = false;
     if (bytes) this.lastArrival = now;
     // Nobody knows how long the first bytes were on their way.
     if (Number.isNaN(this.windowStart)) this.windowStart = now;
@@ -60,6 +68,7 @@ export class ArrivalMeter {
     const ms = now - this.windowStart;
     if (ms < WINDOW_MS) return;
     this.rates.push((1000 * this.windowBytes) / ms);
+    this.hasWindow = true;
     if (this.rates.length > WINDOW_COUNT) this.rates.shift();
     this.windowStart = now;
     this.windowBytes = 0;
@@ -77,6 +86,6 @@ export class ArrivalMeter {
   /** What the network has shown to carry, whatever pauses it made; NaN until that is known. */
   getCapacity(): number {
     const [last, previous] = this.rates.slice(-2).reverse();
-    return last <= GROWTH * previous ? Math.max(...this.rates) : Number.NaN;
+    return this.hasWindow && last <= GROWTH * previous ? Math.max(...this.rates) : Number.NaN;
   }
 }

@@ -20,7 +20,7 @@ const AUDIO_MARGIN = 0.25;
 /** Enough sound to begin with, while it isn't known yet how far the picture reaches. */
 const FIRST_AUDIO_SECONDS = 1;
 /** How often it is looked whether the network carries the picture that is awaited. */
-const RESCUE_CHECK_MS = 250;
+const RESCUE_CHECK_MS = 100;
 
 /** One pass moves everything forward: received data to the tracks, queued media to the platform, new requests out. */
 export class LoaderPump {
