@@ -51,8 +51,6 @@ test('another click on the button that comes with the awaited menu is meant for 
   menus.use(button, open);
   bringMenus(application, { dispose() {} });
   press();
-  const pressByKey = () => click(button);
-  pressByKey();
   expect(onClick).not.toHaveBeenCalled();
   press(left + 300);
   expect(onClick).toHaveBeenCalledTimes(1);

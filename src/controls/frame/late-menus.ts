@@ -138,9 +138,8 @@ export class LateMenus extends Disposable {
   /** Another click on the button, out of impatience, would close the menu unseen or choose something in it. */
   private readonly dropBlindClick = (event: MouseEvent): void => {
     const { pressedPlace, unseenTimer } = this;
-    // A key presses whatever has the focus now.
-    const isByKey = event.detail === 0;
-    if (!unseenTimer.isActive() || !pressedPlace || !(isByKey || isWithin(event, pressedPlace))) return;
+    const isPointer = event.detail > 0;
+    if (!unseenTimer.isActive() || !isPointer || !pressedPlace || !isWithin(event, pressedPlace)) return;
     event.preventDefault();
     event.stopPropagation();
   };
