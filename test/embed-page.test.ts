@@ -145,6 +145,20 @@ test.each([
 });
 
 test.each([
+  { how: 'with an error', lose: () => loseScript('www-embed-player.js', 1) },
+  { how: 'without a word', lose: () => silenceScript('www-embed-player.js') },
+])('a frame that no page looks after plays, too, when its script gets lost $how', async ({ lose }) => {
+  await page.clock.install();
+  await lose();
+  await page.goto(`${pages.service.origin}/embed/zvSampleAll?autoplay=1`, { waitUntil: 'commit' });
+  const getState = async () => {
+    await page.clock.runFor(1000);
+    return page.evaluate("document.querySelector('.html5-video-player')?.getPlayerState()");
+  };
+  await expect.poll(getState).toBe(1);
+});
+
+test.each([
   { name: 'base.js', brings: 'window.zv?.player?.Application?.create' },
   { name: 'ux.js', brings: 'window.zv?.player?.modules_?.ux' },
 ])('a silent $name is asked for again, and does nothing when it comes after all', async ({ name, brings }) => {

@@ -132,6 +132,31 @@ test('a player that says nothing of its video counts as failed after 20 seconds,
   expect(await readHeard()).toEqual(['onPlayerError 5', 'onPlayerError 150']);
 });
 
+test('a frame that needs seconds for its first word has a thin network, and more time for its player', async () => {
+  await actFrames(page, { duration: 0 });
+  let letFrameCome = () => {};
+  const permission = new Promise<void>((resolve) => {
+    letFrameCome = resolve;
+  });
+  await page.route('**/embed/**', async (route) => {
+    await permission;
+    await route.fallback();
+  });
+  await page.addInitScript(recordingBridge);
+  await page.clock.install();
+  await page.goto(`${pages.host.origin}/test`, { waitUntil: 'commit' });
+  await page.waitForFunction('window.player?.getIframe');
+  await page.clock.runFor(5000);
+  letFrameCome();
+  await page.waitForLoadState();
+  await page.clock.runFor(1000);
+  await (await ActedFrame.find(page)).takeCommands(6);
+  await page.clock.runFor(20_000);
+  expect(await readHeard()).toEqual([]);
+  await page.clock.runFor(20_000);
+  expect(await readHeard()).toEqual(['onPlayerError 5']);
+});
+
 test.each([
   { page: 'without a width gives the player the one it comes to have', widths: [0, 1, 800], size: [800, 450] },
   { page: 'with a width gives the player that', widths: [400, 800], size: [400, 225] },

@@ -127,7 +127,7 @@ export class PlayerLoader extends Disposable {
       this.createPlayer();
     };
     this.pendingCreation = create;
-    loadScript(js, create, getLargeFilePatience());
+    loadScript(js, create, getLargeFilePatience(Date.now()));
     // A page's first core calls back at once. The browser tells of its script some milliseconds later.
     if (!getPageGlobal(createFunctionName)) callCore('run', create);
     if (css) loadStylesheet(css);

@@ -1,10 +1,12 @@
 /** Stands in the frame's page itself: the answer comes while the page's other scripts are still on their way. */
 import { getPlayerConfigValue } from '../base/page/config-registry';
+import { rescuePageScript } from '../embed/page-script-rescue';
 import { completeArguments } from '../embed/player-arguments';
 import { mayHaveToken } from '../embed/two-stage-tokens';
 import type { PlayerArgs } from '../videodata/argument-parsers';
 import { requestVideoInfoEarly } from '../videodata/early-video-info';
 
+rescuePageScript();
 const { args } = getPlayerConfigValue() as { args?: PlayerArgs };
 if (args) {
   completeArguments(args);

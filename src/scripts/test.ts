@@ -9,6 +9,8 @@ import { unknownQuality } from '../embed/widget-messages';
 const defaultVideoId = 'zvSampleAll';
 /** Milliseconds after which a player that hasn't answered counts as failed. */
 const answerTimeout = 20_000;
+/** The player core takes about four times as long as all that comes before the frame's first word. */
+const coreTimeRatio = 6;
 /** By which the scripting interface knows the page's first player. */
 const firstWidgetId = 1;
 const otherError = 5;
@@ -75,7 +77,9 @@ Object.assign(pageWindow, {
 insertPlayerFrame();
 console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
 insertScriptElement(`${serviceProtocol}://${mainWebHost}/player_api`, undefined, SMALL_FILE_PATIENCE);
-const silenceTimer = setTimeout(reportSilence, answerTimeout);
+let silenceTimer = setTimeout(reportSilence, answerTimeout);
+// Only the player's frame talks to this page.
+window.addEventListener('message', waitForCore, { once: true });
 
 /** Names match in any case. */
 function getQueryString(name: string): string | null {
@@ -208,6 +212,14 @@ function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void 
   const isKnown = isSilenceTold && code === otherError;
   isSilenceTold = false;
   if (page.isDravon && !isKnown) page.injectedObject!.onPlayerError(code);
+}
+
+/** On a thin network a player can be on its way for longer than others may be silent. */
+function waitForCore(): void {
+  const patience = Math.min(performance.now() * coreTimeRatio, 2 * answerTimeout);
+  if (isSilenceTold || patience < answerTimeout) return;
+  clearTimeout(silenceTimer);
+  silenceTimer = setTimeout(reportSilence, patience);
 }
 
 function reportSilence(): void {

@@ -7,9 +7,10 @@ export const SMALL_FILE_PATIENCE = 5000;
 const LARGE_FILE_PATIENCE = 8000;
 const LARGE_FILE_RATIO = 8;
 
-export function getLargeFilePatience(): number {
+/** `pageEnd`: when the page had its own script, in case that came after the page. */
+export function getLargeFilePatience(pageEnd?: number): number {
   const { responseStart, domInteractive } = performance.timing;
-  const pageTime = (domInteractive || Date.now()) - responseStart || 0;
+  const pageTime = (pageEnd || domInteractive || Date.now()) - responseStart || 0;
   return Math.max(LARGE_FILE_PATIENCE, LARGE_FILE_RATIO * pageTime);
 }
 
