@@ -114,6 +114,21 @@ test.concurrent('a format that the network is too thin for is left before its pi
   expect(await page.evaluate('streaming.errors')).toEqual([]);
 });
 
+test.concurrent('a format that the network carries no longer is left in time, and nothing stops', async (context) => {
+  const network = new SlowNetwork(75_000, 20);
+  context.onTestFinished(() => network.close());
+  const proxy = { server: await network.listen(), bypass: '<-loopback>' };
+  const { page } = await openPage(context, browser, { proxy });
+  await play(page, { videoItags: ['264', '160'] });
+  await waitUntilPlaying(page, 5, 30);
+  await page.evaluate(`streaming.element.onwaiting = ({ target }) => {
+    if (!target.seeking) streaming.errors.push('stop');
+  }`);
+  network.bytesPerSecond = 15_000;
+  await waitUntilPlaying(page, 20, 30);
+  expect(await page.evaluate('[streaming.formats, streaming.errors]')).toEqual([['264', '160'], []]);
+});
+
 test.concurrent('a far seek fetches what is there, a seek back into the buffer nothing', async (context) => {
   const { page, service } = await openPage(context);
   await play(page);

@@ -42,9 +42,13 @@ export class AppendGate {
     );
     const byteRate = measuredRate || requestSizer.getByteRatePerMediaSecond();
     const carried = byteRate / (videoRate + audioRate);
-    const seconds = Math.min(this.getSecondsAhead(videoTrack), this.getSecondsAhead(audioTrack));
     const reserve = carried < AMPLE_FACTOR ? Math.max(RESERVE_SECONDS, NEXT_PIECES_BYTES / byteRate) : 0;
-    return seconds >= Math.max(reserve, SEEK_BUFFER_SECONDS * (1 - RELIABLE_SHARE * carried));
+    return this.getSecondsLeft() >= Math.max(reserve, SEEK_BUFFER_SECONDS * (1 - RELIABLE_SHARE * carried));
+  }
+
+  /** How long playback can go on with what has arrived. */
+  getSecondsLeft(): number {
+    return Math.min(this.getSecondsAhead(this.loader.videoTrack), this.getSecondsAhead(this.loader.audioTrack));
   }
 
   private getSecondsAhead(track: StreamTrack): number {

@@ -27,6 +27,24 @@ test.each<[string, number[], number, number]>([
   expect(meter.isQuiet()).toBe(true);
 });
 
+test.each<[string, number[], number]>([
+  ['a deep drop shows soon', Array(16).fill(1000), 30_000],
+  ['a slight one only when it lasts', Array(16).fill(5000), 150_000],
+  ['a lasting one', Array(30).fill(5000), 75_000],
+  ['a second of silence is none', [...Array(10), ...STEADY], 150_000],
+])('while a video plays, %s', (_, bytesPerStep, capacity) => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const meter = new ArrivalMeter();
+  for (const bytes of [...STEADY, ...bytesPerStep]) {
+    if (bytes) meter.add(bytes);
+    vi.advanceTimersByTime(100);
+  }
+  expect(Math.round(meter.getCapacity(true))).toBe(capacity);
+  // Scripts of the page take their share for a moment.
+  meter.othersEnd = Date.now() + 1000;
+  expect(meter.getCapacity(true)).toBeNaN();
+});
+
 test('a script that took long tells of the network before the first media', () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const loads = [

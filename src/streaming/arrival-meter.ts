@@ -2,6 +2,12 @@
 const WINDOW_MS = 250;
 /** What came in earlier says little about now. */
 const WINDOW_COUNT = 8;
+/** A drop lasts longer than a gap. */
+const DROP_WINDOWS = 4;
+/** Less than one part in so many is a deep drop. */
+const DEEP_DROP = 3;
+/** What is missing less than this empties a buffer so slowly that the estimates notice in time. */
+const SLIGHT_DROP = 1.5;
 /** Connections begin slowly: while a window brings this much more than the one before, the network hasn't shown all. */
 const GROWTH = 1.2;
 /** After this pause nothing seems to be on its way. */
@@ -42,6 +48,8 @@ export class ArrivalMeter {
   private lastArrival = Date.now();
   /** Until the first media has come for a while, only scripts have told of the network. */
   private hasWindow = false;
+  /** Until then the page fetches something else beside the media. */
+  othersEnd = 0;
 
   restart(): void {
     this.lastArrival = Date.now();
@@ -78,14 +86,23 @@ export class ArrivalMeter {
     return Date.now() - this.lastArrival > QUIET_MS;
   }
 
-  /** Bytes per second; NaN while too little has arrived. */
-  getByteRate(): number {
+  /** Bytes per second; NaN while too little has arrived. `cautious` answers the least of late. */
+  getByteRate(cautious?: boolean): number {
+    if (cautious) return Math.min(...this.rates.slice(-DROP_WINDOWS));
     return this.rates.reduce((sum, rate) => sum + rate, 0) / this.rates.length;
   }
 
-  /** What the network has shown to carry, whatever pauses it made; NaN until that is known. */
-  getCapacity(): number {
+  /**
+   * What the network has shown to carry, whatever pauses it made; NaN until that is known. With `showsDrops` it is
+   * generous about slight drops, sees deep ones before they have lasted, and none while others may cause them.
+   */
+  getCapacity(showsDrops?: boolean): number {
     const [last, previous] = this.rates.slice(-2).reverse();
-    return this.hasWindow && last <= GROWTH * previous ? Math.max(...this.rates) : Number.NaN;
+    if (!this.hasWindow || !(last <= GROWTH * previous) || (showsDrops && Date.now() < this.othersEnd))
+      return Number.NaN;
+    const capacity = Math.max(...this.rates);
+    return showsDrops
+      ? Math.min(SLIGHT_DROP * capacity, DEEP_DROP * Math.max(...this.rates.slice(-DROP_WINDOWS)))
+      : capacity;
   }
 }

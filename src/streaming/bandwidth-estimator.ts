@@ -120,6 +120,12 @@ export class BandwidthEstimator {
     this.lastSampleTime = Date.now();
   }
 
+  /** The network has changed for good: nothing that was measured before counts any more. */
+  restartAt(byteRate: number): void {
+    this.addByteRateSample(Number.POSITIVE_INFINITY, byteRate);
+    this.requestRateEstimator.addSample(Number.POSITIVE_INFINITY, byteRate);
+  }
+
   /** A request from its start to its end. `predictedSeconds` is absent when a prediction would say nothing. */
   addRequestSample(seconds: number, bytes: number, predictedSeconds?: number): void {
     this.requestRateEstimator.addSample(seconds, bytes / Math.max(seconds, CLOCK_SECONDS));

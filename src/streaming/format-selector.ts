@@ -222,17 +222,17 @@ export class FormatSelector {
     this.setLadderIndex(index);
   }
 
-  /** Whether a network of this speed brings the chosen format as fast as it is played. */
-  isCarriedBy(byteRate: number): boolean {
-    const needed = this.getFormatByteRate(this.targetVideo!.info) + this.getAudioByteRate();
+  /** Whether a network of this speed brings the format as fast as it is played. */
+  isCarriedBy(byteRate: number, format: MediaFormat): boolean {
+    const needed = this.getFormatByteRate(format) + this.getAudioByteRate();
     return needed * this.policy.downSwitchFactor <= byteRate;
   }
 
-  /** The best lower format for a network of this speed; null when there is none below. */
-  findFormatBelow(byteRate: number): MediaFormat | null {
+  /** The best format below another for a network of this speed; undefined when there is none. */
+  findFormatBelow(format: MediaFormat, byteRate: number): MediaFormat | undefined {
     const limit = byteRate / FRESH_START_FACTOR - this.getAudioByteRate();
-    const lower = this.ladder.slice(0, this.ladderIndex).reverse();
-    return lower.find((format) => this.getFormatByteRate(format) <= limit) ?? lower[lower.length - 1] ?? null;
+    const lower = this.ladder.filter((other) => other.byteRate < format.byteRate).reverse();
+    return lower.find((other) => this.getFormatByteRate(other) <= limit) ?? lower.pop();
   }
 
   /** The choice holds for some seconds, like that of any other switch. */

@@ -19,8 +19,8 @@ const LIVE_DURATION_SECONDS = 3600;
 const AUDIO_MARGIN = 0.25;
 /** Enough sound to begin with, while it isn't known yet how far the picture reaches. */
 const FIRST_AUDIO_SECONDS = 1;
-/** How often it is looked whether the network carries the picture that is awaited. */
-const RESCUE_CHECK_MS = 100;
+/** How often it is looked whether the network carries the picture that is arriving. */
+const RESCUE_CHECK_MS = 250;
 
 /** One pass moves everything forward: received data to the tracks, queued media to the platform, new requests out. */
 export class LoaderPump {
@@ -34,7 +34,7 @@ export class LoaderPump {
     private readonly sync: ManifestlessSync,
   ) {
     this.gate = new AppendGate(loader, scheduler);
-    this.rescue = new PictureRescue(loader, scheduler);
+    this.rescue = new PictureRescue(loader, this.gate, scheduler);
   }
 
   /** Safe at any time. Whatever a step reports may dispose the loader, so each looks again. */

@@ -17,7 +17,7 @@ const MIN_LAST_PIECE_SHARE = 0.4;
 /** Sound that is ahead of the picture still comes in pieces worth a request. */
 const MIN_SOUND_BYTES = 16_384;
 /** Networks may take this much longer than predicted. */
-const DUE_SOON_FACTOR = 2;
+const DUE_SOON_FACTOR = 10;
 
 /** Decides what each track fetches next, when, and in which format. */
 export class RequestScheduler {
@@ -94,7 +94,9 @@ export class RequestScheduler {
     if (this.isAwaitingLowerFormat(track)) return false;
     const next = this.resolveUnindexedMedia(track);
     if (!canFetchAfter(next, this.isSwitchDue(track) ? track.representation : getRepresentation(next))) return false;
-    if (track.hasPendingUpswitch() && !this.loader.policy.noMediaSourceTypeCheck) return true;
+    // What a better format may replace needs no turn. Otherwise the sound would run dry beside it.
+    const isFirst = this.loader.formatSelector.upgradePending || !this.isAheadOf(next, other);
+    if (track.hasPendingUpswitch() && !this.loader.policy.noMediaSourceTypeCheck && isFirst) return true;
     if (next.endOfStream || this.isOverBudget(track, other)) return false;
     if (this.isAheadOf(next, other) && !this.isUrgent(track)) return false;
     return next.type !== FragmentType.Media || next.pieceEnd <= this.limits.getRequestLimit(track);
@@ -115,11 +117,13 @@ export class RequestScheduler {
     return !allowNonStreamingManifestlessPipeline && !subfragmentedFmp4;
   }
 
-  /** A format that was left before its picture showed isn't fetched any further while the headers of the next are due. */
+  /** A format that the network doesn't carry begins no other segment while the headers of the next are due. */
   private isAwaitingLowerFormat({ nextFragment, representation }: StreamTrack): boolean {
     const { headersRequested, errorCode, info } = representation;
+    const { range, offset, length, stream } = nextFragment!;
     const isDue = headersRequested && !errorCode && !representation.isInitialized();
-    return this.loader.awaitsPicture && isDue && info.byteRate < nextFragment!.stream.info.byteRate;
+    const isLeft = this.loader.awaitsPicture || (!!range && !(offset + length));
+    return isLeft && isDue && info.byteRate < stream.info.byteRate;
   }
 
   private findNextFragment(track: StreamTrack): FragmentInfo | null {

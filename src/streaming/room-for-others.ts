@@ -4,6 +4,8 @@ import type { LoaderContext } from './loader-context';
 
 /** Playback doesn't miss the network for so long. */
 const UNNOTICED_SECONDS = 0.75;
+/** For each second that others would take alone. */
+const SHARED_MS = 3000;
 /** A segment comes as a whole, and later than without the others. */
 const RESERVE_SECONDS = 2;
 
@@ -14,9 +16,14 @@ export function hasRoomFor(bytes: number, loader: LoaderContext): boolean {
   if (loader.awaitsPicture) return bandwidthEstimator.arrivals.isQuiet();
   const seconds = bytes / bandwidthEstimator.getPredictedByteRate();
   const isAllFetched = mediaSource?.mediaSource.readyState === 'ended';
-  if (seconds < UNNOTICED_SECONDS || isAllFetched || manifest.isLive) return true;
   // Media goes on to arrive meanwhile, but late.
   const isLasting = (buffer?: MediaSourceBuffer | null) =>
     getBufferedAhead(buffer?.getBuffered(), currentTime) > 1.5 * seconds + RESERVE_SECONDS;
-  return isLasting(mediaSource?.videoBuffer) && isLasting(mediaSource?.audioBuffer);
+  const hasRoom =
+    seconds < UNNOTICED_SECONDS ||
+    isAllFetched ||
+    manifest.isLive ||
+    (isLasting(mediaSource?.videoBuffer) && isLasting(mediaSource?.audioBuffer));
+  if (hasRoom) bandwidthEstimator.arrivals.othersEnd = Date.now() + SHARED_MS * seconds;
+  return hasRoom;
 }

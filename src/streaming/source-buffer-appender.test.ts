@@ -20,7 +20,12 @@ test.each([
   const videoTrack = new StreamTrack(policy, other, (timestamp) => timestamp);
   const published: string[] = [];
   const publish = (topic: string) => topic === 'seekelementrequired' && published.push(topic);
-  const loader = { policy, videoTrack, currentTime, manifest: {}, mediaSource: null, publish };
+  const mediaSource = {
+    audioBuffer: null as MediaSourceBuffer | null,
+    isMediaSourceOpen: () => false,
+    isMediaSourceClosed: () => false,
+  };
+  const loader = { policy, videoTrack, currentTime, manifest: {}, mediaSource, publish };
   const scheduler = { getTrackReadaheadSeconds: () => 60 };
   const appender = new SourceBufferAppender(
     loader as unknown as LoaderContext,
@@ -36,12 +41,20 @@ test.each([
   } as unknown as MediaSourceBuffer;
 
   [videoTrack.lastAppended] = old.buildRangeRequest(0, 180, 400).fragments;
-  const [segment] = other.buildRangeRequest(0, 180, 1000).fragments;
   const data = box('moof', new Uint8Array(992));
-  videoTrack.processor.output = [new MediaChunk(segment, data, new ByteRange(0, 999))];
+  const addPiece = (start: number, end: number) => {
+    const [piece] = other.buildRangeRequest(0, 180 + start, end - start).fragments;
+    videoTrack.processor.output.push(new MediaChunk(piece, data, new ByteRange(start, end - 1)));
+  };
+  addPiece(0, 300);
+  // Less than is there already would end the picture sooner.
+  expect(appender.appendFromTrack(videoTrack, buffer)).toBe(false);
+  addPiece(300, 1000);
+  expect(appender.appendFromTrack(videoTrack, buffer)).toBe(true);
+  bufferedEnd = 5;
   appender.appendFromTrack(videoTrack, buffer);
   expect(published).toEqual([]);
-  bufferedEnd = 5;
+  mediaSource.audioBuffer = buffer;
   appender.appendFromTrack(videoTrack, buffer);
   appender.appendFromTrack(videoTrack, buffer);
   expect(published).toEqual(expected);

@@ -71,7 +71,7 @@ export class SourceBufferAppender {
   appendFromTrack(track: StreamTrack, buffer: MediaSourceBuffer, timeLimit = Number.NaN): boolean {
     if (buffer.isUpdating()) return true;
     if (track === this.loader.videoTrack) this.restartReplacedPicture(buffer);
-    if (!track.processor.output.length) return false;
+    if (!track.processor.output.length || this.isTooShort(track)) return false;
     this.closeGap(track, buffer);
     this.skipRedundantInit(track, buffer);
     const [chunk] = track.processor.output;
@@ -103,6 +103,13 @@ export class SourceBufferAppender {
     return true;
   }
 
+  /** A segment that was left in the middle plays on until the other format reaches further: its first frame ends the old ones. */
+  private isTooShort({ lastAppended: old, processor: { output } }: StreamTrack): boolean {
+    const { stream, startTime } = output[0].info;
+    const isReplaced = !!old && !old.endsSegment && old.stream !== stream && old.startTime === startTime;
+    return isReplaced && output[output.length - 1].info.pieceEnd < old.pieceEnd;
+  }
+
   /** What doesn't continue a segment in the middle makes the platform forget the rest of it. */
   private closeGap(track: StreamTrack, buffer: MediaSourceBuffer): void {
     const { lastAppended, processor } = track;
@@ -126,9 +133,12 @@ export class SourceBufferAppender {
    */
   private restartReplacedPicture(buffer: MediaSourceBuffer): void {
     const { loader } = this;
-    const isNewPictureThere =
-      getRangeEndAt(buffer.getBuffered(), loader.currentTime) > this.replacedPictureEnd + FRAME_STEP;
-    if (!isNewPictureThere && !loader.seeking) return;
+    const getEnd = (played?: MediaSourceBuffer | null) => getRangeEndAt(played?.getBuffered(), loader.currentTime);
+    // Sound that is still to be appended would be fetched again for a seek past its end.
+    const isNewThere =
+      getEnd(buffer) > this.replacedPictureEnd + FRAME_STEP &&
+      getEnd(loader.mediaSource?.audioBuffer) > loader.currentTime + 2 * FRAME_STEP;
+    if (!isNewThere && !loader.seeking) return;
     this.replacedPictureEnd = Number.NaN;
     if (!loader.seeking) loader.publish('seekelementrequired');
   }
