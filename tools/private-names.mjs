@@ -3,7 +3,9 @@ import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import esbuild from 'esbuild';
 
-const letters = 'abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_';
+/** Properties of others don't begin with one of these and go on with one of those. */
+const firstLetters = '$_ABCDEFGHIJKLMNOPQRSTUVWXYZ';
+const otherLetters = 'abcdefghijklmnopqrstuvwxyz0123456789_';
 const declaration = /\bprivate (?:(?:static|override|readonly|async|get|set) )*\*?(\w+)/g;
 
 /** What else in a file could be a property of that name: it would lose its name as well. */
@@ -27,13 +29,13 @@ function listPrivateNames(text) {
   return [...names].filter((name) => !otherUses.some((use) => new RegExp(use(name), 'm').test(rest)));
 }
 
-/** No other property begins with this sign. @param {number} i */
+/** Two characters for the first thousand, then three. @param {number} i */
 function makeShortName(i) {
-  let name = '';
-  for (let rest = i + 1; rest > 0; rest = Math.floor((rest - 1) / letters.length)) {
-    name += letters[(rest - 1) % letters.length];
+  let name = firstLetters[i % firstLetters.length];
+  for (let rest = Math.floor(i / firstLetters.length); rest >= 0; rest = Math.floor(rest / otherLetters.length) - 1) {
+    name += otherLetters[rest % otherLetters.length];
   }
-  return `$${name}`;
+  return name;
 }
 
 /**
@@ -54,7 +56,9 @@ export function shortenPrivateNames(srcDir) {
     if (/^(export )?(const )?enum /m.test(text)) continue;
     const names = listPrivateNames(text);
     if (names.length > 0) namesByFile.set(file, names);
-    for (const name of names) uses.set(name, (uses.get(name) ?? 0) + text.split(name).length);
+    // The first picture waits for the core alone: its names come first.
+    const weight = /^(ads|controls|modules)\b/.test(name) ? 1 : 100;
+    for (const own of names) uses.set(own, (uses.get(own) ?? 0) + weight * text.split(own).length);
   }
   const sorted = [...uses].sort(([, a], [, b]) => b - a);
   const shortNames = new Map(sorted.map(([name], i) => [name, makeShortName(i)]));

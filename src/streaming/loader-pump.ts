@@ -21,6 +21,7 @@ const AUDIO_MARGIN = 0.25;
 const FIRST_AUDIO_SECONDS = 1;
 /** How often it is looked whether the network carries the picture that is arriving. */
 const RESCUE_CHECK_MS = 250;
+const FIRST_RESCUE_CHECK_MS = 100;
 
 /** One pass moves everything forward: received data to the tracks, queued media to the platform, new requests out. */
 export class LoaderPump {
@@ -221,7 +222,9 @@ export class LoaderPump {
     const { policy, manifest, subsegmentController, pumpSecondTimer, readaheadCheckTimer, watchdogTimer } = this.loader;
     const isPolled = policy.disableNewLiveFlags && manifest.isDynamic;
     if (isPolled || this.isWaitingToRetry() || this.scheduler.isPictureDue()) pumpSecondTimer.startTimerIfIdle();
-    if (this.rescue.isWatching()) readaheadCheckTimer.startTimerIfIdle(RESCUE_CHECK_MS);
+    if (this.rescue.isWatching()) {
+      readaheadCheckTimer.startTimerIfIdle(this.loader.awaitsPicture ? FIRST_RESCUE_CHECK_MS : RESCUE_CHECK_MS);
+    }
     if (subsegmentController?.isTracking()) {
       const { lastCheckTime, trackingStart, timedOut } = subsegmentController;
       const nextCheck = lastCheckTime + policy.subsegmentLoadSpeedCheckInterval;
