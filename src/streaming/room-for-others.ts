@@ -9,8 +9,11 @@ const SHARED_MS = 3000;
 /** A segment comes as a whole, and later than without the others. */
 const RESERVE_SECONDS = 2;
 
-/** Whether the page can fetch so many bytes of something else without making playback wait. */
-export function hasRoomFor(bytes: number, loader: LoaderContext): boolean {
+/**
+ * Lets the page fetch so many bytes of something else, unless playback would have to wait. The share that these take for a
+ * moment then isn't mistaken for a drop of the network.
+ */
+export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
   const { bandwidthEstimator, mediaSource, currentTime, manifest } = loader;
   // A picture that doesn't come any nearer needn't be waited for.
   if (loader.awaitsPicture) return bandwidthEstimator.arrivals.isQuiet();

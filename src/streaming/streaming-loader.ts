@@ -31,7 +31,7 @@ import { RequestOutcomes } from './request-outcomes';
 import { RequestScheduler } from './request-scheduler';
 import { RequestSizer } from './request-sizer';
 import type { ResolvablePromise } from './resolvable-promise';
-import { hasRoomFor } from './room-for-others';
+import { grantRoomFor } from './room-for-others';
 import type { SegmentRequest } from './segment-request';
 import { SourceBufferAppender } from './source-buffer-appender';
 import { createSourceBuffer, SourceBufferEvents } from './source-buffer-setup';
@@ -289,9 +289,9 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.pumpSoonTimer.startTimerIfIdle();
   }
 
-  /** Whether the page can fetch so many bytes of something else without making playback wait. */
-  hasRoomFor(bytes: number): boolean {
-    return hasRoomFor(bytes, this);
+  /** Lets the page fetch so many bytes of something else, unless playback would have to wait. */
+  grantRoomFor(bytes: number): boolean {
+    return grantRoomFor(bytes, this);
   }
 
   private hasArrivedAt(time: MediaTime): boolean {

@@ -195,13 +195,13 @@ test.each([
   register('ux', LastingModule);
   const { manager, application } = createManager({});
   const { players } = application;
-  const loader = { hasRoomFor: () => false };
+  const loader = { grantRoomFor: () => false };
   players.presentingPlayer = Object.create(players.mainPlayer, { resources: { value: { loader } } });
   manager.loadUxModule();
   enterState(application, StateFlag.Playing);
   vi.advanceTimersByTime(delay - 1);
   expect(manager.slots.ux).toBeNull();
-  if (getsRoom) loader.hasRoomFor = () => true;
+  if (getsRoom) loader.grantRoomFor = () => true;
   vi.advanceTimersByTime(1000);
   players.presentingPlayer = null;
   expect(manager.slots.ux).toBeInstanceOf(LastingModule);

@@ -37,7 +37,7 @@ export class NetworkRoomWait extends Disposable {
     const { presentingPlayer: player } = this.players;
     // A paused video can't stop, and its viewer is about to want the controls.
     const isPaused = player?.states.state.hasStateFlag(StateFlag.Paused);
-    const hasRoom = isPaused || player?.resources.loader?.hasRoomFor(this.scriptBytes * getTransferShare()) !== false;
+    const hasRoom = isPaused || player?.resources.loader?.grantRoomFor(this.scriptBytes * getTransferShare()) !== false;
     if (hasRoom || Date.now() - this.start > PATIENCE_MS) this.callback();
     else this.timer.start();
   }
