@@ -4,7 +4,6 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import esbuild from 'esbuild';
-import { shortenPrivateNames } from './private-names.mjs';
 
 export const projectDir = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..');
 const srcDir = path.join(projectDir, 'src');
@@ -37,7 +36,7 @@ function hashSources() {
     .filter((file) => /(?<!\.test)\.(ts|css|svg|png)$/.test(file))
     .map((file) => path.join('src', file));
   const hash = createHash('sha256');
-  for (const file of ['package-lock.json', 'tools/build.mjs', 'tools/private-names.mjs', ...sources.sort()]) {
+  for (const file of ['package-lock.json', 'tools/build.mjs', ...sources.sort()]) {
     hash.update(readFileSync(path.join(projectDir, file)));
   }
   return hash.digest('hex').slice(0, 8);
@@ -48,7 +47,6 @@ function hashSources() {
  * @property {string} outdir
  * @property {string} [localService] Origin of the local service; without it the player belongs to the real one.
  * @property {boolean} [minify]
- * @property {esbuild.Plugin[]} [plugins]
  */
 
 /**
@@ -56,7 +54,7 @@ function hashSources() {
  * @param {Partial<BuildSettings>} [settings]
  */
 export async function build({ outdir = path.join(projectDir, 'build'), localService, minify = true } = {}) {
-  const settings = { outdir, localService, minify, plugins: minify ? [shortenPrivateNames(srcDir)] : [] };
+  const settings = { outdir, localService, minify };
   const playerDir = path.join(outdir, playerFolder);
   await mkdir(playerDir, { recursive: true });
   const earlier = readdirSync(outdir).filter((name) => name.startsWith('player-') && name !== playerFolder);
@@ -86,11 +84,10 @@ export async function buildPlayer(settings, core, modules) {
   if (modules.length > 0) {
     // Inside the block the modules' own directive has no effect.
     const banner = { js: `"use strict";${start}` };
-    const { plugins = [] } = options;
     const moduleOptions = { ...options, banner, entryPoints: modules, outdir: settings.outdir };
     const held = await listBundledFiles(options, core);
     shared = await listSharedNames(moduleOptions, held);
-    await esbuild.build({ ...moduleOptions, plugins: [lookUpSharedNames(held, shared), ...plugins] });
+    await esbuild.build({ ...moduleOptions, plugins: [lookUpSharedNames(held, shared)] });
   }
   await esbuild.build({
     ...options,
@@ -100,7 +97,7 @@ export async function buildPlayer(settings, core, modules) {
 }
 
 /** @param {BuildSettings} settings @returns {esbuild.BuildOptions} */
-function baseOptions({ localService, minify, plugins }) {
+function baseOptions({ localService, minify }) {
   return {
     absWorkingDir: projectDir,
     bundle: true,
@@ -112,7 +109,6 @@ function baseOptions({ localService, minify, plugins }) {
     sourcemap: true,
     legalComments: 'none',
     logLevel: 'silent',
-    plugins,
     define: {
       // The oldest web views don't know the name globalThis.
       globalThis: 'window',
