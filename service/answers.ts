@@ -1,5 +1,6 @@
 import type { ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
+import { compressText } from './compression';
 import type { Fault } from './faults';
 import type { ReceivedRequest } from './received-request';
 
@@ -35,13 +36,17 @@ export async function sendAnswer(
   if (delayMs) await wait(delayMs, undefined, { ref: false });
   if (fault.noAnswer || response.destroyed) return;
   const { status, type, headers, body = '', liveBody } = spoil(answer, request, fault);
-  const bytes = Buffer.from(body);
+  const plain = Buffer.from(body);
+  // A fault names the byte of the text at which it breaks off.
+  const compressed = fault.cutAfterBytes ? undefined : compressText(plain, type, request);
+  const bytes = compressed ?? plain;
   request.status = status;
   response.writeHead(status, {
     // Another build may lie there at the next visit, but a browser must be able to keep what it prefetches.
     'Cache-Control': request.headers['sec-purpose'] === 'prefetch' ? 'max-age=60' : 'no-store',
     ...(status === 204 || liveBody ? {} : { 'Content-Length': bytes.length }),
     ...(type ? { 'Content-Type': type } : {}),
+    ...(compressed ? { 'Content-Encoding': 'gzip' } : {}),
     ...crossOriginHeaders(request),
     ...headers,
   });

@@ -63,6 +63,17 @@ test('media is exactly the asked bytes, readable by the page that asks', async (
   expect(response.headers.get('access-control-allow-credentials')).toBe('true');
 });
 
+test('texts travel compressed to whoever accepts it, media never', async () => {
+  const ask = async (path: string, encoding: string) => {
+    const response = await fetch(service.origin + path, { headers: { 'Accept-Encoding': encoding } });
+    return [response.headers.get('content-encoding'), (await response.text()).length];
+  };
+  const [encoding, length] = await ask('/embed/zvSampleAll', 'gzip, br');
+  expect(encoding).toBe('gzip');
+  expect(await ask('/embed/zvSampleAll', 'identity')).toEqual([null, length]);
+  expect((await ask(`${media}&range=0-1999`, 'gzip'))[0]).toBeNull();
+});
+
 test('the embed page takes only the listed parameters, and none can leave its text', async () => {
   const attack = '</script><script>stolen = 1</script>';
   const query = new URLSearchParams({ vq: attack, autoplay: '1', loaderUrl: 'http://evil.test/', fflags: 'a=true' });
