@@ -1,0 +1,234 @@
+/** The page that the phone app opens for one measurement: it plays one video and tells the app what happens. */
+import { insertScriptElement, SMALL_FILE_PATIENCE } from '../base/net/page-files';
+import { pageWindow } from '../base/page/page-globals';
+import { mainWebHost, serviceProtocol } from '../base/page/service-settings';
+import { buildMessagingParams, buildPlayerParams, createWidgetFrame } from './widget-frame';
+import { WidgetHostConfig } from './widget-host-config';
+import { unknownQuality } from './widget-messages';
+
+const defaultVideoId = 'zvSampleAll';
+/** Milliseconds after which a player that hasn't answered counts as failed. */
+const answerTimeout = 20_000;
+/** The player core takes about four times as long as all that comes before the frame's first word. */
+const coreTimeRatio = 6;
+/** By which the scripting interface knows the page's first player. */
+const firstWidgetId = 1;
+const otherError = 5;
+const unstarted = -1;
+const playing = 1;
+const stopped = 5;
+
+/** The phone app's end of the bridge. */
+interface NativeBridge {
+  onPlayerReady(duration: number): void;
+  onPlayerStateChange(state: number, quality: string): void;
+  onPlaybackQualityChange(quality: string, currentTime: number): void;
+  onPlayerError(code: number): void;
+}
+
+interface HostPlayer {
+  getDuration(): number;
+  getCurrentTime(): number;
+  getPlaybackQuality(): string;
+  getVideoData?(): { isLive?: boolean } | undefined;
+  getVideoLoadedFraction(): number;
+  setPlaybackQuality(quality: string): void;
+  playVideo(): void;
+  stopVideo(): void;
+  setSize(width: number, height: number): void;
+}
+
+interface PlayerEvent<Data> {
+  target: HostPlayer;
+  data: Data;
+}
+
+/** The app reaches into the page by these names. */
+interface PageGlobals {
+  injectedObject?: NativeBridge;
+  isDravon: boolean;
+  videoID: string;
+  quality: string;
+  player: HostPlayer | undefined;
+}
+
+const page: PageGlobals = pageWindow;
+let isStopped = false;
+let isReady = false;
+let isSilenceTold = false;
+let hasFailed = false;
+/** What the app hears only after "ready", or after the end of a measurement that never got there. */
+const waitingCalls: ((app: NativeBridge) => void)[] = [];
+
+Object.assign(pageWindow, {
+  isDravon: page.injectedObject !== undefined,
+  videoID: getQueryString('videoID') ?? defaultVideoId,
+  quality: getQueryString('quality') ?? 'hd1080',
+  // The placeholder's id makes the browser offer the element under this name.
+  player: undefined,
+  getQueryString,
+  onZuvioIframeAPIReady,
+  onPlayerReady,
+  onPlayerStateChange,
+  onPlaybackQualityChange,
+  onPlayerError,
+  stopVideo,
+});
+insertPlayerFrame();
+console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
+insertScriptElement(`${serviceProtocol}://${mainWebHost}/player_api`, undefined, SMALL_FILE_PATIENCE);
+let silenceTimer = setTimeout(reportSilence, answerTimeout);
+// Only the player's frame talks to this page.
+window.addEventListener('message', waitForCore, { once: true });
+
+/** Names match in any case. */
+function getQueryString(name: string): string | null {
+  for (const piece of location.search.slice(1).split('&')) {
+    const end = piece.indexOf('=');
+    // Apps encode the values in the old way, with "%u" for whatever isn't Latin.
+    if (end >= 0 && piece.slice(0, end).toLowerCase() === name.toLowerCase()) return unescape(piece.slice(end + 1));
+  }
+  return null;
+}
+
+function describePlayer() {
+  const { videoID: videoId, quality: vq } = page;
+  return { videoId, playerVars: { autoplay: 1, vq } };
+}
+
+function measurePlayer() {
+  const width = document.body.clientWidth;
+  return { width, height: (width * 9) / 16 };
+}
+
+/** The player loads while the scripting interface comes, which takes over the frame as if it had made it. */
+function insertPlayerFrame(): void {
+  const placeholder = document.getElementById('player')!;
+  const host = `${serviceProtocol}://${mainWebHost}`;
+  const config = new WidgetHostConfig({ title: 'video player', host, ...describePlayer() });
+  const params = { ...buildPlayerParams(config), ...buildMessagingParams(firstWidgetId) };
+  const frame = createWidgetFrame(placeholder, config, params);
+  // As part of a line of text it would stand above a gap, which calls scrollbars.
+  frame.style.display = 'block';
+  placeholder.replaceWith(frame);
+  // The browser lays out the page for this, while the frame's page is on its way.
+  fitFrame(frame);
+  // Some web views get their width only after the page, and then in steps.
+  if (!frame.width) window.addEventListener('resize', () => fitFrame(frame));
+}
+
+function fitFrame(frame: HTMLIFrameElement): void {
+  const { width, height } = measurePlayer();
+  if (width) Object.assign(frame, { width, height });
+}
+
+function onZuvioIframeAPIReady(): void {
+  const { width, height } = measurePlayer();
+  console.log(`onZuvioIframeAPIReady called, client width: ${width}`);
+  const player: HostPlayer = new pageWindow.ZV.Player('player', {
+    width,
+    height,
+    ...describePlayer(),
+    events: {
+      onReady: onPlayerReady,
+      onStateChange: onPlayerStateChange,
+      onError: onPlayerError,
+      onPlaybackQualityChange,
+    },
+  });
+  // The page's width may have changed since.
+  if (width) player.setSize(width, height);
+  page.player = player;
+}
+
+function onPlayerReady({ target }: PlayerEvent<null>): void {
+  console.log(`onPlayerReady called, duration: ${target.getDuration()} set quality:${page.quality}`);
+  if (isStopped) target.stopVideo();
+  else {
+    target.setPlaybackQuality(page.quality);
+    target.playVideo();
+  }
+  tellReady(target);
+}
+
+/**
+ * The duration comes some time after the player, with the first quality. That of a live video is only its age so far.
+ * Refused videos can have a duration, too, but never a quality.
+ */
+function tellReady(player: HostPlayer, isPlayable = false): void {
+  const duration = player.getVideoData?.()?.isLive ? 0 : player.getDuration();
+  const isKnown = duration && player.getPlaybackQuality() !== unknownQuality;
+  if (isReady || !(isKnown || isPlayable)) return;
+  isReady = true;
+  waitingCalls.unshift((app) => app.onPlayerReady(duration));
+  callApp();
+}
+
+function tellApp(call: (app: NativeBridge) => void, isUrgent = false): void {
+  waitingCalls.push(call);
+  if (isReady || isUrgent) callApp();
+}
+
+function callApp(): void {
+  clearTimeout(silenceTimer);
+  isSilenceTold = false;
+  for (const call of waitingCalls.splice(0)) if (page.isDravon) call(page.injectedObject!);
+}
+
+function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void {
+  console.log(
+    `onPlayerStateChange ${state} duration:${target.getDuration()} quality:${target.getPlaybackQuality()} ` +
+      `Fraction:${target.getVideoLoadedFraction()} currentTime:${target.getCurrentTime()}`,
+  );
+  // A web view that lets nothing play by itself has a player that waits, which is no end of the measurement.
+  if (state === stopped && !isStopped) return;
+  // What came before the error is no longer true.
+  if (hasFailed && state === unstarted) waitingCalls.length = 0;
+  tellReady(target, state === playing);
+  tellApp((app) => app.onPlayerStateChange(state, target.getPlaybackQuality()), isStopped && state === stopped);
+}
+
+function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>): void {
+  const { quality } = page;
+  console.log(
+    `onPlaybackQualityChange:${playing} Fraction:${target.getVideoLoadedFraction()} ` +
+      `currentTime:${target.getCurrentTime()}`,
+  );
+  if (quality !== 'default' && playing !== quality) {
+    target.setPlaybackQuality(quality);
+    console.log(`onPlaybackQualityChange set quality: ${quality}`);
+  } else {
+    console.log(`onPlaybackQualityChange the quality playing is ${playing} matches the input quality:${quality}`);
+  }
+  tellReady(target, playing !== unknownQuality);
+  tellApp((app) => app.onPlaybackQualityChange(playing, target.getCurrentTime()));
+}
+
+function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void {
+  clearTimeout(silenceTimer);
+  hasFailed = true;
+  console.log(`onPlayerError ${code}`);
+  // The player gives up some time after the page did.
+  const isKnown = isSilenceTold && code === otherError;
+  isSilenceTold = false;
+  if (page.isDravon && !isKnown) page.injectedObject!.onPlayerError(code);
+}
+
+/** On a thin network a player can be on its way for longer than others may be silent. */
+function waitForCore(): void {
+  const patience = Math.min(performance.now() * coreTimeRatio, 2 * answerTimeout);
+  if (isSilenceTold || patience < answerTimeout) return;
+  clearTimeout(silenceTimer);
+  silenceTimer = setTimeout(reportSilence, patience);
+}
+
+function reportSilence(): void {
+  onPlayerError({ data: otherError });
+  isSilenceTold = true;
+}
+
+/** The app ends a measurement with this. A player that isn't ready yet stops as soon as it is. */
+function stopVideo(): void {
+  isStopped = true;
+  page.player?.stopVideo?.();
+}
