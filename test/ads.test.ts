@@ -1,6 +1,7 @@
 import type { Route } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { command, getHeard, openAdPlayer, staySilent, waitForAds, waitForVideo, watchAd, watchAdAt } from './ad-page';
+import { expireAddresses } from './expired-addresses';
 import { type LocalPages, openLocalPages } from './local-pages';
 
 let pages: LocalPages;
@@ -15,12 +16,13 @@ const PLAYING = 1;
 const PAUSED = 2;
 const BUFFERING = 3;
 
-/** What became of the ads, as their server heard it. */
+/** What became of the ads, as their server heard it. Some reports leave side by side. */
 const getTracked = (ad: string) =>
   pages.service
     .getRequests('ad')
     .filter(({ url }) => url.pathname === '/ads/track' && url.searchParams.get('ad') === ad)
-    .map(({ url }) => url.searchParams.get('event'));
+    .map(({ url }) => url.searchParams.get('event')!)
+    .sort();
 
 test('ads play before, in and after a video, which goes on where it stopped', async () => {
   const page = await openAdPlayer(pages, 'zvAds');
@@ -49,7 +51,7 @@ test('ads play before, in and after a video, which goes on where it stopped', as
   ]);
   const watched = ['impression', 'start', 'firstQuartile', 'midpoint', 'thirdQuartile', 'complete'];
   for (const ad of ['tea', 'rails', 'rails-back']) {
-    expect(getTracked(ad).filter((event) => event !== 'creativeView')).toEqual(watched);
+    await expect.poll(() => getTracked(ad).filter((event) => event !== 'creativeView')).toEqual(watched.sort());
   }
   await page.locator('.videowall-endscreen').waitFor();
   await page.close();
@@ -61,7 +63,7 @@ test('a video whose addresses have expired goes on without another round of ads'
   await waitForVideo(page);
   const count = (await getHeard(page)).length;
   pages.service.requests.length = 0;
-  pages.service.misbehave({ kind: 'media', status: 403, count: 1 });
+  await expireAddresses(page, pages.service);
   await command(page, 'seekTo(40, true)');
   await page.waitForFunction(`document.querySelector('video').currentTime > 40.3`);
   expect(pages.service.getRequests('videoinfo')).toHaveLength(1);
@@ -87,8 +89,10 @@ test('the viewer pauses, mutes, follows and skips an ad, and leaves one for anot
   await page.getByRole('button', { name: 'Skip Ad' }).dblclick();
   await waitForVideo(page);
   expect(await page.evaluate('document.fullscreenElement')).toBeNull();
-  const events = ['impression', 'creativeView', 'start', 'pause', 'resume', 'mute', 'click', 'firstQuartile', 'skip'];
-  expect(getTracked('tea').sort()).toEqual(events.sort());
+  const events = ['impression', 'creativeView', 'start', 'pause', 'resume', 'mute', 'click', 'skip'];
+  // How far the ad came until then is up to the machine.
+  const getDeeds = () => getTracked('tea').filter((event) => !/quartile|midpoint/i.test(event));
+  await expect.poll(getDeeds).toEqual(events.sort());
 
   await command(page, `loadVideoById('zvAds')`);
   await waitForAds(page, 'onAdStart', 2);

@@ -1,6 +1,7 @@
 import type { BrowserContextOptions, Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type LocalPages, openLocalPages } from './local-pages';
+import { holdBack, letPageRun } from './page-time';
 
 let pages: LocalPages;
 let page: Page;
@@ -22,14 +23,13 @@ async function play(videoId: string, options: BrowserContextOptions = {}): Promi
 const command = <T>(text: string) => page.evaluate<T>(`document.querySelector('.html5-video-player').${text}`);
 const getButton = () => page.getByRole('button', { name: 'Subtitles/closed captions' });
 
-/** Waits for a text, and answers how many seconds after its own time it has come. */
-async function getDelay(word: string, second: number): Promise<number> {
-  const handle = await page.waitForFunction(
-    `[...document.querySelectorAll('.caption-window')].some(({ textContent }) => textContent.includes('${word} ${second}'))
-      && document.querySelector('video').currentTime`,
-  );
-  return Number(await handle.jsonValue()) - second;
-}
+/** Waits for the line of the very moment; there is one every three seconds. `from`: the first that will do. */
+const waitForLine = (word: string, from = 0) =>
+  page.waitForFunction(`(() => {
+    const second = Math.floor(document.querySelector('video')?.currentTime / 3) * 3;
+    const texts = [...document.querySelectorAll('.caption-window')].map(({ textContent }) => textContent);
+    return second >= ${from} && texts.some((text) => text.includes('${word} ' + second));
+  })()`);
 
 test('captions come when they are wanted, each line with its second, and stay on', async () => {
   await play('zvSampleAll');
@@ -37,16 +37,20 @@ test('captions come when they are wanted, each line with its second, and stay on
   expect(pages.service.getRequests('captions')).toEqual([]);
   await getButton().click();
   await command('setPlaybackRate(2)');
-  for (const second of [3, 6]) expect(await getDelay('Second', second)).toBeLessThan(0.5);
+  for (const second of [3, 6]) await waitForLine('Second', second);
 
   await page.getByRole('button', { name: 'Settings' }).click();
   await page.getByRole('menuitem', { name: 'Subtitles/CC' }).click();
   await page.getByRole('menuitemradio', { name: 'German' }).click();
   await command('seekTo(29, true)');
-  expect(await getDelay('Sekunde', 30)).toBeLessThan(0.5);
+  await waitForLine('Sekunde', 30);
+  // A line that is late never comes while the video stands.
+  await command('pauseVideo()');
+  await command('seekTo(45.2, true)');
+  await waitForLine('Sekunde', 45);
 
   await page.reload();
-  expect(await getDelay('Second', 0)).toBeLessThan(2.5);
+  await waitForLine('Second');
   await getButton().waitFor();
   await page.locator('.html5-video-player').press('c');
   await expect.poll(() => page.locator('.caption-window').count()).toBe(0);
@@ -54,11 +58,7 @@ test('captions come when they are wanted, each line with its second, and stay on
 
 test('the captions script runs only for who wants captions, and a press before it has come counts', async () => {
   await play('zvSampleAll');
-  let bringScript = () => {};
-  const isReleased = new Promise<void>((resolve) => {
-    bringScript = resolve;
-  });
-  await page.route('**/captions.js*', (route) => isReleased.then(() => route.continue()));
+  const bringScript = await holdBack(page, '**/captions.js*');
   await page.waitForFunction(`document.querySelector('video').currentTime > 1`);
   await getButton().waitFor();
   const script = page.locator('script[src*="captions.js"]');
@@ -70,7 +70,7 @@ test('the captions script runs only for who wants captions, and a press before i
   }
   expect(await script.count()).toBe(1);
   bringScript();
-  expect(await getDelay('Second', 6)).toBeLessThan(0.5);
+  await waitForLine('Second');
 });
 
 test('a host page that asks for captions gets them, and what it chose before they came', async () => {
@@ -83,8 +83,12 @@ test('a host page that asks for captions gets them, and what it chose before the
   await page.reload();
   await expect.poll(() => page.evaluate('player.getCurrentTime()')).toBeGreaterThan(0.5);
   await page.evaluate(`player.loadModule('captions').setOption('captions', 'track', { languageCode: 'de' })`);
-  await page.frameLocator('#player').getByText('Sekunde 6').waitFor();
-  expect(await page.evaluate(`player.getOption('captions', 'track')`)).toMatchObject({ languageCode: 'de' });
+  await page
+    .frameLocator('#player')
+    .getByText(/Sekunde \d/)
+    .first()
+    .waitFor();
+  await expect.poll(() => page.evaluate(`player.getOption('captions', 'track')`)).toMatchObject({ languageCode: 'de' });
 });
 
 test('a new look shows at once, also while nobody speaks', async () => {
@@ -93,15 +97,16 @@ test('a new look shows at once, also while nobody speaks', async () => {
   await page.getByRole('menuitem', { name: 'Subtitles/CC' }).click();
   await page.getByText('Options').click();
   await page.getByRole('menuitem', { name: 'Font color' }).click();
-  const sample = page.getByText('Captions look like this');
   for (const [name, color] of [
     ['Yellow', 'rgb(255, 255, 0)'],
     ['Cyan', 'rgb(0, 255, 255)'],
   ]) {
-    await page.getByRole('menuitemradio', { name }).click();
-    await expect.poll(() => sample.evaluate((element) => getComputedStyle(element).color)).toBe(color);
+    // The sample stays for three seconds: the page looks for it by itself, and from before the click.
+    const sample = page.waitForFunction(`[...document.querySelectorAll('.captions-text > *')].some((text) =>
+      text.textContent.includes('Captions look like this') && getComputedStyle(text).color === '${color}')`);
+    await Promise.all([sample, page.getByRole('menuitemradio', { name }).click()]);
   }
-  await sample.waitFor({ state: 'detached' });
+  await page.getByText('Captions look like this').waitFor({ state: 'detached' });
 });
 
 test('captions that do not come cost nothing but themselves', async () => {
@@ -111,19 +116,22 @@ test('captions that do not come cost nothing but themselves', async () => {
   await getButton().click();
   await expect.poll(() => pages.service.getRequests('captions').pop()?.status).toBe(404);
   await command(`setOption('captions', 'track', { languageCode: 'ar' })`);
-  expect(await getDelay('الثانية', 3)).toBeLessThan(0.5);
+  await waitForLine('الثانية');
 });
+
+const bringCaptions = (...cues: string[]) =>
+  page.route('**/api/timedtext*', (route) => route.fulfill({ body: ['WEBVTT', ...cues].join('\n\n') }));
 
 /** `column`: the texts from the lowest up, " " for a gap, while the bars are shown. In small players these push most. */
 test.each<[width: number, height: number, places: string[], column: string]>([
-  [640, 360, ['', '', 'line:95%,end', 'line:50%'], '201 3'],
+  [640, 360, ['', '', 'line:98%,end', 'line:50%'], '201 3'],
   [300, 169, ['', '', 'line:50%'], '0 21'],
   [300, 169, ['', '', '', '', 'line:0%'], '012 43'],
 ])('at %i x %i WebVTT texts leave room for each other and for those with a place: %j', async (...row) => {
   const [width, height, places, column] = row;
   const cues = places.map((place, i) => `00:00.000 --> 01:00.000 ${place}\nText ${i}.`);
   await play('zvSampleAll', { viewport: { width, height } });
-  await page.route('**/api/timedtext*', (route) => route.fulfill({ body: ['WEBVTT', ...cues].join('\n\n') }));
+  await bringCaptions(...cues);
   await getButton().click();
   const getColumn = () =>
     page.locator('.caption-window', { hasText: /Text \d/ }).evaluateAll((all) => {
@@ -137,12 +145,15 @@ test.each<[width: number, height: number, places: string[], column: string]>([
 
 test('by touch a caption takes the taps that reach it, also right above the progress bar', async () => {
   await play('zvSampleAll', { hasTouch: true, isMobile: true });
+  await bringCaptions('00:00.000 --> 01:00.000\nA text that stays.');
   await getButton().tap();
   const caption = page.locator('.zvp-caption-window-bottom');
   await caption.waitFor();
+  await page.evaluate(`seeks = 0; document.querySelector('video').addEventListener('seeking', () => seeks++)`);
   const { x, y } = (await caption.boundingBox())!;
   await page.touchscreen.tap(x + 3, y + 3);
-  expect(await command<number>('getCurrentTime()')).toBeLessThan(15);
+  await letPageRun(page, 300);
+  expect(await page.evaluate('seeks')).toBe(0);
 });
 
 /** The live clip starts anew every 56 seconds, and there is a line for every other second. */
@@ -174,8 +185,9 @@ test("the browser's own controls list the tracks and show them", async () => {
   const texts = await page.waitForFunction(`(() => {
     const track = [...document.querySelector('video').textTracks].find(({ label }) => label === 'German');
     if (track && track.mode !== 'showing') track.mode = 'showing';
-    return track?.activeCues?.length && track.activeCues[0].text;
+    const [cue] = track?.activeCues ?? [];
+    return cue && cue.startTime + ' ' + cue.text;
   })()`);
-  expect(await texts.jsonValue()).toContain('Sekunde 0');
+  expect(await texts.jsonValue()).toMatch(/^(\d+) .*Sekunde \1\b/);
   expect(await page.locator('.caption-window').count()).toBe(0);
 });

@@ -20,12 +20,16 @@ const isCasting = async () => (await page.locator('.zvp-remote-button-active').c
 const getTv = async (key: string) => (await fetch(`${pages.service.origin}/tv/${key}?status`)).json();
 const playsHere = () => page.evaluate(() => !document.querySelector('video')!.paused);
 const castButton = () => page.getByRole('button', { name: 'Play on TV' });
+/** On a busy machine the bars are gone again before a real click. */
+const openPicker = () => castButton().dispatchEvent('click');
 
 beforeEach(async () => {
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 } });
   await page.addInitScript(installCastSender);
   await page.goto(`${pages.service.origin}/embed/zvSampleAll?autoplay=1&start=20`);
   await page.waitForFunction(() => document.querySelector('video')!.currentTime > 20.5);
+  // Its end must not come before a busy machine has chosen its devices.
+  await command('setPlaybackRate(0.25)');
   // Whoever moved before the picture was there moves again.
   let x = 300;
   await expect.poll(() => page.mouse.move(x++, 180).then(() => castButton().isVisible())).toBe(true);
@@ -33,10 +37,10 @@ beforeEach(async () => {
 
 test('a device is picked in the platform’s list, and plays here again once it is lost', async () => {
   await command('focus()');
-  await castButton().click();
+  await openPicker();
   await expect.poll(() => viewer('pickerCount')).toBe(1);
   await viewer('cancel()');
-  await castButton().click();
+  await openPicker();
   await expect.poll(() => viewer('pickerCount')).toBe(2);
   // An app that doesn't tell its screen can't be used. The next pick starts afresh.
   await page.evaluate(`new Promise((resolve) => {

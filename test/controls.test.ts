@@ -1,7 +1,7 @@
 import type { BrowserContextOptions, Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { type LocalPages, openLocalPages } from './local-pages';
-import { letPageRun } from './page-time';
+import { holdBack, letPageRun } from './page-time';
 
 let pages: LocalPages;
 let page: Page;
@@ -105,10 +105,13 @@ test.each([
   await page.getByRole('button', { name: 'Pause' }).waitFor();
   await page.touchscreen.tap(width / 2, 100);
   await hasClass('zvp-touch-mode').waitFor();
-  const [button, times, slider] = await Promise.all(
-    ['mute-button', 'time-display', 'volume-panel'].map((name) => page.locator(`.zvp-${name}`).boundingBox()),
-  );
-  expect([times!.y === button!.y, slider!.y === button!.y]).toEqual([true, isShown]);
+  const getPlaces = async () => {
+    const [button, times, slider] = await Promise.all(
+      ['mute-button', 'time-display', 'volume-panel'].map((name) => page.locator(`.zvp-${name}`).boundingBox()),
+    );
+    return [times!.y === button!.y, slider!.y === button!.y];
+  };
+  await expect.poll(getPlaces).toEqual([true, isShown]);
 });
 
 test('the volume slider opens under the mouse also where the times have no room', async () => {
@@ -143,16 +146,6 @@ test.each(['ux.js', 'ux.css'])('without %s the video plays and can be paused, am
   expect((await page.locator('video').boundingBox())!.y).toBe(0);
 });
 
-/** Answers how to let the file come. */
-async function holdBack(file: string): Promise<() => void> {
-  let bring = () => {};
-  const isDue = new Promise<void>((resolve) => {
-    bring = resolve;
-  });
-  await page.route(`**/${file}*`, (route) => isDue.then(() => route.continue()));
-  return bring;
-}
-
 /** Presses are buttons by name, keys, or "right" for a right click on the picture. */
 test.each([
   { presses: ['Share', 'Settings'], opens: ['zvp-settings-menu'] },
@@ -161,7 +154,7 @@ test.each([
   { presses: ['Settings', 'Escape'], opens: [] },
 ])('after $presses, all before the menus are there, $opens opens, and no button moves', async ({ presses, opens }) => {
   await openPlayer('?autoplay=1');
-  const bringMenus = await holdBack('menus.js');
+  const bringMenus = await holdBack(page, '**/menus.js*');
   await page.getByRole('button', { name: 'Settings' }).waitFor();
   const getOpen = () =>
     page
@@ -190,7 +183,7 @@ test('"Play on TV" leads to the TVs, also before the menus are there', async () 
   await openPlayer();
   await page.goto(`${pages.service.origin}/tv/living-room`);
   await page.goto(`${pages.service.origin}/embed/zvSampleAll?autoplay=1`);
-  const bringMenus = await holdBack('menus.js');
+  const bringMenus = await holdBack(page, '**/menus.js*');
   await waitForPicture();
   await movePointer();
   await page.getByRole('button', { name: 'Play on TV' }).click();
@@ -200,7 +193,7 @@ test('"Play on TV" leads to the TVs, also before the menus are there', async () 
 
 test('subtitles on their way have a row already, and a click on it leads to them once they are there', async () => {
   await openPlayer('?autoplay=1');
-  const bringCaptions = await holdBack('captions.js');
+  const bringCaptions = await holdBack(page, '**/captions.js*');
   await page.getByRole('button', { name: 'Settings' }).click();
   await page.getByRole('menuitem', { name: 'Subtitles/CC' }).click();
   await page.locator('.zvp-menuitem[aria-busy]').waitFor();

@@ -26,13 +26,16 @@ const wall = () => page.locator('.videowall-endscreen');
 const tiles = () => page.locator('.zvp-videowall-still');
 const getTitles = () => page.locator('.zvp-videowall-still-info-title').allTextContents();
 
+const COUNTDOWN_MS = 600_000;
+
 async function openPlayer(path: string, options: BrowserContextOptions = {}): Promise<void> {
   pages.service.requests.length = 0;
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 }, ...options });
-  // The next video doesn't let the test wait for ten seconds.
+  // The next video waits until the test lets the page's clock leap.
+  await page.clock.install();
   await page.route('**/embed/*', async (route) => {
     const response = await route.fetch();
-    const body = (await response.text()).replace('"fflags":"', '"fflags":"autoplay_time=3000&');
+    const body = (await response.text()).replace('"fflags":"', `"fflags":"autoplay_time=${COUNTDOWN_MS}&`);
     await route.fulfill({ response, body });
   });
   await page.goto(`${pages.service.origin}/embed/${path}`);
@@ -144,6 +147,7 @@ test('the next video is announced; cancelled, it doesn’t come back; left alone
   await waitToPlay();
   await playToEnd();
   await upNext.waitFor();
+  await page.clock.fastForward(COUNTDOWN_MS);
   await waitForVideo('zvMore00001');
   await waitToPlay();
   expect(await page.locator('.zvp-upnext').isVisible()).toBe(false);

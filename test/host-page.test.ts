@@ -2,7 +2,7 @@ import type { Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { ActedFrame, actFrames } from './fixtures/acted-frame';
 import { type LocalPages, openLocalPages } from './local-pages';
-import { letPageRun } from './page-time';
+import { holdBack, letPageRun, stopPageTime } from './page-time';
 
 let pages: LocalPages;
 let page: Page;
@@ -119,7 +119,7 @@ test('a refused video is never ready, and the app still hears of the end of its 
 test('a player that says nothing of its video counts as failed after 20 seconds, once', async () => {
   await actFrames(page, { duration: 0 });
   await page.addInitScript(recordingBridge);
-  await page.clock.install();
+  await stopPageTime(page);
   await page.goto(`${pages.host.origin}/test`);
   const frame = await ActedFrame.find(page);
   await page.clock.runFor(1000);
@@ -134,16 +134,9 @@ test('a player that says nothing of its video counts as failed after 20 seconds,
 
 test('a frame that needs seconds for its first word has a thin network, and more time for its player', async () => {
   await actFrames(page, { duration: 0 });
-  let letFrameCome = () => {};
-  const permission = new Promise<void>((resolve) => {
-    letFrameCome = resolve;
-  });
-  await page.route('**/embed/**', async (route) => {
-    await permission;
-    await route.fallback();
-  });
+  const letFrameCome = await holdBack(page, '**/embed/**');
   await page.addInitScript(recordingBridge);
-  await page.clock.install();
+  await stopPageTime(page);
   await page.goto(`${pages.host.origin}/test`, { waitUntil: 'commit' });
   await page.waitForFunction('window.player?.getIframe');
   await page.clock.runFor(5000);
@@ -178,10 +171,11 @@ test.each([
 });
 
 test('a measurement that ends before the player is ready stops it as soon as it is', async () => {
-  pages.service.misbehave({ kind: 'script', delayMs: 500 });
+  const bringScript = await holdBack(page, '**/player_api*');
   await page.goto(`${pages.host.origin}/test`, { waitUntil: 'commit' });
   await page.waitForFunction('window.stopVideo');
   await page.evaluate('stopVideo()');
+  bringScript();
   const commands = await (await ActedFrame.find(page)).takeCommands(5);
   expect(commands.slice(4)).toEqual(['stopVideo']);
 });
@@ -205,7 +199,7 @@ test('the loader of the scripting interface blocked, late, and loaded twice', as
   const address = `${pages.host.origin}/test`;
   await page.addInitScript(recordingBridge);
   await page.route('**/player_api*', (route) => route.abort());
-  await page.clock.install();
+  await stopPageTime(page);
   await page.goto(address);
   await page.evaluate('stopVideo()');
   expect(await page.evaluate('[document.querySelectorAll("#player").length, heard.length]')).toEqual([1, 0]);
@@ -214,6 +208,7 @@ test('the loader of the scripting interface blocked, late, and loaded twice', as
   await page.clock.runFor(20_000);
   expect(await readHeard()).toEqual(['onPlayerError 5']);
 
+  await page.clock.resume();
   await page.unroute('**/player_api*');
   pages.service.misbehave({ kind: 'script', delayMs: 200 });
   await page.goto(address);

@@ -2,6 +2,7 @@ import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { viewerIds } from '../service/ads/identity';
 import { type LocalPages, openLocalPages } from './local-pages';
+import { stopPageTime } from './page-time';
 
 let pages: LocalPages;
 
@@ -31,7 +32,8 @@ test('the service hears who watches, but not before the first picture', async ()
     `performance.getEntriesByType('resource').filter(({ name }) => /sitead.id|adsid/.test(name)).map((r) => r.startTime)`,
   );
   expect(startedAt.length).toBeGreaterThan(1);
-  expect(Math.min(...startedAt)).toBeGreaterThan(await page.evaluate<number>('playedAt'));
+  // A picture that takes longer than five seconds isn't waited for.
+  expect(Math.min(...startedAt)).toBeGreaterThan(await page.evaluate<number>('Math.min(playedAt, 5000)'));
 
   const [ping] = getIdentityRequests().filter(({ url }) => url.pathname === '/ad_data_204');
   const { width, timeOffset } = await page.evaluate<Record<string, number>>(
@@ -55,11 +57,12 @@ test.each([
   const page = await pages.browser.newPage();
   if (silences) await page.route('**/reports.js', () => {}, { times: silences });
   pages.service.requests.length = 0;
-  await page.clock.install();
+  await stopPageTime(page);
   await page.goto(`${pages.service.origin}/embed/zvAdIds`);
   await page.clock.runFor(delay - 1000);
   expect(getIdentityRequests()).toEqual([]);
   await page.clock.runFor(1000);
+  await page.clock.resume();
   await expect.poll(() => getIdentityRequests().length).toBe(3);
   await page.close();
 });

@@ -1,6 +1,7 @@
 import type { BrowserContextOptions, Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type LocalPages, openLocalPages } from './local-pages';
+import { stopPageTime } from './page-time';
 
 let pages: LocalPages;
 
@@ -139,6 +140,9 @@ test.each([
 test('a tap opens the channel’s panel, and only the next one its page', async () => {
   const page = await openPlayer('zvSubPanel', { hasTouch: true, isMobile: true });
   const picture = page.locator('.zvp-title-channel-logo');
+  await picture.waitFor();
+  // Chromium also has a mouse, which leaves the panel after a tap: that closes it in half a second.
+  await stopPageTime(page);
   await picture.tap();
   await page.locator('.zvp-sb-subscribe').tap();
   await page.getByRole('button', { name: 'Subscribed' }).waitFor();

@@ -8,6 +8,7 @@ import { buildPlayer, playerFolder, projectDir } from '../tools/build.mjs';
 import { SlowNetwork } from '../tools/slow-network.mjs';
 import type { PlaybackSettings } from './fixtures/streaming-page';
 import { launchBrowser } from './launch-browser';
+import { holdBack } from './page-time';
 
 let browser: Browser;
 
@@ -52,6 +53,13 @@ const waitUntilPlaying = (page: Page, from: number, to: number) =>
 const waitUntilFilled = (page: Page) =>
   page.waitForFunction('streaming.element.buffered.length && streaming.element.buffered.end(0) > 20');
 
+/** Counts the stops for want of media. Those of a slow decoder are none of the loader's. */
+const watchStops = (page: Page) =>
+  page.evaluate(`streaming.element.onwaiting = ({ target: { buffered, currentTime, seeking } }) => {
+    const end = buffered.length && buffered.end(buffered.length - 1);
+    if (currentTime && !seeking && end - currentTime < 1) streaming.errors.push('stop');
+  }`);
+
 function getRanges(service: LocalService, itag: string): number[][] {
   const requests = service.getRequests('media').filter(({ url }) => url.searchParams.get('itag') === itag);
   return requests.map(({ url }) => url.searchParams.get('range')!.split('-').map(Number));
@@ -88,13 +96,15 @@ test.concurrent('formats that tell neither their rate nor their length play, and
 test.concurrent("the first picture doesn't wait for the rest of its answer", async (context) => {
   const { page, service } = await openPage(context);
   service.misbehave({ kind: 'media', itag: '264', count: 1, bytesPerSecond: 160_000 });
+  // The browser lists an answer once it is complete.
   await page.evaluate(`streaming.element.onloadeddata = () => {
-    streaming.bytesAtFirstPicture = streaming.loader.videoTrack.requests[0]?.transport.getBytesReceived();
+    const answers = performance.getEntriesByType('resource').filter(({ name }) => name.includes('itag=264'));
+    streaming.answersBeforePicture = answers.length;
   }`);
-  await play(page, { videoItags: ['264'] });
-  const bytes = await page.waitForFunction('streaming.bytesAtFirstPicture');
-  const [[, lastByte]] = getRanges(service, '264');
-  expect(await bytes.jsonValue()).toBeLessThan(lastByte!);
+  // On a slow machine a picture of this size takes more than a second.
+  await play(page, { videoItags: ['264'], policy: { minVideoRequestBytes: 1_000_000 } });
+  await page.waitForFunction('streaming.answersBeforePicture !== undefined');
+  expect(await page.evaluate('streaming.answersBeforePicture')).toBe(0);
   await waitUntilPlaying(page, 0.5, 10);
 });
 
@@ -103,9 +113,7 @@ test.concurrent('a format that the network is too thin for is left before its pi
   context.onTestFinished(() => network.close());
   const proxy = { server: await network.listen(), bypass: '<-loopback>' };
   const { page, service } = await openPage(context, browser, { proxy });
-  await page.evaluate(`streaming.element.onwaiting = ({ target }) => {
-    if (target.currentTime) streaming.errors.push('stop');
-  }`);
+  await watchStops(page);
   await play(page, { videoItags: ['264', '134'] });
   await waitUntilPlaying(page, 8, 30);
   expect(await page.evaluate('streaming.formats')).toEqual(['264', '134']);
@@ -121,9 +129,7 @@ test.concurrent('a format that the network carries no longer is left in time, an
   const { page } = await openPage(context, browser, { proxy });
   await play(page, { videoItags: ['264', '160'] });
   await waitUntilPlaying(page, 5, 30);
-  await page.evaluate(`streaming.element.onwaiting = ({ target }) => {
-    if (!target.seeking) streaming.errors.push('stop');
-  }`);
+  await watchStops(page);
   network.bytesPerSecond = 15_000;
   await waitUntilPlaying(page, 20, 30);
   expect(await page.evaluate('[streaming.formats, streaming.errors]')).toEqual([['264', '160'], []]);
@@ -162,7 +168,8 @@ test.concurrent.for<[string, object, string[]]>([
   ['404', { status: 404 }, ['net.badstatus', 'net.badstatus']],
   ['503', { status: 503 }, ['net.badstatus', 'net.badstatus']],
   ['an empty answer', { status: 204 }, ['net.nocontent', 'net.nocontent']],
-  ['a body cut short', { cutAfterBytes: 40_000, bytesPerSecond: 100_000 }, ['net.closed', 'net.closed']],
+  // Slow enough for a busy page to see that an answer had begun.
+  ['a body cut short', { cutAfterBytes: 40_000, bytesPerSecond: 20_000 }, ['net.closed', 'net.closed']],
   ['no answer', { noAnswer: true }, ['net.timeout', 'net.timeout']],
   ['a redirect', { redirectToOrigin: '' }, []],
   ['a slow server', { bytesPerSecond: 60_000, count: 5 }, []],
@@ -176,8 +183,11 @@ test.concurrent.for<[string, object, string[]]>([
   await play(page, 'noAnswer' in fault ? { policy: { requestNoDataTimeoutSeconds: 5 } } : {});
   await waitUntilPlaying(page, 0.5, 10);
   await waitUntilFilled(page);
-  spoilNextRequest();
+  // Spoilt is a request of the seek, not one that it breaks off.
+  const bringMedia = await holdBack(page, '**/videoplayback*');
   await page.evaluate('streaming.seek(40)');
+  spoilNextRequest();
+  bringMedia();
   await waitUntilPlaying(page, 40.5, 50);
   expect(await page.evaluate('streaming.errors')).toEqual(errors);
 });
@@ -185,17 +195,19 @@ test.concurrent.for<[string, object, string[]]>([
 test.concurrent('while the buffer lasts, a busy service costs neither time nor quality, and hears no storm', async (context) => {
   const { page, service } = await openPage(context);
   await play(page, { videoItags: ['137', '134'] });
-  await page.evaluate('streaming.element.playbackRate = 2');
-  await waitUntilPlaying(page, 1, 10);
-  await page.evaluate(`streaming.element.onwaiting = ({ target: { buffered, currentTime } }) => {
-    if (buffered.end(0) - currentTime < 1) streaming.errors.push('stall');
-  }`);
+  await waitUntilPlaying(page, 0.5, 10);
+  // However slow the machine is, the buffer is full when it begins.
+  await page.evaluate('streaming.element.pause()');
+  await waitUntilFilled(page);
+  await watchStops(page);
   const before = service.getRequests('media').length;
   service.misbehave({ kind: 'media', status: 503 });
-  await waitUntilPlaying(page, 9, 12);
+  await page.evaluate('streaming.element.playbackRate = 2; streaming.element.play()');
+  await waitUntilPlaying(page, 9, 60);
   expect(service.getRequests('media').length - before).toBeLessThan(8);
   service.behave();
-  await waitUntilPlaying(page, 18, 25);
+  await page.evaluate('streaming.element.playbackRate = 1');
+  await waitUntilPlaying(page, 18, 60);
   expect(await page.evaluate('[streaming.formats, ...new Set(streaming.errors)]')).toEqual([['137'], 'net.badstatus']);
 });
 
@@ -251,7 +263,7 @@ test.concurrent('a full buffer is made smaller and playback goes on', async (con
   ]);
   context.onTestFinished(() => smallBrowser.close());
   const { page } = await openPage(context, smallBrowser);
-  await play(page, { videoItags: ['264'], policy: { initialReadaheadSeconds: 0 } });
+  await play(page, { policy: { initialReadaheadSeconds: 0 } });
   // What is played makes room: on a slow machine the buffer would never be full.
   await page.evaluate('streaming.element.pause()');
   await page.waitForFunction('streaming.loader.policy.videoBufferBytes < 20 * 2 ** 20');

@@ -5,7 +5,9 @@ import type { Browser, Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { LocalService } from '../service';
 import { buildPlayer, playerFolder, projectDir } from '../tools/build.mjs';
+import { expireAddresses } from './expired-addresses';
 import { launchBrowser } from './launch-browser';
+import { stopPageTime } from './page-time';
 
 const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-video-player-'));
 const service = new LocalService({ projectDir, buildDir, playerFolder });
@@ -22,9 +24,10 @@ beforeAll(async () => {
 });
 
 afterEach(async () => {
+  // It goes on asking until it ends.
+  await page.close();
   service.behave();
   service.requests.length = 0;
-  await page.close();
 });
 
 afterAll(async () => {
@@ -34,7 +37,7 @@ afterAll(async () => {
 
 async function openPlayer(videoId: string, { fflags = '', withClock = false } = {}): Promise<void> {
   page = await browser.newPage();
-  if (withClock) await page.clock.install();
+  if (withClock) await stopPageTime(page);
   await page.goto(`${service.origin}/vi/zvSampleAll/default.jpg`);
   await page.addScriptTag({ path: path.join(buildDir, 'base.js') });
   await page.evaluate(`playerPage.create(${JSON.stringify({ fflags })})`);
@@ -68,9 +71,10 @@ test.each(['', 'html5_new_seeking=true'])('plays, pauses, seeks, ends and plays 
   expect(await takeLog()).toEqual(['paused', 'playing']);
 
   expect(await seek(5)).toEqual(['seekto 5', 'buffering', 'playing']);
-  expect(await seek(58)).toEqual(['seekto 58', 'buffering', 'playing']);
+  // The rest is too short for a busy machine to look in between.
+  await page.evaluate('playerPage.player.seeking.seekTo(58, true)');
   await page.waitForFunction('playerPage.player.states.state.flags === 14');
-  expect(await takeLog()).toEqual(['ended']);
+  expect(await takeLog()).toEqual(['seekto 58', 'buffering', 'playing', 'ended']);
   await expect.poll(() => getReports('watchtime').length).toBe(1);
   const segmentStarts = getReports('watchtime')[0].url.searchParams.get('st')?.split(',');
   expect(segmentStarts?.map((start) => Math.floor(Number(start)))).toEqual([0, 5, 58]);
@@ -194,13 +198,12 @@ test.each(['zvTwoTracks', 'zvManifest'])('%s: the same playback goes on with new
   }`);
   await playsFrom(0.5);
   await takeLog();
-  const expire = () => service.misbehave({ kind: 'media', status: 403, count: 1 });
 
-  expire();
+  await expireAddresses(page, service);
   expect(await seek(25)).toEqual(['seekto 25', 'buffering', 'signatureexpired', 'playing']);
 
   await page.evaluate('playerPage.player.playback.pauseVideo()');
-  expire();
+  await expireAddresses(page, service);
   await page.evaluate('playerPage.player.seeking.seekTo(50, true)');
   await page.waitForFunction('playerPage.player.recovery.reloadOnResume');
   expect(await takeLog()).not.toContain('signatureexpired');

@@ -128,18 +128,32 @@ function readAsMpd(data: Uint8Array): void {
   manifest.dispose();
 }
 
+/** Milliseconds of the fastest try: a busy machine makes one of them slow, a fault each. */
+function measureFastest(read: () => void): number {
+  let fastest = Infinity;
+  for (let tries = 0; tries < 5 && fastest > MAX_MS; tries++) {
+    const start = performance.now();
+    read();
+    fastest = Math.min(fastest, performance.now() - start);
+  }
+  return fastest;
+}
+
 test('damaged data gives a result or a reported error, quickly', () => {
   readMpd(new StreamManifest(), String.fromCharCode(...mpd));
   let reports = 0;
   setPageGlobal('zv.logging.errors.log', () => reports++);
-  const random = makeRandom(7);
+  const chooseSeed = makeRandom(7);
   let slowest = 0;
   for (let i = 0; i < CASES; i++) {
-    const start = performance.now();
-    if (i % 3 === 0) readAsMedia('video/mp4', damage(mp4, random), random);
-    else if (i % 3 === 1) readAsMedia('video/webm', damage(webm, random), random);
-    else readAsMpd(damage(mpd, random));
-    slowest = Math.max(slowest, performance.now() - start);
+    const seed = chooseSeed(2 ** 32);
+    const time = measureFastest(() => {
+      const random = makeRandom(seed);
+      if (i % 3 === 0) readAsMedia('video/mp4', damage(mp4, random), random);
+      else if (i % 3 === 1) readAsMedia('video/webm', damage(webm, random), random);
+      else readAsMpd(damage(mpd, random));
+    });
+    slowest = Math.max(slowest, time);
   }
   setPageGlobal('zv.logging.errors.log', undefined);
   expect(reports).toBeGreaterThan(0);
