@@ -120,6 +120,9 @@ test.each([
 
 /** Some are asked for ahead, too. */
 const loseScript = (name: string, times = 2) => page.route(`**/${name}*`, (route) => route.abort(), { times });
+/** Browsers report an empty file like a whole one. */
+const emptyFile = (name: string) =>
+  page.route(`**/${name}*`, (route) => route.fulfill({ contentType: 'text/javascript', body: '' }), { times: 4 });
 const silenceScript = (name: string) => page.route(`**/${name}`, () => {}, { times: 1 });
 
 test.each([
@@ -127,6 +130,8 @@ test.each([
   { lost: 'the scripting interface', lose: () => loseScript('www-widgetapi.js') },
   { lost: 'the page in the frame', lose: () => pages.service.misbehave({ kind: 'embed', status: 503, count: 1 }) },
   { lost: 'the script of that page', lose: () => loseScript('www-embed-player.js') },
+  { lost: 'the script of that page, which comes empty,', lose: () => emptyFile('www-embed-player.js') },
+  { lost: 'the player script, which comes empty,', lose: () => emptyFile('base.js') },
   { lost: 'the player script, for a minute,', lose: () => loseScript('base.js', 9) },
   { lost: 'the player script, without a word,', lose: () => silenceScript('base.js') },
   {

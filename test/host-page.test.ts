@@ -336,6 +336,8 @@ test('players of different sites, and one whose frame gets its address later, fi
 
 test('a player that never answers is loaded again, but not a frame that may play without a word', async () => {
   const loads: Record<string, number> = {};
+  const getSource = (id: string) =>
+    `src="${pages.service.origin}/embed/${id}?enablejsapi=1&origin=${encodeURIComponent(pages.host.origin)}"`;
   await page.route('**/embed/**', (route) => {
     const [name] = /(?<=embed\/)\w+/.exec(route.request().url())!;
     loads[name] = (loads[name] ?? 0) + 1;
@@ -345,8 +347,11 @@ test('a player that never answers is loaded again, but not a frame that may play
   await openOtherPage(`
     <div id="lost"></div>
     <iframe id="silent" src="${pages.service.origin}/embed/silent"></iframe>
+    <iframe id="locked" sandbox="allow-scripts" ${getSource('locked')}></iframe>
+    <iframe id="covered" srcdoc="Click to play" ${getSource('covered')}></iframe>
     <script>
-      var onZuvioIframeAPIReady = () => ['lost', 'silent'].forEach((id) => new ZV.Player(id, { videoId: id }));
+      var onZuvioIframeAPIReady = () =>
+        ['lost', 'locked', 'covered', 'silent'].forEach((id) => new ZV.Player(id, { videoId: id }));
     </script>`);
   await page.waitForFunction('window.ZV?.get?.("silent")');
   const waitAndCount = async () => {
@@ -354,7 +359,7 @@ test('a player that never answers is loaded again, but not a frame that may play
     return loads.lost;
   };
   await expect.poll(waitAndCount).toBe(3);
-  expect(loads.silent).toBe(1);
+  expect(loads).toEqual({ lost: 3, silent: 1, locked: 1 });
 });
 
 test('only the service may speak for a player', async () => {

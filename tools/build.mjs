@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { readdirSync, readFileSync } from 'node:fs';
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import esbuild from 'esbuild';
@@ -57,9 +57,8 @@ export async function build({ outdir = path.join(projectDir, 'build'), localServ
   const settings = { outdir, localService, minify };
   const playerDir = path.join(outdir, playerFolder);
   await mkdir(playerDir, { recursive: true });
-  const earlier = readdirSync(outdir).filter((name) => name.startsWith('player-') && name !== playerFolder);
   await Promise.all([
-    ...earlier.map((name) => rm(path.join(outdir, name), { recursive: true })),
+    removeOldBuilds(playerDir),
     esbuild
       .build({ ...baseOptions(settings), entryPoints: pageScripts.map(getEntryFile), outdir })
       .then(() => writeHostPage(outdir, localService)),
@@ -67,6 +66,19 @@ export async function build({ outdir = path.join(projectDir, 'build'), localServ
     localService && esbuild.build({ ...baseOptions(settings), entryPoints: localPageScripts, outdir }),
     buildPlayer({ ...settings, outdir: playerDir }, getEntryFile('base'), moduleScripts.map(getEntryFile)),
   ]);
+}
+
+/** Pages that are open still ask for scripts of their own build: those stay for a day after the next one. */
+async function removeOldBuilds(/** @type {string} */ playerDir) {
+  const now = Date.now();
+  const outdir = path.dirname(playerDir);
+  await utimes(playerDir, now / 1000, now / 1000);
+  const builds = readdirSync(outdir)
+    .filter((name) => name.startsWith('player-'))
+    .map((name) => ({ folder: path.join(outdir, name), time: statSync(path.join(outdir, name)).mtimeMs }))
+    .sort((a, b) => b.time - a.time);
+  const old = builds.filter((_, i) => i > 0 && builds[i - 1].time < now - 86_400_000);
+  await Promise.all(old.map(({ folder }) => rm(folder, { recursive: true })));
 }
 
 /**

@@ -1,5 +1,6 @@
 /** The page that the phone app opens for one measurement: it plays one video and tells the app what happens. */
-import { insertScriptElement, SMALL_FILE_PATIENCE } from '../base/net/page-files';
+import { insertScriptElement } from '../base/net/page-files';
+import { PLAYER_PATIENCE, SMALL_FILE_PATIENCE } from '../base/net/patience';
 import { pageWindow } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol } from '../base/page/service-settings';
 import { buildMessagingParams, buildPlayerParams, createWidgetFrame } from './widget-frame';
@@ -7,8 +8,6 @@ import { WidgetHostConfig } from './widget-host-config';
 import { unknownQuality } from './widget-messages';
 
 const defaultVideoId = 'zvSampleAll';
-/** Milliseconds after which a player that hasn't answered counts as failed. */
-const answerTimeout = 20_000;
 /** The player core takes about four times as long as all that comes before the frame's first word. */
 const coreTimeRatio = 6;
 /** By which the scripting interface knows the page's first player. */
@@ -76,8 +75,9 @@ Object.assign(pageWindow, {
 });
 insertPlayerFrame();
 console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
-insertScriptElement(`${serviceProtocol}://${mainWebHost}/player_api`, undefined, SMALL_FILE_PATIENCE);
-let silenceTimer = setTimeout(reportSilence, answerTimeout);
+const interfaceLoader = `${serviceProtocol}://${mainWebHost}/player_api`;
+insertScriptElement(interfaceLoader, undefined, SMALL_FILE_PATIENCE, () => 'ZV' in window);
+let silenceTimer = setTimeout(reportSilence, PLAYER_PATIENCE);
 // Only the player's frame talks to this page.
 window.addEventListener('message', waitForCore, { once: true });
 
@@ -108,6 +108,10 @@ function insertPlayerFrame(): void {
   const config = new WidgetHostConfig({ title: 'video player', host, ...describePlayer() });
   const params = { ...buildPlayerParams(config), ...buildMessagingParams(firstWidgetId) };
   const frame = createWidgetFrame(placeholder, config, params);
+  // The scripting interface, which looks after the frame, may come later.
+  frame.onload = () => {
+    frame.dataset.loaded = 'true';
+  };
   // As part of a line of text it would stand above a gap, which calls scrollbars.
   frame.style.display = 'block';
   placeholder.replaceWith(frame);
@@ -216,8 +220,8 @@ function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void 
 
 /** On a thin network a player can be on its way for longer than others may be silent. */
 function waitForCore(): void {
-  const patience = Math.min(performance.now() * coreTimeRatio, 2 * answerTimeout);
-  if (isSilenceTold || patience < answerTimeout) return;
+  const patience = Math.min(performance.now() * coreTimeRatio, 2 * PLAYER_PATIENCE);
+  if (isSilenceTold || patience < PLAYER_PATIENCE) return;
   clearTimeout(silenceTimer);
   silenceTimer = setTimeout(reportSilence, patience);
 }

@@ -1,5 +1,5 @@
 import type { DisposableLike } from '../base/events/disposable';
-import { SMALL_FILE_PATIENCE } from '../base/net/page-files';
+import { SMALL_FILE_PATIENCE } from '../base/net/patience';
 import {
   getConfigValue,
   getConfigValueOrUndefined,

@@ -1,36 +1,56 @@
-/** Milliseconds that a loaded frame has to answer, and that its page has to come. Each rescue makes them twice as long. */
-const answerTimeout = 3000;
-const loadTimeout = 12_000;
+import { FRAME_ANSWER_PATIENCE, FRAME_PAGE_PATIENCE } from '../base/net/patience';
+import { mainWebHost, privacyEnhancedHost } from '../base/page/service-settings';
+import { isBlank } from './widget-connection';
 
 /** Loads a player's frame again while nobody answers from it: its page or the script in it got lost on the way. */
 export function rescueFrame(frame: HTMLIFrameElement): void {
   let timer: number | undefined;
-  let patience = 1;
-  const reloadAfter = (delay: number) => {
+  /** Each rescue makes the times twice as long. */
+  let ratio = 1;
+  let isPageAwaited = isBlank(frame);
+  const rescueAfter = (delay: number) => {
+    const { src } = frame;
     clearTimeout(timer);
     timer = window.setTimeout(() => {
-      if (!frame.contentWindow || !mustAnswer(frame.src)) return;
-      // The page's history stays as it is.
-      frame.contentWindow.location.replace(frame.src);
-      patience *= 2;
-      reloadAfter(loadTimeout * patience);
+      if (!frame.contentWindow || !mustAnswer(frame)) return;
+      const isLate = isPageAwaited && !isBlank(frame);
+      isPageAwaited = false;
+      if (!isLate && frame.src === src) {
+        // The page's history stays as it is.
+        frame.contentWindow.location.replace(src);
+        ratio *= 2;
+      }
+      rescueAfter(FRAME_PAGE_PATIENCE * ratio);
     }, delay);
   };
-  const onLoad = () => reloadAfter(answerTimeout * patience);
+  const onLoad = () => {
+    if (isBlank(frame)) return;
+    isPageAwaited = false;
+    rescueAfter(FRAME_ANSWER_PATIENCE * ratio);
+  };
   const onMessage = ({ source }: MessageEvent) => {
     if (!source || source !== frame.contentWindow) return;
     clearTimeout(timer);
-    frame.removeEventListener('load', onLoad);
+    for (const target of [frame, window]) target.removeEventListener('load', onLoad);
     window.removeEventListener('message', onMessage);
   };
   frame.addEventListener('load', onLoad);
   window.addEventListener('message', onMessage);
   // The browser fetches a lazy one when the viewer gets near it.
-  if (frame.loading !== 'lazy') reloadAfter(loadTimeout);
+  if (frame.loading === 'lazy') return;
+  // The host page waits for a frame that was there before this script, unless the script came later still.
+  window.addEventListener('load', onLoad);
+  rescueAfter(frame.dataset.loaded ? FRAME_ANSWER_PATIENCE : FRAME_PAGE_PATIENCE);
 }
 
-/** A frame that doesn't know this page plays without a word to it. */
-function mustAnswer(address: string): boolean {
-  const params = new URLSearchParams(address.split('?')[1]);
-  return params.get('enablejsapi') === '1' && params.get('origin') === window.origin;
+/** Others play without a word to this page: they don't know it, or no message gets through to them. */
+function mustAnswer(frame: HTMLIFrameElement): boolean {
+  const { sandbox, src, srcdoc } = frame;
+  const isOpen = ['allow-scripts', 'allow-same-origin'].every((right) => sandbox.contains(right));
+  // A page can show something else in it until the viewer wants the video.
+  if (srcdoc || !(isOpen || !frame.hasAttribute('sandbox'))) return false;
+  const { host, searchParams } = new URL(src || 'about:blank');
+  // Other sites send the frame on to an address that this page doesn't know.
+  const isOnService = host === mainWebHost || host === privacyEnhancedHost;
+  return isOnService && searchParams.get('enablejsapi') === '1' && searchParams.get('origin') === window.origin;
 }

@@ -127,9 +127,10 @@ export class PlayerLoader extends Disposable {
       this.createPlayer();
     };
     this.pendingCreation = create;
-    loadScript(js, create, getLargeFilePatience(Date.now()));
+    const hasRun = () => Boolean(getPageGlobal(createFunctionName));
+    loadScript(js, create, getLargeFilePatience(Date.now()), hasRun);
     // A page's first core calls back at once. The browser tells of its script some milliseconds later.
-    if (!getPageGlobal(createFunctionName)) callCore('run', create);
+    if (!hasRun()) callCore('run', create);
     if (css) loadStylesheet(css);
     // The old script's function must not serve in the meantime.
     if (this.pendingCreation !== undefined && this.mustDestroyOldVersion()) setPageGlobal(createFunctionName, null);

@@ -97,9 +97,9 @@ function routeMessage({ origin, data }: MessageEvent): void {
 }
 
 /** Whether the frame's page is still to come: nobody is there yet, and the browser would complain about the message. */
-function isBlank({ contentWindow }: HTMLIFrameElement): boolean {
+export function isBlank({ contentWindow }: HTMLIFrameElement): boolean {
   try {
-    return contentWindow!.location.href === 'about:blank';
+    return contentWindow!.location.protocol === 'about:';
   } catch {
     return false;
   }

@@ -1,5 +1,6 @@
 /** Loads the scripting interface into a host page and keeps the page's callbacks until it is there. */
-import { insertScriptElement, SMALL_FILE_PATIENCE } from '../base/net/page-files';
+import { insertScriptElement } from '../base/net/page-files';
+import { SMALL_FILE_PATIENCE } from '../base/net/patience';
 import { adoptPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/page/service-settings';
 import { interfaceScriptId } from '../embed/widget-host-config';
@@ -7,6 +8,8 @@ import { interfaceScriptId } from '../embed/widget-host-config';
 interface WidgetNamespace {
   loading: 0 | 1;
   loaded: 0 | 1;
+  /** The scripting interface brings it. */
+  Player?: unknown;
   ready(callback: () => void): void;
   setConfig(config: Record<string, unknown>): void;
 }
@@ -49,5 +52,6 @@ function insertInterfaceScript(): void {
     script.id = interfaceScriptId;
     if (nonce) script.setAttribute('nonce', nonce);
   };
-  insertScriptElement(`${serviceProtocol}://${staticContentHost}${widgetApiPath}`, prepare, SMALL_FILE_PATIENCE);
+  const url = `${serviceProtocol}://${staticContentHost}${widgetApiPath}`;
+  insertScriptElement(url, prepare, SMALL_FILE_PATIENCE, () => 'Player' in ZV);
 }

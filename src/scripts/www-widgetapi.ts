@@ -21,6 +21,10 @@ function offerInterface(): void {
     subscribe: widgetRegistry.subscribe.bind(widgetRegistry),
     unsubscribe: widgetRegistry.unsubscribe.bind(widgetRegistry),
   });
+  // The frame talks only to origins that it knows.
+  if (!location.host) {
+    console.warn("Zuvio: this page can't control its players. Open it from a web server instead of a file.");
+  }
   if ((getPageGlobal<string>('ZVConfig.parsetags') || 'onload') === 'onload') scanPage();
   for (const name of ['onZVReady', 'onZuvioIframeAPIReady', 'onZuvioPlayerAPIReady']) pageWindow[name]?.();
 }

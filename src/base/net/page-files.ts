@@ -1,10 +1,6 @@
-/** Milliseconds before a lost file is asked for again; each further time takes twice as long. */
-const FIRST_RETRY_DELAY = 500;
-const LAST_RETRY_DELAY = 16_000;
-/** Milliseconds after which a small file without any answer counts as lost. */
-export const SMALL_FILE_PATIENCE = 5000;
-/** A large one has more time: on slow networks the player core takes about five times as long as the page around it. */
-const LARGE_FILE_PATIENCE = 8000;
+import { FIRST_RETRY_DELAY, LARGE_FILE_PATIENCE, LAST_RETRY_DELAY } from './patience';
+
+/** On slow networks the player core takes about five times as long as the page around it. */
 const LARGE_FILE_RATIO = 8;
 
 /** `pageEnd`: when the page had its own script, in case that came after the page. */
@@ -17,50 +13,59 @@ export function getLargeFilePatience(pageEnd?: number): number {
 /**
  * Puts a script before all others of the page, and asks for it again whenever it gets lost on the way. `prepare` gets
  * the element first. A script of this player may have a `patience`: then it is also asked for again when nothing comes.
+ * `hasRun` tells its answer from an empty or broken one, which browsers report like any other.
  */
 export function insertScriptElement(
   url: string,
   prepare?: (script: HTMLScriptElement) => void,
   patience?: number,
+  hasRun: () => boolean = () => true,
 ): void {
-  requestFile(url, patience, (address, first?: HTMLScriptElement) => {
-    const script = document.createElement('script');
+  requestFile('script', url, patience, hasRun, (script, address, first) => {
     script.src = address;
     if (first) script.nonce = first.nonce;
     else prepare?.(script);
     const parent = document.head || document.body;
-    return parent.insertBefore(script, parent.firstChild);
+    parent.insertBefore(script, parent.firstChild);
   });
 }
 
 /** Puts a style sheet behind all others of the page's head, and asks for it again like for a script. */
 export function insertStylesheetLink(url: string, prepare: (link: HTMLLinkElement) => void): void {
-  requestFile(url, getLargeFilePatience(), (address, first?: HTMLLinkElement) => {
-    const link = document.createElement('link');
+  requestFile('link', url, getLargeFilePatience(), hasRules, (link, address, first) => {
     link.rel = 'stylesheet';
     link.href = address;
     if (!first) prepare(link);
-    return (document.head || document.body).appendChild(link);
+    (document.head || document.body).appendChild(link);
   });
 }
 
+function hasRules({ sheet }: HTMLLinkElement): boolean {
+  try {
+    return sheet!.cssRules.length > 0;
+  } catch {
+    // Those of another site are nobody's business.
+    return true;
+  }
+}
+
 /**
- * Each try is an element of its own, and the first answer counts. The page knows only the first element, which hears of
- * it; whoever takes that one out of the page has given the file up.
+ * Each try is an element of its own, and the first whole answer counts. The page knows only the first element, which
+ * hears of it; whoever takes that one out of the page has given the file up.
  */
-function requestFile<FileElement extends HTMLElement>(
+function requestFile<Tag extends 'script' | 'link'>(
+  tag: Tag,
   url: string,
   patience: number | undefined,
-  insert: (address: string, first?: FileElement) => FileElement,
+  isWhole: (element: HTMLElementTagNameMap[Tag]) => boolean,
+  insert: (element: HTMLElementTagNameMap[Tag], address: string, first?: HTMLElementTagNameMap[Tag]) => void,
 ): void {
-  const tries: FileElement[] = [];
+  const tries: HTMLElementTagNameMap[Tag][] = [];
   let timer: number;
   const ask = () => {
     const count = tries.length;
-    // Browsers wait for an earlier request of the same address, even if it is never answered.
-    const element = insert(patience && count ? `${url}?retry=${count}` : url, tries[0]);
-    tries.push(element);
-    const [first] = tries;
+    const element = document.createElement(tag);
+    const [first = element] = tries;
     const retryAfter = (delay: number) => {
       clearTimeout(timer);
       timer = window.setTimeout(
@@ -68,16 +73,26 @@ function requestFile<FileElement extends HTMLElement>(
         delay + Math.min(FIRST_RETRY_DELAY * 2 ** count, LAST_RETRY_DELAY),
       );
     };
-    element.addEventListener('load', () => {
+    const onLost = () => {
+      if (element === tries[tries.length - 1] && !element.dataset.loaded) retryAfter(0);
+    };
+    element.addEventListener('load', (event) => {
+      if (!element.dataset.loaded && !isWhole(element)) {
+        // Nobody behind this listener may take it for the file.
+        event.stopImmediatePropagation();
+        onLost();
+        return;
+      }
       clearTimeout(timer);
       // A script of this player that finds the mark on its element does nothing.
       for (const other of tries) if (other !== element) other.dataset.loaded = 'true';
       if (element !== first) first.dispatchEvent(new Event('load'));
     });
-    element.addEventListener('error', () => {
-      if (element === tries[tries.length - 1] && !element.dataset.loaded) retryAfter(0);
-    });
+    element.addEventListener('error', onLost);
     if (patience) retryAfter(patience);
+    // Browsers wait for an earlier request of the same address, even if it is never answered.
+    insert(element, patience && count ? `${url}?retry=${count}` : url, tries[0]);
+    tries.push(element);
   };
   ask();
 }

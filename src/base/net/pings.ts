@@ -56,6 +56,15 @@ export function sendImagePing(url: string, onDone?: PingCallback, referrerPolicy
   image.src = url;
 }
 
+/** Goes like an image, but survives the page's end wherever the browser can let it. */
+export function sendLastPing(url: string): void {
+  if ('keepalive' in Request.prototype) {
+    fetch(url, { mode: 'no-cors', credentials: 'include', keepalive: true }).catch(() => {});
+  } else {
+    sendImagePing(url);
+  }
+}
+
 /** The ping comes from a document of its own, as outside measurement companies ask for. */
 function sendFramePing(url: string): void {
   if (!isSafeUrl(url)) return;

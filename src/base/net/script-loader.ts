@@ -24,11 +24,11 @@ const getPageLibrary = () => getPageGlobal<PageNavigationLibrary>('drevo');
 /** Subscriptions of waiting callbacks. */
 const callbackKeys = /* @__PURE__ */ new Map<LoadCallback, number>();
 
-/** `patience` as for `insertScriptElement`. */
-export function loadScript(url: string, onLoaded?: LoadCallback, patience?: number): void {
+/** `patience` and `hasRun` as for `insertScriptElement`. */
+export function loadScript(url: string, onLoaded?: LoadCallback, patience?: number, hasRun?: () => boolean): void {
   const library = getPageLibrary();
   if (library) library.script.load(url, getScriptName(url), onLoaded);
-  else loadScriptOnce(url, onLoaded, patience);
+  else loadScriptOnce(url, onLoaded, patience, hasRun);
 }
 
 /** The library's name of a script: its place in the script folder without version, language and build kind. */
@@ -45,7 +45,7 @@ function getScriptName(url: string): string {
 }
 
 /** Puts the script into the page unless it is there. The callback runs when it has loaded, at once if it already has. */
-export function loadScriptOnce(url: string, onLoaded?: LoadCallback, patience?: number): void {
+export function loadScriptOnce(url: string, onLoaded?: LoadCallback, patience?: number, hasRun?: () => boolean): void {
   const id = getScriptId(url);
   const element = document.getElementById(id);
   if (element?.dataset.loaded) {
@@ -53,7 +53,7 @@ export function loadScriptOnce(url: string, onLoaded?: LoadCallback, patience?: 
     return;
   }
   if (onLoaded) callbackKeys.set(onLoaded, subscribeGlobalTopic(id, onLoaded as GlobalTopicCallback));
-  if (!element) insertScriptElement(url, (script) => prepareFile(script, id), patience);
+  if (!element) insertScriptElement(url, (script) => prepareFile(script, id), patience, hasRun);
 }
 
 /** The marker is the only memory of a load: an element that was removed can be loaded again. */

@@ -33,7 +33,7 @@ export class ModuleScriptLoader extends Disposable {
   loadModuleScript(key: ModuleKey): void {
     if (!this.awaited.has(key)) this.awaited.set(key, true);
     if (!this.baseUrl) {
-      this.settle(key, true);
+      this.settle(key);
     } else if (!this.findScript(key)) {
       // One sheet has the looks of all modules. It stays for later players.
       loadStylesheetOnce(`${this.baseUrl}ux.css`);
@@ -41,7 +41,7 @@ export class ModuleScriptLoader extends Disposable {
       const prepare = (script: HTMLScriptElement) => {
         if (this.nonce) script.setAttribute('nonce', this.nonce);
       };
-      insertScriptElement(this.getUrl(key), prepare, getLargeFilePatience());
+      insertScriptElement(this.getUrl(key), prepare, getLargeFilePatience(), () => getModuleClass(key) !== undefined);
     }
   }
 
@@ -67,20 +67,20 @@ export class ModuleScriptLoader extends Disposable {
     return Array.from(document.scripts).find(({ src }) => src === url);
   }
 
-  private readonly onFileEvent = ({ target, type }: Event): void => {
+  private readonly onFileEvent = ({ target }: Event): void => {
     for (const key of [...this.awaited.keys()]) {
-      if ((target as HTMLScriptElement).src === this.getUrl(key)) this.settle(key, type === 'load');
+      if ((target as HTMLScriptElement).src === this.getUrl(key)) this.settle(key);
     }
   };
 
-  /** `isOver`: nothing more will come, unless the next video asks for it. */
-  private settle(key: ModuleKey, isOver: boolean): void {
+  /** Its script has come, or got lost for now. */
+  private settle(key: ModuleKey): void {
     const isRegistered = getModuleClass(key) !== undefined;
     const isKnownAsLost = !this.isOnItsWay(key);
     this.awaited.set(key, false);
-    if (isOver) this.awaited.delete(key);
+    // Without an address nothing more will come, unless the next video asks for it.
+    if (isRegistered || !this.baseUrl) this.awaited.delete(key);
     if (!isRegistered) {
-      if (isOver) this.findScript(key)?.remove();
       if (isKnownAsLost) return;
       logError(new Error(`Unable to load player module ${getScriptName(key)}.js.`));
     }

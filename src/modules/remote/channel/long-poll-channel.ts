@@ -1,6 +1,6 @@
 import { Disposable } from '../../../base/events/disposable';
 import { logError } from '../../../base/logging/error-log';
-import { sendImagePing } from '../../../base/net/pings';
+import { sendLastPing } from '../../../base/net/pings';
 import { addUrlParams, type QueryValues } from '../../../base/net/query-strings';
 import { networkProbeUrl } from '../../../base/page/service-settings';
 import { makeClientNonce } from '../../../base/values/nonces';
@@ -167,7 +167,7 @@ export class LongPollChannel extends Disposable implements TestedChannel, Forwar
     this.stopRequests();
     if (this.isOpen()) {
       const params = { RID: this.forwardRequests.takeNextRequestId(), TYPE: 'terminate' };
-      sendImagePing(this.buildBindUrl(params));
+      sendLastPing(this.buildBindUrl(params));
     }
     this.state = ChannelState.Closed;
     this.handler.onClosed(this.forwardRequests.takeUnsentMaps());
