@@ -63,9 +63,11 @@ test.each(['zvRefused', 'zvRefusedMore'])(
 );
 
 test('a refused video says why and offers others; the next one plays as if nothing had been', async () => {
-  const page = await openPlayer('zvRefusedMore?autoplay=1');
+  const page = await openPlayer('zvRefusedMore?autoplay=1', { viewport: { width: 1280, height: 720 } });
   const screen = page.locator('.zvp-error');
   await screen.getByText('who keep it to their own pages').waitFor();
+  // It goes only where the reason has no room.
+  await screen.locator('.zvp-error-icon-container').waitFor();
   await page.locator('.zvp-menu-shown').waitFor();
   const [suggestion] = await Promise.all([
     page.waitForEvent('popup'),

@@ -101,6 +101,18 @@ test('a click does nothing to the video that asks for a new tab, belongs to a co
   expect(calls).toEqual([]);
 });
 
+test.each([
+  ['<div class="caption-window"><b></b></div>', ['pause']],
+  ['<div class="zvp-pause-overlay"><b></b></div>', ['pause']],
+  ['<div class="zvp-pause-overlay"><a><b></b></a></div>', []],
+])('a click into %s', (overlay, expected) => {
+  open(StateFlag.Playing);
+  root.innerHTML = overlay;
+  root.querySelector('b')!.click();
+  vi.advanceTimersByTime(1000);
+  expect(calls).toEqual(expected);
+});
+
 test('the first tap only calls the controls', () => {
   open(StateFlag.Playing);
   clicks.followState(false);
@@ -113,5 +125,10 @@ test('the first tap only calls the controls', () => {
   expect(tap()).toBe(true);
   host.autohide.activityFlags |= Activity.Pointer;
   expect(tap()).toBe(false);
+  // The browser has counted both.
+  click({ detail: 2 });
+  root.dispatchEvent(new MouseEvent('dblclick', { detail: 2 }));
+  vi.advanceTimersByTime(1000);
+  expect(calls).toEqual(['fullscreen']);
   expect([clicks.isTouchMode, root.classList.contains('zvp-touch-mode')]).toEqual([true, true]);
 });

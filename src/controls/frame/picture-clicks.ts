@@ -30,7 +30,10 @@ const PINCH_END = 0.1;
 const pictureClasses = ['html5-video-container', 'zvp-player-content', 'html5-endscreen'];
 /** Whatever lies in these is picture, too. */
 const PICTURE_OVERLAYS =
-  '.zvp-cued-thumbnail-overlay, .zvp-spinner, .zvp-bezel, .zvp-paid-content-overlay, .annotation-no-mouse';
+  '.zvp-cued-thumbnail-overlay, .zvp-spinner, .zvp-bezel, .zvp-paid-content-overlay, .annotation-no-mouse, .caption-window';
+/** Of these only what can be pressed isn't. */
+const PANELS = '.zvp-pause-overlay';
+const PRESSABLE = 'a, button';
 
 type PinchEvent = Event & { readonly scale: number };
 
@@ -51,6 +54,8 @@ export class PictureClicks extends Disposable {
   private readonly clickTimer = this.registerDisposable(new OneShotTimer(() => this.endClick(), DOUBLE_CLICK_MS));
   /** The click that the timer belongs to hasn't done anything yet. */
   private isTogglePending = false;
+  /** The last tap without a click only called the controls. With the next one it may make a double click. */
+  private wasTapForControls = false;
 
   constructor(
     private readonly host: ControlsHost,
@@ -77,7 +82,8 @@ export class PictureClicks extends Disposable {
     const isPicture =
       element === root ||
       pictureClasses.some((name) => hasElementClass(element, name)) ||
-      element.closest(PICTURE_OVERLAYS) !== null;
+      element.closest(PICTURE_OVERLAYS) !== null ||
+      (element.closest(PANELS) !== null && !element.closest(PRESSABLE));
     return !isPicture;
   }
 
@@ -111,6 +117,7 @@ export class PictureClicks extends Disposable {
     // A drag that began on a control may end on the picture.
     const isEndOfDrag = this.isPressOnControl;
     this.isPressOnControl = false;
+    if (event.detail === 1) this.wasTapForControls = false;
     if (isEndOfDrag) return;
     if (!this.unmuteByClick(event) && !this.takesTouchesForClicks()) this.clickPicture(event);
   }
@@ -173,6 +180,12 @@ export class PictureClicks extends Disposable {
 
   private onDoubleClick(event: MouseEvent): void {
     if (this.isTargetInControls(getEventPathTarget(event)) || !canToggleFullscreen(this.api)) return;
+    // Its first half had no click, so the second one's is still to come.
+    if (this.wasTapForControls) {
+      this.clickTimer.stop();
+      this.host.bezel.hide();
+    }
+    this.wasTapForControls = false;
     toggleFullscreen(this.api);
   }
 
@@ -201,7 +214,10 @@ export class PictureClicks extends Disposable {
     // The tracker has noted this touch already.
     const wereControlsHidden = !(this.host.autohide.activityFlags & ~Activity.Touch);
     // A touch that calls them does nothing else.
-    if (wereControlsHidden && !isOnControls && !isUnmuteButtonShown) preventEventDefault(event);
+    if (wereControlsHidden && !isOnControls && !isUnmuteButtonShown) {
+      preventEventDefault(event);
+      this.wasTapForControls = true;
+    }
     this.setTouchMode(true);
     this.host.wakeUpControls();
   }

@@ -1,3 +1,4 @@
+import { clamp } from '../../base/values/geometry';
 import { KeyCode } from './key-codes';
 
 export enum FocusOutcome {
@@ -16,12 +17,24 @@ interface FocusRule {
   readonly matches: (element: Element, role: string) => boolean;
   readonly outcome: FocusOutcome;
   /** Only for keys without modifiers that nobody has used yet. */
-  readonly run?: (element: HTMLElement) => void;
+  readonly run?: (element: HTMLElement, keyCode: KeyCode) => void;
 }
+
+const getRole = (element: Element) => element.getAttribute('role') ?? '';
 
 const activationKeys = [KeyCode.Space, KeyCode.Enter];
 
 const isRow = (_: Element, role: string) => role === 'option' || role.startsWith('menuitem');
+
+/** How far each key goes in a list of rows. */
+const rowSteps: ReadonlyMap<KeyCode, number> = new Map([
+  [KeyCode.Up, -1],
+  [KeyCode.Down, 1],
+  [KeyCode.PageUp, -5],
+  [KeyCode.PageDown, 5],
+  [KeyCode.Home, Number.NEGATIVE_INFINITY],
+  [KeyCode.End, Number.POSITIVE_INFINITY],
+]);
 
 const focusRules: readonly FocusRule[] = [
   {
@@ -42,34 +55,33 @@ const focusRules: readonly FocusRule[] = [
     outcome: FocusOutcome.Left,
   },
   {
-    keyCodes: [KeyCode.Up],
-    matches: isRow,
+    keyCodes: Array.from(rowSteps.keys()),
+    matches: (element) => listRows(element).length > 0,
     outcome: FocusOutcome.Handled,
-    run: (element) => focusNextRow(element, 'previousElementSibling'),
-  },
-  {
-    keyCodes: [KeyCode.Down],
-    matches: isRow,
-    outcome: FocusOutcome.Handled,
-    run: (element) => focusNextRow(element, 'nextElementSibling'),
+    run: focusOtherRow,
   },
 ];
 
 /** What a key does to the element that has the focus: rows of menus and elements that only look like buttons. */
 export function applyFocusKey(keyCode: number, element: HTMLElement, mayRun: boolean): FocusOutcome {
-  const role = element.getAttribute('role') ?? '';
+  const role = getRole(element);
   const rule = focusRules.find(
     ({ keyCodes, matches, run }) => keyCodes.includes(keyCode) && (mayRun || !run) && matches(element, role),
   );
-  rule?.run?.(element);
+  rule?.run?.(element, keyCode);
   return rule?.outcome ?? FocusOutcome.None;
 }
 
-/** Passes hidden rows and texts between the rows. */
-function focusNextRow(element: HTMLElement, direction: 'nextElementSibling' | 'previousElementSibling'): void {
-  let next = element[direction] as HTMLElement | null;
-  while (next && !(isRow(next, next.getAttribute('role') ?? '') && next.offsetParent)) {
-    next = next[direction] as HTMLElement | null;
-  }
-  next?.focus();
+/** Those beside a row, or below the buttons in the header of a menu, without hidden ones and texts. */
+function listRows(element: Element): HTMLElement[] {
+  const list = isRow(element, getRole(element))
+    ? element.parentElement
+    : element.closest('.zvp-panel, [role="dialog"]')?.querySelector('[role="menu"]');
+  const children = Array.from(list?.children ?? []) as HTMLElement[];
+  return children.filter((child) => isRow(child, getRole(child)) && child.offsetParent);
+}
+
+function focusOtherRow(element: HTMLElement, keyCode: KeyCode): void {
+  const rows = listRows(element);
+  rows[clamp(rows.indexOf(element) + rowSteps.get(keyCode)!, 0, rows.length - 1)].focus();
 }

@@ -4,6 +4,8 @@ export enum KeyCode {
   Enter = 13,
   Escape = 27,
   Space = 32,
+  PageUp = 33,
+  PageDown = 34,
   End = 35,
   Home = 36,
   Left = 37,

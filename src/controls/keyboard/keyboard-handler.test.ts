@@ -124,6 +124,29 @@ test('rows of menus are walked through and chosen; buttons keep their keys', () 
   expect(host.api.setVolume).not.toHaveBeenCalled();
 });
 
+test('keys that go through a list stay in the open menu, wherever in it or behind it the focus is', () => {
+  const rows = '<i role="menuitem" tabindex="0"></i>'.repeat(8);
+  const menu = `<div class="zvp-panel"><button></button><div role="menu">${rows}</div></div>`;
+  root.innerHTML = menu;
+  const list = root.querySelector('[role]')!;
+  const getIndex = () => Array.from(list.children).indexOf(document.activeElement!);
+  const go = (keyCode: number, target = document.activeElement!) => {
+    press(keyCode, {}, target);
+    return getIndex();
+  };
+  const [pageUp, pageDown, end, home, down] = [33, 34, 35, 36, 40];
+  expect([go(down, root.querySelector('button')!), go(pageDown), go(end), go(pageUp), go(home)]).toEqual([
+    0, 5, 7, 2, 0,
+  ]);
+  contextMenu.element.innerHTML = menu;
+  press(end);
+  expect(document.activeElement).toBe(contextMenu.element.querySelector('[role="menu"]')!.lastElementChild);
+  contextMenu.hide();
+  expect(host.api.seekTo).not.toHaveBeenCalled();
+  press(home);
+  expect(host.api.seekTo).toHaveBeenCalledWith(0);
+});
+
 test('caption styles go from value to value, with a sample until a second after the last change', () => {
   vi.useFakeTimers();
   const settings: Record<string, unknown> = { windowOpacity: 0.75, fontSizeIncrement: 3 };

@@ -69,7 +69,11 @@ export class KeyboardHandler extends DomListenerGroup {
 
   private applyFocusKey(event: KeyboardEvent, keyCode: number, isFree: boolean): FocusOutcome {
     const target = getEventPathTarget(event) as HTMLElement | null;
-    return target ? applyFocusKey(keyCode, target, isFree) : FocusOutcome.None;
+    if (!target) return FocusOutcome.None;
+    // Who has opened it by mouse has the focus elsewhere.
+    const menu = this.contextMenu?.contains(target) ? null : this.contextMenu?.querySelector<HTMLElement>('.zvp-panel');
+    const outcome = menu?.offsetParent ? applyFocusKey(keyCode, menu, isFree) : FocusOutcome.None;
+    return outcome || applyFocusKey(keyCode, target, isFree);
   }
 
   private runShortcuts(keyCode: number, shift: boolean): boolean {

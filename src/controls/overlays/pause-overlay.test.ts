@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FakeApplication } from '../../player/app/fake-application';
 import { PlayerState, StateFlag } from '../../player/state/player-state';
 import { makeFakeHost } from '../fake-host';
-import { PauseOverlay } from './pause-overlay';
+import { computePauseLayout, PauseOverlay } from './pause-overlay';
 
 const { Buffering, Ended, Paused, Playing, Seeking } = StateFlag;
 
@@ -74,6 +74,19 @@ test('a closed panel stays closed at later pauses, until the viewer opens it', (
   expect([overlay.visible, isExpanded()]).toEqual([true, false]);
   click('zvp-expand');
   expect(isExpanded()).toBe(true);
+});
+
+test.each([
+  [640, 360, false, 137.5],
+  [740, 360, false, 128.4],
+  [1280, 720, true, 284],
+  // The tiles would lie over the middle, or under the title.
+  [600, 300, false, undefined],
+  [740, 360, true, undefined],
+  [360, 640, false, undefined],
+])('a player of %d x %d with large controls (%s) has tiles %s pixels wide', (width, height, isBig, tileWidth) => {
+  const layout = computePauseLayout({ width, height }, isBig);
+  expect(layout?.tileWidth).toBe(tileWidth);
 });
 
 test('a click right after the pause was meant for the picture', () => {

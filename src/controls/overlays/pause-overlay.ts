@@ -1,6 +1,7 @@
 import { setElementClass } from '../../base/dom/element-classes';
 import { getPlayerConfig, getPlayerRootElement, getPresentingPlayerState } from '../../player/modules/player-facade';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
+import type { Size } from '../../player/video/player-context';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { FadeAnimation } from '../../ui/fade-animation';
 import { passFocusOn } from '../../ui/focus-passing';
@@ -9,10 +10,16 @@ import type { UiTemplate } from '../../ui/ui-component';
 import type { VideoData } from '../../videodata/video-data';
 import type { ControlsHost } from '../controls-host';
 import type { LinkClick } from '../link-clicks';
-import { SuggestionStrip } from './suggestion-strip';
+import { type StripLayout, SuggestionStrip } from './suggestion-strip';
 
 const FADE_MS = 100;
 const GAP = 8;
+/** Pixels below the middle of the picture that stay free: who has paused there presses there again. */
+const FREE_BELOW_MIDDLE = 24;
+/** Of the usual width of a tile. On narrower ones nobody could read. */
+const SMALLEST_SHARE = 0.55;
+/** A narrower player has no room for the buttons beside the row. */
+const MINIMUM_WIDTH = 480;
 /** The tiles come up under the pointer of a viewer who only wanted to pause. */
 const CLICK_GUARD_MS = 1000;
 
@@ -28,6 +35,7 @@ export class PauseOverlay extends SuggestionStrip {
   // Most playbacks never pause: nothing is read, built or measured for them.
   private hasNewVideos = true;
   private hasNewSize = true;
+  private hasRoom = false;
 
   constructor(private readonly host: ControlsHost) {
     super(host.api, 'zvp-pause-overlay', [
@@ -57,7 +65,7 @@ export class PauseOverlay extends SuggestionStrip {
     for (const event of ['appresize', 'fullscreentoggled'] as const) {
       this.playerEvents.listen(event, () => {
         this.hasNewSize = true;
-        if (this.visible) this.layoutPauseOverlay();
+        this.followState(getPresentingPlayerState(this.api));
       });
     }
     this.followState(getPresentingPlayerState(this.api));
@@ -72,14 +80,18 @@ export class PauseOverlay extends SuggestionStrip {
   private offerVideos(): void {
     this.refreshPauseSuggestions();
     if (!this.suggestions.length) return;
-    this.fade.show();
     this.layoutPauseOverlay();
+    if (!this.hasRoom) {
+      this.fade.hide();
+      return;
+    }
+    this.fade.show();
     this.setExpanded(!this.collapsedByViewer);
     this.showTime = Date.now();
   }
 
   override hide(): void {
-    this.setExpanded(false);
+    this.setRootClasses(false, false);
     super.hide();
   }
 
@@ -88,10 +100,16 @@ export class PauseOverlay extends SuggestionStrip {
     this.setExpanded(!collapsed);
   }
 
-  /** On the player's root, because others make room for the panel. */
   private setExpanded(expanded: boolean): void {
-    setElementClass(getPlayerRootElement(this.api).element, 'zvp-expand-pause-overlay', expanded);
+    this.setRootClasses(expanded, !expanded);
     if (expanded) this.restoreOffset();
+  }
+
+  /** Others make room for the panel, or for the button that opens it. */
+  private setRootClasses(isPanelShown: boolean, isButtonShown: boolean): void {
+    const { element } = getPlayerRootElement(this.api);
+    setElementClass(element, 'zvp-expand-pause-overlay', isPanelShown);
+    setElementClass(element, 'zvp-collapse-pause-overlay', isButtonShown);
   }
 
   private refreshPauseSuggestions(): void {
@@ -103,12 +121,9 @@ export class PauseOverlay extends SuggestionStrip {
   private layoutPauseOverlay(): void {
     if (!this.hasNewSize) return;
     this.hasNewSize = false;
-    const isBig = this.host.isBigMode();
-    const stripWidth = getPlayerRootElement(this.api).computePlayerSize().width - (isBig ? 112 : 58);
-    const tileWidth = stripWidth / Math.ceil(stripWidth / (isBig ? 320 : 192)) - GAP;
-    const imageHeight = Math.floor((tileWidth * 9) / 16);
-    const buttonBottom = imageHeight / 2 + (isBig ? 32 : 16);
-    this.layoutStrip({ stripWidth, tileWidth, imageHeight, gap: GAP, buttonBottom });
+    const layout = computePauseLayout(getPlayerRootElement(this.api).computePlayerSize(), this.host.isBigMode());
+    this.hasRoom = layout !== null;
+    if (layout) this.layoutStrip(layout);
   }
 
   protected override onTileClick(index: number, event: LinkClick): void {
@@ -139,4 +154,17 @@ export class PauseOverlay extends SuggestionStrip {
   protected override describeVideo({ author, shortViewCount }: VideoData): string {
     return shortViewCount ? `${author} • ${shortViewCount}` : author;
   }
+}
+
+/** Null where the tiles would lie over the middle of the picture. `isBig`: the controls are. */
+export function computePauseLayout({ width, height }: Size, isBig: boolean): StripLayout | null {
+  // `bottom`: from the player's lower edge to the tiles, as in the style sheet.
+  const [sides, usualWidth, bottom, padding] = isBig ? [112, 320, 126, 32] : [58, 192, 77, 16];
+  const stripWidth = width - sides;
+  const highestImage = height / 2 - FREE_BELOW_MIDDLE - bottom;
+  const widestTile = Math.min(usualWidth, (highestImage * 16) / 9 + GAP);
+  const tileWidth = stripWidth / Math.ceil(stripWidth / widestTile) - GAP;
+  if ((!isBig && width < MINIMUM_WIDTH) || widestTile <= 0 || tileWidth < SMALLEST_SHARE * usualWidth) return null;
+  const imageHeight = Math.floor((tileWidth * 9) / 16);
+  return { stripWidth, tileWidth, imageHeight, gap: GAP, buttonBottom: imageHeight / 2 + padding };
 }

@@ -75,6 +75,18 @@ test('a control gets its title back when the progress bar takes over', () => {
   expect(getShown()).toBe('Mute');
 });
 
+test('in a low player the title makes room for a picture', () => {
+  const isTitleCovered = () => application.rootView.element.classList.contains('zvp-top-bar-covered');
+  tooltip.showSeekTooltip({ ...seekPlace, lift: 0 });
+  tooltip.element.style.cssText = 'position: absolute; top: 100px';
+  tooltip.showSeekTooltip({ ...seekPlace, time: '0:00:10' });
+  expect(isTitleCovered()).toBe(false);
+  tooltip.showSeekTooltip({ ...seekPlace, time: '0:00:10', lift: 60 });
+  expect(isTitleCovered()).toBe(true);
+  tooltip.hideSeekTooltip();
+  expect(isTitleCovered()).toBe(false);
+});
+
 test('a long word breaks', () => {
   document.body.className = 'html5-video-player';
   button.title = 'Donau'.repeat(30);

@@ -1,3 +1,4 @@
+import { setElementClass } from '../../base/dom/element-classes';
 import { OneShotTimer } from '../../base/timing/timers';
 import { getPlayerConfig } from '../../player/modules/player-facade';
 import { setBackgroundImage } from '../../ui/background-image';
@@ -22,6 +23,7 @@ const FADE_MS = 100;
 const PREVIEW_WIDTH = 160;
 const PREVIEW_HEIGHT = 90;
 const MAX_TEXT_WIDTH = 300;
+const TITLE_HEIGHT = 56;
 /** Of a picture with texts beside it. In a narrower player the texts stand alone. */
 const CARD_WIDTH = 312;
 
@@ -70,6 +72,7 @@ export class Tooltip extends PlayerElement {
   /** What the width depends on. */
   private measuredShape = '';
   private measuredWidth = 0;
+  private measuredTop = 0;
 
   constructor(private readonly host: ControlsHost) {
     super(host.api, {
@@ -141,6 +144,7 @@ export class Tooltip extends PlayerElement {
       else this.render();
     } else {
       this.fade.hide();
+      this.setTopBarCovered(false);
     }
   }
 
@@ -153,6 +157,7 @@ export class Tooltip extends PlayerElement {
     this.preview.stop();
     this.releaseTarget();
     this.mode = Mode.None;
+    this.setTopBarCovered(false);
     if (this.allowed) this.fade.hide();
   }
 
@@ -189,9 +194,16 @@ export class Tooltip extends PlayerElement {
     if (shape !== this.measuredShape) {
       this.measuredShape = shape;
       this.measuredWidth = element.offsetWidth;
+      this.measuredTop = element.offsetTop;
     }
     const left = Math.max(0, Math.min(x - this.measuredWidth / 2, this.tooltipMaxWidth - this.measuredWidth));
     element.style.transform = `translate(${Math.round(barLeft + left)}px, ${-lift}px)`;
+    this.setTopBarCovered(this.measuredTop - lift < TITLE_HEIGHT * this.tooltipScale);
+  }
+
+  /** In a low player the title makes room for pictures from below. */
+  private setTopBarCovered(covered: boolean): void {
+    setElementClass(this.api.getRootNode(), 'zvp-top-bar-covered', covered);
   }
 
   private enter(element: HTMLElement): void {
@@ -260,6 +272,7 @@ export class Tooltip extends PlayerElement {
     const maxWidth = Math.min(this.tooltipMaxWidth, MAX_TEXT_WIDTH * this.tooltipScale);
     element.style.cssText = isCard ? '' : `max-width: ${maxWidth}px`;
     this.host.positionPopup(element, target);
+    this.setTopBarCovered(isCard && element.offsetTop < TITLE_HEIGHT * this.tooltipScale);
   }
 
   private setClasses(forms: Record<string, boolean>): void {

@@ -103,11 +103,13 @@ export class SubtitlesMenuItem extends SettingsMenuItem {
 
     this.setSubmenuOptions(keys);
     this.setSelectedOption(currentKey);
+    // Which ones they are is known when their module is there.
+    const { captions, slots } = getModuleManager(api);
+    if (!slots.captions && captions.areOn()) this.setContent(getLocalizedMessage('ZVP_ON'));
     this.showCount(tracks.length);
     this.getOption(TRANSLATE)?.element.setAttribute('aria-disabled', String(currentKey === OFF));
     // Only the module knows how captions look.
-    const hasLook = getModuleManager(api).slots.captions;
-    submenuPanel.namedElements['zvp-panel-options'].style.display = hasLook ? '' : 'none';
+    submenuPanel.namedElements['zvp-panel-options'].style.display = slots.captions ? '' : 'none';
   }
 
   private getCurrentTrack(): TrackRecord {

@@ -136,10 +136,16 @@ describe('place', () => {
       target.dispatchEvent(new MouseEvent(type, { clientX: x, clientY: y, bubbles: true }));
     point('mousedown', 320, 340, window.element);
     point('mouseup', 321, 340);
-    expect(window.element.offsetTop).toBe(offsetTop);
+    // Only that of a press is meant for the picture.
+    const onClick = vi.fn();
+    player.addEventListener('click', onClick);
+    player.click();
+    expect([window.element.offsetTop, onClick.mock.calls.length]).toEqual([offsetTop, 1]);
     point('mousedown', 320, 340, window.element);
     point('mousemove', 40, 60);
     point('mouseup', 40, 60);
+    player.click();
+    expect(onClick).toHaveBeenCalledOnce();
     expect(window.cue.params.anchorPoint).toBe(0);
     expect(window.element.classList.contains('zvp-dragging')).toBe(false);
   });

@@ -33,6 +33,9 @@ const MINIMUM_FONT_SIZE = 12;
 
 const textAligns = ['left', 'right', 'center'];
 
+/** As much as a button at the left edge may take, in pixels. */
+const LEFT_BUTTON_WIDTH = 220;
+
 /** A press that moves less is no drag. */
 const DRAG_THRESHOLD = 3;
 
@@ -76,7 +79,9 @@ export class CaptionWindow extends UiElement {
     this.text = new CaptionText(this.textElement, this.sizes, penStyle, override.penStyle);
     this.applyParams();
 
-    const drags = this.registerDisposable(new DragTracker(this.element, true));
+    // First: the end of a drag is no tap, but a tap is the picture's.
+    this.listen('touchend', (event: TouchEvent) => this.isDragged && event.cancelable && event.preventDefault());
+    const drags = this.registerDisposable(new DragTracker(this.element, true, null, true));
     drags.subscribe('dragstart', this.onDragStart, this);
     drags.subscribe('dragmove', this.onDragMove, this);
     drags.subscribe('dragend', this.onDragEnd, this);
@@ -159,7 +164,9 @@ export class CaptionWindow extends UiElement {
       style.left = `${x}%`;
     }
     if (column === 1) style.marginLeft = toPixels(-width / 2);
-    Object.assign(this.box, { left: (x / 100) * this.view.player.width - (column / 2) * width, width });
+    const left = (x / 100) * this.view.player.width - (column / 2) * width;
+    Object.assign(this.box, { left, width });
+    setElementClass(this.element, 'zvp-caption-at-left', left < LEFT_BUTTON_WIDTH);
   }
 
   /** A window near an edge hangs on it, so that it can make room for the bar there. */
@@ -257,9 +264,17 @@ export class CaptionWindow extends UiElement {
   }
 
   private onDragEnd(): void {
+    if (this.isDragged) dropNextClick();
     this.isDragged = false;
     removeElementClass(this.element, 'zvp-dragging');
   }
+}
+
+/** The browser raises it right after the button goes up, wherever that is. */
+function dropNextClick(): void {
+  const drop = (event: Event) => event.stopPropagation();
+  window.addEventListener('click', drop, true);
+  setTimeout(() => window.removeEventListener('click', drop, true));
 }
 
 const getColumn = ({ anchorPoint = 0 }: CaptionWindowParams) => anchorPoint % 3;
