@@ -202,14 +202,16 @@ test.each(['zvTwoTracks', 'zvManifest'])('%s: the same playback goes on with new
   await expireAddresses(page, service);
   expect(await seek(25)).toEqual(['seekto 25', 'buffering', 'signatureexpired', 'playing']);
 
+  // Nobody has to play for the picture of a seek.
   await page.evaluate('playerPage.player.playback.pauseVideo()');
+  await takeLog();
   await expireAddresses(page, service);
   await page.evaluate('playerPage.player.seeking.seekTo(50, true)');
-  await page.waitForFunction('playerPage.player.recovery.reloadOnResume');
-  expect(await takeLog()).not.toContain('signatureexpired');
+  await page.waitForFunction('playerPage.video.currentTime === 50 && playerPage.video.readyState > 1');
+  expect(await takeLog()).toContain('signatureexpired');
+  expect(await page.evaluate('playerPage.video.paused')).toBe(true);
   await page.evaluate('playerPage.player.playback.playVideo()');
   await playsFrom(50);
-  expect(await takeLog()).toEqual(['signatureexpired', 'playing']);
   expect(await page.evaluate('playerPage.player.quality.getAudioTrack().languageInfo.name')).toBe('German');
   // The media servers hear all the time whose playback they serve.
   expect(new Set(service.getRequests('media').map(({ url }) => url.searchParams.get('cpn'))).size).toBe(1);

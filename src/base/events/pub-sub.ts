@@ -1,3 +1,4 @@
+import { throwLater } from '../timing/timers';
 import { Disposable } from './disposable';
 
 /** Topics of a publisher with the arguments that each carries. */
@@ -80,18 +81,20 @@ export class PubSub<Topics extends TopicMap = AnyTopics> extends Disposable {
       return true;
     }
     this.depth++;
-    try {
-      // Subscribers added while publishing wait for the next publish.
-      for (let i = 0, count = list.length; i < count && i < list.length; i++) {
-        const { callback, context } = list[i];
+    // Subscribers added while publishing wait for the next publish.
+    for (let i = 0, count = list.length; i < count && i < list.length; i++) {
+      const { callback, context } = list[i];
+      try {
         callback.apply(context, args);
+      } catch (error) {
+        // Neither the publisher nor the other subscribers are held up.
+        throwLater(error);
       }
-    } finally {
-      if (--this.depth === 0 && this.pendingRemovals.length) {
-        const keys = this.pendingRemovals;
-        this.pendingRemovals = [];
-        for (const key of keys) this.unsubscribeByKey(key);
-      }
+    }
+    if (--this.depth === 0 && this.pendingRemovals.length) {
+      const keys = this.pendingRemovals;
+      this.pendingRemovals = [];
+      for (const key of keys) this.unsubscribeByKey(key);
     }
     return true;
   }

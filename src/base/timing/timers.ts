@@ -12,6 +12,13 @@ export function setGuardedInterval(callback: () => void, delay?: number): TimerH
   return window.setInterval(wrapWithErrorLogging(callback), delay);
 }
 
+/** Tells the page's own error handling of what a listener threw, as browsers do, while everything else goes on. */
+export function throwLater(error: unknown): void {
+  setGuardedTimeout(() => {
+    throw error;
+  }, 0);
+}
+
 export function clearGuardedTimeout(handle: TimerHandle | undefined): void {
   window.clearTimeout(handle);
 }

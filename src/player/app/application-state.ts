@@ -19,14 +19,15 @@ export class ApplicationState {
 
   setAppState(state: AppState): void {
     if (state === this.appState) return;
+    this.appState = state;
     if (state === AppStates.Cued) {
       this.application.players.mainPlayer.states.whenTold(() => {
         this.reportApiState(API_UNSTARTED);
         this.reportApiState(API_CUED);
       });
     }
-    this.appState = state;
-    this.application.events.raiseInternalEvent('appstatechange', state);
+    // The host may have played the video as soon as it heard of it.
+    if (state === this.appState) this.application.events.raiseInternalEvent('appstatechange', state);
   }
 
   enterCuedMode(): void {

@@ -17,6 +17,9 @@ function start(args: Record<string, unknown> = {}, videoArgs: Record<string, unk
   return application;
 }
 
+/** What follows from the end of a video has a task of its own. */
+const nextTask = () => new Promise((resolve) => setTimeout(resolve));
+
 const setState = (flags: number) => application.players.mainPlayer.states.setPlayerState(new PlayerState(flags));
 
 afterEach(() => {
@@ -69,7 +72,7 @@ test('after the ads at its end the host hears that the video has ended, and the 
     application.states.reportPlayerState(state),
   );
   setState(StateFlag.Ended | StateFlag.Playing);
-  await new Promise((resolve) => setTimeout(resolve));
+  await nextTask();
   expect([players.getMainVideoData().videoId, application.takeRaised('onStateChange')]).toEqual(['a', []]);
 
   players.stopPresentingPlayer(PlayerTypes.Ad);
@@ -93,16 +96,18 @@ test('at the live head a buffering player falls back to normal speed', () => {
   }
 });
 
-test('at its end an embedded video gives way to the next of its list, and the last one leaves fullscreen', () => {
+test('at its end an embedded video gives way to the next of its list, and the last one leaves fullscreen', async () => {
   const { elements, players, playlists } = start({ is_embed: '1', el: 'embedded' });
   const exit = vi.spyOn(elements.mediaElement!, 'exitElementFullscreen').mockImplementation(() => {});
   playlists.replacePlaylist({ list: 'PLx', fetch: 0, video: [{ video_id: 'a' }, { video_id: 'b' }] });
   setState(StateFlag.Playing);
   setState(StateFlag.Ended);
+  await nextTask();
   expect(players.getMainVideoData().videoId).toBe('b');
   expect(exit).not.toHaveBeenCalled();
   setState(StateFlag.Playing);
   setState(StateFlag.Ended);
+  await nextTask();
   expect(exit).toHaveBeenCalledOnce();
 });
 
@@ -110,21 +115,28 @@ test.for<[name: string, answer: (application: FakeApplication) => void, videoId:
   ['the list goes on', () => {}, 'b', [0, -1, 3]],
   ['the host plays another video', ({ loading }) => loading.loadVideoFromVars({ video_id: 'z' }), 'z', [0, -1, 3]],
   ['the host stops', ({ loading }) => loading.stopPlayback(), 'a', [0, -1, 5]],
-])('the host hears of the end first, and in order what follows when %s', ([, answer, videoId, states]) => {
+])('the host hears of the end first, and in order what follows when %s', async ([, answer, videoId, states]) => {
   const { events, players, playlists } = start({ is_embed: '1', el: 'embedded' });
   playlists.replacePlaylist({ list: 'PLx', fetch: 0, video: [{ video_id: 'a' }, { video_id: 'b' }] });
   events.internalChannel.subscribe('presentingplayerstatechange', ({ state }) =>
     application.states.reportPlayerState(state),
   );
   const heard: unknown[] = [];
+  const videos: unknown[] = [];
   events.publicChannel.subscribe('onStateChange', (state) => {
     heard.push(state);
+    const noteVideo = () => videos.push(players.getMainVideoData().videoId);
+    noteVideo();
     if (state !== 0) return;
-    expect(players.getMainVideoData().videoId).toBe('a');
+    // Hosts in other windows hear of it in a task of their own.
+    setTimeout(noteVideo);
     answer(application);
   });
   setState(StateFlag.Ended | StateFlag.Playing);
+  await nextTask();
+  await nextTask();
   expect([players.getMainVideoData().videoId, heard]).toEqual([videoId, states]);
+  if (videoId === 'b') expect(videos).toEqual(['a', 'a', 'b', 'b']);
 });
 
 test('a second screen moves through the list by itself', () => {

@@ -138,8 +138,7 @@ export class PlayerReactions {
     const { state } = change;
     const { mainPlayer } = this.application.players;
     if (this.isLiveRateTooHigh(change)) this.application.commands.applyPlaybackRate(1, true);
-    // The host first hears of the end, and may have plans of its own.
-    if (change.getStateFlagChange(StateFlag.Ended) > 0) mainPlayer.states.whenTold(() => this.onVideoEnd());
+    if (change.getStateFlagChange(StateFlag.Ended) > 0) mainPlayer.states.whenTold(() => this.scheduleVideoEnd());
     if (state.errorInfo) this.reportError(state.errorInfo);
     if (isReallyPlaying(state)) this.recordReturnFromAd();
     this.publish('applicationplayerstatechange', change);
@@ -160,7 +159,12 @@ export class PlayerReactions {
   /** What follows the video's end waited for the ads at its end. */
   onReturnFromAd(): void {
     // Whoever ends the ad still has things to do.
-    setGuardedTimeout(() => this.onVideoEnd(), 0);
+    this.scheduleVideoEnd();
+  }
+
+  /** The host first hears of the end, by way of its own task, too. It reads how that went, and may have plans of its own. */
+  private scheduleVideoEnd(): void {
+    setGuardedTimeout(() => this.application.players.mainPlayer.states.tellAfter(() => this.onVideoEnd()), 0);
   }
 
   private onVideoEnd(): void {

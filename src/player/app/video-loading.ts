@@ -94,8 +94,10 @@ export class VideoLoading {
     const player = players.getPlayerByType(type);
     if (!player) return null;
     layoutTimer.stop();
-    this.abortPlayback(type);
-    player.setVideoData(videoData, getPlaybackStatsArgs, mayFetchInfo);
+    player.states.tellAfter(() => {
+      this.abortPlayback(type);
+      player.setVideoData(videoData, getPlaybackStatsArgs, mayFetchInfo);
+    });
     return player;
   }
 
@@ -130,8 +132,10 @@ export class VideoLoading {
     const { getPlaybackStatsArgs, players, states } = this.application;
     const player = players.getPlayerByType(type);
     if (!player) return;
-    this.abortPlayback(type);
-    player.setVideoData(videoData, getPlaybackStatsArgs);
+    player.states.tellAfter(() => {
+      this.abortPlayback(type);
+      player.setVideoData(videoData, getPlaybackStatsArgs);
+    });
     if (player !== players.mainPlayer) return;
     states.setAppState(AppStates.Loading);
     states.enterCuedMode();

@@ -122,6 +122,7 @@ export class ElementEvents {
     if (!element || !source || (event.target as MediaElement).getSrc() !== source) return;
     const { type } = event;
     player.diagnostics.recordRebufferEvent(type);
+    player.fileSilence.onElementEvent(type);
     this.forcePlay = false;
     if (this.dismissals[type]?.(element)) return;
     this.actions[type]?.(element);
@@ -184,8 +185,9 @@ export class ElementEvents {
   // Events that need no new state
 
   private isErrorHandled(element: MediaElement): boolean {
-    const { playback, recovery, states } = this.player;
+    const { fileSilence, playback, recovery, states } = this.player;
     const code = element.getErrorCode() ?? 0;
+    if (fileSilence.awaitsNetwork()) return true;
     const details = { msg: element.getErrorMessage() };
     if (code > 0 && recovery.tryRestartPlayback(getMediaElementErrorCode(element) ?? '', details)) return true;
     if (code !== UNPLAYABLE || !this.player.isPageBackground()) return false;

@@ -11,6 +11,7 @@ interface Case {
 
 const near = { isNearLast: true };
 const stalled = { isStalled: () => true };
+const paused = { isPaused: true };
 const atEnd = { isAtEnd: true, isEnded: true };
 
 test.each<[string, Case]>([
@@ -22,9 +23,12 @@ test.each<[string, Case]>([
   ['a standing position buffers', { event: 'timeupdate', from: 8, to: 9, element: stalled }],
   ['a pause for a seek was no pause', { event: 'pause', from: 8 | 32 | 256, to: 8 | 32 }],
   ['a pause for a seek alone', { event: 'pause', from: 256, to: 64 }],
-  ['a pause while buffering', { event: 'pause', from: 9, to: 5 }],
+  ['a pause while buffering', { event: 'pause', from: 9, to: 5, element: paused }],
+  ['a pause that was taken back', { event: 'pause', from: 9, to: 9 }],
+  ['playing that was taken back', { event: 'playing', from: 4, to: 4, element: paused }],
   ['a pause before the start', { event: 'pause', from: 64 | 8, to: 64 | 8 }],
   ['waiting', { event: 'waiting', from: 8, to: 9 }],
+  ['waiting before a pause', { event: 'waiting', from: 4, to: 4, element: paused }],
   ['waiting after the end', { event: 'waiting', from: 14, to: 14 }],
   ['seeking leaves the end', { event: 'seeking', from: 14, to: 8 | 4 | 16 | 1 }],
   [

@@ -35,12 +35,14 @@ const isPlaying = (flags: number) => Boolean(flags & Playing) && !(flags & (Unst
 
 const transitions: Readonly<Record<string, Transition>> = {
   error: (flags, element) => (element.hasError ? flags | Failed : flags),
-  pause: (flags) => {
+  // An element that was told otherwise meanwhile still tells that it was paused, played or waited.
+  pause: (flags, { isPaused }) => {
     if (flags & PausedForSeek) return flags & ~PausedForSeek || Unstarted;
-    if (flags & (SeekPending | Ended | Paused)) return flags;
+    if (!isPaused || flags & (SeekPending | Ended | Paused)) return flags;
     return isPlaying(flags) ? Paused | (flags & Buffering) : Paused;
   },
   playing: (flags, element) => {
+    if (element.isPaused) return flags;
     const playing = (flags | Playing) & ~(Paused | PausedByPage);
     const settled = element.isNearLast ? playing & ~Buffering : playing;
     return flags & Buffering && element.isStalled() ? settled | Buffering : settled;
@@ -52,7 +54,7 @@ const transitions: Readonly<Record<string, Transition>> = {
   seeked: (flags) => flags & ~Seeking,
   waiting: (flags, element) => {
     element.isStalled();
-    return flags & Ended ? flags : flags | Buffering;
+    return element.isPaused || flags & Ended ? flags : flags | Buffering;
   },
   timeupdate: (flags, element, { settlesWhileSeeking }) => {
     const isRunning = isPlaying(flags) || (settlesWhileSeeking && flags & Seeking);

@@ -1,6 +1,6 @@
 import { logWarning } from '../../base/logging/error-log';
 import { PLAYBACK_PRIORITY, setSchedulerPriorityThreshold } from '../../base/timing/job-scheduler';
-import { setGuardedTimeout } from '../../base/timing/timers';
+import { throwLater } from '../../base/timing/timers';
 import type { MediaElement } from '../../media/element/media-element';
 import type { StreamManifest } from '../../media/manifest/stream-manifest';
 import type { MediaFormat } from '../../media/media-format';
@@ -175,9 +175,7 @@ export class MediaResources {
     } catch (error) {
       logWarning(error);
       // Thrown where the page's own error handling sees it.
-      setGuardedTimeout(() => {
-        throw new Error('window.URL object overwritten by external code');
-      }, 0);
+      throwLater(new Error('window.URL object overwritten by external code'));
       const messageKey = 'ZVP_HTML5_NO_AVAILABLE_FORMATS_FALLBACK';
       this.player.recovery.setPlayerError('html5.missingapi', messageKey, 'updateMs.1');
       return null;

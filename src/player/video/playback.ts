@@ -96,21 +96,20 @@ export class Playback {
   pauseVideo(forSeek = false): void {
     const { mediaElement, playbackStart, videoData, resources, config, states } = this.player;
     playbackStart.checkPlaybackStarted();
-    if (!forSeek && this.isIdle()) {
-      if (!states.state.hasStateFlag(StateFlag.Playing)) return;
-      // Nothing is on its way to an element without a source.
-      const waiting = mediaElement?.getSrc() ? 0 : StateFlag.Buffering;
-      states.setPlayerState(states.state.updateStateFlags(StateFlag.Paused, StateFlag.Playing | waiting));
-    }
-    if (!mediaElement && !config.experiments.isEnabled('html5_pause_video_fix')) return;
-    if (!states.state.isError()) {
-      const paused = forSeek
-        ? states.state.addStateFlags(StateFlag.PausedForSeek)
-        : states.state.updateStateFlags(StateFlag.Paused, StateFlag.Playing);
-      states.setPlayerState(paused);
-    }
+    const { Buffering, Paused, PausedForSeek, Playing } = StateFlag;
+    const isIdle = !forSeek && this.isIdle();
+    if (isIdle && !states.state.hasStateFlag(Playing)) return;
+    // First of all: whoever hears of the pause may play on.
     mediaElement?.pause();
-    if (videoData.isLiveWithoutDvr()) resources.loader?.pauseLoader(true);
+    if (mediaElement && videoData.isLiveWithoutDvr()) resources.loader?.pauseLoader(true);
+    const isPauseKnown = isIdle || mediaElement || config.experiments.isEnabled('html5_pause_video_fix');
+    if (!isPauseKnown || states.state.isError()) return;
+    // Nothing is on its way to an element without a source.
+    const waiting = isIdle && !mediaElement?.getSrc() ? Buffering : 0;
+    const paused = forSeek
+      ? states.state.addStateFlags(PausedForSeek)
+      : states.state.updateStateFlags(Paused, Playing | waiting);
+    states.setPlayerState(paused);
   }
 
   /** Without a wish to play there is nothing to pause. */
@@ -151,8 +150,11 @@ export class Playback {
 
   /** Whatever the state was, even an error, it becomes ended or, without `ended`, that of a new video. */
   endPlayback(ended = true): void {
+    const { mediaElement } = this.player;
     this.pauseVideo();
-    this.endPosition = this.player.mediaElement?.getCurrentTime() ?? Number.NaN;
+    // Whoever heard of the pause may have played on.
+    mediaElement?.pause();
+    this.endPosition = mediaElement?.getCurrentTime() ?? Number.NaN;
     this.player.states.setPlayerState(new PlayerState(ended ? ENDED : StateFlag.Unstarted));
   }
 }

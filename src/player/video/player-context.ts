@@ -15,6 +15,7 @@ import type { BackgroundPlayback } from './background-playback';
 import type { Diagnostics } from './diagnostics';
 import type { ElementEvents } from './element-events';
 import type { ElementWatch } from './element-watch';
+import type { FileSilence } from './file-silence';
 import type { InfoRequests } from './info-requests';
 import type { LivePosition } from './live-position';
 import type { LoadTimeout } from './load-timeout';
@@ -102,6 +103,7 @@ export interface PlayerContext extends EventPublisher<VideoPlayerEvents> {
   readonly background: BackgroundPlayback;
   readonly resources: MediaResources;
   readonly loadTimeout: LoadTimeout;
+  readonly fileSilence: FileSilence;
   readonly infoRequests: InfoRequests;
   readonly states: StateChanges;
   readonly elementEvents: ElementEvents;

@@ -3,6 +3,7 @@ import { isTrustedStreamUrl } from '../../base/net/trusted-urls';
 import { getMessage } from '../../base/page/message-table';
 import { userAgentContains } from '../../base/page/platform-tests';
 import { mainWebHost } from '../../base/page/service-settings';
+import { HAVE_CURRENT_DATA } from '../../media/element/media-element';
 import { MediaUrl } from '../../media/media-url';
 import { isLocked } from '../../media/quality-constraint';
 import { PathProbe } from '../../streaming/path-probe';
@@ -152,7 +153,8 @@ export class Recovery {
     const details = error.fatal ? { ...error.details, e: error.errorCode } : error.details;
     this.report(new PlaybackError(error.fatal ? 'qoe.restart' : error.errorCode, false, details));
     // An element that was told to play on is ahead of the state.
-    if (states.state.hasStateFlag(StateFlag.Paused) && mediaElement?.isPaused() !== false) {
+    const isPaused = states.state.hasStateFlag(StateFlag.Paused) && mediaElement?.isPaused() !== false;
+    if (isPaused && !this.isPictureMissing()) {
       this.reloadOnResume = true;
       // Another loader would begin at the live head.
       if (videoData.isLivePlayback) resources.loader?.pauseLoader(true);
@@ -163,6 +165,12 @@ export class Recovery {
     return true;
   }
 
+  /** Nobody has to play for the picture of a seek. Live streams are loaded anew as a whole, which plays them. */
+  private isPictureMissing(): boolean {
+    const { mediaElement, videoData } = this.player;
+    return !videoData.isLivePlayback && !!mediaElement && mediaElement.getReadyState() < HAVE_CURRENT_DATA;
+  }
+
   private mayReloadForExpiredAddress(): boolean {
     const { playbackStarted, reloadCount } = this.player.videoData;
     const { renewal, urlExpiryRaised } = this;
@@ -170,12 +178,19 @@ export class Recovery {
     return !urlExpiryRaised && isWithinLimit && renewal.hasHelped();
   }
 
-  /** `reload` loads the whole video again, for media that can't be helped otherwise. */
+  /** `reload` loads the whole video again, for media that can't be helped otherwise. That would end a pause. */
   renewAddresses(reload: () => void): void {
-    this.renewal.start(reload);
+    this.renewal.start(() => {
+      if (this.player.states.state.isPausedByViewer()) {
+        this.urlExpiryRaised = false;
+        this.reloadOnResume = true;
+      } else {
+        reload();
+      }
+    });
   }
 
-  /** The viewer plays what has expired in a pause. */
+  /** The viewer plays what has expired in a pause, or looks for another place in it. */
   resumeExpired(): void {
     this.reloadOnResume = false;
     this.raiseUrlExpiry();

@@ -32,14 +32,32 @@ test('a mobile page in the background gives its media up and goes on where it st
   expect([page.video.currentTime, player.states.state.flags]).toEqual([20, 4]);
 });
 
-test('a subscriber that fails keeps nobody from hearing of later changes', () => {
-  const { player } = startPlaying();
-  const told: number[] = [];
+test('a subscriber that fails holds up neither the playback nor others, and the page hears of it', () => {
+  vi.useFakeTimers();
+  const { player, page } = startPlaying();
+  const told: unknown[] = [];
   player.subscribe('statechange', ({ state }) => {
     if (state.flags === 4) throw new Error('broken');
-    told.push(state.flags);
   });
-  expect(() => player.playback.pauseVideo()).toThrow('broken');
+  player.subscribe('statechange', ({ state }) => told.push([state.flags, page.video.paused]));
+  player.playback.pauseVideo();
   player.playback.endPlayback();
-  expect(told).toEqual([14]);
+  expect(told).toEqual([
+    [4, true],
+    [14, true],
+  ]);
+  expect(() => vi.advanceTimersByTime(0)).toThrow('broken');
+  vi.useRealTimers();
+});
+
+test('whoever hears of a pause may play on, but not beyond the end', () => {
+  const { player, page } = startPlaying();
+  player.subscribe('statechange', ({ state }) => {
+    if (state.flags === 4) player.playback.playVideo();
+  });
+  player.playback.pauseVideo();
+  expect(page.video.paused).toBe(false);
+  page.raise('playing');
+  player.playback.endPlayback();
+  expect([page.video.paused, player.states.state.flags]).toEqual([true, 14]);
 });

@@ -81,6 +81,20 @@ export class StateChanges {
     else action();
   }
 
+  /** Tells of nothing that `action` changes before all of it is done: whoever hears of one thing finds the others, too. */
+  tellAfter(action: () => void): void {
+    if (this.queue.length) {
+      action();
+      return;
+    }
+    this.queue.push(action);
+    try {
+      this.tellAll();
+    } finally {
+      this.queue.length = 0;
+    }
+  }
+
   private tellAll(): void {
     // The queue may grow meanwhile.
     for (const tell of this.queue) if (!this.player.isDisposed()) tell();

@@ -15,6 +15,7 @@ import { BackgroundPlayback } from './background-playback';
 import { Diagnostics } from './diagnostics';
 import { ElementEvents } from './element-events';
 import { ElementWatch } from './element-watch';
+import { FileSilence } from './file-silence';
 import { InfoRequests } from './info-requests';
 import { LivePosition } from './live-position';
 import { LoadTimeout } from './load-timeout';
@@ -50,6 +51,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   readonly background = new BackgroundPlayback(this);
   readonly resources = new MediaResources(this);
   readonly loadTimeout: LoadTimeout = this.registerDisposable(new LoadTimeout(this));
+  readonly fileSilence: FileSilence = this.registerDisposable(new FileSilence(this));
   readonly infoRequests = new InfoRequests(this);
   readonly elementEvents = new ElementEvents(this);
   readonly elementWatch: ElementWatch = this.registerDisposable(new ElementWatch(this));
@@ -93,7 +95,11 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   }
 
   private onCueRangeEvent(name: string, range: CueRange): void {
-    if (name === 'crn_endcr' && !this.states.state.hasStateFlag(StateFlag.SeekPending)) this.playback.endPlayback();
+    if (name === 'crn_endcr' && !this.states.state.hasStateFlag(StateFlag.SeekPending)) {
+      // The element's own loop only knows the end of the media.
+      if (this.loop) this.seeking.seekTo(0, true);
+      else this.playback.endPlayback();
+    }
     this.host.raiseCueRangeEvent(name, range);
   }
 
@@ -115,6 +121,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.seeking.reset();
     this.elementEvents.reset();
     this.recovery.reset();
+    this.fileSilence.reset();
     this.quality.shown.reset();
     this.mediaElement?.stopAndUnload();
     this.finishStatsReporter();

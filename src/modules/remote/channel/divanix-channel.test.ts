@@ -77,6 +77,7 @@ test('messages are heard as soon as they are whole; a broken one takes no other 
   expect(messages).toEqual([]);
   backChannel.write(`${text.slice(20)}1`);
   expect(messages).toEqual(['ü']);
+  expect(() => vi.advanceTimersByTime(0)).toThrow('A broken message');
   backChannel.write('1\n[[5,["x"]]]');
   backChannel.end();
   vi.advanceTimersByTime(0);
