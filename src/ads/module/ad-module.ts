@@ -389,8 +389,10 @@ function describeContent({ players }: ApplicationContext) {
     get currentTime() {
       return players.getCurrentTime(PlayerTypes.Main);
     },
+    /** A page may end the video before its last second. */
     get duration() {
-      return players.getDuration(PlayerTypes.Main);
+      const hasEnded = players.mainPlayer.states.state.hasStateFlag(StateFlag.Ended);
+      return hasEnded ? players.getCurrentTime(PlayerTypes.Main) : players.getDuration(PlayerTypes.Main);
     },
   };
 }

@@ -97,7 +97,7 @@ export class AdWatch extends Disposable {
   private isViewersTurn(): boolean {
     const { isInterrupted, isPaused, application } = this.module;
     const { players, states } = application;
-    if (isPaused || states.isRemotePlaybackLoaded()) return true;
+    if ((isInterrupted && isPaused) || states.isRemotePlaybackLoaded()) return true;
     const player = isInterrupted ? players.getPlayerByType(PlayerTypes.Ad) : players.mainPlayer;
     const state = player?.states.state;
     return state !== undefined && (state.isPausedByViewer() || state.hasStateFlag(StateFlag.PausedByPage));

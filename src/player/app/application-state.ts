@@ -55,6 +55,8 @@ export class ApplicationState {
     const isStarting = state.hasStateFlag(StateFlag.Unstarted) && state.isEffectivelyPlaying() && !state.isError();
     const type = this.application.players.presentingPlayer?.playerType;
     if (isStarting && this.getApiPlayerState(type) === API_BUFFERING) return;
+    // Hosts may open something else at the end: the ads there come first.
+    if (state.hasStateFlag(StateFlag.Ended) && this.application.modules.slots.ad?.isEndPending?.()) return;
     const apiState = state.toApiPlayerState();
     // A video that was sent back from its end stands still until it gets there.
     const isComingBack = apiState === API_PLAYING && state.hasStateFlag(StateFlag.Paused);

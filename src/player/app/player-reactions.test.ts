@@ -3,7 +3,7 @@ import { setPageGlobal } from '../../base/page/page-globals';
 import type { MediaFormat } from '../../media/media-format';
 import { VideoData } from '../../videodata/video-data';
 import { AFTER_MEDIA_END, CueRange } from '../cues/cue-range';
-import type { RemoteModule } from '../modules/module-types';
+import type { AdModule, RemoteModule } from '../modules/module-types';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { FakeApplication } from './fake-application';
 import { AppStates, PlayerTypes } from './player-numbers';
@@ -78,6 +78,20 @@ test('after the ads at its end the host hears that the video has ended, and the 
   players.stopPresentingPlayer(PlayerTypes.Ad);
   expect(application.takeRaised('onStateChange')).toEqual([[0]]);
   await expect.poll(() => players.getMainVideoData().videoId).toBe('b');
+});
+
+test('the host hears of the end once it is known that there is no ad for it', async () => {
+  const { events, players, reactions, slots, states } = start();
+  let isEndPending = true;
+  slots.ad = { isEndPending: () => isEndPending } as unknown as AdModule;
+  events.internalChannel.subscribe('presentingplayerstatechange', ({ state }) => states.reportPlayerState(state));
+  setState(StateFlag.Ended | StateFlag.Playing);
+  expect(application.takeRaised('onStateChange')).toEqual([]);
+  isEndPending = false;
+  reactions.onReturnFromAd();
+  await expect.poll(() => application.takeRaised('onStateChange')).toEqual([[0]]);
+  expect(players.mainPlayer.states.state.hasStateFlag(StateFlag.Ended)).toBe(true);
+  slots.ad = null;
 });
 
 test('at the live head a buffering player falls back to normal speed', () => {

@@ -159,7 +159,11 @@ export class PlayerReactions {
   /** What follows the video's end waited for the ads at its end. */
   onReturnFromAd(): void {
     // Whoever ends the ad still has things to do.
-    this.scheduleVideoEnd();
+    setGuardedTimeout(() => {
+      const { players, states } = this.application;
+      if (this.isOver()) states.reportPlayerState(players.mainPlayer.states.state);
+      this.scheduleVideoEnd();
+    }, 0);
   }
 
   /** The host first hears of the end, by way of its own task, too. It reads how that went, and may have plans of its own. */
@@ -168,12 +172,16 @@ export class PlayerReactions {
   }
 
   private onVideoEnd(): void {
+    if (this.isOver()) this.moveOn();
+  }
+
+  /** The video and the ads at its end. What follows on a second screen is the business of its remote control. */
+  private isOver(): boolean {
     const { modules, players, states } = this.application;
     const { mainPlayer } = players;
-    if (mainPlayer.isDisposed() || !mainPlayer.states.state.hasStateFlag(StateFlag.Ended)) return;
-    if (players.presentingPlayer?.playerType === PlayerTypes.Ad || modules.slots.ad?.isEndPending?.()) return;
-    // What follows on a second screen is the business of its remote control.
-    if (!states.isRemotePlaybackLoaded()) this.moveOn();
+    if (mainPlayer.isDisposed() || !mainPlayer.states.state.hasStateFlag(StateFlag.Ended)) return false;
+    if (players.presentingPlayer?.playerType === PlayerTypes.Ad || modules.slots.ad?.isEndPending?.()) return false;
+    return !states.isRemotePlaybackLoaded();
   }
 
   /** To the next video of the list, where the page leaves that to the player. */

@@ -25,6 +25,7 @@ export class CueRangeManager extends Disposable {
   private readonly list = new CueRangeList();
   /** Entered and not yet left, in the order in which they were entered. */
   private readonly activeRanges: CueRange[] = [];
+  private readonly followUps: (() => void)[] = [];
   private lastTime = Number.NaN;
   private started = false;
   private evaluating = false;
@@ -87,6 +88,13 @@ export class CueRangeManager extends Disposable {
       if (this.isRunning()) this.runPass();
     }
     if (this.isRunning()) this.startBoundaryTimer();
+    for (const action of this.followUps.splice(0)) action();
+  }
+
+  /** For a change of the state that a range brings: the ranges follow it only when they are through with this one. */
+  whenEvaluated(action: () => void): void {
+    if (this.evaluating) this.followUps.push(action);
+    else action();
   }
 
   /** A seek may have ended just before a boundary that was passed already. */

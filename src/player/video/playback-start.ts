@@ -22,8 +22,13 @@ export class PlaybackStart {
   }
 
   startElementPlayback(): void {
-    const { mediaElement: element } = this.player;
+    const { mediaElement: element, playback, states } = this.player;
     if (!element) return;
+    // It would start over. A replay has sent it back to its start before.
+    if (element.isEnded() && !states.state.hasStateFlag(StateFlag.Ended)) {
+      playback.endPlayback();
+      return;
+    }
     const promise = element.startElementPlayback();
     const source = element.getSrc();
     this.playPromise = promise;

@@ -151,9 +151,12 @@ export class Playback {
   /** Whatever the state was, even an error, it becomes ended or, without `ended`, that of a new video. */
   endPlayback(ended = true): void {
     const { mediaElement } = this.player;
-    this.pauseVideo();
-    // Whoever heard of the pause may have played on.
-    mediaElement?.pause();
+    // Nobody has paused what has come to its end by itself.
+    if (!mediaElement?.isEnded()) {
+      this.pauseVideo();
+      // Whoever heard of the pause may have played on.
+      mediaElement?.pause();
+    }
     this.endPosition = mediaElement?.getCurrentTime() ?? Number.NaN;
     this.player.states.setPlayerState(new PlayerState(ended ? ENDED : StateFlag.Unstarted));
   }

@@ -173,6 +173,15 @@ test('while an ad has the element, the last seek counts', () => {
   expect([player.seeking.getCurrentTime(), player.states.state.flags]).toEqual([40, 9]);
 });
 
+test('a playback that stands at its end when it goes on is over', () => {
+  const { player, page } = startPlaying();
+  page.set({ currentTime: 62, ended: true, paused: true });
+  const heard: number[] = [];
+  player.subscribe('statechange', ({ state }) => heard.push(state.toApiPlayerState()));
+  player.playback.playVideo();
+  expect([heard, page.video.paused]).toEqual([[0], true]);
+});
+
 test('under the newer seeking the timeline leads', () => {
   const { player, page } = startPlaying('html5_new_seeking=true');
   player.seeking.seekTo(30);

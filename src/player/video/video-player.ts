@@ -96,9 +96,11 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
 
   private onCueRangeEvent(name: string, range: CueRange): void {
     if (name === 'crn_endcr' && !this.states.state.hasStateFlag(StateFlag.SeekPending)) {
-      // The element's own loop only knows the end of the media.
-      if (this.loop) this.seeking.seekTo(0, true);
-      else this.playback.endPlayback();
+      this.cueRanges.whenEvaluated(() => {
+        // The element's own loop only knows the end of the media.
+        if (this.loop) this.seeking.seekTo(0, true);
+        else this.playback.endPlayback();
+      });
     }
     this.host.raiseCueRangeEvent(name, range);
   }

@@ -2,7 +2,7 @@ import { DomListenerGroup } from '../../../base/dom/dom-listener-group';
 import { addElementClasses } from '../../../base/dom/element-classes';
 import { type EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
 import { PlayerTypes } from '../../../player/app/player-numbers';
-import type { PlayerStateChange } from '../../../player/state/player-state';
+import { type PlayerStateChange, StateFlag } from '../../../player/state/player-state';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
 import { AdLogEvent } from '../ad-log';
 import type { AdModule } from '../ad-module';
@@ -183,8 +183,8 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
 
   private finish(isSkipped: boolean): void {
     if (this.run.isOver) return;
-    // Who skips a paused ad, or answers it, wants to go on.
-    this.module.isPaused = false;
+    // Who skips a paused ad, or answers it, wants to go on. A video may have come to its end in the moment of the pause.
+    if (isSkipped || !this.adPlayer.states.state.hasStateFlag(StateFlag.Ended)) this.module.isPaused = false;
     if (isSkipped) {
       this.module.adsContainer.coverPicture();
       this.publish('resume');

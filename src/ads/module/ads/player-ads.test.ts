@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { AdPlayerApi } from '../../../player/api/ad-api';
 import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
 import { PlayerState, StateFlag } from '../../../player/state/player-state';
@@ -80,6 +81,29 @@ test.for<[how: string, comeBack: () => void]>([
   comeBack();
   expect(adBreak.resumeContentAfter).toBe(true);
   adBreak.dispose();
+});
+
+test.for<[how: string, event: 'complete' | 'skip', flags: number, isPaused: boolean]>([
+  ['comes to its end', 'complete', StateFlag.Ended, true],
+  ['is skipped', 'skip', StateFlag.Paused, false],
+  ['is a program that gets its answer', 'complete', StateFlag.Unstarted, false],
+])('whether a pause outlasts an ad that then %s', ([, event, flags, isPaused]) => {
+  show(new InstreamVideoAd(module, 1, manager, 1));
+  manager.dispatchAdEvent('start');
+  manager.dispatchAdEvent('pause');
+  application.players.getOrCreatePlayer(2).states.setPlayerState(new PlayerState(flags));
+  manager.dispatchAdEvent(event);
+  expect(module.isPaused).toBe(isPaused);
+});
+
+test('an ad that waits for the viewer shows as paused until they let it begin', () => {
+  const api = new AdPlayerApi(application, 2);
+  const { states } = application.players.getOrCreatePlayer(2);
+  api.pauseVideo();
+  expect(states.state.isNotStarted()).toBe(false);
+  api.playVideo();
+  expect(states.state.hasStateFlag(StateFlag.Paused)).toBe(false);
+  api.dispose();
 });
 
 test('an ad whose file never came has neither a length nor an end', () => {

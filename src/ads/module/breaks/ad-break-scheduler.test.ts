@@ -108,6 +108,28 @@ test('whoever jumps ahead while an ad shows has had it for the break there', () 
   expect(getRanges()).toEqual(['1: 20-29.999', '3: 60-100']);
 });
 
+test('whoever jumps over a break before the video begins gets one ad for both', () => {
+  create({ ad_slots: '0,20,60' }, [0, 1, 2]);
+  module.destroy();
+  const loading: AdBreak[] = [];
+  vi.spyOn(TapwellAdLoader.prototype, 'load').mockImplementation(function (this: unknown) {
+    loading.push((this as { adBreak: AdBreak }).adBreak);
+  });
+  module.create();
+  now = 30;
+  const answer = () => {
+    loading.shift()!.setAdBreakAd(makeAd());
+    vi.advanceTimersByTime(1);
+  };
+  answer();
+  expect(getRanges()).toEqual(['0: -1-30.001']);
+  enter(0);
+  getAd().publish('adEnd');
+  answer();
+  answer();
+  expect(getRanges()).toEqual(['2: 60-100']);
+});
+
 test('a break that follows another too closely is neither promised nor shown', () => {
   create({ ad_slots: '30,60,-1', midroll_freqcap: '50' });
   now = 30;

@@ -23,6 +23,8 @@ export class AdBreakScheduler extends Disposable {
   protected readonly freqCap = this.registerDisposable(new MidrollFreqCapTracker(this.module, this));
   protected readonly fades = this.createFades();
   private loadQueue: AdBreak[] = [];
+  /** To these the viewer has jumped while another ad showed. They were still loading. */
+  private readonly passedBreaks = new Set<AdBreak>();
   /** Independent breaks whose time came while the video was interrupted. */
   private pendingIndependentIds: number[] = [];
   private loadTimer: TimerHandle | undefined;
@@ -67,7 +69,9 @@ export class AdBreakScheduler extends Disposable {
       // A preroll that comes reports when it begins.
       if (!adBreak.isPreroll() || !adBreak.interruptive) timings.mark('fb');
     }
-    if (adBreak.state === 'loaded' && !this.isTooLate(adBreak)) {
+    if (this.passedBreaks.has(adBreak)) {
+      this.removeAdBreak(adBreak);
+    } else if (adBreak.state === 'loaded' && !this.isTooLate(adBreak)) {
       this.loadedBreaks.set(adBreak.id, adBreak);
       this.addAdBreakCueRange(adBreak);
     } else {
@@ -78,11 +82,16 @@ export class AdBreakScheduler extends Disposable {
     this.loadNextAdBreak();
   }
 
-  /** The video has started without the preroll and is at the next break already. */
+  /** The video has started without the preroll and is at the next break already. One that waits gets its ad for both. */
   private isTooLate(adBreak: AdBreak): boolean {
     const [, next] = this.getNeighbourBreaks(adBreak);
     const isPreroll = adBreak.isPreroll() && adBreak.interruptive;
-    return isPreroll && next !== undefined && next.getAdBreakStartMs() <= 1000 * this.module.getContentTime();
+    const hasStarted = this.module.application.players.mainPlayer.loading.playbackReady;
+    return isPreroll && hasStarted && next !== undefined && this.isPassed(next);
+  }
+
+  private isPassed(adBreak: AdBreak): boolean {
+    return adBreak.getAdBreakStartMs() <= 1000 * this.module.getContentTime();
   }
 
   private getNeighbourBreaks(adBreak: AdBreak): [previous: AdBreak | undefined, next: AdBreak | undefined] {
@@ -98,7 +107,9 @@ export class AdBreakScheduler extends Disposable {
     const [, next] = this.getNeighbourBreaks(adBreak);
     const start = adBreak.getAdBreakStartMs();
     const hasNext = next && !adBreak.isIndependent();
-    const end = adBreak.isPostroll() ? AFTER_MEDIA_END : hasNext ? next.getAdBreakStartMs() - 1 : MEDIA_END;
+    const nextEnd = adBreak.isPostroll() ? AFTER_MEDIA_END : hasNext ? next.getAdBreakStartMs() - 1 : MEDIA_END;
+    const isPreroll = adBreak.isPreroll() && adBreak.interruptive;
+    const end = isPreroll ? Math.max(nextEnd, 1000 * this.module.getContentTime() + 1) : nextEnd;
     const range = createAdCueRange(
       adBreak.id,
       this.fades?.adjustCueRangeStart(adBreak, start) ?? start,
@@ -216,6 +227,8 @@ export class AdBreakScheduler extends Disposable {
       const isPassed = !adBreak.isIndependent() && this.cueRanges.get(adBreak.id)?.contains(time);
       if (isPassed && adBreak !== this.currentBreak) this.removeAdBreak(adBreak);
     }
+    const last = this.breaks.filter((one) => !one.isIndependent() && this.isPassed(one)).pop();
+    if (last && !this.loadedBreaks.has(last.id)) this.passedBreaks.add(last);
   }
 
   /** The video goes on without it. */

@@ -3,6 +3,7 @@ import { Disposable } from '../../../base/events/disposable';
 import { type EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
 import { startCsiAction } from '../../../base/logging/latency-timing';
 import { mainWebHost } from '../../../base/page/service-settings';
+import { setGuardedTimeout } from '../../../base/timing/timers';
 import type { CueRange } from '../../../player/cues/cue-range';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
 import { type PlayerStateChange, StateFlag } from '../../../player/state/player-state';
@@ -143,6 +144,9 @@ export class AdsController extends Disposable {
     const isSeeking = state.hasStateFlag(StateFlag.Seeking | StateFlag.SeekPending);
     if (isSeeking || state.isPausedByViewer()) this.adsManager?.pauseCueTracker();
     else this.adsManager?.startCueTracker();
+    // Ads of the last moment come before the host hears of the end.
+    if (!state.hasStateFlag(StateFlag.Ended)) this.isEndPending = false;
+    else if (this.adsManager?.followContent() && !this.module.isInterrupted) this.isEndPending = true;
   }
 
   /** The video plays without ads. What befalls a single ad is that ad's business. */
@@ -166,6 +170,7 @@ export class AdsController extends Disposable {
         this.onScheduleError(error);
         this.onEndAnswered();
       },
+      log: () => this.onEndAnswered(),
       allAdsCompleted: () => this.onEndAnswered(),
       prefetched: (event) => this.onBreakPrefetched(event),
       loaded: (event) => this.onToolkitAdLoaded(event),
@@ -186,6 +191,7 @@ export class AdsController extends Disposable {
   private onBreakPrefetched(event: AdsManagerEvents['prefetched']): void {
     const { timings } = this.module;
     const ad = event.getAd();
+    this.onEndAnswered();
     if (!ad) return;
     const { adBreakTime } = event.data;
     if (this.prefetchedAds.size === 0) {
@@ -242,8 +248,15 @@ export class AdsController extends Disposable {
     else this.isEndPending = true;
   }
 
-  /** There is no ad for the video's end. */
+  /** There may be no ad for the video's end. Another break may still follow the one that tells it. */
   private onEndAnswered(): void {
+    if (!this.isEndPending) return;
+    setGuardedTimeout(() => {
+      if (!this.isDisposed() && !this.adsManager?.hasBreakOnItsWay()) this.endWait();
+    }, 0);
+  }
+
+  private endWait(): void {
     if (!this.isEndPending) return;
     this.isEndPending = false;
     this.module.application.reactions.onReturnFromAd();
@@ -257,6 +270,8 @@ export class AdsController extends Disposable {
     module.releaseAdPlaybackHold();
     // Before the ad leaves the screen: nobody shall see a paused video that is about to go on.
     if (wasInterrupted) this.returnToContent();
+    const { state } = module.application.players.mainPlayer.states;
+    if (state.hasStateFlag(StateFlag.Ended) && adsManager?.hasBreakOnItsWay()) this.isEndPending = true;
     if (ad || this.currentAd?.adType !== AdType.Companion) this.disposeCurrentAd();
     this.toolkitAd = ad;
     const isOverlay = ad !== undefined && ad !== toolkitAd && !ad.isLinear();
@@ -297,7 +312,7 @@ export class AdsController extends Disposable {
   giveUpBreak(): void {
     this.adsManager?.stop();
     if (this.module.isInterrupted) this.disposeCurrentAd();
-    this.onEndAnswered();
+    this.endWait();
   }
 
   private disposeCurrentAd(): void {

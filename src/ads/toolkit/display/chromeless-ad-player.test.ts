@@ -45,11 +45,12 @@ test('whoever pauses before the file has come finds the ad paused, however late 
   player.load('b.mp4', 'video/mp4');
   player.play();
   vi.advanceTimersByTime(60_000);
-  expect(calls).toEqual(['play', 'pause']);
+  // The player shows that it waits for them.
+  expect(calls).toEqual(['play', 'pause', 'pause']);
   isPaused = false;
   player.play();
   vi.advanceTimersByTime(60_000);
-  expect(calls).toEqual(['play', 'pause', 'play', 'timeout']);
+  expect(calls).toEqual(['play', 'pause', 'pause', 'play', 'timeout']);
   player.dispose();
   vi.useRealTimers();
 });

@@ -187,7 +187,11 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
 
   /** An ad that comes while the viewer has paused waits for them, as long as they like. */
   play(): void {
-    if (!this.videoUrl || (!this.started && this.api.isPausedByViewer?.())) return;
+    if (!this.videoUrl) return;
+    if (!this.started && this.api.isPausedByViewer?.()) {
+      this.api.pauseVideo();
+      return;
+    }
     if (!this.started) this.startLoadTimer();
     this.isPlayIssued = true;
     if (this.preloadedVars) {

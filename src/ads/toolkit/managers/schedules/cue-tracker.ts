@@ -113,10 +113,10 @@ export class CueTracker extends EventDispatcher {
     );
   }
 
-  /** What would play at once if the content went on now, beside the service's own. */
-  getWaitingBreaks(): AdBreakController[] {
+  /** Where the content is now, beside the service's own. Their ads may be on their way. */
+  getPassedBreaks(): AdBreakController[] {
     return this.getDueEntries()
-      .filter((entry) => !entry.isPlayed && !isIndependent(entry))
+      .filter((entry) => !isIndependent(entry))
       .map(({ adBreak }) => adBreak);
   }
 

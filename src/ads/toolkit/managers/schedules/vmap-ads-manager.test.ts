@@ -243,6 +243,16 @@ test('whoever jumps ahead while an ad shows has had it for the breaks on the way
   expect(await watchAds()).toBe('pause at600 resume end');
 });
 
+test('whoever jumps ahead while the ad before the content is asked for gets that one for both breaks', async () => {
+  const answer = vi.spyOn(loader, 'requestAdsForBreak').mockImplementationOnce(() => () => {});
+  await start([0, 300].map((offset) => [offset, [source(video(`at${offset}`))]]));
+  jumpTo(350);
+  expect(manager.hasBreakOnItsWay()).toBe(true);
+  const [request, context] = answer.mock.calls[0];
+  loader.requestAdsForBreak(request, context);
+  expect(await watchAds()).toBe('pause at0 resume end');
+});
+
 test('ads that come while the viewer pauses wait until the video goes on', async () => {
   await start([[300, [source(video('a'))]]]);
   jumpTo(310);

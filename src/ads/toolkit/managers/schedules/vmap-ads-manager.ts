@@ -35,6 +35,8 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
   /** Those to come and the one that plays, in the order of the schedule. */
   private readonly breaks = new Set<AdBreakController>();
   private currentBreak: AdBreakController | undefined;
+  /** Its ads have asked for the content's place, or left it to the content. */
+  private settledBreak: AdBreakController | undefined;
   private cueTracker: CueTracker | undefined;
   private frequencyCap: AdBreakFrequencyCap | undefined;
   private readonly queue = new FifoQueue<CueTrackerEvent>();
@@ -146,11 +148,28 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
         if (isRequest) entry.isRequested = false;
         continue;
       }
-      if (!isRequest && !(entry.isRequested && this.cueTracker?.isStillDue(entry))) continue;
+      if (!isRequest && !(entry.isRequested && this.isDue(entry))) continue;
       this.eventInHand = event;
       if (isRequest) this.requestBreak(adBreak);
       else this.playBreak(entry);
     }
+  }
+
+  /** Wherever the viewer has jumped meanwhile, the content still waits for the ad before it. */
+  private isDue(entry: CueEntry): boolean {
+    const isAwaited = entry.timeOffset === PREROLL_OFFSET && !this.hasContentStarted;
+    return isAwaited || this.cueTracker?.isStillDue(entry) === true;
+  }
+
+  /** Answers whether ads are on their way that come before the content goes on, or ends. */
+  followContent(): boolean {
+    if (!this.isContentInterrupted && !this.isCompleted) this.cueTracker?.onTimeUpdate();
+    return this.hasBreakOnItsWay();
+  }
+
+  hasBreakOnItsWay(): boolean {
+    const events = [...this.queue.getItems(), ...(this.eventInHand ? [this.eventInHand] : [])];
+    return events.some(({ entry }) => this.breaks.has(entry!.adBreak) && entry!.adBreak !== this.settledBreak);
   }
 
   private releaseEventOf(adBreak: AdBreakController | undefined): void {
@@ -203,6 +222,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
 
   private pauseContent(): void {
     this.isContentInterrupted = true;
+    this.settledBreak = this.currentBreak;
     this.pauseCueTracker();
     this.dispatchAdEvent('contentPauseRequested');
   }
@@ -210,6 +230,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
   private resumeContent(): void {
     if (this.isContentInterrupted) this.dropPassedBreaks();
     this.isContentInterrupted = false;
+    this.settledBreak = this.currentBreak;
     this.hasContentStarted = true;
     this.dispatchAdEvent('contentResumeRequested');
     this.startCueTracker();
@@ -218,7 +239,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
 
   /** Whoever has jumped ahead while an ad showed has had it for the breaks on the way. */
   private dropPassedBreaks(): void {
-    for (const adBreak of this.cueTracker?.getWaitingBreaks() ?? []) {
+    for (const adBreak of this.cueTracker?.getPassedBreaks() ?? []) {
       if (adBreak !== this.currentBreak) this.disposeBreak(adBreak);
     }
   }
