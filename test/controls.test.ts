@@ -131,14 +131,14 @@ test.each(['ux.js', 'ux.css', 'base.css'])('%s gets lost, which only delays the 
   await page.getByRole('button', { name: 'Play' }).first().waitFor();
 });
 
-test.each(['ux.js', 'ux.css'])('without %s the video plays and can be paused, among no bare buttons', async (file) => {
+test.each(['ux.js', 'ux.css'])('without %s a small bar has the most needed buttons, and no others', async (file) => {
   await openPlayer('', file);
   await clickPicture();
   await waitForPicture();
-  await page.waitForFunction(`document.querySelector('video').controls`);
-  await clickPicture();
+  await movePointer();
+  await page.getByRole('button', { name: 'Pause' }).click();
   await expect.poll(isPaused).toBe(true);
-  expect(await page.locator('.html5-video-player button:visible').count()).toBe(0);
+  expect(await page.locator('.html5-video-player button:visible').count()).toBe(3);
   await page.evaluate(`document.querySelector('.html5-video-player').seekTo(59.5, true)`);
   await clickPicture();
   await page.waitForFunction(`document.querySelector('video').ended`);
@@ -249,4 +249,33 @@ test('the live button leads from the past of a stream to its head, at one go', a
   await page.waitForFunction(`${player}.getCurrentTime() > ${start} && ${player}.getPlayerState() === 1`);
   await letPageRun(page, 3000);
   expect(await page.evaluate(`[seeks, ${player}.getCurrentTime() <= ${player}.getDuration()]`)).toEqual([1, true]);
+});
+
+test('controls that come late take the place of the first bar under the pointer, in fullscreen, too', async () => {
+  await openPlayer();
+  let bringControls = () => {};
+  const isDue = new Promise<void>((resolve) => {
+    bringControls = resolve;
+  });
+  await page.route('**/ux.js*', (route) => isDue.then(() => route.continue()));
+  await page.goto(`${pages.service.origin}/embed/zvSampleAll?autoplay=1`, { waitUntil: 'commit' });
+  await waitForPicture();
+  const firstBar = page.locator('.zvp-first-bar');
+  await firstBar.waitFor({ state: 'attached' });
+  await movePointer();
+  await page.getByRole('button', { name: 'Full screen' }).click();
+  await hasClass('zvp-big-mode').waitFor();
+  await movePointer();
+  const button = page.getByRole('button', { name: 'Pause' });
+  const place = await button.boundingBox();
+  await button.hover();
+  await page.mouse.down();
+  bringControls();
+  await page.locator('.zvp-chrome-bottom').waitFor({ state: 'attached' });
+  await page.mouse.up();
+  await expect.poll(isPaused).toBe(true);
+  expect(await firstBar.count()).toBe(0);
+  expect(await page.locator('.zvp-play-button').boundingBox()).toEqual(place);
+  await page.keyboard.press('Space');
+  await expect.poll(isPaused).toBe(false);
 });

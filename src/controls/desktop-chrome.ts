@@ -80,6 +80,13 @@ export class DesktopChrome implements ControlsHost {
     this.listenToPlayer();
     this.followState(getPresentingPlayerState(api));
     this.onFullscreenToggled();
+    this.takePlaceOfFirstBar();
+  }
+
+  private takePlaceOfFirstBar(): void {
+    const { firstBar } = this.classes;
+    if (firstBar) this.controlBar?.endFade();
+    if (firstBar === 'hidden') this.autohide.setActivityFlag(Activity.Start, false);
   }
 
   private own<T extends DisposableLike>(part: T): T {

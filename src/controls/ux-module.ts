@@ -18,10 +18,11 @@ export class UxModule extends PlayerModule {
 
   init(): void {
     this.load();
-    whenStyled(this, () => this.createLayout());
+    whenStyled(this, () => getModuleManager(this.api).whenControlsMayChange(() => this.createLayout()));
   }
 
   private createLayout(): void {
+    if (this.isDisposed()) return;
     this.layout = new DesktopChrome(this);
     getModuleManager(this.api).removeFallbackControls();
     this.api.application.events.raiseInternalEvent('controlsready');

@@ -1,3 +1,4 @@
+import { CORNER, INNER_CORNER, PAUSE, PLAY, REPLAY, STOP } from './button-shapes';
 import { areIconsSprites } from './icon-mode';
 import type { UiTemplate } from './ui-component';
 import { CUT_SPEAKER, FAR_WAVE, NEAR_WAVE, SLASH, SPEAKER } from './volume-shapes';
@@ -46,17 +47,11 @@ const CAST_WAVES =
 const AIRPLAY =
   'M12 25H9a2 2 0 0 1-2-2V11a2 2 0 0 1 2-2h18a2 2 0 0 1 2 2v12a2 2 0 0 1-2 2h-3v-2h3V11H9v12h3zM18 22l6 6H12z';
 
-// Playback. Play, pause and stop turn into each other, so each is two figures of four points.
-export const makePlayIcon = () =>
-  makeIcon('play', CONTROL_SIZE, [
-    styledWithShadow('M12 9L19.5 13.5L19.5 22.5L12 27ZM19.5 13.5L27 18L27 18L19.5 22.5Z'),
-  ]);
-export const makePauseIcon = () =>
-  makeIcon('pause', CONTROL_SIZE, [styledWithShadow('M11 10L16 10L16 26L11 26ZM20 10L25 10L25 26L20 26Z')]);
-export const makeStopIcon = () =>
-  makeIcon('stop', CONTROL_SIZE, [styledWithShadow('M11 11L18 11L18 25L11 25ZM18 11L25 11L25 25L18 25Z')]);
-export const makeReplayIcon = () =>
-  makeIcon('replay', CONTROL_SIZE, [styledWithShadow('M18 9V5l-6 6 6 6v-4a6 6 0 1 1-6 6H8a10 10 0 1 0 10-10z')]);
+// Playback
+export const makePlayIcon = () => makeIcon('play', CONTROL_SIZE, [styledWithShadow(PLAY)]);
+export const makePauseIcon = () => makeIcon('pause', CONTROL_SIZE, [styledWithShadow(PAUSE)]);
+export const makeStopIcon = () => makeIcon('stop', CONTROL_SIZE, [styledWithShadow(STOP)]);
+export const makeReplayIcon = () => makeIcon('replay', CONTROL_SIZE, [styledWithShadow(REPLAY)]);
 export const makeNextIcon = () => makeIcon('next', CONTROL_SIZE, [styledWithShadow('M10 10v16l12-8zM23 10h3v16h-3z')]);
 export const makePrevIcon = () => makeIcon('prev', CONTROL_SIZE, [styledWithShadow('M26 10v16l-12-8zM10 10h3v16h-3z')]);
 
@@ -127,9 +122,8 @@ export const makeTheaterModeIcon = () =>
   makeIcon('theater-mode', CONTROL_SIZE, [styledWithShadow('M8 11L28 11L28 25L8 25ZM10 13L10 23L26 23L26 13Z')]);
 export const makeDefaultViewIcon = () =>
   makeIcon('default-view', CONTROL_SIZE, [styledWithShadow('M10 13L26 13L26 23L10 23ZM12 15L12 21L24 21L24 15Z')]);
-export const makeFullscreenIcon = () => makeIcon('full-screen', CONTROL_SIZE, makeCorners('M10 16v-6h6v2h-4v4z', 0));
-export const makeExitFullscreenIcon = () =>
-  makeIcon('full-screen-close', CONTROL_SIZE, makeCorners('M16 10v6h-6v-2h4v-4z', 2));
+export const makeFullscreenIcon = () => makeIcon('full-screen', CONTROL_SIZE, makeCorners(CORNER, 0));
+export const makeExitFullscreenIcon = () => makeIcon('full-screen-close', CONTROL_SIZE, makeCorners(INNER_CORNER, 2));
 
 /** The corner at the top left and its three turns. Their numbers tell the style sheet where each moves. */
 function makeCorners(d: string, firstNumber: number): UiTemplate[] {

@@ -190,6 +190,10 @@ export class ControlBar extends PlayerElement {
     this.refresh.update();
   }
 
+  endFade(): void {
+    for (const fade of this.fades) fade.stop();
+  }
+
   /** Before the video has started there is nothing to control. */
   setControlBarHidden(hidden: boolean): void {
     if (!hidden && getPresentingPlayerState(this.api).isNotStarted()) return;

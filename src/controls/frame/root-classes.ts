@@ -1,4 +1,9 @@
-import { addElementClasses, removeElementClasses, setElementClass } from '../../base/dom/element-classes';
+import {
+  addElementClasses,
+  hasElementClass,
+  removeElementClasses,
+  setElementClass,
+} from '../../base/dom/element-classes';
 import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
@@ -22,6 +27,8 @@ export class RootClasses extends Disposable {
     new OneShotTimer(() => this.setClass('zvp-autohide-active', false)),
   );
 
+  /** The player's first bar has stood in for the controls: they take its place as it was left. */
+  readonly firstBar = this.findFirstBar();
   private readonly firstFadeTimer = this.registerDisposable(new OneShotTimer(() => this.showAutohide(false)));
 
   constructor(
@@ -29,9 +36,15 @@ export class RootClasses extends Disposable {
     private readonly controlsMode: ControlsMode,
   ) {
     super();
+    if (this.firstBar) return;
     // Only what was hidden can fade in, also over a picture that plays already.
     this.setClass('zvp-autohide', true);
     this.firstFadeTimer.start(FIRST_DRAW_MS);
+  }
+
+  private findFirstBar(): 'seen' | 'hidden' | null {
+    if (hasElementClass(this.root, 'zvp-hide-controls')) return null;
+    return hasElementClass(this.root, 'zvp-autohide') ? 'hidden' : 'seen';
   }
 
   setClass(name: `zvp-${string}`, present: boolean): void {

@@ -1,4 +1,4 @@
-import { setElementClass } from '../../base/dom/element-classes';
+import { hasElementClass, setElementClass } from '../../base/dom/element-classes';
 import { disposeAll } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
@@ -34,6 +34,10 @@ const AUTONAV_PAUSED = 3;
 /** Room for the button that turns the pages, on either side. */
 const PAGE_BUTTON_WIDTH = 32;
 const BIG_PAGE_BUTTON_WIDTH = 48;
+
+/** What the bars will take, above and below the wall, once the controls are there. Until then the player's first bar does. */
+const BARS_HEIGHT = 98;
+const BIG_BARS_HEIGHT = 141;
 
 /** Half the height of the play button that some browsers show in the middle of the picture. Others have it below. */
 const BROWSER_BUTTON_ROOM = 40;
@@ -231,13 +235,19 @@ export class VideoWallEndscreen extends BaseEndscreen {
   }
 
   private getArea(): Size {
-    const { width, height } = getPlayerContentBounds(this.api, true);
-    const chrome = getPlayerChrome(this.api);
-    const { usesBrowserControls } = getPlayerRootElement(this.api);
-    const buttonWidth = chrome?.isBigMode() ? BIG_PAGE_BUTTON_WIDTH : PAGE_BUTTON_WIDTH;
+    const { api } = this;
+    const { width, height } = getPlayerContentBounds(api, true);
+    const { element, usesBrowserControls } = getPlayerRootElement(api);
+    const chrome = getPlayerChrome(api);
+    const isBig = api.isFullscreen();
+    const buttonWidth = isBig ? BIG_PAGE_BUTTON_WIDTH : PAGE_BUTTON_WIDTH;
+    const hasFirstBar = !chrome && !hasElementClass(element, 'zvp-hide-controls');
+    let room = 0;
+    if (usesBrowserControls) room = height / 2 + BROWSER_BUTTON_ROOM;
+    else if (hasFirstBar) room = isBig ? BIG_BARS_HEIGHT : BARS_HEIGHT;
     return {
-      width: Math.max(width - (chrome || usesBrowserControls ? 2 * buttonWidth : 0), 0),
-      height: Math.max(usesBrowserControls ? height / 2 - BROWSER_BUTTON_ROOM : height, 0),
+      width: Math.max(width - (chrome || hasFirstBar || usesBrowserControls ? 2 * buttonWidth : 0), 0),
+      height: Math.max(height - room, 0),
     };
   }
 

@@ -22,6 +22,18 @@ test('the host hears when fullscreen begins and ends, not how it is made', () =>
   expect(application.takeRaised('onFullscreenChange')).toMatchObject([[{ fullscreen: false }]]);
 });
 
+test('the browser’s own button counts as well while its controls stand in for those of the player', () => {
+  application = new FakeApplication();
+  const { elements, fullscreen, rootView } = application;
+  vi.spyOn(document, 'fullscreenElement', 'get').mockReturnValue(elements.mediaElement!.getElement());
+  for (const usesBrowserControls of [false, true]) {
+    rootView.usesBrowserControls = usesBrowserControls;
+    fullscreen.onFullscreenChange();
+    fullscreen.onWindowResize();
+    expect(fullscreen.isFullscreen()).toBe(usesBrowserControls);
+  }
+});
+
 test('a new size reaches the formats and the controls once', () => {
   application = new FakeApplication();
   const { fullscreen, players, size } = application;

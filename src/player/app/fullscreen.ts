@@ -1,4 +1,5 @@
-import { getFullscreenElement } from '../../base/page/fullscreen-interface';
+import { getFirstAvailableProperty } from '../../base/dom/vendor-properties';
+import { exitFullscreen, getFullscreenElement, isFullscreenEnabled } from '../../base/page/fullscreen-interface';
 import { isBrisaBrowser, userAgentContains } from '../../base/page/platform-tests';
 import { isSameRect } from '../../base/values/geometry';
 import { FullscreenMode } from '../state/player-visibility';
@@ -7,6 +8,8 @@ import type { ApplicationContext, Rect } from './application-context';
 
 /** A window this small on its screen shows the picture floating above other applications. */
 const FLOATING_WINDOW_SHARE = 0.33;
+
+const REQUESTS = ['requestFullscreen', 'webkitRequestFullscreen', 'mozRequestFullScreen', 'msRequestFullscreen'];
 
 type Orientation = 'portrait' | 'landscape';
 
@@ -32,6 +35,15 @@ export class Fullscreen {
 
   isFullscreen(): boolean {
     return this.application.visibility.isFullscreen();
+  }
+
+  /** Where the browser offers no fullscreen, the host page hears about the wish. */
+  toggle(): void {
+    const { events, rootView } = this.application;
+    const isFullscreen = this.isFullscreen();
+    if (!isFullscreenEnabled()) events.raiseApiEvent('onFullscreenToggled', isFullscreen);
+    else if (isFullscreen) exitFullscreen(this.findOwnElement() ?? rootView.element);
+    else getFirstAvailableProperty<() => unknown>(REQUESTS, rootView.element)?.call(rootView.element);
   }
 
   private isVisibilityInCharge(): boolean {
@@ -67,23 +79,27 @@ export class Fullscreen {
 
   /** The document's fullscreen element changed. */
   onFullscreenChange(): void {
+    this.followDocument();
     const element = getFullscreenElement();
-    const isPlayer = element !== null && (element === this.application.rootView.element || this.isOwnMedia(element));
-    this.applyFullscreenMode(isPlayer ? FullscreenMode.Document : FullscreenMode.None);
     this.updateOrientationLock(element !== null && this.application.rootView.element.contains(element));
   }
 
-  private isOwnMedia(element: Element): boolean {
-    const { config, elements } = this.application;
-    return config.experiments.isEnabled('html5_media_fullscreen') && elements.mediaElement?.getElement() === element;
+  private followDocument(): void {
+    this.applyFullscreenMode(this.findOwnElement() ? FullscreenMode.Document : FullscreenMode.None);
+  }
+
+  /** What of this player fills the screen: all of it or, by the browser's own button, the media element. */
+  private findOwnElement(): Element | null {
+    const { config, elements, rootView } = this.application;
+    const element = getFullscreenElement();
+    const isMediaOwn = rootView.usesBrowserControls || config.experiments.isEnabled('html5_media_fullscreen');
+    const isOwn = element === rootView.element || (isMediaOwn && element === elements.mediaElement?.getElement());
+    return isOwn ? element : null;
   }
 
   onWindowResize(): void {
-    const { config, elements, players, rootView } = this.application;
-    if (this.getFullscreenMode() !== FullscreenMode.Faux) {
-      const isPlayer = getFullscreenElement() === rootView.element;
-      this.applyFullscreenMode(isPlayer ? FullscreenMode.Document : FullscreenMode.None);
-    }
+    const { config, elements, players } = this.application;
+    if (this.getFullscreenMode() !== FullscreenMode.Faux) this.followDocument();
     if (config.blocksPictureInPicture && !players.getVideoData().backgroundable && isFloatingWindow()) {
       elements.mediaElement?.exitElementFullscreen();
     }

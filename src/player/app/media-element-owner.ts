@@ -41,12 +41,20 @@ export class MediaElementOwner {
 
   private setUpVolume(element: MediaElement): void {
     const { config, volume } = this.application;
-    if (config.usesMediaVolume) {
-      volume.followElementVolume(element);
-    } else {
+    if (!config.usesMediaVolume) {
       element.setVolume(volume.state.volume / 100);
       element.setMuted(volume.state.muted);
     }
+    volume.followElementVolume(element);
+    element.listen('ratechange', () => this.adoptSpeed(element));
+  }
+
+  /** The browser's controls have a menu for it. Speeds that the player doesn't offer are left to who has set them. */
+  private adoptSpeed(element: MediaElement): void {
+    const { commands, players } = this.application;
+    const rate = element.getPlaybackRate();
+    const isOfVideo = players.presentingPlayer === players.mainPlayer;
+    if (isOfVideo && commands.getAvailablePlaybackRates().includes(rate)) commands.applyPlaybackRate(rate, true);
   }
 
   private markTag(tag: HTMLMediaElement): void {

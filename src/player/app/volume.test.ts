@@ -50,3 +50,22 @@ test('where the element owns the volume, the player follows it', async () => {
   await expect.poll(() => application.takeRaised('onVolumeChange')).toEqual([[{ volume: 45, muted: false }]]);
   expect(application.volume.state.volume).toBe(45);
 });
+
+test('what others do to the sound and the speed of the element is kept, also for the next video', async () => {
+  application = new FakeApplication();
+  const { elements, loading, players, volume } = application;
+  loading.loadVideoFromVars({ video_id: 'a', relative_loudness: '20' });
+  volume.setVolumeState({ volume: 100, muted: false });
+  const element = elements.mediaElement!.getElement();
+  element.muted = true;
+  await expect.poll(() => volume.state).toEqual({ volume: 100, muted: true });
+  element.volume = 0.05;
+  element.playbackRate = 1.5;
+  await expect.poll(() => [volume.state, players.mainPlayer.playbackRate]).toEqual([{ volume: 50, muted: true }, 1.5]);
+  volume.applyMuteOverride();
+  expect(element.muted).toBe(true);
+  // The player's own fade is nobody's wish.
+  volume.applyVolumeToElement(0.5);
+  await new Promise((resolve) => element.addEventListener('volumechange', resolve, { once: true }));
+  expect(volume.state.volume).toBe(50);
+});

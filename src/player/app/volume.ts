@@ -15,6 +15,9 @@ export class Volume {
   mutedAutoplay = false;
   private readonly listeners: DomListenerGroup;
   private elementListener: DomListenerRecord | null = null;
+  /** What the element has of the player. */
+  private appliedVolume = 0;
+  private appliedMute = false;
 
   constructor(private readonly application: ApplicationContext) {
     const { storeUserVolume, mute } = application.config;
@@ -59,14 +62,25 @@ export class Volume {
     setStoredValue(STORED_VOLUME, value, THIRTY_DAYS);
   }
 
-  applyVolumeToElement(): void {
-    const { config, elements, players } = this.application;
+  /** `share`: of what the viewer has chosen, while the sound fades. */
+  applyVolumeToElement(share = 1): void {
+    const { elements, players } = this.application;
     const { mediaElement } = elements;
-    const videoData = players.getVideoData();
-    if (!mediaElement || videoData.isForcedMute) return;
-    const gain = config.usesMediaVolume ? 1 : videoData.getLoudnessGain(config);
-    mediaElement.setVolume((this.state.volume * gain) / 100);
+    if (!mediaElement || players.getVideoData().isForcedMute) return;
+    mediaElement.setVolume((share * this.state.volume * this.getGain()) / 100);
     mediaElement.setMuted(this.state.muted);
+    this.noteApplied(mediaElement);
+  }
+
+  private getGain(): number {
+    const { config, players } = this.application;
+    return config.usesMediaVolume ? 1 : players.getVideoData().getLoudnessGain(config);
+  }
+
+  /** Not every element takes each value. */
+  private noteApplied(element: MediaElement): void {
+    this.appliedVolume = element.getVolume();
+    this.appliedMute = element.isMuted();
   }
 
   /** Some videos may not be heard, and the host can black the player out. */
@@ -84,8 +98,10 @@ export class Volume {
   followElementVolume(element: MediaElement | null): void {
     if (this.elementListener) this.listeners.unlisten(this.elementListener);
     this.elementListener = null;
-    if (!element || !this.application.config.usesMediaVolume) return;
-    this.elementListener = this.listeners.listen(element, 'volumechange', () => this.readElementVolume(element));
+    if (!element) return;
+    this.noteApplied(element);
+    const follow = this.application.config.usesMediaVolume ? this.readElementVolume : this.adoptForeignChange;
+    this.elementListener = this.listeners.listen(element, 'volumechange', () => follow.call(this, element));
   }
 
   private readElementVolume(element: MediaElement): void {
@@ -93,5 +109,18 @@ export class Volume {
     this.state = { volume: Math.max(0, Math.min(100, volume)), muted: element.isMuted() };
     if (!this.state.muted) this.setMutedAutoplay(false);
     this.raiseVolumeChange(true);
+  }
+
+  /** The browser's controls and its floating window, for instance, know the element alone. So do ads, whose wishes end with them. */
+  private adoptForeignChange(element: MediaElement): void {
+    const { config, players } = this.application;
+    const volume = element.getVolume();
+    const muted = element.isMuted();
+    const isVolumeOwn = volume === this.appliedVolume;
+    const isKept =
+      players.presentingPlayer !== players.mainPlayer || config.blackout || players.getVideoData().isForcedMute;
+    if (isKept || (isVolumeOwn && muted === this.appliedMute)) return;
+    const level = isVolumeOwn ? this.state.volume : Math.min((100 * volume) / this.getGain(), 100);
+    this.setVolumeState({ volume: level, muted }, true);
   }
 }

@@ -1,51 +1,167 @@
 import { DomListenerGroup } from '../../base/dom/dom-listener-group';
-import { isPlainLeftClick } from '../../base/dom/normalized-event';
+import { setElementClass } from '../../base/dom/element-classes';
+import { getEventKeyCode, isPlainLeftClick } from '../../base/dom/normalized-event';
 import { Disposable } from '../../base/events/disposable';
-import type { ApplicationContext } from '../app/application-context';
+import { getFullscreenElement } from '../../base/page/fullscreen-interface';
+import { OneShotTimer } from '../../base/timing/timers';
+import type { PlayerModuleApi } from '../api/module-api';
+import { PlayerState } from '../state/player-state';
+import { type ButtonActions, FirstBar, isOnPicture } from './first-bar';
+import { PlayerListeners } from './player-listeners';
 
-/** What viewers have until the player's own controls are there: a click plays and pauses. */
+/** On a good network the controls are there by then, and nobody sees the first bar. */
+const BAR_DELAY = 1000;
+/** How long after a loss the controls may still come before the browser's take their place. */
+const LOSS_PATIENCE = 10_000;
+const CHECK_MS = 1000;
+
+/** The first bar lies with the bars of the controls. */
+const BAR_LAYER = 8;
+
+const SPACE = 32;
+const keys: Readonly<Record<number, keyof ButtonActions>> = {
+  [SPACE]: 'play',
+  75: 'play',
+  77: 'mute',
+  70: 'fullscreen',
+};
+
+/**
+ * What viewers have until the player's own controls are there: clicks and keys, a moment after the first picture a bar
+ * with the most needed buttons, and the browser's controls when the player's are lost.
+ */
 export class FallbackControls extends Disposable {
-  constructor(private readonly application: ApplicationContext) {
+  private readonly application = this.api.application;
+  private readonly root = this.application.rootView;
+  private readonly listeners = this.registerDisposable(new DomListenerGroup(this));
+  private readonly barTimer = this.registerDisposable(new OneShotTimer(() => this.addBar(), BAR_DELAY));
+  private readonly lossTimer = this.registerDisposable(new OneShotTimer(() => this.useBrowserControls()));
+  private state = new PlayerState();
+  private bar: FirstBar | null = null;
+  /** Of the pointer, in the player's lower half. */
+  private isPointerLow = false;
+
+  private readonly actions: ButtonActions = {
+    play: () => this.togglePlayback(),
+    mute: () => (this.api.isMuted() ? this.api.unMute() : this.api.mute()),
+    fullscreen: () => this.toggleFullscreen(),
+  };
+
+  constructor(private readonly api: PlayerModuleApi) {
     super();
-    application.rootView.keepsLastPicture = true;
-    const listeners = this.registerDisposable(new DomListenerGroup(this));
-    listeners.listen(application.rootView, 'click', this.onClick);
+    const { listeners, root } = this;
+    root.keepsLastPicture = true;
+    listeners.listen(root, 'click', this.onClick);
+    listeners.listen(root, 'keydown', this.onKeyDown);
+    this.registerDisposable(new PlayerListeners(api)).listen('presentingplayerstatechange', ({ state }) => {
+      this.state = state;
+      const hasPicture = !state.isNotStarted() && !state.isAwaitingPicture();
+      if (hasPicture && !this.bar) this.barTimer.startTimerIfIdle();
+    });
   }
 
-  /** The player's own ones may never come. */
-  showBrowserControls(): void {
-    const { config, modules } = this.application;
-    if (!this.isDisposed() && config.controlsMode === '1' && !modules.controlsHidden) this.setBrowserControls(true);
-  }
-
-  private setBrowserControls(on: boolean): void {
-    const { rootView } = this.application;
-    rootView.usesBrowserControls = on;
-    rootView.updateNativeControls();
-  }
-
-  private onClick(event: MouseEvent): void {
-    const { commands, config, players, rootView, startUp } = this.application;
-    // The browser's controls take the clicks on the picture themselves.
-    if (rootView.videoElement?.controls || config.playbackUiDisabled || !isPlainLeftClick(event)) return;
-    // A link of the end screen, for instance, must not start the video again.
-    const target = event.target as Element;
-    if (target !== rootView.element && !target.closest('.html5-video-container')) return;
-    const player = players.presentingPlayer ?? players.mainPlayer;
+  private togglePlayback(): void {
+    const { api, application } = this;
+    if (application.config.playbackUiDisabled) return;
+    const player = application.players.presentingPlayer ?? application.players.mainPlayer;
     if (player.states.state.isEffectivelyPlaying()) {
-      commands.pausePlayback();
+      api.pauseVideo();
     } else {
-      startUp.startedByViewer = true;
-      commands.startPlayback();
+      application.startUp.startedByViewer = true;
+      api.playVideo();
     }
   }
 
+  private toggleFullscreen(): void {
+    const { config, fullscreen } = this.application;
+    if (config.fullscreenDisabled) return;
+    // The next key press isn't meant for the button.
+    if (!fullscreen.isFullscreen()) this.root.focus();
+    fullscreen.toggle();
+  }
+
+  /** The browser's controls take the clicks on the picture, and the keys, themselves. */
+  private isForBrowser({ target }: Event): boolean {
+    const { videoElement } = this.root;
+    return Boolean(videoElement?.controls) && target === videoElement;
+  }
+
+  private onClick(event: MouseEvent): void {
+    if (isPlainLeftClick(event) && isOnPicture(this.root, event) && !this.isForBrowser(event)) this.togglePlayback();
+  }
+
+  private onKeyDown(event: KeyboardEvent): void {
+    const { keyboardDisabled, useTabletControls } = this.application.config;
+    const keyCode = getEventKeyCode(event);
+    const action = keys[keyCode];
+    // Other elements use the space bar themselves.
+    const isTaken = keyCode === SPACE && !isOnPicture(this.root, event);
+    const isFree = !event.defaultPrevented && !event.altKey && !event.ctrlKey && !event.metaKey;
+    if (!action || isTaken || !isFree || keyboardDisabled || useTabletControls || this.isForBrowser(event)) return;
+    event.preventDefault();
+    this.actions[action]();
+  }
+
+  // The first bar
+
+  private addBar(): void {
+    const { config, events } = this.application;
+    if (config.controlsMode !== '1' || this.root.usesBrowserControls) return;
+    this.bar = this.registerDisposable(new FirstBar(this.api, this.actions, this.state));
+    this.root.insertIntoPlayerLayer(this.bar.element, BAR_LAYER);
+    events.raiseApiEvent('onVideoAreaChange');
+  }
+
+  // The browser's controls
+
+  /** The player's may still come, but nobody should count on them. */
+  onLoss(): void {
+    this.lossTimer.startTimerIfIdle(LOSS_PATIENCE);
+  }
+
+  private useBrowserControls(): void {
+    const { application, bar, listeners, root } = this;
+    const { config, events, fullscreen, modules } = application;
+    const isWanted = config.controlsMode === '1' && !config.playbackUiDisabled && !modules.controlsHidden;
+    if (!isWanted || root.usesBrowserControls) return;
+    // No button may turn into another under the viewer's hand.
+    if (bar && (bar.isSeen || fullscreen.isFullscreen())) {
+      this.lossTimer.start(CHECK_MS);
+      return;
+    }
+    bar?.dispose();
+    setElementClass(root.element, 'zvp-autohide', false);
+    setElementClass(root.element, 'zvp-hide-controls', true);
+    listeners.listen(root, 'mousemove', ({ clientY }: MouseEvent) => {
+      const { top, height } = root.element.getBoundingClientRect();
+      this.isPointerLow = clientY > top + height / 2;
+    });
+    this.setBrowserControls(true);
+    events.raiseApiEvent('onVideoAreaChange');
+  }
+
+  private setBrowserControls(on: boolean): void {
+    this.root.usesBrowserControls = on;
+    this.root.updateNativeControls();
+  }
+
+  /** Calls back when the player's own controls may come: the viewer isn't busy with those of the browser. */
+  whenFree(callback: () => void): void {
+    const { videoElement } = this.root;
+    const isBusy =
+      videoElement?.controls &&
+      (getFullscreenElement() === videoElement || (this.isPointerLow && videoElement.matches(':hover')));
+    if (isBusy) this.registerDisposable(new OneShotTimer(() => this.whenFree(callback), CHECK_MS)).start();
+    else callback();
+  }
+
   protected override releaseResources(): void {
-    const { rootView } = this.application;
-    const wasVisible = rootView.isVideoVisible();
-    rootView.keepsLastPicture = false;
-    if (wasVisible !== rootView.isVideoVisible()) rootView.updatePlayerSize();
+    const { root } = this;
+    const wasVisible = root.isVideoVisible();
+    root.keepsLastPicture = false;
+    if (wasVisible !== root.isVideoVisible()) root.updatePlayerSize();
     this.setBrowserControls(false);
+    this.bar?.handOver();
     super.releaseResources();
   }
 }

@@ -207,15 +207,14 @@ test.each([
   expect(manager.slots.ux).toBeInstanceOf(LastingModule);
 });
 
-test('controls that do not come are replaced by those of the browser, and asked for again with the next video', async () => {
+test('controls that do not come are done without, and asked for again with the next video', async () => {
   const { manager, application, openVideo, getHolds } = createManager({});
   application.states.setAppState(AppStates.Cued);
   openVideo({ video_id: 'zvSampleAll' }, 'ux');
   manager.loadUxModule();
   expect(getHolds()).toEqual([]);
   const { rootView, players } = application;
-  await expect.poll(() => rootView.usesBrowserControls).toBe(true);
-  expect(manager.areControlsExpected).toBe(false);
+  await expect.poll(() => manager.areControlsExpected).toBe(false);
   // Whatever lies over the picture has clicks of its own.
   rootView.element.appendChild(document.createElement('a')).click();
   expect(players.mainPlayer.states.state.isEffectivelyPlaying()).toBe(false);
@@ -227,7 +226,7 @@ test('controls that do not come are replaced by those of the browser, and asked 
   enterState(application, StateFlag.Playing);
   expect(manager.slots.ux).toBeInstanceOf(LastingModule);
   manager.removeFallbackControls();
-  expect(rootView.usesBrowserControls).toBe(false);
+  expect(rootView.keepsLastPicture).toBe(false);
 });
 
 test('a new video ends the modules of the last one', () => {

@@ -152,7 +152,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
   loadUxModule(): void {
     this.areControlsExpected = moduleRules.ux.isWanted(this.getSituation());
     if (this.areControlsExpected) {
-      this.fallbackControls ??= this.registerDisposable(new FallbackControls(this.application));
+      this.fallbackControls ??= this.registerDisposable(new FallbackControls(this.api));
     }
     if (this.application.players.getMainVideoData().requiredModules.includes('ux')) this.loadModule('ux');
     else this.loadAfterFirstPicture('ux');
@@ -174,6 +174,11 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   private whenRoomFor(bytes: number, load: () => void): void {
     this.registerDisposable(new NetworkRoomWait(this.application.players, bytes, load));
+  }
+
+  whenControlsMayChange(callback: () => void): void {
+    if (this.fallbackControls) this.fallbackControls.whenFree(callback);
+    else callback();
   }
 
   removeFallbackControls(): void {
@@ -233,6 +238,8 @@ export class ModuleManager extends Disposable implements PlayerModules {
       this.createAdModule();
     } else {
       this.loadModule(key);
+      // Their looks are still missing.
+      if (key === 'ux' && !this.slots.ux?.layout) this.fallbackControls?.onLoss();
     }
     this.updateHold(key);
   }
@@ -241,7 +248,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     if (key !== 'ux') return;
     // What came of them before they failed would only be in the way.
     this.unloadModule('ux', true);
-    this.fallbackControls?.showBrowserControls();
+    this.fallbackControls?.onLoss();
     this.stopExpectingControls();
   }
 
@@ -329,7 +336,6 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   private onSilence(): void {
     for (const key of heldModules) this.updateHold(key, true);
-    if (!this.slots.ux?.layout) this.fallbackControls?.showBrowserControls();
     if (!this.slots.ux && this.areControlsExpected) this.stopExpectingControls();
   }
 

@@ -193,6 +193,8 @@ export interface PlayerModules extends DisposableLike, PendingTimings {
   loadDeferredModules(): void;
   /** Brings the controls as soon as they don't hold up the first picture. */
   loadUxModule(): void;
+  /** Calls back, mostly at once, when they can take the place of what has stood in for them. */
+  whenControlsMayChange(callback: () => void): void;
   /** The player's own controls are there. */
   removeFallbackControls(): void;
   loadRemoteModule(): void;

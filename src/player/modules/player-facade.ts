@@ -1,6 +1,4 @@
-import { getFirstAvailableProperty } from '../../base/dom/vendor-properties';
 import type { Disposable } from '../../base/events/disposable';
-import { exitFullscreen, isFullscreenEnabled } from '../../base/page/fullscreen-interface';
 import type { MediaElement } from '../../media/element/media-element';
 import type { VideoInfo } from '../../media/media-format';
 import { getConstraintQuality } from '../../media/quality-constraint';
@@ -94,20 +92,8 @@ export function logPlayerEvent(
   (players.presentingPlayer ?? players.mainPlayer).diagnostics.logEvent(record, onSent);
 }
 
-const FULLSCREEN_REQUESTS = [
-  'requestFullscreen',
-  'webkitRequestFullscreen',
-  'mozRequestFullScreen',
-  'msRequestFullscreen',
-];
-
-/** Where the browser offers no fullscreen, the host page hears about the wish. */
 export function toggleFullscreen(api: PlayerModuleApi): void {
-  const { events, fullscreen, rootView } = api.application;
-  const isFullscreen = fullscreen.isFullscreen();
-  if (!isFullscreenEnabled()) events.raiseApiEvent('onFullscreenToggled', isFullscreen);
-  else if (isFullscreen) exitFullscreen(rootView.element);
-  else getFirstAvailableProperty<() => unknown>(FULLSCREEN_REQUESTS, rootView.element)?.call(rootView.element);
+  api.application.fullscreen.toggle();
 }
 
 // Cue ranges

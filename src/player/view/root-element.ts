@@ -130,6 +130,7 @@ export class PlayerRootElement extends UiElement {
     const { config, volume } = this.application;
     const usesBrowserControls = config.controlsMode === '3' || this.usesBrowserControls;
     const isWanted = usesBrowserControls && !this.nativeControlsSuppressed && !volume.mutedAutoplay;
+    const hadFocus = element.controls && element === document.activeElement;
     element.controls = isWanted && this.isVideoVisible();
     element.tabIndex = element.controls ? 0 : -1;
     setElementClass(this.element, 'zvp-native-controls', element.controls);
@@ -137,6 +138,8 @@ export class PlayerRootElement extends UiElement {
     else if (!config.experiments.isEnabled('disable_focus_redirect')) {
       element.addEventListener('focus', this.redirectFocus);
     }
+    // It would fall to the page with the browser's button that had it.
+    if (hadFocus && !element.controls) this.focus();
   }
 
   private watchPlayerEvents(): void {

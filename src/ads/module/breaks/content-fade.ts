@@ -56,7 +56,7 @@ export class ContentFade extends Disposable {
     this.nextStep = () => {
       const progress = duration > 0 ? Math.min((Date.now() - startTime) / duration, 1) : 1;
       if (progress === 1 && target === 1) return this.reset();
-      this.setLoudness(target ? progress : 1 - progress);
+      this.module.application.volume.applyVolumeToElement(target ? progress : 1 - progress);
       if (progress < 1) this.timer.start(STEP);
     };
     this.timer.stop();
@@ -77,13 +77,6 @@ export class ContentFade extends Disposable {
     const { mediaElement } = this.module.application.elements;
     mediaElement?.setStyle('transition', duration > 0 ? `opacity ${duration}ms linear` : '');
     mediaElement?.setStyle('opacity', String(opacity));
-  }
-
-  /** A share of what the viewer has chosen. */
-  private setLoudness(share: number): void {
-    const { application, contentVideoData } = this.module;
-    const { config, elements, volume } = application;
-    elements.mediaElement?.setVolume((share * volume.state.volume * contentVideoData.getLoudnessGain(config)) / 100);
   }
 
   protected override releaseResources(): void {

@@ -1,0 +1,147 @@
+import { hasElementClass, setElementClass } from '../../base/dom/element-classes';
+import { getMessage } from '../../base/page/message-table';
+import { OneShotTimer } from '../../base/timing/timers';
+import { CORNER, INNER_CORNER, PAUSE, PLAY, REPLAY, STOP } from '../../ui/button-shapes';
+import { UiElement, type UiTemplate } from '../../ui/ui-component';
+import { CUT_SPEAKER, FAR_WAVE, NEAR_WAVE, SLASH, SPEAKER } from '../../ui/volume-shapes';
+import type { PlayerModuleApi } from '../api/module-api';
+import { type PlayerState, StateFlag } from '../state/player-state';
+import type { PlayerRootElement } from '../view/root-element';
+import { PlayerListeners } from './player-listeners';
+
+const ACTIVITY_MS = 3000;
+
+const buttons = ['play', 'mute', 'fullscreen'] as const;
+type Button = (typeof buttons)[number];
+
+export type ButtonActions = Readonly<Record<Button, () => void>>;
+
+/** With the class of the button that will stand there. */
+const makeButton = (name: Button): UiTemplate => ({
+  tag: 'button',
+  class: `zvp-${name}-button`,
+  attributes: { 'aria-label': `{{${name}}}` },
+  text: `{{${name}Icon}}`,
+});
+
+/** `turns`: how often the shape is there, each time turned a quarter further. */
+const makeIcon = (d: string, turns = 1): UiTemplate => ({
+  tag: 'svg',
+  attributes: { viewBox: '0 0 36 36' },
+  children: Array.from({ length: turns }, (_, turn) => ({
+    tag: 'path',
+    attributes: { d, transform: `rotate(${90 * turn} 18 18)` },
+  })),
+});
+
+/** Not on a link of the end screen, for instance. */
+export function isOnPicture({ element: root }: PlayerRootElement, { target }: Event): boolean {
+  return target === root || (target as Element).closest('.html5-video-container') !== null;
+}
+
+/** Stands in for the controls while they are on their way. Each button lies where that of the controls will be. */
+export class FirstBar extends UiElement {
+  private readonly application = this.api.application;
+  private readonly root = this.application.rootView.element;
+  private readonly hideTimer = this.registerDisposable(new OneShotTimer(() => this.hideIfIdle(), ACTIVITY_MS));
+  private isPlaying = false;
+
+  constructor(
+    private readonly api: PlayerModuleApi,
+    actions: ButtonActions,
+    state: PlayerState,
+  ) {
+    const { config } = api.application;
+    super({
+      tag: 'div',
+      class: api.getPlaylist() ? 'zvp-first-bar zvp-first-bar-in-list' : 'zvp-first-bar',
+      children: [
+        config.playbackUiDisabled ? null : makeButton('play'),
+        config.supportsMute && !config.usesMediaVolume ? makeButton('mute') : null,
+        config.fullscreenAllowed ? makeButton('fullscreen') : null,
+      ],
+    });
+    for (const name of buttons) {
+      const button = this.namedElements[`zvp-${name}-button`];
+      if (button) this.listenOn(button, 'click', actions[name]);
+    }
+    const { rootView } = api.application;
+    this.listenOn(rootView, 'keydown', this.wakeUp);
+    this.listenOn(rootView, 'mousemove', this.onMouseMove);
+    this.listenOn(rootView, 'touchstart', this.onTouchStart);
+    const playerEvents = this.registerDisposable(new PlayerListeners(api));
+    playerEvents.listen('presentingplayerstatechange', (change) => this.followState(change.state));
+    playerEvents.listen('onVolumeChange', () => this.showSound());
+    playerEvents.listen('fullscreentoggled', () => this.showSize());
+    this.followState(state);
+    this.showSound();
+    this.showSize();
+  }
+
+  /** The class of the root is the controls' own: all that lies over the picture makes room by it. */
+  get isSeen(): boolean {
+    return !hasElementClass(this.root, 'zvp-autohide');
+  }
+
+  /** For a while. */
+  wakeUp(): void {
+    setElementClass(this.root, 'zvp-autohide', false);
+    this.hideTimer.start();
+  }
+
+  private onMouseMove({ movementX, movementY }: MouseEvent): void {
+    // A layout that changes under a resting pointer raises the event, too.
+    if (movementX !== 0 || movementY !== 0) this.wakeUp();
+  }
+
+  private onTouchStart(event: TouchEvent): void {
+    // A touch that calls the bar does nothing else.
+    if (!this.isSeen && isOnPicture(this.application.rootView, event)) event.preventDefault();
+    this.wakeUp();
+  }
+
+  private hideIfIdle(): void {
+    // A finger leaves nothing there.
+    const isHovered = matchMedia('(hover: hover)').matches && this.element.matches(':hover');
+    if (this.isPlaying && !isHovered) setElementClass(this.root, 'zvp-autohide', true);
+    else this.hideTimer.start();
+  }
+
+  private followState(state: PlayerState): void {
+    const isLive = this.api.getVideoData()?.isLiveWithoutDvr();
+    const isEnded = state.hasStateFlag(StateFlag.Ended);
+    const wasPlaying = this.isPlaying;
+    this.isPlaying = state.isEffectivelyPlaying();
+    if (this.isPlaying) this.showButton('play', isLive ? 'STOP' : 'PAUSE', makeIcon(isLive ? STOP : PAUSE));
+    else this.showButton('play', isEnded ? 'REPLAY' : 'PLAY', makeIcon(isEnded ? REPLAY : PLAY));
+    const isHidden = state.isNotStarted() || this.application.modules.controlsHidden;
+    setElementClass(this.root, 'zvp-hide-controls', isHidden);
+    if (this.isPlaying !== wasPlaying || !this.isPlaying) this.wakeUp();
+  }
+
+  private showSound(): void {
+    const { api } = this;
+    if (api.isMuted()) this.showButton('mute', 'UNMUTE', makeIcon(CUT_SPEAKER + SLASH));
+    else this.showButton('mute', 'MUTE', makeIcon(SPEAKER + NEAR_WAVE + (api.getVolume() > 50 ? FAR_WAVE : '')));
+  }
+
+  private showSize(): void {
+    const isFullscreen = this.api.isFullscreen();
+    setElementClass(this.root, 'zvp-big-mode', isFullscreen);
+    if (isFullscreen) this.showButton('fullscreen', 'EXIT_FULLSCREEN', makeIcon(INNER_CORNER, 4));
+    else this.showButton('fullscreen', 'FULLSCREEN', makeIcon(CORNER, 4));
+  }
+
+  private showButton(name: Button, message: string, icon: UiTemplate): void {
+    this.update({ [name]: getMessage(`ZVP_${message}`), [`${name}Icon`]: icon });
+  }
+
+  /** The controls are there: who is about to press a button, or has the keyboard's focus on it, finds theirs. */
+  handOver(): void {
+    const focused = this.element.contains(document.activeElement) ? document.activeElement : null;
+    // Browsers take no press for a click that ends on another element.
+    this.element.querySelector<HTMLElement>(':active')?.click();
+    this.dispose();
+    if (focused) this.root.querySelector<HTMLElement>(`.${focused.className}`)?.focus();
+  }
+}
