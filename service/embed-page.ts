@@ -3,7 +3,7 @@ import path from 'node:path';
 import { type Answer, badRequest } from './answers';
 import { type Catalogue, sampleVideoId, type Video } from './catalogue';
 import type { ReceivedRequest } from './received-request';
-import { describePosters } from './video-info';
+import { describePosters, getPosterUrl } from './video-info';
 import { makeWatchPage } from './watch-page';
 
 const scripts = '/zvs/jsbin';
@@ -14,6 +14,8 @@ const publicArguments = [
   'autonav',
   'autoplay',
   'c',
+  'cc_lang_pref',
+  'cc_load_policy',
   'color',
   'controls',
   'disablekb',
@@ -22,6 +24,7 @@ const publicArguments = [
   'fs',
   'list',
   'modestbranding',
+  'mute',
   'playlist',
   'showinfo',
   'start',
@@ -49,8 +52,9 @@ export function answerEmbedPage(
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>Zuvio</title>
 <link rel="preload" href="${playerUrl}/base.js" as="script">
-${startsWithControls(url) && hasModule('ux') ? preloadControls(playerUrl) : ''}
+${waitsForViewer(url) && hasModule('ux') ? preloadControls(playerUrl) : ''}
 <style>html, body, #player { width: 100%; height: 100%; margin: 0; overflow: hidden; background: #000 }</style>
+${waitsForViewer(url) && video ? showPoster(url.origin, videoId) : ''}
 </head>
 <body>
 <div id="player"></div>
@@ -70,6 +74,22 @@ ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
 
 const preloadControls = (playerUrl: string) => `<link rel="preload" href="${playerUrl}/ux.js" as="script">
 <link rel="preload" href="${playerUrl}/ux.css" as="style">`;
+
+/** The player has this picture, too, but not before its controls. Until a video starts, the page's shows through it. */
+function showPoster(origin: string, videoId: string): string {
+  const show = (...names: string[]) =>
+    `#player { background: ${names.map((name) => `center / cover url(${getPosterUrl(origin, videoId, name)})`)} }`;
+  // The small one comes quickly. Above it lies the one that the player will choose.
+  return `<style class="poster">
+${show('mqdefault')}
+@media (min-width: 321px), (min-height: 181px) { ${show('sddefault', 'mqdefault')} }
+@media (min-width: 641px), (min-height: 481px) { ${show('hq720', 'mqdefault')} }
+#player > .zvp-hide-controls { background: none }
+</style>
+<script>
+addEventListener('loadstart', () => document.querySelector('.poster').remove(), { capture: true, once: true });
+</script>`;
+}
 
 /** The page works without it, only later. */
 const readScript = (file: string) => (existsSync(file) ? readFileSync(file, 'utf8') : '');
@@ -99,8 +119,20 @@ export function answerWatchPage(
 }
 
 /** A video that waits for the viewer shows them first; one that starts by itself shows its picture first. */
-function startsWithControls({ searchParams }: URL): boolean {
+function waitsForViewer({ searchParams }: URL): boolean {
   return searchParams.get('autoplay') !== '1';
+}
+
+/** As "de" or "de_AT". The player's own texts stay English: the service has no others. */
+function getLanguage({ searchParams }: URL): string {
+  const language = searchParams.get('hl')?.replace('-', '_') ?? '';
+  return /^[a-z]{2,3}(_\w+)?$/i.test(language) ? language : 'en_US';
+}
+
+/** The player repeats lists: a video alone is a list of one. */
+function describeLoop(query: URLSearchParams, videoId: string) {
+  if (query.get('loop') !== '1') return {};
+  return { loop: '1', playlist: query.get('playlist') ?? (query.has('list') ? undefined : videoId) };
 }
 
 /** `authuser` chooses among the accounts that are signed in; here there is one. */
@@ -131,6 +163,7 @@ function describePage(
 ) {
   const { searchParams: query, origin, host } = url;
   const given = (name: string) => query.get(name) ?? undefined;
+  const language = getLanguage(url);
   return {
     PLAYER_CONFIG: {
       args: {
@@ -139,8 +172,9 @@ function describePage(
         el: 'embedded',
         loaderUrl: referrer,
         ...Object.fromEntries(publicArguments.map((name) => [name, given(name)])),
+        ...describeLoop(query, videoId),
         ...describeViewer(url),
-        hl: 'en_US',
+        hl: language,
         cr: 'US',
         eventid: eventId,
         // Modules that the first picture doesn't need come after it. A video request without an answer is sent again.
@@ -176,7 +210,7 @@ function describePage(
     COREWIRE_API_VERSION: 'v1',
     COREWIRE_CONTEXT_CLIENT_NAME: 'WEB',
     COREWIRE_CONTEXT_CLIENT_VERSION: '1.0',
-    COREWIRE_CONTEXT_HL: 'en',
+    COREWIRE_CONTEXT_HL: language.split('_')[0],
     COREWIRE_CONTEXT_GL: 'US',
   };
 }

@@ -100,6 +100,17 @@ test('the embed page takes only the listed parameters, and none can leave its te
   });
 });
 
+test.each([
+  ['loop=1', ['1', 'zvSampleAll', 'en_US']],
+  ['loop=1&playlist=a,b', ['1', 'a,b', 'en_US']],
+  ['loop=0&hl=de-AT', [undefined, undefined, 'de_AT']],
+])('the embed page tells the player what %s means', async (query, expected) => {
+  const page = await (await fetch(`${service.origin}/embed/zvSampleAll?${query}`)).text();
+  const [, config] = /config_: (.*) };/.exec(page)!;
+  const { loop, playlist, hl } = JSON.parse(config).PLAYER_CONFIG.args;
+  expect([loop, playlist, hl]).toEqual(expected);
+});
+
 test('misbehaves as told: for the requests that fit, as often as told', async () => {
   service.misbehave({ kind: 'media', itag: '137', status: 503, count: 1 });
   service.misbehave({ kind: 'media', itag: '137', cutAfterBytes: 500, count: 1 });

@@ -101,7 +101,7 @@ function describeVideo({ clip }: Catalogue, id: string, video: Video, url: URL) 
   };
 }
 
-function getPosterUrl(origin: string, id: string, name: string): string {
+export function getPosterUrl(origin: string, id: string, name: string): string {
   return `${origin}/vi/${id}/${name}.jpg`;
 }
 

@@ -1,5 +1,5 @@
 // Measures what a viewer has of the first minute on thin networks: when the first picture comes, how much of the video
-// plays, how often it stops.
+// plays, how often it stops, and when the player's own controls are there.
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -29,7 +29,10 @@ const videoFormats = [
   { itag: 137, size: '1920x1080', rate: 3600 },
 ];
 
-/** Milliseconds since the page was opened, and the second of the video. @typedef {[time: number, position: number]} Look */
+/**
+ * Milliseconds since the page was opened, the second of the video, and whether the player has its controls.
+ * @typedef {[time: number, position: number, hasControls: boolean]} Look
+ */
 
 /**
  * @param {string[]} args Presets, networks in kbit/s, and the folder of another clone whose player is measured instead.
@@ -45,7 +48,9 @@ export async function measureNetworks(args) {
   await provideClip(mediaDir, clipSeconds, makeClip);
   const player = await buildPlayer(path.resolve(clone ?? projectDir), mediaDir);
   for (const preset of wanted.length ? wanted : ['1080p']) {
-    console.log(`\nPreset ${preset}, ${delayMs} ms per request: first picture, seconds played of the first 60, stops`);
+    console.log(
+      `\nPreset ${preset}, ${delayMs} ms per request: first picture, seconds played of the first 60, stops, controls`,
+    );
     const waiting = rates.length ? rates : [...networks];
     const results = new Map();
     const measureNext = async () => {
@@ -144,7 +149,11 @@ function addReport(server) {
 
 /** Runs in the page and in the player's frame, which tells the page where its video stands. @param {number} endMs */
 function watchPage(endMs) {
-  const tell = (/** @type {number} */ position) => top?.postMessage({ at: Date.now(), position }, '*');
+  const tell = (/** @type {number} */ position) => {
+    // What stands in for the controls has no menus.
+    const hasControls = !!document.querySelector('.zvp-settings-button');
+    top?.postMessage({ at: Date.now(), position, hasControls }, '*');
+  };
   const onLoadStart = (/** @type {Event} */ { target }) => {
     const video = /** @type {HTMLVideoElement} */ (target);
     video.requestVideoFrameCallback(() => {
@@ -157,7 +166,7 @@ function watchPage(endMs) {
   /** @type {Look[]} */
   const looks = [];
   addEventListener('message', ({ data }) => {
-    if (data?.position >= 0) looks.push([data.at - performance.timeOrigin, data.position]);
+    if (data?.position >= 0) looks.push([data.at - performance.timeOrigin, data.position, data.hasControls]);
   });
   const report = () => fetch(`/report${location.search}`, { method: 'POST', body: JSON.stringify(looks) });
   setTimeout(report, endMs - performance.now());
@@ -179,5 +188,12 @@ function describe(looks) {
     }
   }
   const [[firstPicture]] = looks;
-  return `${(firstPicture / 1000).toFixed(1)} s, ${last.toFixed(0)} s, ${stops || 'none'}`;
+  const controls = looks.find(([, , hasControls]) => hasControls);
+  const inSeconds = (/** @type {number} */ time) => `${(time / 1000).toFixed(1)} s`;
+  return [
+    inSeconds(firstPicture),
+    `${last.toFixed(0)} s`,
+    stops || 'none',
+    controls ? inSeconds(controls[0]) : '--',
+  ].join(', ');
 }

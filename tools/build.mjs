@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { gzipSync } from 'node:zlib';
 import esbuild from 'esbuild';
 
 export const projectDir = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..');
@@ -62,9 +63,10 @@ export async function build({ outdir = path.join(projectDir, 'build'), localServ
     esbuild
       .build({ ...baseOptions(settings), entryPoints: pageScripts.map(getEntryFile), outdir })
       .then(() => writeHostPage(outdir, localService)),
-    buildStyleSheets(playerDir, minify),
     localService && esbuild.build({ ...baseOptions(settings), entryPoints: localPageScripts, outdir }),
-    buildPlayer({ ...settings, outdir: playerDir }, getEntryFile('base'), moduleScripts.map(getEntryFile)),
+    buildStyleSheets(playerDir, minify).then(() =>
+      buildPlayer({ ...settings, outdir: playerDir }, getEntryFile('base'), moduleScripts.map(getEntryFile)),
+    ),
   ]);
 }
 
@@ -101,11 +103,20 @@ export async function buildPlayer(settings, core, modules) {
     shared = await listSharedNames(moduleOptions, held);
     await esbuild.build({ ...moduleOptions, plugins: [lookUpSharedNames(held, shared)] });
   }
+  const moduleBytes = Object.fromEntries(modules.map((entry) => measureModule(settings.outdir, entry)));
   await esbuild.build({
     ...options,
+    define: { ...options.define, MODULE_BYTES: JSON.stringify(moduleBytes) },
     stdin: { contents: coreWithSharedValues(core, shared), resolveDir: projectDir, sourcefile: 'core.ts' },
     outfile: path.join(settings.outdir, 'base.js'),
   });
+}
+
+/** The script and its looks, as they travel. @param {string} outdir @param {string} entry @returns {[string, number]} */
+function measureModule(outdir, entry) {
+  const { name } = path.parse(entry);
+  const files = ['js', 'css'].map((type) => path.join(outdir, `${name}.${type}`)).filter((file) => existsSync(file));
+  return [name, files.reduce((sum, file) => sum + gzipSync(readFileSync(file)).length, 0)];
 }
 
 /** @param {BuildSettings} settings @returns {esbuild.BuildOptions} */

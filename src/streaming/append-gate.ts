@@ -9,9 +9,9 @@ const SEEK_BUFFER_SECONDS = 10;
 const RELIABLE_SHARE = 0.8;
 /** On a network that carries less than this many times the media, some must be at hand for its moods. */
 const AMPLE_FACTOR = 3;
-const RESERVE_SECONDS = 1;
+const RESERVE_SECONDS = 0.6;
 /** What has to arrive until both tracks get their next pieces. */
-const NEXT_PIECES_BYTES = 40_000;
+const NEXT_PIECES_BYTES = 30_000;
 /** The dearest picture for which playback may wait after it ran dry. */
 const LOW_QUALITY_HEIGHT = 360;
 

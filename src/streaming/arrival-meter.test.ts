@@ -45,21 +45,25 @@ test.each<[string, number[], number]>([
   expect(meter.getCapacity(true)).toBeNaN();
 });
 
-test('a script that took long tells of the network before the first media', () => {
+test.each([
+  ['that took long tells of the network before the first media', 450, 100_000],
+  // So much of it can be the slow start of its connection.
+  ['whose server is far away tells nothing', 100, Number.NaN],
+])('a script %s', (_, requestStart, capacity) => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const loads = [
     { name: 'https://a.test/loader.js', encodedBodySize: 50_000, responseStart: 600, responseEnd: 3400 },
-    { name: 'https://a.test/base.js', encodedBodySize: 250_000, responseStart: 500, responseEnd: 3500 },
+    { name: 'https://a.test/base.js', encodedBodySize: 250_000, requestStart, responseStart: 500, responseEnd: 3500 },
   ];
   vi.spyOn(performance, 'getEntriesByType').mockReturnValue(loads as PerformanceResourceTiming[]);
   const meter = new ArrivalMeter();
   meter.restart();
   expect(meter.getCapacity()).toBeNaN();
-  for (const bytes of [0, 30_000]) {
+  for (const bytes of [0, 10_000]) {
     meter.add(bytes);
-    vi.advanceTimersByTime(300);
+    vi.advanceTimersByTime(120);
   }
-  expect(Math.round(meter.getCapacity())).toBe(103_000);
+  expect(Math.round(meter.getCapacity())).toBe(capacity);
   meter.restart();
   expect(meter.getByteRate()).toBeNaN();
 });

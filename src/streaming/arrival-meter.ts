@@ -1,5 +1,7 @@
 /** Long enough for the bursts of a thin network to even out. */
 const WINDOW_MS = 250;
+/** Enough to tell whether media comes quicker than the scripts before it. */
+const CONFIRMING_WINDOW_MS = 100;
 /** What came in earlier says little about now. */
 const WINDOW_COUNT = 8;
 /** A drop lasts longer than a gap. */
@@ -15,11 +17,10 @@ const QUIET_MS = 500;
 /** Data that is on its way comes more often than that, also on a thin network. */
 const GAP_MS = 150;
 /** Whatever takes so long comes as fast as the network carries it: the slow start of its connection hardly counts. */
-const LONG_LOAD_MS = 2000;
+const LONG_LOAD_MS = 500;
+const LONG_LOAD_ROUND_TRIPS = 10;
 /** What such a load has shown counts like that many windows. */
 const LOAD_WINDOWS = 4;
-/** The page around has fetched scripts of its own meanwhile. */
-const OTHERS_FACTOR = 1.03;
 
 /** What a thin network has shown already: it carried the player's core, and whatever came beside it. */
 function getScriptRates(): number[] {
@@ -28,12 +29,13 @@ function getScriptRates(): number[] {
     .filter(({ name }) => name.endsWith('.js'))
     .sort((a, b) => b.encodedBodySize - a.encodedBodySize);
   if (!scripts.length) return [];
-  const [{ responseStart, responseEnd }] = scripts;
+  const [{ requestStart, responseStart, responseEnd }] = scripts;
   const ms = responseEnd - responseStart;
   const bytes = loads
     .filter((load) => load.responseStart >= responseStart && load.responseEnd <= responseEnd)
     .reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0);
-  return ms > LONG_LOAD_MS && bytes ? Array(LOAD_WINDOWS).fill((OTHERS_FACTOR * 1000 * bytes) / ms) : [];
+  const isLong = ms > Math.max(LONG_LOAD_MS, LONG_LOAD_ROUND_TRIPS * (responseStart - requestStart));
+  return isLong && bytes ? Array(LOAD_WINDOWS).fill((1000 * bytes) / ms) : [];
 }
 
 /**
@@ -74,7 +76,7 @@ export class ArrivalMeter {
     if (Number.isNaN(this.windowStart)) this.windowStart = now;
     else this.windowBytes += bytes;
     const ms = now - this.windowStart;
-    if (ms < WINDOW_MS) return;
+    if (ms < (this.rates.length && !this.hasWindow ? CONFIRMING_WINDOW_MS : WINDOW_MS)) return;
     this.rates.push((1000 * this.windowBytes) / ms);
     this.hasWindow = true;
     if (this.rates.length > WINDOW_COUNT) this.rates.shift();

@@ -2,10 +2,13 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { FetchStreamRequest } from './fetch-stream-request';
 import { LoaderPolicy } from './loader-policy';
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
 
 /** Streams blocks of these lengths. Answers what could be taken at each progress, and at the end. */
-async function receive(lengths: number[], policy: Partial<LoaderPolicy> = {}, fails = false) {
+async function receive(lengths: number[], policy: Partial<LoaderPolicy> = {}, fails = false, isAwaited = false) {
   const stream = new ReadableStream<Uint8Array>({
     start(controller) {
       for (const length of lengths) controller.enqueue(new Uint8Array(length));
@@ -22,13 +25,15 @@ async function receive(lengths: number[], policy: Partial<LoaderPolicy> = {}, fa
       const blocks: number[] = [];
       while (transport.hasData()) blocks.push(transport.takeData().length);
       taken.push(blocks);
+      if (vi.isFakeTimers()) vi.advanceTimersByTime(60);
     };
     const onDone = () => {
       take();
       resolve(transport);
     };
     const callbacks = { onSent() {}, onHeaders() {}, onProgress: take, onDone };
-    const transport = new FetchStreamRequest(Object.assign(new LoaderPolicy(), policy), 'https://a.test/', callbacks);
+    const fullPolicy = Object.assign(new LoaderPolicy(), policy);
+    const transport = new FetchStreamRequest(fullPolicy, 'https://a.test/', callbacks, 1000, isAwaited);
   });
   return { taken, request };
 }
@@ -47,6 +52,12 @@ test.each([
   const { taken, request } = await receive(lengths, policy);
   expect(taken).toEqual(expected);
   expect([request.isSuccess(), request.hasStreamError()]).toEqual([true, false]);
+});
+
+test('hands out what playback waits for while little arrives', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { taken } = await receive([500, 600, 700, 800, 900], {}, false, true);
+  expect(taken).toEqual([[], [], [1100], [], [700], [1700]]);
 });
 
 test('tells that the body broke off', async () => {

@@ -3,6 +3,8 @@ import type { MediaTransport, TransportCallbacks } from './media-transport';
 import { isStreamedMp4Response } from './streamed-responses';
 
 const MIN_BUFFER_BYTES = 16_384;
+/** What playback waits for isn't gathered for longer. */
+const MAX_GATHER_MS = 100;
 const CANCEL_REASON = 'Cancelling';
 /** An empty MP4 box that players pass over. */
 const SKIP_BOX = [0, 0, 0, 8, 0x73, 0x6b, 0x69, 0x70];
@@ -21,6 +23,7 @@ export class FetchStreamRequest implements MediaTransport {
   private buffer = new Uint8Array(0);
   private bufferSize = MIN_BUFFER_BYTES;
   private filled = 0;
+  private lastFlushTime = Date.now();
   private blocks: Uint8Array[] = [];
   private flushedOnce = false;
   private finished = false;
@@ -34,6 +37,7 @@ export class FetchStreamRequest implements MediaTransport {
     url: string,
     private readonly callbacks: TransportCallbacks,
     private readonly headerBytes = 0,
+    private readonly isAwaited = false,
   ) {
     fetch(url, { method: 'GET', credentials: 'include' }).then(
       (response) => this.handleResponse(response),
@@ -99,14 +103,16 @@ export class FetchStreamRequest implements MediaTransport {
 
   private append(block: Uint8Array): void {
     const isEager = this.policy.optimizeLengthlessMp4 && this.isSegmentInTheMaking();
+    const isDue = this.isAwaited && Date.now() - this.lastFlushTime > MAX_GATHER_MS;
     this.bytesReceived += block.length;
     if (!this.flushedOnce) {
       this.copyToBuffer(block);
-      if (this.bytesReceived >= (isEager ? 1 : Math.max(MIN_BUFFER_BYTES, this.headerBytes))) this.flush();
+      const firstBytes = isDue ? this.headerBytes : Math.max(MIN_BUFFER_BYTES, this.headerBytes);
+      if (this.bytesReceived >= (isEager ? 1 : firstBytes)) this.flush();
       return;
     }
     const isLarge = block.length >= (isEager ? 1 : Math.max(this.bufferSize / 2, MIN_BUFFER_BYTES));
-    if (this.filled && (isLarge || this.filled + block.length > this.buffer.length)) this.flush();
+    if (this.filled && (isLarge || isDue || this.filled + block.length > this.buffer.length)) this.flush();
     if (isLarge) this.blocks.push(block);
     else this.copyToBuffer(block);
   }
@@ -124,6 +130,7 @@ export class FetchStreamRequest implements MediaTransport {
 
   private flush(): void {
     this.flushedOnce = true;
+    this.lastFlushTime = Date.now();
     this.blocks.push(this.buffer.subarray(0, this.filled));
     this.buffer = new Uint8Array(this.finished ? 0 : this.bufferSize);
     this.filled = 0;

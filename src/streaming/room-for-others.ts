@@ -3,11 +3,11 @@ import { getBufferedAhead } from '../media/time-ranges';
 import type { LoaderContext } from './loader-context';
 
 /** Playback doesn't miss the network for so long. */
-const UNNOTICED_SECONDS = 0.75;
+const UNNOTICED_SECONDS = 1;
 /** For each second that others would take alone. */
 const SHARED_MS = 3000;
 /** A segment comes as a whole, and later than without the others. */
-const RESERVE_SECONDS = 2;
+const RESERVE_SECONDS = 1;
 
 /**
  * Lets the page fetch so many bytes of something else, unless playback would have to wait. The share that these take for a

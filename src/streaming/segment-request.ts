@@ -158,7 +158,7 @@ export class SegmentRequest {
     if (!isFetchStreamingSupported() || !this.isReadWhileArriving()) return new XhrSegmentRequest(url, callbacks);
     const { info } = this;
     const headerBytes = info.isHeaderRequest() ? getRepresentation(info.fragments[0]).getHeaderByteCount() : 0;
-    return new FetchStreamRequest(this.policy, url, callbacks, headerBytes);
+    return new FetchStreamRequest(this.policy, url, callbacks, headerBytes, this.isAwaited);
   }
 
   private isReadWhileArriving(): boolean {

@@ -190,7 +190,9 @@ export class StreamTrack {
     const { output } = this.processor;
     while (output[output.length - 1]?.info.isSameFragment(piece)) output.pop();
     const { type, stream, range, sequenceNumber, startTime } = piece;
-    this.nextFragment = new FragmentInfo(type, stream, range, sequenceNumber, startTime, 0, 0, 0);
+    // The first one comes in one answer with the headers.
+    const isFirst = !startTime && !this.lastAppended;
+    this.nextFragment = isFirst ? null : new FragmentInfo(type, stream, range, sequenceNumber, startTime, 0, 0, 0);
   }
 
   dropAllRequests(): void {

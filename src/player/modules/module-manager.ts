@@ -28,10 +28,6 @@ import { getModuleClass } from './player-module';
 /** How long playback waits for a script that stays silent, or for the second screen of the last visit. */
 const SILENCE_LIMIT = 5000;
 
-/** The controls with their looks, and what is fetched ahead after them. */
-const CONTROLS_BYTES = 256_000;
-const NEARBY_BYTES = 126_000;
-
 /** Modules for which a video may wait before it plays. */
 const heldModules = ['ux', 'ad', ...videoModules] as const;
 
@@ -167,13 +163,13 @@ export class ModuleManager extends Disposable implements PlayerModules {
   private loadAfterFirstPicture(key: RuledModuleKey): void {
     if (this.isStarting()) {
       // On a thin network they would make the video stop. Until there is room for them a click plays and pauses.
-      const load = () => this.whenRoomFor(CONTROLS_BYTES, () => this.loadModule(key));
+      const load = () => this.whenRoomFor([key], () => this.loadModule(key));
       this.registerDisposable(new FirstPictureWait(this.api, load, PICTURE_PATIENCE));
     } else this.loadModule(key);
   }
 
-  private whenRoomFor(bytes: number, load: () => void): void {
-    this.registerDisposable(new NetworkRoomWait(this.application.players, bytes, load));
+  private whenRoomFor(modules: readonly ModuleKey[], load: () => void): void {
+    this.registerDisposable(new NetworkRoomWait(this.application.players, modules, load));
   }
 
   whenControlsMayChange(callback: () => void): void {
@@ -183,7 +179,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   removeFallbackControls(): void {
     this.fallbackControls?.dispose();
-    this.whenRoomFor(NEARBY_BYTES, () => {
+    this.whenRoomFor(nearbyModules, () => {
       for (const key of nearbyModules) {
         if (moduleRules[key].isWanted(this.getSituation())) this.scripts.prefetchModuleScript(key);
       }
