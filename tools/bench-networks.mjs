@@ -1,5 +1,6 @@
 // Measures what a viewer has of the first minute on thin networks: when the first picture comes, how much of the video
-// plays, how often it stops, and when the player's own controls are there.
+// plays, how often it stops, and when the player's own controls are there. On changing networks also how high the picture
+// is, and when the preset quality is back.
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -10,9 +11,12 @@ import { fragmentedMp4 } from './media-files.mjs';
 import { findChromium, giveUp, provideChromium } from './set-up.mjs';
 import { SlowNetwork } from './slow-network.mjs';
 
-const networks = [300, 600, 1200, 2500, 5000];
+/** In kbit/s. `5000-700@15-5000@25` has only 700 from second 15 to 25. */
+const networks = ['300', '600', '1200', '2500', '5000', '700-8000@25', '5000-700@15-5000@25', '1500-8000@20'];
+const networkPattern = /^\d+(-\d+@\d+)*$/;
 const delayMs = 40;
-const measuredMs = 60_000;
+/** A changing network is watched for longer. */
+const getMeasuredSeconds = (/** @type {string} */ network) => (network.includes('@') ? 90 : 60);
 /** A standstill that viewers notice. */
 const stopMs = 400;
 /** Playbacks at a time: more would take the processor from each other. */
@@ -30,8 +34,9 @@ const videoFormats = [
 ];
 
 /**
- * Milliseconds since the page was opened, the second of the video, and whether the player has its controls.
- * @typedef {[time: number, position: number, hasControls: boolean]} Look
+ * Milliseconds since the page was opened, the second of the video, the lines of its picture, and whether the player has
+ * its controls.
+ * @typedef {[time: number, position: number, height: number, hasControls: boolean]} Look
  */
 
 /**
@@ -39,8 +44,8 @@ const videoFormats = [
  */
 export async function measureNetworks(args) {
   const wanted = args.filter((arg) => arg in presets);
-  const rates = args.map(Number).filter((rate) => rate > 0);
-  const clone = args.find((arg) => !(arg in presets || Number(arg) > 0));
+  const chosen = args.filter((arg) => networkPattern.test(arg));
+  const clone = args.find((arg) => !(arg in presets || networkPattern.test(arg)));
   provideChromium();
   const buildDir = path.join(projectDir, 'build/bench-networks');
   const mediaDir = path.join(buildDir, 'media');
@@ -51,15 +56,19 @@ export async function measureNetworks(args) {
     console.log(
       `\nPreset ${preset}, ${delayMs} ms per request: first picture, seconds played of the first 60, stops, controls`,
     );
-    const waiting = rates.length ? rates : [...networks];
-    const results = new Map();
+    console.log('On changing networks: of the first 90, mean height of the picture, when the preset quality was back');
+    const waiting = chosen.length ? chosen : networks;
+    /** @type {string[]} */
+    const results = [];
+    let next = 0;
     const measureNext = async () => {
-      for (let rate = waiting.shift(); rate; rate = waiting.shift()) {
-        results.set(rate, describe(await player.visit(presets[preset], rate)));
+      while (next < waiting.length) {
+        const index = next++;
+        results[index] = describe(await player.visit(presets[preset], waiting[index]), waiting[index], preset);
       }
     };
     await Promise.all(Array.from({ length: atOnce }, measureNext));
-    for (const [rate, result] of [...results].sort(([a], [b]) => a - b)) console.log(`${rate} kbit/s: ${result}`);
+    for (const [i, result] of results.entries()) console.log(`${waiting[i]} kbit/s: ${result}`);
   }
   await player.close();
 }
@@ -104,20 +113,30 @@ async function buildPlayer(sourceDir, mediaDir) {
   });
   const session = await browser.newBrowserCDPSession();
 
-  /** @param {string} quality @param {number} rate in kbit/s @returns {Promise<Look[]>} */
-  const visit = async (quality, rate) => {
-    const network = new SlowNetwork((rate * 1000) / 8, delayMs);
-    const proxyServer = await network.listen();
+  let visits = 0;
+  /** @param {string} quality @param {string} network @returns {Promise<Look[]>} */
+  const visit = async (quality, network) => {
+    const [first, ...changes] = network.split('-').map((part) => part.split('@').map(Number));
+    const toByteRate = (/** @type {number} */ rate) => (rate * 1000) / 8;
+    const line = new SlowNetwork(toByteRate(first[0]), delayMs);
+    const proxyServer = await line.listen();
     // Browsers would spare this machine the proxy.
     const proxy = { proxyServer, proxyBypassList: '<-loopback>' };
     const { browserContextId } = await session.send('Target.createBrowserContext', proxy);
+    const id = `${++visits}`;
     /** @type {Promise<Look[]>} */
-    const reported = new Promise((resolve) => reports.set(`${rate}`, resolve));
-    const url = `${host.origin}/test?quality=${quality}&rate=${rate}`;
+    const reported = new Promise((resolve) => reports.set(id, resolve));
+    const url = `${host.origin}/test?quality=${quality}&visit=${id}&seconds=${getMeasuredSeconds(network)}`;
     await session.send('Target.createTarget', { url, browserContextId, width: 1920, height: 1080 });
+    const timers = changes.map(([rate, second]) =>
+      setTimeout(() => {
+        line.bytesPerSecond = toByteRate(rate);
+      }, 1000 * second),
+    );
     const looks = await reported;
+    for (const timer of timers) clearTimeout(timer);
     await session.send('Target.disposeBrowserContext', { browserContextId });
-    network.close();
+    line.close();
     return looks;
   };
   const close = async () => {
@@ -127,7 +146,7 @@ async function buildPlayer(sourceDir, mediaDir) {
   return { visit, close };
 }
 
-/** By the rate of the network. @type {Map<string, (looks: Look[]) => void>} */
+/** By the number of the visit. @type {Map<string, (looks: Look[]) => void>} */
 const reports = new Map();
 
 /** @param {import('../service').LocalService | import('../service').HostPageServer} server */
@@ -136,26 +155,26 @@ function addReport(server) {
   server.answer = (request) => {
     const { url, body } = request;
     if (url.pathname === '/report') {
-      reports.get(url.searchParams.get('rate') ?? '')?.(JSON.parse(body));
+      reports.get(url.searchParams.get('visit') ?? '')?.(JSON.parse(body));
       return { answer: { status: 204 } };
     }
     const result = answer(request);
     const page = result.answer;
     if (!page.type?.startsWith('text/html')) return result;
-    const script = `<script>(${watchPage})(${measuredMs})</script>`;
+    const script = `<script>(${watchPage})()</script>`;
     return { ...result, answer: { ...page, body: String(page.body).replace('<head>', `<head>${script}`) } };
   };
 }
 
-/** Runs in the page and in the player's frame, which tells the page where its video stands. @param {number} endMs */
-function watchPage(endMs) {
-  const tell = (/** @type {number} */ position) => {
-    // What stands in for the controls has no menus.
-    const hasControls = !!document.querySelector('.zvp-settings-button');
-    top?.postMessage({ at: Date.now(), position, hasControls }, '*');
-  };
+/** Runs in the page and in the player's frame, which tells the page where its video stands. */
+function watchPage() {
   const onLoadStart = (/** @type {Event} */ { target }) => {
     const video = /** @type {HTMLVideoElement} */ (target);
+    const tell = (/** @type {number} */ position) => {
+      // What stands in for the controls has no menus.
+      const hasControls = !!document.querySelector('.zvp-settings-button');
+      top?.postMessage({ at: Date.now(), position, height: video.videoHeight, hasControls }, '*');
+    };
     video.requestVideoFrameCallback(() => {
       tell(0);
       setInterval(() => tell(video.currentTime), 50);
@@ -166,14 +185,17 @@ function watchPage(endMs) {
   /** @type {Look[]} */
   const looks = [];
   addEventListener('message', ({ data }) => {
-    if (data?.position >= 0) looks.push([data.at - performance.timeOrigin, data.position, data.hasControls]);
+    if (data?.position >= 0) {
+      looks.push([data.at - performance.timeOrigin, data.position, data.height, data.hasControls]);
+    }
   });
   const report = () => fetch(`/report${location.search}`, { method: 'POST', body: JSON.stringify(looks) });
-  setTimeout(report, endMs - performance.now());
+  const seconds = Number(new URLSearchParams(location.search).get('seconds'));
+  setTimeout(report, 1000 * seconds - performance.now());
 }
 
-/** @param {Look[]} looks */
-function describe(looks) {
+/** @param {Look[]} looks @param {string} network @param {string} preset */
+function describe(looks, network, preset) {
   if (!looks.length) return 'never';
   let stops = 0;
   let [movedAt, last] = looks[0];
@@ -188,12 +210,27 @@ function describe(looks) {
     }
   }
   const [[firstPicture]] = looks;
-  const controls = looks.find(([, , hasControls]) => hasControls);
+  const controls = looks.find(([, , , hasControls]) => hasControls);
   const inSeconds = (/** @type {number} */ time) => `${(time / 1000).toFixed(1)} s`;
-  return [
+  const played = [
     inSeconds(firstPicture),
     `${last.toFixed(0)} s`,
     stops || 'none',
     controls ? inSeconds(controls[0]) : '--',
   ].join(', ');
+  return network.includes('@') ? `${played}, ${describeHeights(looks, Number.parseInt(preset, 10))}` : played;
+}
+
+/** @param {Look[]} looks @param {number} presetHeight */
+function describeHeights(looks, presetHeight) {
+  let sum = 0;
+  let backAt = looks[0][0];
+  looks.forEach(([time, , height], i) => {
+    const end = looks[i + 1]?.[0] ?? time;
+    sum += height * (end - time);
+    if (height < presetHeight) backAt = end;
+  });
+  const [endTime] = looks[looks.length - 1];
+  const back = backAt < endTime ? `second ${(backAt / 1000).toFixed(0)}` : 'never';
+  return `${(sum / (endTime - looks[0][0])).toFixed(0)}p, ${back}`;
 }

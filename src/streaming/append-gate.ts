@@ -54,8 +54,9 @@ export class AppendGate {
   private getSecondsAhead(track: StreamTrack): number {
     const { currentTime } = this.loader;
     const last = track.processor.peekLastOutput();
-    if (last) return last.info.pieceEnd - currentTime;
-    return getBufferedAhead(this.loader.getSourceBuffer(track)?.getBuffered(), currentTime);
+    const buffered = getBufferedAhead(this.loader.getSourceBuffer(track)?.getBuffered(), currentTime);
+    // What waits may be to replace what lies there.
+    return last ? Math.max(buffered, last.info.pieceEnd - currentTime) : buffered;
   }
 
   private isRecoveryTooThin(): boolean {

@@ -39,10 +39,24 @@ test.each<[string, number[], number]>([
     if (bytes) meter.add(bytes);
     vi.advanceTimersByTime(100);
   }
-  expect(Math.round(meter.getCapacity(true))).toBe(capacity);
+  expect(Math.round(meter.getCapacityAfterDrop())).toBe(capacity);
   // Scripts of the page take their share for a moment.
   meter.othersEnd = Date.now() + 1000;
-  expect(meter.getCapacity(true)).toBeNaN();
+  expect(meter.getCapacityAfterDrop()).toBeNaN();
+});
+
+test.each<[string, number[], number]>([
+  ['a rise counts after half a second', Array(7).fill(50_000), 500_000],
+  ['a burst hardly does', [50_000, 50_000, ...Array(5).fill(10_000)], 115_000],
+  ['a drop counts at once', Array(3).fill(1000), 11_500],
+])('while a low picture plays, %s', (_, bytesPerStep, capacity) => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const meter = new ArrivalMeter();
+  for (const bytes of [...STEADY, ...bytesPerStep]) {
+    meter.add(bytes);
+    vi.advanceTimersByTime(100);
+  }
+  expect(Math.round(meter.getCapacityAfterRise())).toBe(capacity);
 });
 
 test.each([

@@ -4,8 +4,8 @@ const WINDOW_MS = 250;
 const CONFIRMING_WINDOW_MS = 100;
 /** What came in earlier says little about now. */
 const WINDOW_COUNT = 8;
-/** A drop lasts longer than a gap. */
-const DROP_WINDOWS = 4;
+/** A change lasts longer than a gap. */
+const RECENT_WINDOWS = 4;
 /** Less than one part in so many is a deep drop. */
 const DEEP_DROP = 3;
 /** What is missing less than this empties a buffer so slowly that the estimates notice in time. */
@@ -21,6 +21,7 @@ const LONG_LOAD_MS = 500;
 const LONG_LOAD_ROUND_TRIPS = 10;
 /** What such a load has shown counts like that many windows. */
 const LOAD_WINDOWS = 4;
+const PAUSES_FACTOR = 1.15;
 
 /** What a thin network has shown already: it carried the player's core, and whatever came beside it. */
 function getScriptRates(): number[] {
@@ -88,23 +89,41 @@ export class ArrivalMeter {
     return Date.now() - this.lastArrival > QUIET_MS;
   }
 
-  /** Bytes per second; NaN while too little has arrived. `cautious` answers the least of late. */
-  getByteRate(cautious?: boolean): number {
-    if (cautious) return Math.min(...this.rates.slice(-DROP_WINDOWS));
-    return this.rates.reduce((sum, rate) => sum + rate, 0) / this.rates.length;
+  /** Bytes per second; NaN while too little has arrived. */
+  getByteRate(): number {
+    return average(this.rates);
   }
 
-  /**
-   * What the network has shown to carry, whatever pauses it made; NaN until that is known. With `showsDrops` it is
-   * generous about slight drops, sees deep ones before they have lasted, and none while others may cause them.
-   */
-  getCapacity(showsDrops?: boolean): number {
-    const [last, previous] = this.rates.slice(-2).reverse();
-    if (!this.hasWindow || !(last <= GROWTH * previous) || (showsDrops && Date.now() < this.othersEnd))
-      return Number.NaN;
-    const capacity = Math.max(...this.rates);
-    return showsDrops
-      ? Math.min(SLIGHT_DROP * capacity, DEEP_DROP * Math.max(...this.rates.slice(-DROP_WINDOWS)))
-      : capacity;
+  /** What the network has shown to carry, whatever pauses it made; NaN until that is known. */
+  getCapacity(): number {
+    return this.hasSettled() ? Math.max(...this.rates) : Number.NaN;
   }
+
+  private hasSettled(): boolean {
+    const [last, previous] = this.rates.slice(-2).reverse();
+    return this.hasWindow && last <= GROWTH * previous;
+  }
+
+  // While a video plays, only the last second counts.
+
+  /** The least of late: what has to be there in time can count on it. */
+  getLeastByteRate(): number {
+    return Math.min(...this.rates.slice(-RECENT_WINDOWS));
+  }
+
+  /** Generous about slight drops, sees deep ones before they have lasted, and none while others may cause them. */
+  getCapacityAfterDrop(): number {
+    if (!this.hasSettled() || Date.now() < this.othersEnd) return Number.NaN;
+    return Math.min(SLIGHT_DROP * Math.max(...this.rates), DEEP_DROP * Math.max(...this.rates.slice(-RECENT_WINDOWS)));
+  }
+
+  /** What has come twice in a row, as a burst doesn't. Pauses between answers make it seem a little less than it is. */
+  getCapacityAfterRise(): number {
+    const least = Math.min(...this.rates.slice(-2));
+    return Math.min(PAUSES_FACTOR * least, Math.max(least, this.getByteRate()));
+  }
+}
+
+function average(rates: readonly number[]): number {
+  return rates.reduce((sum, rate) => sum + rate, 0) / rates.length;
 }

@@ -7,7 +7,7 @@ import { AppendGate } from './append-gate';
 import { FRAME_STEP, type LoaderContext } from './loader-context';
 import type { ManifestlessSync } from './manifestless-sync';
 import { PathProbe } from './path-probe';
-import { PictureRescue } from './picture-rescue';
+import { PictureQuality } from './quality/picture-quality';
 import type { RequestScheduler } from './request-scheduler';
 import { RequestState } from './segment-request';
 import type { SourceBufferAppender } from './source-buffer-appender';
@@ -26,7 +26,7 @@ const FIRST_RESCUE_CHECK_MS = 100;
 /** One pass moves everything forward: received data to the tracks, queued media to the platform, new requests out. */
 export class LoaderPump {
   private readonly gate: AppendGate;
-  private readonly rescue: PictureRescue;
+  private readonly quality: PictureQuality;
 
   constructor(
     private readonly loader: LoaderContext,
@@ -35,7 +35,7 @@ export class LoaderPump {
     private readonly sync: ManifestlessSync,
   ) {
     this.gate = new AppendGate(loader, scheduler);
-    this.rescue = new PictureRescue(loader, this.gate, scheduler);
+    this.quality = new PictureQuality(loader, this.gate, scheduler);
   }
 
   /** Safe at any time. Whatever a step reports may dispose the loader, so each looks again. */
@@ -48,7 +48,7 @@ export class LoaderPump {
     this.collectReceivedData();
     if (loader.mediaSource) this.feedMediaSource(loader.mediaSource);
     if (loader.isDisposed()) return;
-    this.rescue.leaveTooLargeFormat();
+    this.quality.followNetwork();
     this.sendRequests();
     if (!loader.isDisposed()) this.scheduleNextPass();
   }
@@ -194,6 +194,7 @@ export class LoaderPump {
     scheduler.requestHeaders(videoTrack, videoTrack.representation);
     scheduler.requestHeaders(audioTrack, audioTrack.representation);
     if (this.hasUnusableHeaders()) return;
+    this.quality.replaceLowerPicture();
     scheduler.requestNext(videoTrack, audioTrack);
     scheduler.requestNext(audioTrack, videoTrack);
     this.probePath();
@@ -222,7 +223,7 @@ export class LoaderPump {
     const { policy, manifest, subsegmentController, pumpSecondTimer, readaheadCheckTimer, watchdogTimer } = this.loader;
     const isPolled = policy.disableNewLiveFlags && manifest.isDynamic;
     if (isPolled || this.isWaitingToRetry() || this.scheduler.isPictureDue()) pumpSecondTimer.startTimerIfIdle();
-    if (this.rescue.isWatching()) {
+    if (this.quality.isWatching()) {
       readaheadCheckTimer.startTimerIfIdle(this.loader.awaitsPicture ? FIRST_RESCUE_CHECK_MS : RESCUE_CHECK_MS);
     }
     if (subsegmentController?.isTracking()) {

@@ -1,6 +1,7 @@
 import { getRepresentation, type Representation } from '../media/representations/representation';
 import { SegmentRequestInfo } from '../media/segment-request-info';
 import { type FragmentInfo, FragmentType } from '../media/segments/fragment-info';
+import { getRangeEndAt } from '../media/time-ranges';
 import { chooseTimingMode } from './live-head-request';
 import { FRAME_STEP, type LoaderContext } from './loader-context';
 import { PICTURE_READAHEAD_SECONDS, ReadaheadLimits } from './readahead-limits';
@@ -225,20 +226,34 @@ export class RequestScheduler {
       atLowest,
     );
     const mostBytes = this.getSoundLimitBytes(fragment, other);
+    const leastBytes = Math.max(this.getPictureBytes(fragment), this.getReplacementBytes(fragment, representation));
     return representation.getContinuationRequest(
       fragment,
-      Math.ceil(Math.max(Math.min(byteCount, mostBytes), this.getPictureBytes(fragment))),
+      Math.ceil(Math.max(Math.min(byteCount, mostBytes), leastBytes)),
     );
+  }
+
+  /** A segment that replaces a lower one, which is there already, is of use only as a whole. */
+  private getReplacementBytes({ pieceEnd, stream }: FragmentInfo, representation: Representation): number {
+    const { videoTrack, currentTime } = this.loader;
+    const bufferedEnd = getRangeEndAt(this.loader.getSourceBuffer(videoTrack)?.getBuffered(), currentTime);
+    const isThere = pieceEnd + FRAME_STEP < bufferedEnd;
+    if (!isThere || !stream.info.video || !representation.isInitialized()) return 0;
+    const [{ startTime, duration, range }] = representation.getRequestForTime(pieceEnd + FRAME_STEP).fragments;
+    return startTime + duration < bufferedEnd + FRAME_STEP ? range!.length : 0;
   }
 
   /** Sound waits in memory until its picture is there: it needn't reach beyond the next request for that. */
   private getSoundLimitBytes({ pieceEnd, stream }: FragmentInfo, { nextFragment: picture }: StreamTrack): number {
     if (stream.info.video || !picture || picture.endOfStream) return Number.POSITIVE_INFINITY;
-    const { requestSizer, currentTime } = this.loader;
+    const { requestSizer, formatSelector, currentTime } = this.loader;
     const { byteRate } = stream.info;
     const pictureRate = picture.stream.info.byteRate;
     const pictureBytes = requestSizer.getRequestBytes(pictureRate, byteRate, picture.pieceEnd - currentTime);
-    return Math.max(MIN_SOUND_BYTES, (picture.pieceEnd + pictureBytes / pictureRate - pieceEnd) * byteRate);
+    const seconds = pictureBytes / pictureRate;
+    // A lowered picture comes segment by segment.
+    const pictureSeconds = formatSelector.isLowered() ? Math.min(seconds, picture.duration || seconds) : seconds;
+    return Math.max(MIN_SOUND_BYTES, (picture.pieceEnd + pictureSeconds - pieceEnd) * byteRate);
   }
 
   /** One request brings all that the next picture needs: a piece that ends before it shows nothing. */
@@ -287,7 +302,10 @@ export class RequestScheduler {
     if (!range || fragments.length < 2) return info;
     const awaitsSwitch =
       track.hasPendingFormatSwitch() && (this.loader.policy.adaptationFix || track.representation.isInitialized());
-    if (awaitsSwitch || representation.urlFallback.failureCount > 0) {
+    // Once the network carries more, a better one shall follow soon.
+    const isLowered = !!representation.info.video && this.loader.formatSelector.isLowered();
+    const isReplacing = this.getReplacementBytes(track.nextFragment!, representation) > 0;
+    if (awaitsSwitch || isLowered || isReplacing || representation.urlFallback.failureCount > 0) {
       return new SegmentRequestInfo(fragments.slice(0, 1), info.urlText);
     }
     const last = fragments[fragments.length - 1];

@@ -71,7 +71,7 @@ export class SourceBufferAppender {
   appendFromTrack(track: StreamTrack, buffer: MediaSourceBuffer, timeLimit = Number.NaN): boolean {
     if (buffer.isUpdating()) return true;
     if (track === this.loader.videoTrack) this.restartReplacedPicture(buffer);
-    if (!track.processor.output.length || this.isTooShort(track)) return false;
+    if (!track.processor.output.length || this.isTooShort(track, buffer)) return false;
     this.closeGap(track, buffer);
     this.skipRedundantInit(track, buffer);
     const [chunk] = track.processor.output;
@@ -103,11 +103,15 @@ export class SourceBufferAppender {
     return true;
   }
 
-  /** A segment that was left in the middle plays on until the other format reaches further: its first frame ends the old ones. */
-  private isTooShort({ lastAppended: old, processor: { output } }: StreamTrack): boolean {
-    const { stream, startTime } = output[0].info;
-    const isReplaced = !!old && !old.endsSegment && old.stream !== stream && old.startTime === startTime;
-    return isReplaced && output[output.length - 1].info.pieceEnd < old.pieceEnd;
+  /** The picture that lies there plays on until the other one reaches as far: its first frame ends the old ones. */
+  private isTooShort(track: StreamTrack, buffer: MediaSourceBuffer): boolean {
+    const { output } = track.processor;
+    const [{ info }] = output;
+    if (track !== this.loader.videoTrack || info.offset || !info.range) return false;
+    const oldEnd = getRangeEndAt(buffer.getBuffered(), info.startTime + FRAME_STEP);
+    const pieces = track.processor.getQueuedInfos().filter((piece) => piece.isSameFragment(info));
+    const last = pieces[pieces.length - 1];
+    return !last.endsSegment && last.pieceEnd < oldEnd;
   }
 
   /** What doesn't continue a segment in the middle makes the platform forget the rest of it. */

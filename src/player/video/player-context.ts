@@ -1,7 +1,7 @@
 import type { EventPublisher } from '../../base/events/event-publisher';
 import type { MediaElement, MediaEvent } from '../../media/element/media-element';
 import type { PlayerTime } from '../../media/time-lines';
-import type { PlayerSizeSource } from '../../streaming/quality-constraint-policy';
+import type { PlayerSizeSource } from '../../streaming/quality/quality-constraint-policy';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 import type { CueRange } from '../cues/cue-range';

@@ -10,8 +10,8 @@ import {
   type QualityReason,
   unconstrainedQualityConstraint,
 } from '../../media/quality-constraint';
-import type { FormatChoice } from '../../streaming/format-selector';
-import { QualityConstraintPolicy } from '../../streaming/quality-constraint-policy';
+import type { FormatChoice } from '../../streaming/quality/format-selector';
+import { QualityConstraintPolicy } from '../../streaming/quality/quality-constraint-policy';
 import type { PlayerContext } from './player-context';
 import { ShownFormat } from './shown-format';
 

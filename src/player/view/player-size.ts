@@ -1,5 +1,5 @@
 import { isBrisaOnDravon } from '../../base/page/platform-tests';
-import { defaultPlayerSizes } from '../../streaming/quality-constraint-policy';
+import { defaultPlayerSizes } from '../../streaming/quality/quality-constraint-policy';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { ApplicationContext } from '../app/application-context';
 import type { Size } from '../video/player-context';

@@ -1,8 +1,8 @@
-import { logWarning } from '../base/logging/error-log';
-import { getPresetQuality } from '../base/storage/player-settings';
-import type { FormatSet } from '../media/format-set';
-import type { StreamManifest } from '../media/manifest/stream-manifest';
-import { getItag, isHdVideo, type MediaFormat } from '../media/media-format';
+import { logWarning } from '../../base/logging/error-log';
+import { getPresetQuality } from '../../base/storage/player-settings';
+import type { FormatSet } from '../../media/format-set';
+import type { StreamManifest } from '../../media/manifest/stream-manifest';
+import { getItag, isHdVideo, type MediaFormat } from '../../media/media-format';
 import {
   allowsFormat,
   isLocked,
@@ -10,11 +10,11 @@ import {
   type QualityReason,
   qualityConstraintsEqual,
   unconstrainedQualityConstraint,
-} from '../media/quality-constraint';
-import { type QualityName, qualityHeights } from '../media/quality-names';
-import type { Representation } from '../media/representations/representation';
-import type { LoaderPolicy } from './loader-policy';
-import type { RequestSizer } from './request-sizer';
+} from '../../media/quality-constraint';
+import { type QualityName, qualityHeights } from '../../media/quality-names';
+import type { Representation } from '../../media/representations/representation';
+import type { LoaderPolicy } from '../loader-policy';
+import type { RequestSizer } from '../request-sizer';
 
 const FAILURE_MEMORY_MS = 60_000;
 /** More restarts than this drop a format. */
@@ -235,6 +235,18 @@ export class FormatSelector {
     return lower.find((other) => this.getFormatByteRate(other) <= limit) ?? lower.pop();
   }
 
+  /** A better format is allowed than the chosen one. */
+  isLowered(): boolean {
+    return this.ladderIndex < this.ladder.length - 1;
+  }
+
+  /** Formats above the chosen one for a network of this speed, lowest first. Without a reserve they need more headroom. */
+  getFormatsAbove(byteRate: number, hasReserve: boolean): MediaFormat[] {
+    const { upSwitchFactor, downSwitchFactor } = this.policy;
+    const limit = byteRate / (hasReserve ? downSwitchFactor : upSwitchFactor) - this.getAudioByteRate();
+    return this.ladder.slice(this.ladderIndex + 1).filter((format) => this.getFormatByteRate(format) <= limit);
+  }
+
   /** The choice holds for some seconds, like that of any other switch. */
   switchTo(format: MediaFormat): void {
     this.setLadderIndex(this.ladder.indexOf(format));
@@ -307,10 +319,13 @@ export class FormatSelector {
     return Date.now() - this.lastSwitchTime < 1000 * this.policy.minSecondsBetweenSwitches;
   }
 
+  /** What was just chosen is tried first. */
   private hasAmpleBandwidth(): boolean {
     const { targetVideo } = this;
     return (
-      !!targetVideo && 3 * this.getFormatByteRate(targetVideo.info) < this.requestSizer.getByteRatePerMediaSecond()
+      !!targetVideo &&
+      targetVideo === this.currentVideo &&
+      3 * this.getFormatByteRate(targetVideo.info) < this.requestSizer.getByteRatePerMediaSecond()
     );
   }
 

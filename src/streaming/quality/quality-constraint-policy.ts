@@ -1,14 +1,14 @@
-import { getMsSinceLastActivity } from '../base/dom/user-activity';
+import { getMsSinceLastActivity } from '../../base/dom/user-activity';
 import {
   isDravonDevice,
   isHandheldIos,
   isMacintosh,
   isWindowsPhone,
   userAgentContains,
-} from '../base/page/platform-tests';
-import { getPreferredQuality } from '../base/storage/player-settings';
-import type { FormatSet } from '../media/format-set';
-import { getItag, isSphericalVideo, isVp9Format, type MediaFormat } from '../media/media-format';
+} from '../../base/page/platform-tests';
+import { getPreferredQuality } from '../../base/storage/player-settings';
+import type { FormatSet } from '../../media/format-set';
+import { getItag, isSphericalVideo, isVp9Format, type MediaFormat } from '../../media/media-format';
 import {
   createQualityConstraint,
   intersectQualityConstraints,
@@ -16,10 +16,10 @@ import {
   type QualityConstraint,
   type QualityReason,
   unconstrainedQualityConstraint,
-} from '../media/quality-constraint';
-import { qualityFromSize } from '../media/quality-names';
-import { hasHighFrameRate } from './select-formats';
-import type { StreamingPlayerConfig, StreamingVideoData } from './streaming-host';
+} from '../../media/quality-constraint';
+import { qualityFromSize } from '../../media/quality-names';
+import { hasHighFrameRate } from '../select-formats';
+import type { StreamingPlayerConfig, StreamingVideoData } from '../streaming-host';
 
 const STALL_MEMORY_MS = 60_000;
 const STALLS_BEFORE_CAP = 4;

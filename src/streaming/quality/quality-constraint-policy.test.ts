@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { pageWindow } from '../base/page/page-globals';
-import { FormatSet } from '../media/format-set';
-import { AudioInfo, MediaFormat, VideoInfo } from '../media/media-format';
-import { createQualityConstraint, unconstrainedQualityConstraint } from '../media/quality-constraint';
+import { pageWindow } from '../../base/page/page-globals';
+import { FormatSet } from '../../media/format-set';
+import { AudioInfo, MediaFormat, VideoInfo } from '../../media/media-format';
+import { createQualityConstraint, unconstrainedQualityConstraint } from '../../media/quality-constraint';
+import type { StreamingPlayerConfig, StreamingVideoData } from '../streaming-host';
 import { QualityConstraintPolicy } from './quality-constraint-policy';
-import type { StreamingPlayerConfig, StreamingVideoData } from './streaming-host';
 
 const formats = [
   [1920, 1080],

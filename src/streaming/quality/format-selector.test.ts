@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { pageWindow } from '../base/page/page-globals';
-import { FormatSet } from '../media/format-set';
-import type { StreamManifest } from '../media/manifest/stream-manifest';
-import { AudioInfo, MediaFormat, VideoInfo } from '../media/media-format';
-import { createQualityConstraint, unconstrainedQualityConstraint } from '../media/quality-constraint';
-import type { Representation } from '../media/representations/representation';
-import { BandwidthEstimator, BandwidthEstimatorPolicy } from './bandwidth-estimator';
+import { pageWindow } from '../../base/page/page-globals';
+import { FormatSet } from '../../media/format-set';
+import type { StreamManifest } from '../../media/manifest/stream-manifest';
+import { AudioInfo, MediaFormat, VideoInfo } from '../../media/media-format';
+import { createQualityConstraint, unconstrainedQualityConstraint } from '../../media/quality-constraint';
+import type { Representation } from '../../media/representations/representation';
+import { BandwidthEstimator, BandwidthEstimatorPolicy } from '../bandwidth-estimator';
+import { LoaderPolicy } from '../loader-policy';
+import { RequestSizer } from '../request-sizer';
 import { FormatSelector } from './format-selector';
-import { LoaderPolicy } from './loader-policy';
-import { RequestSizer } from './request-sizer';
 
 const heights = [144, 240, 360, 480, 720, 1080, 1440];
 const audio = new MediaFormat('250', 'audio/webm; codecs="opus"', { audio: new AudioInfo(48_000, 2), byteRate: 16 });

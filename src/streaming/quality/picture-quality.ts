@@ -1,0 +1,54 @@
+import { isLocked } from '../../media/quality-constraint';
+import type { AppendGate } from '../append-gate';
+import type { LoaderContext } from '../loader-context';
+import type { RequestScheduler } from '../request-scheduler';
+import { RequestState } from '../segment-request';
+import { FirstPictureRule } from './first-picture-rule';
+import { PictureReplacement } from './picture-replacement';
+import { PlayingPictureRule } from './playing-picture-rule';
+import { SegmentRestart } from './segment-restart';
+
+/** Fits the picture to what the network carries right now: one rule until it shows, another while it plays. */
+export class PictureQuality {
+  private readonly firstPicture: FirstPictureRule;
+  private readonly playingPicture: PlayingPictureRule;
+  private readonly replacement: PictureReplacement;
+
+  constructor(
+    private readonly loader: LoaderContext,
+    gate: AppendGate,
+    scheduler: RequestScheduler,
+  ) {
+    const restart = new SegmentRestart(loader, scheduler);
+    this.firstPicture = new FirstPictureRule(loader, restart);
+    this.replacement = new PictureReplacement(loader);
+    this.playingPicture = new PlayingPictureRule(loader, gate, restart, this.replacement);
+  }
+
+  /** A picture is arriving whose format can still be changed. */
+  isWatching(): boolean {
+    const [request] = this.loader.videoTrack.requests;
+    return this.isFree() && request?.state >= RequestState.Sent && request.state < RequestState.Complete;
+  }
+
+  private isFree(): boolean {
+    const { paused, manifest, formatSelector } = this.loader;
+    return !paused && !manifest.isLive && !isLocked(formatSelector.constraint);
+  }
+
+  /** Due in every pass, before the formats are chosen. */
+  followNetwork(): void {
+    if (this.loader.awaitsPicture) {
+      if (this.isWatching()) this.firstPicture.apply();
+      return;
+    }
+    if (this.isFree()) this.playingPicture.stepUp();
+    if (this.isWatching()) this.playingPicture.stepDown();
+  }
+
+  /** Due once they are. */
+  replaceLowerPicture(): void {
+    const { awaitsPicture, seeking } = this.loader;
+    if (this.isFree() && !awaitsPicture && !seeking) this.replacement.update();
+  }
+}

@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest';
+import { ByteRange } from '../../media/segments/byte-range';
+import { MediaChunk } from '../../media/segments/media-chunk';
+import { createTimeRanges } from '../../media/time-ranges';
+import type { LoaderContext } from '../loader-context';
+import { LoaderPolicy } from '../loader-policy';
+import { StreamTrack } from '../stream-track';
+import { makeFileStream } from '../test-streams';
+import { PictureReplacement } from './picture-replacement';
+
+const data = new Uint8Array(1000);
+
+/** 20 seconds lie ready in segments of 5, the first `goodSegments` of them in the chosen format. */
+function playAt(currentTime: number, goodSegments = 0) {
+  const policy = new LoaderPolicy();
+  const [chosen, lower] = [makeFileStream(), makeFileStream()];
+  Object.assign(lower.info, { byteRate: 100 });
+  const track = new StreamTrack(policy, chosen, (timestamp) => timestamp);
+  const getPiece = (stream: typeof chosen, number: number, bytes = 1000) =>
+    stream.buildRangeRequest(number, 180 + 1000 * number, bytes).fragments[0];
+  const queue = (stream: typeof chosen, number: number, bytes?: number) => {
+    track.nextFragment = getPiece(stream, number, bytes);
+    const chunk = new MediaChunk(track.nextFragment, data, new ByteRange(0, track.nextFragment.length - 1));
+    track.processor.output.push(chunk);
+    return chunk;
+  };
+  for (let n = 0; n < 4; n++) track.recordAppended(queue(n < goodSegments ? chosen : lower, n));
+  track.processor.clearOutput();
+  const loader = {
+    policy,
+    videoTrack: track,
+    currentTime,
+    getSourceBuffer: () => ({ getBuffered: () => createTimeRanges([0], [20]) }),
+    formatSelector: { isCarriedBy: () => true },
+    requestSizer: { playbackRate: 1 },
+    bandwidthEstimator: {
+      getPredictedByteRate: () => 1000,
+      getDelayEstimate: () => 0.1,
+      arrivals: { getByteRate: () => 1000, getCapacityAfterRise: () => 1000 },
+    },
+  };
+  const replacement = new PictureReplacement(loader as unknown as LoaderContext);
+  return { track, chosen, queue, update: () => replacement.update() };
+}
+
+test.each([
+  ['the next segment, when it comes in time', 1, 0, 5],
+  ['the one after it otherwise', 4, 0, 10],
+  ['the first lower one', 1, 2, 10],
+  ['nothing when all is as chosen', 1, 4, 15],
+])('a better picture replaces %s', (_, currentTime, goodSegments, start) => {
+  const { track, update } = playAt(currentTime, goodSegments);
+  update();
+  expect(track.nextFragment?.startTime).toBe(start);
+});
+
+test('what has come too late, and only in part, is forgotten: the lower picture plays', () => {
+  const { track, chosen, queue, update } = playAt(4.5);
+  queue(chosen, 1, 400);
+  update();
+  expect([track.processor.output, track.nextFragment?.startTime]).toEqual([[], 10]);
+});

@@ -1,0 +1,139 @@
+import type { MediaFormat } from '../../media/media-format';
+import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
+import type { MediaTime } from '../../media/time-lines';
+import { getRangeEndAt } from '../../media/time-ranges';
+import type { LoaderContext } from '../loader-context';
+import { RequestState } from '../segment-request';
+
+/** What browsers have decoded already of the picture to come. Of what is replaced later they show the old one. */
+const DECODED_AHEAD_SECONDS = 1;
+/** Less than a frame: where media ends and where its index tells differ a little. */
+const TIME_TOLERANCE = 0.02;
+/** What may be fetched in vain for a better picture. */
+const CHEAP_BYTES = 200_000;
+/** More than this is there already: nothing of it needs to be fetched again. */
+const OVERLAP_SECONDS = 1;
+
+/**
+ * Puts the chosen picture in the place of a lower one that lies ready to be played, from the first segment on that comes in
+ * time. What is there stays until then: nothing stops if the network falls off again.
+ */
+export class PictureReplacement {
+  constructor(private readonly loader: LoaderContext) {}
+
+  /** Moves the video track to the place that needs the chosen format first. */
+  update(): void {
+    const { videoTrack: track, policy } = this.loader;
+    const { representation } = track;
+    const bufferedEnd = this.getBufferedEnd();
+    const isPossible = representation.isRangeIndexed() && representation.isInitialized() && bufferedEnd > 0;
+    if (!isPossible || policy.noMediaSourceTypeCheck) return;
+    if (this.isTooLate(bufferedEnd)) track.clearTrack();
+    const { nextFragment, requests } = track;
+    if (nextFragment && nextFragment.type !== FragmentType.Media) return;
+
+    const isArriving = !this.isNearlyThere();
+    if (isArriving && nextFragment!.stream.info.byteRate >= representation.info.byteRate) return;
+    const isBegun = isArriving || (!!nextFragment && isInsideSegment(nextFragment));
+    const lower = this.findLowerPicture();
+    // What has begun goes on, unless something before it can be better, or all of it while little has come.
+    const isKept = isBegun && !(requests[0]?.timing.bytesLoaded < CHEAP_BYTES);
+    const position = (isKept ? nextFragment!.startTime : (nextFragment?.pieceEnd ?? 0)) - TIME_TOLERANCE;
+    const isThere = !isBegun && position < bufferedEnd - OVERLAP_SECONDS;
+    if (lower < position || isThere) this.goTo(Math.min(lower, bufferedEnd));
+  }
+
+  /** What lies ready is about to be played before all that was to replace it has come. */
+  private isTooLate(bufferedEnd: MediaTime): boolean {
+    const { videoTrack, currentTime, bandwidthEstimator } = this.loader;
+    const { requests, processor } = videoTrack;
+    const segment = processor.peekFirstOutput()?.info ?? requests[0]?.info.fragments[0];
+    if (segment?.type !== FragmentType.Media || segment.offset) return false;
+    if (segment.startTime + segment.duration > bufferedEnd + TIME_TOLERANCE) return false;
+
+    const { arrivals } = bandwidthEstimator;
+    const byteRate = Math.max(arrivals.getByteRate(), arrivals.getCapacityAfterRise());
+    const arriving = requests[0]?.timing.bytesLoaded ?? 0;
+    const received = processor.getQueuedInfos().reduce((sum, { length }) => sum + length, arriving);
+    const seconds = Math.max(0, segment.range!.length - received) / byteRate || 0;
+    return segment.startTime < currentTime + DECODED_AHEAD_SECONDS + seconds;
+  }
+
+  private findLowerPicture(): MediaTime {
+    const { videoTrack, formatSelector, requestSizer } = this.loader;
+    const { info } = videoTrack.representation;
+    const isCarried = formatSelector.isCarriedBy(this.getByteRate() / requestSizer.playbackRate, info);
+    return isCarried ? this.findStart(info) : Number.POSITIVE_INFINITY;
+  }
+
+  private getByteRate(): number {
+    const { bandwidthEstimator } = this.loader;
+    return Math.max(bandwidthEstimator.getPredictedByteRate(), bandwidthEstimator.arrivals.getCapacityAfterRise() || 0);
+  }
+
+  /** Where the first segment begins that the format can still replace in time; infinite when there is none. */
+  findStart(format: MediaFormat): MediaTime {
+    const { videoTrack, currentTime, bandwidthEstimator, formatSelector } = this.loader;
+    // All formats have their segments in the same places, mostly.
+    const { representation } = videoTrack;
+    const { index } = representation.isInitialized() ? representation : formatSelector.currentVideo!;
+    const bufferedEnd = this.getBufferedEnd();
+    const byteRate = this.getByteRate();
+    for (let n = index.getSegmentNumberAt(currentTime) + 1; n <= index.getLastSegmentNumber(); n++) {
+      const start = index.getSegmentStartTime(n);
+      if (!(start + TIME_TOLERANCE < bufferedEnd)) break;
+      const seconds = bandwidthEstimator.getDelayEstimate() + (index.getDuration(n) * format.byteRate) / byteRate;
+      const isInTime = start > currentTime + DECODED_AHEAD_SECONDS + seconds;
+      if (isInTime && this.getByteRateAt(start + TIME_TOLERANCE) < format.byteRate) return start;
+    }
+    return Number.POSITIVE_INFINITY;
+  }
+
+  /** NaN when playback has nothing. */
+  private getBufferedEnd(): MediaTime {
+    const { videoTrack, currentTime } = this.loader;
+    return getRangeEndAt(this.loader.getSourceBuffer(videoTrack)?.getBuffered(), currentTime);
+  }
+
+  /** That of the media which waits to be appended there, else of what is there. */
+  private getByteRateAt(time: MediaTime): number {
+    const { processor, appendedFormats } = this.loader.videoTrack;
+    const queued = processor
+      .getQueuedInfos()
+      .find((info) => info.startTime <= time && time < info.startTime + info.duration);
+    return (queued?.stream.info ?? appendedFormats.getFormatAt(time))?.byteRate ?? Number.POSITIVE_INFINITY;
+  }
+
+  private goTo(time: MediaTime): void {
+    const { videoTrack: track } = this.loader;
+    const { representation, nextFragment } = track;
+    if (!track.requests.length || !this.isNearlyThere() || isInsideSegment(nextFragment!)) {
+      track.dropAllRequests();
+      this.clearWay(time);
+    }
+    [track.nextFragment] = representation.getRequestForTime(time + TIME_TOLERANCE).fragments;
+  }
+
+  /** The rest of the chosen format that was asked for comes while the next request is on its way. */
+  private isNearlyThere(): boolean {
+    const { requests, representation } = this.loader.videoTrack;
+    return requests.every(
+      ({ state, info }) => state >= RequestState.NearlyDone && info.fragments[0].stream === representation,
+    );
+  }
+
+  /** What is lower, or was left in the middle, would keep what is needed sooner from being appended. */
+  private clearWay(time: MediaTime): void {
+    const { processor, representation } = this.loader.videoTrack;
+    const { output } = processor;
+    const last = processor.peekLastOutput()?.info;
+    const isInTheWay = (info: FragmentInfo) =>
+      info.startTime > time - TIME_TOLERANCE &&
+      (info.stream.info.byteRate < representation.info.byteRate || (!last!.endsSegment && info.isSameFragment(last)));
+    while (output.length && isInTheWay(output[output.length - 1].info)) output.pop();
+  }
+}
+
+function isInsideSegment({ range, offset, length }: FragmentInfo): boolean {
+  return !!range && length > 0 && offset + length < range.length;
+}

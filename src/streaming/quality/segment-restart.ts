@@ -1,0 +1,36 @@
+import type { MediaFormat } from '../../media/media-format';
+import { getRepresentation } from '../../media/representations/representation';
+import type { LoaderContext } from '../loader-context';
+import type { RequestScheduler } from '../request-scheduler';
+
+/** Gives up the picture that is arriving and begins its segment anew in the chosen format. */
+export class SegmentRestart {
+  constructor(
+    private readonly loader: LoaderContext,
+    private readonly scheduler: RequestScheduler,
+  ) {}
+
+  /** The rest of the segment is more than all of it in the other format. Before the first picture the platform has none of it. */
+  isQuicker({ byteRate }: MediaFormat): boolean {
+    const { awaitsPicture, videoTrack } = this.loader;
+    const { requests, lastAppended } = videoTrack;
+    const { fragments, range } = requests[0].info;
+    const last = fragments[fragments.length - 1];
+    const representation = getRepresentation(last);
+    if (!range || !representation.isRangeIndexed()) return false;
+    if (!representation.isInitialized()) return true;
+    const position = range.start + requests[0].timing.bytesLoaded;
+    const [piece] = representation.getFragmentsInRange(last.sliceFragmentInfo(position - last.range!.start, 0, false));
+    if (awaitsPicture && piece.isSameFragment(lastAppended)) return false;
+    return piece.range!.length - piece.offset > byteRate * piece.duration;
+  }
+
+  beginAnew(): void {
+    const { videoTrack, currentTime } = this.loader;
+    videoTrack.restartSegment();
+    this.scheduler.updateFormatSelection();
+    if (!videoTrack.nextFragment && !currentTime) {
+      this.scheduler.requestHeaders(videoTrack, videoTrack.representation, true);
+    }
+  }
+}
