@@ -200,15 +200,13 @@ test.each(['zvTwoTracks', 'zvManifest'])('%s: the same playback goes on with new
   await takeLog();
 
   await expireAddresses(page, service);
-  expect(await seek(25)).toEqual(['seekto 25', 'buffering', 'signatureexpired', 'playing']);
+  expect(await seek(25)).toEqual(['seekto 25', 'buffering', 'playing']);
 
   // Nobody has to play for the picture of a seek.
   await page.evaluate('playerPage.player.playback.pauseVideo()');
-  await takeLog();
   await expireAddresses(page, service);
   await page.evaluate('playerPage.player.seeking.seekTo(50, true)');
   await page.waitForFunction('playerPage.video.currentTime === 50 && playerPage.video.readyState > 1');
-  expect(await takeLog()).toContain('signatureexpired');
   expect(await page.evaluate('playerPage.video.paused')).toBe(true);
   await page.evaluate('playerPage.player.playback.playVideo()');
   await playsFrom(50);

@@ -35,10 +35,7 @@ export class PlayerReactions {
     },
     playbackstarted: () => this.application.startUp.onPlaybackStarted(),
     statechange: (change) => this.handleMainPlayerStateChange(change),
-    signatureexpired: () => {
-      const { loading, players } = this.application;
-      players.mainPlayer.recovery.renewAddresses(() => loading.reloadVideo('signature'));
-    },
+    signatureexpired: () => this.application.loading.reloadVideo('signature'),
   };
 
   /** Subscribed to whichever player presents. */

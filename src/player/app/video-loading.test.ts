@@ -40,7 +40,7 @@ test('a reload goes on where the video was, keeps its list, and is not repeated 
   const player = players.mainPlayer;
   vi.spyOn(player.seeking, 'getCurrentTime').mockReturnValue(12.5);
   const load = vi.spyOn(loading, 'loadVideoIntoPlayer').mockReturnValue(true);
-  loading.reloadVideo('signature');
+  player.publish('signatureexpired');
   loading.reloadVideo('signature');
   expect(load).toHaveBeenCalledOnce();
   expect(load.mock.calls[0][0]).toMatchObject({
@@ -52,11 +52,9 @@ test('a reload goes on where the video was, keeps its list, and is not repeated 
     reloadReason: 'signature',
   });
   expect(playlists.playlist?.getPlaylistId()).toBe('PLx');
-  expect(player.recovery.urlExpiryRaised).toBe(true);
 
   load.mockRestore();
   loading.loadVideoFromVars({ video_id: 'a' });
-  expect(player.recovery.urlExpiryRaised).toBe(false);
   const reload = vi.spyOn(loading, 'loadVideoFromVars');
   loading.reloadVideo('signature');
   expect(reload).toHaveBeenCalledOnce();

@@ -71,10 +71,7 @@ export class VideoLoading {
     const isMainPlayer = player === players.mainPlayer;
     if (isMainPlayer) config.oauthToken = player.videoData.oauthToken ?? '';
     if (!player.loading.validateVideoData()) return false;
-    if (this.reloading) {
-      player.recovery.setReloading(false);
-      this.reloading = false;
-    }
+    this.reloading = false;
     if (isMainPlayer) {
       states.setAppState(AppStates.Loading);
       return this.startInitialPlayback();
@@ -231,7 +228,6 @@ export class VideoLoading {
       return;
     }
     this.reloading = true;
-    player.recovery.setReloading(true);
     const { loop } = player;
     // The list goes on after the reloaded video.
     this.loadVideoFromVars(buildReloadVars(player, reason), player.playerType, true);

@@ -1,29 +1,42 @@
+import { isTrustedStreamUrl } from '../../base/net/trusted-urls';
+import { HAVE_CURRENT_DATA } from '../../media/element/media-element';
 import { HlsFormatSource } from '../../media/format-sources';
+import { MediaUrl } from '../../media/media-url';
 import { renewManifest, renewStreamUrls } from '../../videodata/format-loading';
 import { VideoData } from '../../videodata/video-data';
 import { formatErrorDetails } from '../state/playback-error';
-import type { PlayerContext } from './player-context';
+import { StateFlag } from '../state/player-state';
+import type { PlayerContext, PlayerType } from './player-context';
 
-/** Asks the service for new addresses when those of the media have expired. The playback stays what it is. */
+const MAX_RELOADS = 10;
+/** An address that expires within these seconds counts as the cause of a failure. */
+const EXPIRY_MARGIN = 1800;
+const MAIN_PLAYER: PlayerType = 1;
+
+/** What is done about addresses that have expired. */
+enum Step {
+  None,
+  /** They expired in a pause. New ones are asked for when somebody plays, or looks for another place. */
+  PutOff,
+  /** The service is asked for new ones. */
+  Asked,
+  /** The application was told that the whole video has to be loaded anew. */
+  ReloadWanted,
+}
+
+/** Gets new addresses from the service when those of the media have expired. The playback stays what it is. */
 export class AddressRenewal {
-  /** How often the current video got new addresses. */
-  count = 0;
-  /** What the loader had received when it got the last ones. */
-  private receivedBytes = Number.NaN;
+  private step = Step.None;
   /** Takes what the service says. */
   private answer: VideoData | null = null;
+  /** How often the current video got new addresses. */
+  private count = 0;
+  /** What the loader had received when it got the last ones. */
+  private receivedBytes = Number.NaN;
 
   constructor(private readonly player: PlayerContext) {}
 
-  isUnderWay(): boolean {
-    return this.answer !== null;
-  }
-
-  /** Addresses that never brought anything are refused for another reason. */
-  hasHelped(): boolean {
-    return this.player.config.schedule.totalBytes !== this.receivedBytes;
-  }
-
+  /** A new video begins. */
   reset(): void {
     this.cancel();
     this.count = 0;
@@ -31,24 +44,79 @@ export class AddressRenewal {
   }
 
   cancel(): void {
+    this.step = Step.None;
     this.answer?.dispose();
     this.answer = null;
   }
 
-  /** `reload` is called when only another load of the whole video helps. */
-  start(reload: () => void): void {
-    const { diagnostics, infoRequests, mediaElement, recovery, resources, videoData } = this.player;
+  isUnderWay(): boolean {
+    return this.step === Step.Asked;
+  }
+
+  isPutOff(): boolean {
+    return this.step === Step.PutOff;
+  }
+
+  /** False when it is being done already, or didn't help. */
+  isWorthTrying(): boolean {
+    if (this.isUnderWay() || this.step === Step.ReloadWanted) return false;
+    const { config, videoData } = this.player;
+    const isWithinLimit = videoData.reloadCount + this.count < (videoData.playbackStarted ? MAX_RELOADS : 1);
+    // Addresses that never brought anything are refused for another reason.
+    const hasHelped = config.schedule.totalBytes !== this.receivedBytes;
+    return isWithinLimit && hasHelped;
+  }
+
+  /** Of a single file, which the element fetches: it doesn't tell why that failed. */
+  isFileExpired(): boolean {
+    const url = this.player.videoData.currentFormatSource?.getSourceUrlHandle()?.url;
+    // Playlists that the player wrote itself and media from elsewhere tell no expiry.
+    const expiry = url && isTrustedStreamUrl(url) && new MediaUrl(url).get('expire');
+    return Boolean(expiry) && Number(expiry) < Date.now() / 1000 + EXPIRY_MARGIN;
+  }
+
+  /** In a pause nobody needs them yet. */
+  startOrPutOff(): void {
+    const { mediaElement, resources, states, videoData } = this.player;
+    // An element that was told to play on is ahead of the state.
+    const isPaused = states.state.hasStateFlag(StateFlag.Paused) && mediaElement?.isPaused() !== false;
+    if (!isPaused || this.isPictureMissing()) {
+      this.start();
+      return;
+    }
+    this.step = Step.PutOff;
+    // Another loader would begin at the live head.
+    if (videoData.isLivePlayback) resources.loader?.pauseLoader(true);
+    else resources.disposeLoader();
+  }
+
+  /** Nobody has to play for the picture of a seek. Live streams are loaded anew as a whole, which plays them. */
+  private isPictureMissing(): boolean {
+    const { mediaElement, videoData } = this.player;
+    return !videoData.isLivePlayback && !!mediaElement && mediaElement.getReadyState() < HAVE_CURRENT_DATA;
+  }
+
+  /** Somebody plays on, or looks for another place. */
+  startIfPutOff(): void {
+    // Whoever hears of the one may have done the other.
+    if (this.isPutOff()) this.start();
+  }
+
+  start(): void {
+    const { diagnostics, infoRequests, mediaElement, playerType, recovery, resources, videoData } = this.player;
     const { clientPlaybackNonce, formatSet, manifest, videoId } = videoData;
     // A live stream goes on at its head, which a load of the whole finds best.
-    if (!videoId || !formatSet || (formatSet.isAdaptive() && manifest!.isLive && manifest!.sourceUrl)) {
-      reload();
+    const isHeadWanted = formatSet?.isAdaptive() && manifest!.isLive && manifest!.sourceUrl;
+    // An ad that fails gives way to the video.
+    if (playerType !== MAIN_PLAYER || !videoId || !formatSet || isHeadWanted) {
+      this.requestReload();
       return;
     }
     diagnostics.logQoeValue('reloading', 'reason.signature');
-    this.cancel();
     const answer = new VideoData({ video_id: videoId, cpn: clientPlaybackNonce });
+    this.step = Step.Asked;
     this.answer = answer;
-    answer.subscribe('dataloaded', () => this.takeAnswer(answer, reload));
+    answer.subscribe('dataloaded', () => this.takeAnswer(answer));
     answer.subscribe('onStatusFail', (refusal) => recovery.onStatusFail(refusal));
     answer.subscribe('dataloaderror', ({ errorCode, fatal, details }) => {
       if (fatal) recovery.setPlayerError(errorCode, '', formatErrorDetails(details));
@@ -58,7 +126,17 @@ export class AddressRenewal {
     infoRequests.requestVideoInfo(answer);
   }
 
-  private takeAnswer(answer: VideoData, reload: () => void): void {
+  /** Has the application load the whole video anew, where nothing else helps. That would end a pause. */
+  private requestReload(): void {
+    if (this.player.states.state.isPausedByViewer()) {
+      this.step = Step.PutOff;
+      return;
+    }
+    this.step = Step.ReloadWanted;
+    this.player.publish('signatureexpired');
+  }
+
+  private takeAnswer(answer: VideoData): void {
     const { infoRequests, videoData } = this.player;
     for (const track of videoData.captionTracks) {
       track.replaceUrl(answer.captionTracks.find(({ vssId }) => vssId === track.vssId)?.getUrl());
@@ -68,7 +146,7 @@ export class AddressRenewal {
       if (this.answer !== answer) return;
       this.cancel();
       if (isRenewed) this.goOn();
-      else reload();
+      else this.requestReload();
     };
     if (!videoData.formatSet?.isAdaptive()) this.renewSources(answer, finish);
     else if (!videoData.manifest!.sourceUrl) finish(renewStreamUrls(videoData, answer.adaptiveFormats));
@@ -98,7 +176,6 @@ export class AddressRenewal {
   private goOn(): void {
     const { config, quality, recovery, resources, videoData } = this.player;
     this.count++;
-    recovery.setReloading(false);
     if (videoData.formatSet?.isAdaptive()) {
       resources.signRequests(videoData.manifest!);
       this.receivedBytes = config.schedule.totalBytes;

@@ -17,11 +17,11 @@ export class Playback {
 
   playVideo(): void {
     const { player } = this;
-    const { states, recovery, loading, videoData } = player;
+    const { states, addressRenewal, loading, videoData } = player;
     if (states.state.isError()) return;
-    if (recovery.reloadOnResume) {
+    if (addressRenewal.isPutOff()) {
       this.leavePause();
-      recovery.resumeExpired();
+      addressRenewal.startIfPutOff();
       return;
     }
     loading.requestPlayback();

@@ -11,6 +11,7 @@ import type { PlayerVisibility } from '../state/player-visibility';
 import type { PlayerCsiTimer } from '../stats/latency-timer';
 import type { StatsPingReporter } from '../stats/ping-reporter';
 import type { StatsSampler } from '../stats/stats-sampler';
+import type { AddressRenewal } from './address-renewal';
 import type { BackgroundPlayback } from './background-playback';
 import type { Diagnostics } from './diagnostics';
 import type { ElementEvents } from './element-events';
@@ -113,5 +114,6 @@ export interface PlayerContext extends EventPublisher<VideoPlayerEvents> {
   readonly live: LivePosition;
   readonly quality: Quality;
   readonly recovery: Recovery;
+  readonly addressRenewal: AddressRenewal;
   readonly diagnostics: Diagnostics;
 }

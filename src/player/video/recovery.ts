@@ -1,26 +1,19 @@
 import { addUrlParams } from '../../base/net/query-strings';
-import { isTrustedStreamUrl } from '../../base/net/trusted-urls';
 import { getMessage } from '../../base/page/message-table';
 import { userAgentContains } from '../../base/page/platform-tests';
 import { mainWebHost } from '../../base/page/service-settings';
-import { HAVE_CURRENT_DATA } from '../../media/element/media-element';
-import { MediaUrl } from '../../media/media-url';
 import { isLocked } from '../../media/quality-constraint';
 import { PathProbe } from '../../streaming/path-probe';
 import type { PlayerArgs } from '../../videodata/argument-parsers';
 import { SIGNATURE_TIMESTAMP } from '../../videodata/early-video-info';
 import { type ErrorDetails, formatErrorDetails, PlaybackError } from '../state/playback-error';
 import { PlayerState, StateFlag } from '../state/player-state';
-import { AddressRenewal } from './address-renewal';
 import { isErrorMessageKey } from './error-messages';
 import type { PlayerContext } from './player-context';
 
 /** A second failure within this time isn't met by another restart. */
 const RESTART_INTERVAL = 30_000;
 const MAX_BROKEN_INSTANCES = 10;
-const MAX_RELOADS = 10;
-/** An address that expires within these seconds counts as the cause of a failure. */
-const EXPIRY_MARGIN = 1800;
 /** Milliseconds after which a page's player is taken for outdated. */
 const MAX_PLAYER_AGE = 604_800_000;
 
@@ -38,22 +31,12 @@ function isFormatFallbackError({ errorCode, details }: PlaybackError): boolean {
 
 /** Decides for each failure whether the viewer has to know of it. */
 export class Recovery {
-  /** "signatureexpired" was published, or the load that answers it is under way. */
-  urlExpiryRaised = false;
-  /** The addresses expired during a pause, which the next play reports. */
-  reloadOnResume = false;
   private lastRestart = Number.NaN;
-  private readonly renewal: AddressRenewal;
 
-  constructor(private readonly player: PlayerContext) {
-    this.renewal = new AddressRenewal(player);
-  }
+  constructor(private readonly player: PlayerContext) {}
 
   /** A new video begins. */
   reset(): void {
-    this.renewal.reset();
-    this.urlExpiryRaised = false;
-    this.reloadOnResume = false;
     this.lastRestart = Number.NaN;
   }
 
@@ -62,7 +45,7 @@ export class Recovery {
   setPlayerError(errorCode: string, keyOrMessage = '', errorDetail?: string, subreason = ''): void {
     const { player } = this;
     const { experiments } = player.config;
-    this.renewal.cancel();
+    player.addressRenewal.cancel();
     const isText = keyOrMessage !== '' && !isErrorMessageKey(keyOrMessage);
     const messageKey = isText ? undefined : keyOrMessage || 'ZVP_ERROR_GENERIC_WITHOUT_LINK';
     const message = messageKey ? (getMessage(messageKey) ?? '') : keyOrMessage;
@@ -142,69 +125,19 @@ export class Recovery {
 
   // Addresses that expired
 
+  /** Answers whether new addresses may help. */
   private recoverExpiredAddress(error: PlaybackError): boolean {
-    const { mediaElement, states, resources, videoData } = this.player;
-    if (this.renewal.isUnderWay()) return true;
+    const { addressRenewal } = this.player;
+    if (addressRenewal.isUnderWay()) return true;
     error.details.sts = SIGNATURE_TIMESTAMP;
-    if (!this.mayReloadForExpiredAddress()) {
+    if (!addressRenewal.isWorthTrying()) {
       this.retireOldPlayer();
       return false;
     }
     const details = error.fatal ? { ...error.details, e: error.errorCode } : error.details;
     this.report(new PlaybackError(error.fatal ? 'qoe.restart' : error.errorCode, false, details));
-    // An element that was told to play on is ahead of the state.
-    const isPaused = states.state.hasStateFlag(StateFlag.Paused) && mediaElement?.isPaused() !== false;
-    if (isPaused && !this.isPictureMissing()) {
-      this.reloadOnResume = true;
-      // Another loader would begin at the live head.
-      if (videoData.isLivePlayback) resources.loader?.pauseLoader(true);
-      else resources.disposeLoader();
-    } else {
-      this.raiseUrlExpiry();
-    }
+    addressRenewal.startOrPutOff();
     return true;
-  }
-
-  /** Nobody has to play for the picture of a seek. Live streams are loaded anew as a whole, which plays them. */
-  private isPictureMissing(): boolean {
-    const { mediaElement, videoData } = this.player;
-    return !videoData.isLivePlayback && !!mediaElement && mediaElement.getReadyState() < HAVE_CURRENT_DATA;
-  }
-
-  private mayReloadForExpiredAddress(): boolean {
-    const { playbackStarted, reloadCount } = this.player.videoData;
-    const { renewal, urlExpiryRaised } = this;
-    const isWithinLimit = reloadCount + renewal.count < (playbackStarted ? MAX_RELOADS : 1);
-    return !urlExpiryRaised && isWithinLimit && renewal.hasHelped();
-  }
-
-  /** `reload` loads the whole video again, for media that can't be helped otherwise. That would end a pause. */
-  renewAddresses(reload: () => void): void {
-    this.renewal.start(() => {
-      if (this.player.states.state.isPausedByViewer()) {
-        this.urlExpiryRaised = false;
-        this.reloadOnResume = true;
-      } else {
-        reload();
-      }
-    });
-  }
-
-  /** The viewer plays what has expired in a pause, or looks for another place in it. */
-  resumeExpired(): void {
-    this.reloadOnResume = false;
-    this.raiseUrlExpiry();
-  }
-
-  /** While the video is loaded anew, its addresses' expiry needs no further answer. */
-  setReloading(reloading: boolean): void {
-    this.urlExpiryRaised = reloading;
-  }
-
-  raiseUrlExpiry(): void {
-    if (this.urlExpiryRaised) return;
-    this.urlExpiryRaised = true;
-    this.player.publish('signatureexpired');
   }
 
   /** A page that has stood for a week holds a player that the service may no longer serve. */
@@ -241,15 +174,16 @@ export class Recovery {
     if (now - this.lastRestart < RESTART_INTERVAL) return this.giveUpBrokenInstance(details);
     this.lastRestart = now;
 
-    const isStale = this.isProgressiveAddressStale();
-    const { mediaSource, loader } = player.resources;
+    const { addressRenewal, resources } = player;
+    const { mediaSource, loader } = resources;
+    const isStale = addressRenewal.isFileExpired();
     const report: ErrorDetails = { ...details, e: errorCode };
     if (mediaSource) report.msopened = mediaSource.isMediaSourceOpen() ? '1' : '0';
     if (isStale) report.staleprog = '1';
     this.report(new PlaybackError('qoe.restart', false, report));
 
-    if (isStale && this.mayReloadForExpiredAddress()) {
-      this.raiseUrlExpiry();
+    if (isStale && addressRenewal.isWorthTrying()) {
+      addressRenewal.start();
       return true;
     }
     if (userAgentContains('philips')) this.closePlayerWindow();
@@ -271,13 +205,6 @@ export class Recovery {
     this.report(new PlaybackError('qoe.start15s', false, { ...details, exiled: config.brokenInstanceCount }));
     this.player.publish('playbackstalledatstart');
     return true;
-  }
-
-  private isProgressiveAddressStale(): boolean {
-    const url = this.player.videoData.currentFormatSource?.getSourceUrlHandle()?.url;
-    // Playlists that the player wrote itself and media from elsewhere tell no expiry.
-    const expiry = url && isTrustedStreamUrl(url) && new MediaUrl(url).get('expire');
-    return Boolean(expiry) && Number(expiry) < Date.now() / 1000 + EXPIRY_MARGIN;
   }
 
   requestNewElement(): void {

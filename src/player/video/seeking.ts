@@ -222,14 +222,14 @@ export class Seeking {
   }
 
   private seekMedia(): void {
-    const { mediaElement, recovery, resources, states, videoData } = this.player;
+    const { addressRenewal, mediaElement, resources, states, videoData } = this.player;
     const target = this.toMediaTime(this.pendingTarget);
     this.seekLoader(target);
     mediaElement?.seekTo(target);
     if (resources.loader && !states.state.hasStateFlag(StateFlag.Ended)) {
       states.setPlayerState(states.state.addStateFlags(StateFlag.Seeking));
     }
-    if (recovery.reloadOnResume && !videoData.isLivePlayback) recovery.resumeExpired();
+    if (!videoData.isLivePlayback) addressRenewal.startIfPutOff();
   }
 
   private seekLoader(target: MediaTime): void {

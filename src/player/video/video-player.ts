@@ -11,6 +11,7 @@ import { StatsPingReporter } from '../stats/ping-reporter';
 import { PlaybackStatsContext, type PlaybackStatsOptions } from '../stats/stats-context';
 import { StatsSampler } from '../stats/stats-sampler';
 import { chooseAdFormat } from './ad-format';
+import { AddressRenewal } from './address-renewal';
 import { BackgroundPlayback } from './background-playback';
 import { Diagnostics } from './diagnostics';
 import { ElementEvents } from './element-events';
@@ -59,6 +60,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   readonly live = new LivePosition(this);
   readonly quality = new Quality(this);
   readonly recovery = new Recovery(this);
+  readonly addressRenewal = new AddressRenewal(this);
   readonly diagnostics = new Diagnostics(this);
   readonly seeking = new Seeking(this);
 
@@ -123,6 +125,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.seeking.reset();
     this.elementEvents.reset();
     this.recovery.reset();
+    this.addressRenewal.reset();
     this.fileSilence.reset();
     this.quality.shown.reset();
     this.mediaElement?.stopAndUnload();
@@ -280,7 +283,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.progress.cancelProgressCheck();
     this.detachMediaElement();
     this.seeking.dispose();
-    this.recovery.reset();
+    this.addressRenewal.reset();
     this.quality.shown.reset();
     this.live.reset();
     this.videoData.dispose();

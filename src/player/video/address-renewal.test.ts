@@ -1,0 +1,89 @@
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { buildQueryString } from '../../base/net/query-strings';
+import { PlaybackError } from '../state/playback-error';
+import { makeTestPlayer, type TestPlayer } from './test-player';
+
+let made: TestPlayer;
+
+const describeFile = (id: string) => ({
+  url_encoded_fmt_stream_map: buildQueryString({
+    ...{ itag: '18', type: 'video/mp4; codecs="avc1.42001E"', quality: 'medium' },
+    url: `https://r1.zuviovideo.com/videoplayback?id=${id}&expire=1`,
+  }),
+});
+
+/** `request` asks the service for new addresses, `reload` the application for another load of the whole video. */
+function start() {
+  made = makeTestPlayer('', describeFile('old'));
+  const { player } = made;
+  const request = vi.spyOn(player.infoRequests, 'requestVideoInfo').mockImplementation(() => {});
+  const reload = vi.fn();
+  player.subscribe('signatureexpired', reload);
+  player.playback.playVideo();
+  return { ...made, request, reload };
+}
+
+function startPlaying() {
+  const started = start();
+  started.page.loadMetadata();
+  started.page.raise('playing');
+  started.page.playOn(20);
+  return started;
+}
+
+afterEach(() => made.player.dispose());
+
+const expiredAddress = () => new PlaybackError('net.badstatus', true, { rc: 403 });
+
+test.each([
+  { playbackStarted: false, reloadCount: 0, isRenewed: true },
+  { playbackStarted: false, reloadCount: 1, isRenewed: false },
+  { playbackStarted: true, reloadCount: 9, isRenewed: true },
+  { playbackStarted: true, reloadCount: 10, isRenewed: false },
+])('expired addresses are renewed or end playback: %o', ({ playbackStarted, reloadCount, isRenewed }) => {
+  const { player, request } = start();
+  Object.assign(player.videoData, { playbackStarted, reloadCount });
+  player.recovery.onPlaybackError(expiredAddress());
+  player.recovery.onPlaybackError(expiredAddress());
+  expect(request).toHaveBeenCalledTimes(isRenewed ? 1 : 0);
+  expect(player.states.state.isError()).toBe(!isRenewed);
+});
+
+test('an element whose address has expired plays on with a new one', () => {
+  const { page, player, reload, request } = startPlaying();
+  page.raise('error', { error: { code: 2 } });
+  page.raise('pause', { paused: true });
+  const answer = request.mock.calls[0][0]!;
+  answer.setData(describeFile('new'));
+  answer.notifyDataLoaded();
+  expect(page.video.src).toContain('id=new');
+  page.set({ error: null, currentTime: 0 });
+  page.loadMetadata();
+  expect([page.video.currentTime, page.video.paused, player.states.state.isPlaying()]).toEqual([20, false, true]);
+  expect(reload).not.toHaveBeenCalled();
+});
+
+describe('in a pause', () => {
+  test('nobody asks for addresses until the next play, and then once', () => {
+    const { player, request } = startPlaying();
+    player.playback.pauseVideo();
+    player.recovery.onPlaybackError(expiredAddress());
+    expect([request.mock.calls, player.states.state.flags]).toEqual([[], 4]);
+    // Whoever hears that it goes on may say so, too.
+    player.subscribe('statechange', () => player.playback.playVideo());
+    player.playback.playVideo();
+    expect(request).toHaveBeenCalledOnce();
+  });
+
+  test('the whole video is only loaded anew when somebody plays', () => {
+    const { player, reload } = startPlaying();
+    player.playback.pauseVideo();
+    player.videoData.videoId = undefined;
+    player.addressRenewal.start();
+    expect(reload).not.toHaveBeenCalled();
+    player.playback.playVideo();
+    expect(reload).toHaveBeenCalledOnce();
+    player.recovery.onPlaybackError(expiredAddress());
+    expect(reload).toHaveBeenCalledOnce();
+  });
+});
