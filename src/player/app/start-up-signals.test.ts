@@ -19,15 +19,15 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('a picture that stays hidden is loaded anew once, with another element', () => {
+test('a picture that stays hidden gets another element, once', () => {
   const { elements, loading, players } = start();
   const { mediaElement } = elements;
-  const reload = vi.spyOn(loading, 'reloadVideo');
+  const replace = vi.spyOn(loading, 'replaceElement');
   players.mainPlayer.publish('videoelementevent', new MediaEvent('playing'));
-  expect(reload).toHaveBeenCalledExactlyOnceWith('hidden', true);
+  expect(replace).toHaveBeenCalledOnce();
   expect(elements.mediaElement).not.toBe(mediaElement);
   players.mainPlayer.publish('videoelementevent', new MediaEvent('playing'));
-  expect(reload).toHaveBeenCalledOnce();
+  expect(replace).toHaveBeenCalledOnce();
 });
 
 test('one playback reports its start once, and an abandoned one not at all', () => {

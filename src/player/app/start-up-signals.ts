@@ -103,6 +103,6 @@ export class StartUpSignals {
   private onPictureHidden(): void {
     const { loading, players } = this.application;
     players.presentingPlayer?.diagnostics.logQoeValue('hidden', '1', true);
-    if (!players.getVideoData().reloadCount) loading.reloadVideo('hidden', true);
+    if (!players.getVideoData().reloadCount) loading.replaceElement('hidden');
   }
 }

@@ -210,28 +210,35 @@ export class VideoLoading {
     cueEvents.publishCueRangeEvent('cuerangesremoved', ranges);
   }
 
-  /**
-   * Loads the presented video anew and goes on where it was. Ignored while that is under way. Where only the element is
-   * to blame, the playback just gets another one.
-   */
-  reloadVideo(reason: string, newElement = false): void {
-    const { commands, config, players } = this.application;
-    const isOtherProduct = config.statsNamespace !== 'zv';
-    if (this.reloading || (isOtherProduct && config.experiments.isEnabled('html5_only_reload_for_zv_killswitch'))) {
-      return;
-    }
-    const player = players.presentingPlayer ?? players.mainPlayer;
-    player.diagnostics.logQoeValue('reloading', `reason.${reason}`);
-    if (newElement) {
-      player.videoData.reloadCount++;
-      player.recovery.requestNewElement();
-      return;
-    }
+  /** Loads the presented video anew and goes on where it was. Ignored while that is under way. */
+  reloadVideo(reason: string): void {
+    const player = this.announceReload(reason);
+    if (!player) return;
     this.reloading = true;
     const { loop } = player;
     // The list goes on after the reloaded video.
     this.loadVideoFromVars(buildReloadVars(player, reason), player.playerType, true);
-    commands.setMainPlayerLoop(loop);
+    this.application.commands.setMainPlayerLoop(loop);
+  }
+
+  /** Where only the element is to blame, the playback goes on with another one. This counts as a reload, too. */
+  replaceElement(reason: string): void {
+    const player = this.announceReload(reason);
+    if (!player) return;
+    player.videoData.reloadCount++;
+    player.recovery.requestNewElement();
+  }
+
+  /** Answers whose playback is to begin anew, or null where that isn't allowed. */
+  private announceReload(reason: string): VideoPlayer | null {
+    const { config, players } = this.application;
+    const isOtherProduct = config.statsNamespace !== 'zv';
+    if (this.reloading || (isOtherProduct && config.experiments.isEnabled('html5_only_reload_for_zv_killswitch'))) {
+      return null;
+    }
+    const player = players.presentingPlayer ?? players.mainPlayer;
+    player.diagnostics.logQoeValue('reloading', `reason.${reason}`);
+    return player;
   }
 
   /** The main player got another video. */
