@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { pageWindow } from '../base/page/page-globals';
 import { MediaFormat, VideoInfo } from '../media/media-format';
-import { BandwidthEstimator, BandwidthEstimatorPolicy } from './bandwidth-estimator';
+import { BandwidthEstimator, BandwidthEstimatorPolicy } from './bandwidth/bandwidth-estimator';
 import { buildLoaderPolicy } from './build-loader-policy';
 import { LoaderPolicy } from './loader-policy';
 import type { StreamingPlayerConfig, StreamingVideoData } from './streaming-host';

@@ -10,8 +10,8 @@ import {
 import { getPreferredQuality } from '../base/storage/player-settings';
 import { getViewOffset } from '../media/element/shifted-element';
 import { hasMediaSourceTypeCheck } from '../media/mime-support';
+import { PercentileEstimator } from './bandwidth/percentile-estimator';
 import { LoaderPolicy } from './loader-policy';
-import { PercentileEstimator } from './percentile-estimator';
 import type { StreamingExperiments, StreamingPlayerConfig, StreamingVideoData } from './streaming-host';
 
 const KIB = 1024;

@@ -7,17 +7,17 @@ import type { MediaSourceWrapper } from '../media/media-source';
 import type { Representation } from '../media/representations/representation';
 import type { MediaSourceBuffer } from '../media/source-buffers';
 import type { MediaTime, PlayerTime } from '../media/time-lines';
-import type { BandwidthEstimator } from './bandwidth-estimator';
-import type { EwmaEstimator } from './ewma-estimator';
-import type { HeadArrivalPredictor } from './head-arrival-predictor';
-import type { HostStatsMap } from './host-stats';
+import type { BandwidthEstimator } from './bandwidth/bandwidth-estimator';
+import type { EwmaEstimator } from './bandwidth/ewma-estimator';
+import type { StreamTrack } from './buffers/stream-track';
+import type { HeadArrivalPredictor } from './live/head-arrival-predictor';
+import type { SubsegmentReadahead } from './live/subsegment-readahead';
 import type { LoaderPolicy } from './loader-policy';
 import type { FormatChoice, FormatSelector } from './quality/format-selector';
-import type { RequestSizer } from './request-sizer';
+import type { HostStatsMap } from './requests/host-stats';
+import type { RequestSizer } from './requests/request-sizer';
+import type { SegmentRequest } from './requests/segment-request';
 import type { ResolvablePromise } from './resolvable-promise';
-import type { SegmentRequest } from './segment-request';
-import type { StreamTrack } from './stream-track';
-import type { SubsegmentReadahead } from './subsegment-readahead';
 
 export type LoaderEvents = {
   videoformatchange: [choice: FormatChoice];

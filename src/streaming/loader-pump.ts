@@ -3,15 +3,15 @@ import { PLAYBACK_PRIORITY, setSchedulerPriorityThreshold } from '../base/timing
 import { ManifestLoadState } from '../media/manifest/stream-manifest';
 import type { MediaSourceWrapper } from '../media/media-source';
 import { getLastRangeEnd, getRangeEndAt } from '../media/time-ranges';
-import { AppendGate } from './append-gate';
+import { AppendGate } from './buffers/append-gate';
+import type { SourceBufferAppender } from './buffers/source-buffer-appender';
+import type { StreamTrack } from './buffers/stream-track';
+import type { ManifestlessSync } from './live/manifestless-sync';
 import { FRAME_STEP, type LoaderContext } from './loader-context';
-import type { ManifestlessSync } from './manifestless-sync';
-import { PathProbe } from './path-probe';
 import { PictureQuality } from './quality/picture-quality';
-import type { RequestScheduler } from './request-scheduler';
-import { RequestState } from './segment-request';
-import type { SourceBufferAppender } from './source-buffer-appender';
-import type { StreamTrack } from './stream-track';
+import { PathProbe } from './requests/path-probe';
+import type { RequestScheduler } from './requests/request-scheduler';
+import { RequestState } from './requests/segment-request';
 
 /** A live media source ends this far ahead of playback. It is extended when half of that is used up. */
 const LIVE_DURATION_SECONDS = 3600;

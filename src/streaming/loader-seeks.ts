@@ -2,9 +2,9 @@ import { SegmentListIndex } from '../media/segments/segment-list-index';
 import type { MediaSourceBuffer } from '../media/source-buffers';
 import type { MediaTime } from '../media/time-lines';
 import { findTimeRangeIndex, getRangeEndAt } from '../media/time-ranges';
+import type { StreamTrack } from './buffers/stream-track';
 import { FRAME_STEP, type LoaderContext } from './loader-context';
-import type { RequestScheduler } from './request-scheduler';
-import type { StreamTrack } from './stream-track';
+import type { RequestScheduler } from './requests/request-scheduler';
 
 /** Timestamps are shrunk so that the first one lies no later than this. */
 const MAX_FIRST_TIMESTAMP_SECONDS = 18_000;

@@ -6,7 +6,7 @@ import { OneShotTimer } from '../base/timing/timers';
 import type { MediaElement } from '../media/element/media-element';
 import type { MediaTime, PlayerTime } from '../media/time-lines';
 import { findTimeRangeIndex } from '../media/time-ranges';
-import type { LiveReadahead } from './live-readahead';
+import type { LiveReadahead } from './live/live-readahead';
 import { ResolvablePromise } from './resolvable-promise';
 import type { StreamingPlayerConfig, StreamingVideoData } from './streaming-host';
 

@@ -3,7 +3,7 @@ import type { FormatSet } from '../media/format-set';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import type { QualityConstraint } from '../media/quality-constraint';
 import type { MediaTime, PlayerTime } from '../media/time-lines';
-import type { BandwidthEstimator } from './bandwidth-estimator';
+import type { BandwidthEstimator } from './bandwidth/bandwidth-estimator';
 
 /** What streaming sees of the player around it: just the members that it reads. The real classes fit as they are. */
 

@@ -6,10 +6,10 @@ import { createQualityConstraint, unconstrainedQualityConstraint } from '../medi
 import { SegmentBaseRepresentation } from '../media/representations/single-file';
 import { ByteRange } from '../media/segments/byte-range';
 import { testUrl } from '../media/test-bytes';
-import { BandwidthEstimator, BandwidthEstimatorPolicy } from './bandwidth-estimator';
+import { BandwidthEstimator, BandwidthEstimatorPolicy } from './bandwidth/bandwidth-estimator';
 import type { AdCueSource } from './loader-context';
 import { LoaderPolicy } from './loader-policy';
-import { ReadaheadLimits } from './readahead-limits';
+import { ReadaheadLimits } from './requests/readahead-limits';
 import { StreamingLoader } from './streaming-loader';
 
 /** A server that refuses everything. */

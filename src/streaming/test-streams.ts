@@ -5,11 +5,11 @@ import type { SegmentRequestInfo } from '../media/segment-request-info';
 import { byteRangeFromLength } from '../media/segments/byte-range';
 import { FragmentType } from '../media/segments/fragment-info';
 import { box, makeChunk, testUrl, uints } from '../media/test-bytes';
-import { BandwidthEstimator, BandwidthEstimatorPolicy } from './bandwidth-estimator';
-import { HostStatsMap } from './host-stats';
+import { BandwidthEstimator, BandwidthEstimatorPolicy } from './bandwidth/bandwidth-estimator';
+import { RequestTiming } from './bandwidth/request-timing';
 import type { LoaderPolicy } from './loader-policy';
-import { RequestTiming } from './request-timing';
-import { SegmentRequest } from './segment-request';
+import { HostStatsMap } from './requests/host-stats';
+import { SegmentRequest } from './requests/segment-request';
 
 /** Small streams for tests. */
 const makeFormat = () => new MediaFormat('137', 'video/mp4', { byteRate: 200, video: new VideoInfo(1920, 1080) });

@@ -21,7 +21,7 @@ import type { Representation } from '../media/representations/representation';
 import { SegmentListRepresentation } from '../media/representations/segment-list';
 import { SegmentBaseRepresentation } from '../media/representations/single-file';
 import { ByteRange } from '../media/segments/byte-range';
-import { type FormatPreferences, selectFormats } from '../streaming/select-formats';
+import { type FormatPreferences, selectFormats } from '../streaming/quality/select-formats';
 import {
   capToAcceleratedQuality,
   type FormatEntry,

@@ -13,7 +13,7 @@ import {
 } from '../base/page/service-settings';
 import { DecoderCapabilities } from '../media/decoder-capabilities';
 import { type QualityConstraint, unconstrainedQualityConstraint } from '../media/quality-constraint';
-import { BandwidthEstimator, BandwidthEstimatorPolicy } from '../streaming/bandwidth-estimator';
+import { BandwidthEstimator, BandwidthEstimatorPolicy } from '../streaming/bandwidth/bandwidth-estimator';
 import { type PlayerArgs, parseBoolArg, parseEnumArg, parseNumberArg, parseStringArg } from './argument-parsers';
 import { type ArgumentTable, flag, number, readArguments, text } from './argument-table';
 import { getHostWithPort } from './config-tests';

@@ -2,7 +2,7 @@ import { isStellinAppleTv } from '../../base/page/platform-tests';
 import { LiveSegmentIndex } from '../../media/segments/live-segment-index';
 import type { SegmentIndex } from '../../media/segments/segment-index';
 import type { PlayerTime } from '../../media/time-lines';
-import { LiveReadahead } from '../../streaming/live-readahead';
+import { LiveReadahead } from '../../streaming/live/live-readahead';
 import type { StreamingLoader } from '../../streaming/streaming-loader';
 import { StateFlag } from '../state/player-state';
 import { LiveLatencySampler } from './live-latency-sampler';

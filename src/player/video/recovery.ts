@@ -3,7 +3,7 @@ import { getMessage } from '../../base/page/message-table';
 import { userAgentContains } from '../../base/page/platform-tests';
 import { mainWebHost } from '../../base/page/service-settings';
 import { isLocked } from '../../media/quality-constraint';
-import { PathProbe } from '../../streaming/path-probe';
+import { PathProbe } from '../../streaming/requests/path-probe';
 import type { PlayerArgs } from '../../videodata/argument-parsers';
 import { SIGNATURE_TIMESTAMP } from '../../videodata/early-video-info';
 import { type ErrorDetails, formatErrorDetails, PlaybackError } from '../state/playback-error';

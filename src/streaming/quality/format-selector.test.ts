@@ -5,9 +5,9 @@ import type { StreamManifest } from '../../media/manifest/stream-manifest';
 import { AudioInfo, MediaFormat, VideoInfo } from '../../media/media-format';
 import { createQualityConstraint, unconstrainedQualityConstraint } from '../../media/quality-constraint';
 import type { Representation } from '../../media/representations/representation';
-import { BandwidthEstimator, BandwidthEstimatorPolicy } from '../bandwidth-estimator';
+import { BandwidthEstimator, BandwidthEstimatorPolicy } from '../bandwidth/bandwidth-estimator';
 import { LoaderPolicy } from '../loader-policy';
-import { RequestSizer } from '../request-sizer';
+import { RequestSizer } from '../requests/request-sizer';
 import { FormatSelector } from './format-selector';
 
 const heights = [144, 240, 360, 480, 720, 1080, 1440];

@@ -14,7 +14,7 @@ import {
 import { type QualityName, qualityHeights } from '../../media/quality-names';
 import type { Representation } from '../../media/representations/representation';
 import type { LoaderPolicy } from '../loader-policy';
-import type { RequestSizer } from '../request-sizer';
+import type { RequestSizer } from '../requests/request-sizer';
 
 const FAILURE_MEMORY_MS = 60_000;
 /** More restarts than this drop a format. */

@@ -1,8 +1,8 @@
 import { isLocked } from '../../media/quality-constraint';
-import type { AppendGate } from '../append-gate';
+import type { AppendGate } from '../buffers/append-gate';
 import type { LoaderContext } from '../loader-context';
-import type { RequestScheduler } from '../request-scheduler';
-import { RequestState } from '../segment-request';
+import type { RequestScheduler } from '../requests/request-scheduler';
+import { RequestState } from '../requests/segment-request';
 import { FirstPictureRule } from './first-picture-rule';
 import { PictureReplacement } from './picture-replacement';
 import { PlayingPictureRule } from './playing-picture-rule';

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { ByteRange } from '../../media/segments/byte-range';
 import { MediaChunk } from '../../media/segments/media-chunk';
 import { createTimeRanges } from '../../media/time-ranges';
+import { StreamTrack } from '../buffers/stream-track';
 import type { LoaderContext } from '../loader-context';
 import { LoaderPolicy } from '../loader-policy';
-import { StreamTrack } from '../stream-track';
 import { makeFileStream } from '../test-streams';
 import { PictureReplacement } from './picture-replacement';
 

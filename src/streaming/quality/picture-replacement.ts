@@ -3,7 +3,7 @@ import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-i
 import type { MediaTime } from '../../media/time-lines';
 import { getRangeEndAt } from '../../media/time-ranges';
 import type { LoaderContext } from '../loader-context';
-import { RequestState } from '../segment-request';
+import { RequestState } from '../requests/segment-request';
 
 /** What browsers have decoded already of the picture to come. Of what is replaced later they show the old one. */
 const DECODED_AHEAD_SECONDS = 1;

@@ -1,5 +1,5 @@
 import type { MediaFormat } from '../../media/media-format';
-import type { AppendGate } from '../append-gate';
+import type { AppendGate } from '../buffers/append-gate';
 import type { LoaderContext } from '../loader-context';
 import type { PictureReplacement } from './picture-replacement';
 import type { SegmentRestart } from './segment-restart';

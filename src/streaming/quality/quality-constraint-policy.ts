@@ -18,8 +18,8 @@ import {
   unconstrainedQualityConstraint,
 } from '../../media/quality-constraint';
 import { qualityFromSize } from '../../media/quality-names';
-import { hasHighFrameRate } from '../select-formats';
 import type { StreamingPlayerConfig, StreamingVideoData } from '../streaming-host';
+import { hasHighFrameRate } from './select-formats';
 
 const STALL_MEMORY_MS = 60_000;
 const STALLS_BEFORE_CAP = 4;

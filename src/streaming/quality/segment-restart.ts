@@ -1,7 +1,7 @@
 import type { MediaFormat } from '../../media/media-format';
 import { getRepresentation } from '../../media/representations/representation';
 import type { LoaderContext } from '../loader-context';
-import type { RequestScheduler } from '../request-scheduler';
+import type { RequestScheduler } from '../requests/request-scheduler';
 
 /** Gives up the picture that is arriving and begins its segment anew in the chosen format. */
 export class SegmentRestart {

@@ -13,13 +13,13 @@ import type { MediaTime } from '../../../media/time-lines';
 import type { PlayerModuleApi } from '../../../player/api/module-api';
 import { getPlayerConfig, getTimeLines } from '../../../player/modules/player-facade';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
-import { HostStatsMap } from '../../../streaming/host-stats';
+import { HostStatsMap } from '../../../streaming/requests/host-stats';
 import {
   applyMediaRedirect,
   buildFragmentRequestUrl,
   type MediaRequestUrl,
-} from '../../../streaming/media-request-url';
-import { parseRedirectTarget } from '../../../streaming/response-checks';
+} from '../../../streaming/requests/media-request-url';
+import { parseRedirectTarget } from '../../../streaming/requests/response-checks';
 import { FetchedSegmentSet } from './fetched-segments';
 
 const POLL_MS = 1000;

@@ -1,0 +1,293 @@
+import type { SegmentRequestInfo } from '../../media/segment-request-info';
+import type { HeadArrivalPredictor } from '../live/head-arrival-predictor';
+import type { BandwidthEstimator, BandwidthSnapshot } from './bandwidth-estimator';
+import { PacketTrainSampler } from './packet-train-sampler';
+
+/** What a request can tell about the network. */
+export enum TimingMode {
+  Ordinary = 1,
+  /** A segment that is still being made: its delays are the encoder's. */
+  LiveHead = 2,
+  /** The same, measured packet by packet. */
+  PacketTrain = 3,
+  /** The audio beside a packet train, too small to be measured. */
+  Unmeasured = 4,
+}
+
+const STALL_SECONDS = 0.2;
+const STALL_BYTES = 1024;
+const STALL_SAMPLE_SECONDS = 0.05;
+/** Some browsers stamp progress in microseconds or since the page's start. */
+const MAX_PLAUSIBLE_TIME = 4e12;
+
+/** Measures one request while it runs, feeds the bandwidth estimator and predicts when the request will end. */
+export class RequestTiming {
+  /** Set by the loader, since only it knows what the response turned out to be. */
+  modeCallback: () => TimingMode = () => TimingMode.Ordinary;
+  packetTrain: PacketTrainSampler | null = null;
+  /** Set by the loader to an empty list when it wants the transfer's course. */
+  trace: string[] | null = null;
+
+  startTime = 0;
+  lastProgressTime = 0;
+  bytesLoaded = 0;
+  pastFirstBytes = false;
+  /** Clock time by which the first bytes should arrive. */
+  firstByteDeadline = 0;
+  predictedEndTime = 0;
+
+  private mode: TimingMode | null = null;
+  private lastTraceTime = 0;
+  private lastTraceKb = 0;
+  private firstBytesTime = 0;
+  private firstBytesCount = 0;
+  private stallSeconds = 0;
+  /** What all requests together had received at the last progress. */
+  private totalBytesSeen = 0;
+  private intervalSampled = false;
+  private finished = false;
+  private snapshot: BandwidthSnapshot;
+  private predictedSeconds = 0;
+  private waitingForSegment = false;
+  private segmentAvailableTime = Number.POSITIVE_INFINITY;
+  private expectedArrivalTime = Number.POSITIVE_INFINITY;
+
+  /** @param nearlyDoneBytes after these the request counts as nearly done */
+  constructor(
+    private readonly bandwidthEstimator: BandwidthEstimator,
+    readonly expectedBytes: number,
+    readonly nearlyDoneBytes: number,
+    private readonly info: SegmentRequestInfo,
+    readonly headPredictor: HeadArrivalPredictor | null = null,
+  ) {
+    this.snapshot = bandwidthEstimator.getBandwidthSnapshot();
+  }
+
+  /** Starts a fresh measurement; a redirect sends the request again. */
+  onRequestSent(): void {
+    const now = Date.now();
+    this.startTime = this.lastProgressTime = this.lastTraceTime = now;
+    this.bytesLoaded = this.lastTraceKb = this.stallSeconds = 0;
+    if (this.trace) this.trace = [];
+    this.finished = this.intervalSampled = false;
+    this.totalBytesSeen = this.bandwidthEstimator.totalBytes;
+    this.snapshot = this.bandwidthEstimator.getBandwidthSnapshot();
+    this.segmentAvailableTime = this.expectedArrivalTime = Number.POSITIVE_INFINITY;
+    this.resetFirstByteDeadline();
+    this.predictEndTime(now);
+    this.predictedSeconds = (this.predictedEndTime - now) / 1000;
+    this.mode = null;
+    this.packetTrain = null;
+  }
+
+  private resetFirstByteDeadline(): void {
+    this.firstByteDeadline = this.startTime + 1000 * this.snapshot.delay;
+    this.waitingForSegment = false;
+  }
+
+  getTimingMode(): TimingMode {
+    if (this.mode === null) {
+      this.mode = this.modeCallback();
+      if (this.mode === TimingMode.PacketTrain) this.packetTrain = new PacketTrainSampler(this.bandwidthEstimator);
+    }
+    return this.mode;
+  }
+
+  /** Headers alone may be fewer bytes; of a segment in the making any byte counts. */
+  hasEnoughBytes(bytes: number): boolean {
+    const anyByteCounts = this.headPredictor && this.getTimingMode() !== TimingMode.Ordinary;
+    return anyByteCounts ? bytes > 0 : bytes >= this.bandwidthEstimator.policy.minStallBytes;
+  }
+
+  updateLiveAvailability(now: number): void {
+    if (!this.headPredictor) return;
+    const { startTime, info } = this;
+    const segment = info.fragments[0].sequenceNumber;
+    this.segmentAvailableTime = Math.min(
+      this.segmentAvailableTime,
+      this.headPredictor.getAvailableTime(segment, startTime, now),
+    );
+    this.expectedArrivalTime = Math.min(
+      this.expectedArrivalTime,
+      this.headPredictor.getExpectedArrivalTime(segment, startTime, now, info.headm),
+    );
+    if (this.segmentAvailableTime <= startTime) this.resetFirstByteDeadline();
+    else {
+      this.firstByteDeadline = this.segmentAvailableTime;
+      this.waitingForSegment = true;
+    }
+  }
+
+  isWaitingForLiveSegment(): boolean {
+    this.updateLiveAvailability(Date.now());
+    return this.waitingForSegment;
+  }
+
+  predictEndTime(now = Date.now()): void {
+    let transferStart = this.firstByteDeadline;
+    if (this.headPredictor) {
+      this.updateLiveAvailability(now);
+      const waitsForEncoder = this.isHeldByEncoder();
+      if (waitsForEncoder && now < this.expectedArrivalTime) {
+        this.predictedEndTime = this.expectedArrivalTime;
+        return;
+      }
+      const base = waitsForEncoder ? this.expectedArrivalTime : this.segmentAvailableTime;
+      transferStart = Math.max(base, this.firstByteDeadline);
+    }
+    const start = this.hasStarted() ? now : Math.max(now, transferStart);
+    this.predictedEndTime = start + this.getRemainingMs();
+  }
+
+  private isHeldByEncoder(): boolean {
+    return this.mode === null
+      ? this.segmentAvailableTime !== this.expectedArrivalTime
+      : this.mode !== TimingMode.Ordinary;
+  }
+
+  /** Without a byte the mode needn't be asked for, which is only known once the response has begun. */
+  private hasStarted(): boolean {
+    return this.bytesLoaded > 0 && this.hasEnoughBytes(this.bytesLoaded);
+  }
+
+  private getRemainingMs(): number {
+    let remaining = this.expectedBytes - this.bytesLoaded;
+    if (this.bandwidthEstimator.policy.clampRemainingBytes) remaining = Math.max(0, remaining);
+    return 1000 * (remaining * this.snapshot.stall + remaining / this.snapshot.byterate);
+  }
+
+  onTimingProgress(time: number, bytes: number, highResolutionTime = Number.NaN): void {
+    const seconds = (time - this.lastProgressTime) / 1000;
+    const newBytes = bytes - this.bytesLoaded;
+    const mode = this.getTimingMode();
+    if (mode === TimingMode.PacketTrain && newBytes > 0) this.packetTrain!.recordBlock(newBytes, highResolutionTime);
+
+    if (this.pastFirstBytes) {
+      // Requests that run side by side share the network: each alone would take it for a thinner one.
+      const othersBytes = this.bandwidthEstimator.totalBytes - this.totalBytesSeen;
+      if (mode === TimingMode.Ordinary && newBytes > 0) this.sampleInterval(seconds, newBytes + othersBytes);
+    } else if (this.hasEnoughBytes(bytes)) {
+      if (mode === TimingMode.Ordinary && !this.isWaitingForLiveSegment()) {
+        this.bandwidthEstimator.addDelaySample((time - this.startTime) / 1000);
+      }
+      this.firstBytesTime = time;
+      this.firstBytesCount = bytes;
+      this.pastFirstBytes = true;
+    }
+    if (!this.bytesLoaded) this.bandwidthEstimator.arrivals.startAnswer();
+    this.bandwidthEstimator.addTransferTotals(seconds, newBytes);
+    this.totalBytesSeen = this.bandwidthEstimator.totalBytes;
+    this.lastProgressTime = time;
+    this.bytesLoaded = bytes;
+  }
+
+  /** A long pause or a trickle is a stall; what came after a pause came at once. */
+  private sampleInterval(seconds: number, newBytes: number): void {
+    const isPause = seconds > STALL_SECONDS;
+    const isStall = isPause || newBytes < STALL_BYTES;
+    if (isStall) this.stallSeconds += seconds;
+    if (isPause || !isStall) {
+      this.bandwidthEstimator.addTransferSample(isPause ? STALL_SAMPLE_SECONDS : seconds, newBytes);
+    }
+    this.intervalSampled = true;
+  }
+
+  /** @param serverRate bytes per second as the server measured them, 0 when it didn't */
+  onTimingDone(reportedTime: number, bytes: number, serverRate: number): void {
+    if (this.finished) return;
+    this.finished = true;
+    const time = this.toPlausibleTime(reportedTime);
+    this.traceProgress(time, bytes);
+    this.onTimingProgress(time, bytes);
+
+    const seconds = (time - this.startTime) / 1000;
+    const mode = this.getTimingMode();
+    if (mode === TimingMode.LiveHead && serverRate > 0) {
+      this.bandwidthEstimator.addTransferSample(this.bytesLoaded / serverRate, this.bytesLoaded);
+    } else if (mode === TimingMode.Ordinary || mode === TimingMode.LiveHead) {
+      this.sampleWholeTransfer(seconds);
+    }
+    this.addRequestSample(seconds);
+    this.pastFirstBytes = false;
+  }
+
+  private sampleWholeTransfer(seconds: number): void {
+    if (!this.pastFirstBytes) return;
+    const { maxWholeRequestSeconds } = this.bandwidthEstimator.policy;
+    const isShortEnough = !maxWholeRequestSeconds || seconds <= maxWholeRequestSeconds;
+    if (isShortEnough && !this.intervalSampled) {
+      // The wait for an ordinary answer is its delay. Counted here as well, it would keep requests too small for it.
+      const delay = this.getTimingMode() === TimingMode.Ordinary ? (this.firstBytesTime - this.startTime) / 1000 : 0;
+      this.bandwidthEstimator.addTransferSample(seconds - delay, this.bytesLoaded);
+    }
+    this.bandwidthEstimator.addStallSample(this.bytesLoaded, this.stallSeconds);
+  }
+
+  private addRequestSample(seconds: number): void {
+    const onlyHeaders = this.info.fragments.every((fragment) => fragment.isHeaderFragment());
+    this.bandwidthEstimator.addRequestSample(
+      seconds,
+      this.bytesLoaded,
+      onlyHeaders ? undefined : this.predictedSeconds,
+    );
+  }
+
+  /** Only a transfer that came to a stop says something about the network: without an answer none may have begun. */
+  onTimingFailed(errorCode: string): void {
+    if (errorCode !== 'net.timeout') return;
+    const now = this.toPlausibleTime(Date.now());
+    this.traceProgress(now, this.lastTraceKb * 1024);
+    const idleSeconds = (now - this.lastProgressTime) / 1000;
+    this.bandwidthEstimator.addTransferTotals(idleSeconds, 0);
+    if (!this.pastFirstBytes) return;
+    if (this.getTimingMode() !== TimingMode.LiveHead) {
+      this.stallSeconds += idleSeconds;
+      this.bandwidthEstimator.addStallSample(this.bytesLoaded, this.stallSeconds);
+    }
+    this.addRequestSample((now - this.startTime) / 1000);
+  }
+
+  /** The time itself when it can be one of this request, else now. */
+  toPlausibleTime(time: number): number {
+    return time > this.startTime && time < MAX_PLAUSIBLE_TIME ? time : Date.now();
+  }
+
+  traceProgress(time: number, bytes: number): void {
+    const kb = Math.round(bytes / 1024);
+    this.trace?.push(packTraceEntry(time - this.lastTraceTime, kb - this.lastTraceKb));
+    this.lastTraceTime = time;
+    this.lastTraceKb = kb;
+  }
+
+  getTimingSummary(): Record<string, string> {
+    return {
+      rt: wholeNumber(Date.now() - this.startTime),
+      lb: wholeNumber(this.bytesLoaded),
+      pt: wholeNumber(1000 * this.predictedSeconds),
+      pb: wholeNumber(this.expectedBytes),
+      stall: wholeNumber(1000 * this.stallSeconds),
+      elbowTime: wholeNumber(this.firstBytesTime && this.firstBytesTime - this.startTime),
+      elbowBytes: wholeNumber(this.firstBytesCount),
+    };
+  }
+}
+
+const wholeNumber = (value: number) => Math.round(value).toString();
+
+const TRACE_ALPHABET = 'abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789-_';
+const MAX_TRACE_VALUE = 4095;
+
+/** Two letters for the milliseconds and two for the kilobytes; larger values take several entries. */
+export function packTraceEntry(ms: number, kb: number): string {
+  let text = '';
+  for (; ms > MAX_TRACE_VALUE; ms -= MAX_TRACE_VALUE) text += packTraceValue(MAX_TRACE_VALUE) + packTraceValue(0);
+  for (; kb > MAX_TRACE_VALUE; kb -= MAX_TRACE_VALUE) {
+    text += packTraceValue(ms) + packTraceValue(MAX_TRACE_VALUE);
+    ms = 0;
+  }
+  return text + packTraceValue(ms) + packTraceValue(kb);
+}
+
+function packTraceValue(value: number): string {
+  return TRACE_ALPHABET[(value >> 6) & 63] + TRACE_ALPHABET[value & 63];
+}

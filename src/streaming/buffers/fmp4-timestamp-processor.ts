@@ -1,0 +1,249 @@
+import {
+  getBaseMediaDecodeTime,
+  getSidxTimescale,
+  Mp4Box,
+  Mp4BoxType,
+  parseSidx,
+  setBaseMediaDecodeTime,
+} from '../../media/mp4/box-reader';
+import { getTrafDuration } from '../../media/mp4/track-fragment';
+import { readUntrusted, toDataView } from '../../media/untrusted-data';
+import type { LoaderPolicy } from '../loader-policy';
+
+/** Moves a timestamp of the media to where the loader wants it. */
+export type TimestampMapper = (timestamp: number, timescale: number) => number;
+
+interface BoxStackEntry {
+  /** 0 for the stream itself. */
+  readonly type: number;
+  readonly size: number;
+  readonly parent: BoxStackEntry | null;
+  /** Bytes of the box that have passed, its header included. */
+  consumed: number;
+}
+
+const HEADER_SIZE = 8;
+const CONTAINERS: readonly number[] = [0, Mp4BoxType.moov, Mp4BoxType.mvex, Mp4BoxType.moof, Mp4BoxType.traf];
+/** Boxes that are read once their whole payload is there. */
+const READ_BOXES: readonly number[] = [Mp4BoxType.trex, Mp4BoxType.tfdt, Mp4BoxType.sidx];
+const NO_BYTES = new Uint8Array(0);
+
+const makeRoot = (): BoxStackEntry => ({ type: 0, size: Number.POSITIVE_INFINITY, parent: null, consumed: 0 });
+
+export function joinBytes(...parts: readonly Uint8Array[]): Uint8Array {
+  const joined = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
+  let position = 0;
+  for (const part of parts) {
+    joined.set(part, position);
+    position += part.length;
+  }
+  return joined;
+}
+
+/** Bytes that passed through, within the buffer that holds them. */
+export interface ProcessedBytes {
+  buffer: Uint8Array;
+  start: number;
+  length: number;
+}
+
+/**
+ * Follows an MP4 stream piece by piece and rewrites the decode time of each fragment as it passes, so that fragments
+ * from separate requests join without a gap. Boxes may be cut anywhere.
+ */
+export class Fmp4TimestampProcessor {
+  /** Ticks; NaN until a start is known. */
+  nextDecodeTime = Number.NaN;
+  /** Seconds; the start to use once the timescale is known. */
+  pendingStart = Number.NaN;
+  /** First decode time written since the timing was last reset. */
+  fragmentStart = Number.NaN;
+  /** The media of a fragment has passed since output was last taken. */
+  mdatSeen = false;
+  /** End of the last piece, kept until the rest of its header or payload comes. */
+  carried = NO_BYTES;
+  private openBox = makeRoot();
+  private outputViews: Uint8Array[] = [];
+  private timescale = 0;
+  private fragmentDuration = 0;
+  /** What the stream's header says of samples whose fragments don't. */
+  private sampleDefaults: Mp4Box | null = null;
+  private accumulatedDuration = 0;
+  /** Seconds; the next decode time as it was before a reset. */
+  private carriedStart = Number.NaN;
+  /** Successive outputs share it. */
+  private coalesceBuffer: Uint8Array | null = null;
+  private coalesceFill = 0;
+
+  constructor(
+    private readonly policy: LoaderPolicy,
+    private readonly mapTimestamp: TimestampMapper,
+  ) {}
+
+  /** Answers the type of the first box when the data began with one, else 0. */
+  process(data: Uint8Array): number {
+    const startsAtBox = !this.isInsideBox();
+    const block = this.carried.length ? joinBytes(this.carried, data) : data;
+    const view = toDataView(block);
+    this.carried = NO_BYTES;
+    let position = 0;
+    while (position < block.length) {
+      const remaining = block.length - position;
+      if (remaining < this.getNeededBytes()) {
+        this.carried = block.slice(position);
+        this.passOn(block.subarray(0, position));
+        return 0;
+      }
+      position += this.consume(view, position, remaining);
+      this.closeFinishedBoxes();
+    }
+    this.passOn(block);
+    return startsAtBox && block.length >= HEADER_SIZE ? view.getUint32(4) : 0;
+  }
+
+  /** The stream is cut within a box. */
+  isInsideBox(): boolean {
+    return !!this.openBox.parent || this.carried.length > 0;
+  }
+
+  private getNeededBytes(): number {
+    const { type, size, consumed } = this.openBox;
+    const isUnmeasuredRun = type === Mp4BoxType.traf && consumed === HEADER_SIZE && !this.fragmentDuration;
+    if (READ_BOXES.includes(type) || isUnmeasuredRun) return size - consumed;
+    return CONTAINERS.includes(type) ? HEADER_SIZE : 1;
+  }
+
+  /** Answers how many bytes were dealt with. */
+  private consume(view: DataView, position: number, remaining: number): number {
+    const box = this.openBox;
+    if (CONTAINERS.includes(box.type)) {
+      if (box.type === Mp4BoxType.traf && !this.fragmentDuration) this.measureRun(view, position);
+      this.enterBox(view, position);
+      return HEADER_SIZE;
+    }
+    const length = Math.min(box.size - box.consumed, remaining);
+    if (READ_BOXES.includes(box.type)) {
+      const payload = new Mp4Box(view, position, length, box.type, true);
+      if (box.type === Mp4BoxType.trex) this.sampleDefaults = payload;
+      else {
+        readUntrusted(
+          () => (box.type === Mp4BoxType.tfdt ? this.moveFragment(payload) : this.readIndex(payload)),
+          undefined,
+        );
+      }
+    }
+    box.consumed += length;
+    return length;
+  }
+
+  private enterBox(view: DataView, position: number): void {
+    const size = view.getUint32(position);
+    this.openBox = {
+      type: view.getUint32(position + 4),
+      // The short forms of a size mean "to the end" and "larger than 32 bits".
+      size: size < HEADER_SIZE ? Number.POSITIVE_INFINITY : size,
+      parent: this.openBox,
+      consumed: HEADER_SIZE,
+    };
+  }
+
+  private closeFinishedBoxes(): void {
+    for (let box = this.openBox; box.parent && box.consumed >= box.size; box = this.openBox) {
+      if (box.type === Mp4BoxType.mdat) this.mdatSeen = true;
+      box.parent.consumed += box.size;
+      this.openBox = box.parent;
+    }
+  }
+
+  /** Some indexes tell no duration; the samples then do. */
+  private measureRun(view: DataView, position: number): void {
+    const length = Math.min(this.openBox.size - this.openBox.consumed, view.byteLength - position);
+    const traf = new Mp4Box(view, position, length, Mp4BoxType.traf, true);
+    this.fragmentDuration = readUntrusted(() => getTrafDuration(traf, 1, this.sampleDefaults), 0) || 0;
+  }
+
+  private moveFragment(tfdt: Mp4Box): void {
+    if (Number.isNaN(this.nextDecodeTime)) return;
+    const time = this.policy.shrinkLiveTimestamps
+      ? this.mapTimestamp(getBaseMediaDecodeTime(tfdt), this.timescale)
+      : this.nextDecodeTime;
+    setBaseMediaDecodeTime(tfdt, time);
+    if (Number.isNaN(this.fragmentStart)) this.fragmentStart = time;
+    this.nextDecodeTime += this.fragmentDuration;
+    this.accumulatedDuration += this.fragmentDuration;
+  }
+
+  private readIndex(sidx: Mp4Box): void {
+    this.timescale = getSidxTimescale(sidx);
+    this.fragmentDuration = parseSidx(sidx).subsegmentDurations[0] ?? 0;
+    this.applyPendingStartTime();
+  }
+
+  private passOn(bytes: Uint8Array): void {
+    if (bytes.length) this.outputViews.push(bytes);
+  }
+
+  /** Everything that has passed since the last call; null when nothing has. */
+  takeOutput(byteRate: number): ProcessedBytes | null {
+    const views = this.outputViews;
+    if (!views.length) return null;
+    this.outputViews = [];
+    this.mdatSeen = false;
+    if (this.policy.coalesceSliceBuffers) return this.coalesce(joinBytes(...views), byteRate);
+    const buffer = views.length > 1 ? joinBytes(...views) : views[0];
+    return { buffer, start: 0, length: buffer.length };
+  }
+
+  private coalesce(bytes: Uint8Array, byteRate: number): ProcessedBytes {
+    const { length } = bytes;
+    if (!this.coalesceBuffer || this.coalesceFill + length > this.coalesceBuffer.length) {
+      const { parserBufferExtraBytes, parserBufferSeconds } = this.policy;
+      const roomy = parserBufferExtraBytes + Math.round(byteRate * parserBufferSeconds);
+      this.coalesceBuffer = new Uint8Array(Math.max(length, roomy));
+      this.coalesceFill = 0;
+    }
+    const start = this.coalesceFill;
+    this.coalesceBuffer.set(bytes, start);
+    this.coalesceFill += length;
+    return { buffer: this.coalesceBuffer, start, length };
+  }
+
+  applyPendingStartTime(): void {
+    if (!this.timescale || Number.isNaN(this.pendingStart)) return;
+    this.nextDecodeTime = Math.floor(this.pendingStart * this.timescale);
+    this.pendingStart = Number.NaN;
+  }
+
+  /** Seconds. */
+  getNextDecodeTime(): number {
+    const isKnown = this.timescale && !Number.isNaN(this.nextDecodeTime);
+    return isKnown ? this.nextDecodeTime / this.timescale : this.carriedStart;
+  }
+
+  /** Seconds, since the timing was last reset. */
+  getFragmentTiming(): { startTime: number; duration: number } {
+    return {
+      startTime: this.fragmentStart / this.timescale,
+      duration: this.accumulatedDuration / this.timescale,
+    };
+  }
+
+  resetFragmentTiming(): void {
+    this.fragmentStart = Number.NaN;
+    this.accumulatedDuration = 0;
+    this.coalesceBuffer = null;
+    this.coalesceFill = 0;
+  }
+
+  /** Another stream or another place in it follows. */
+  reset(): void {
+    this.carriedStart = this.getNextDecodeTime();
+    this.resetFragmentTiming();
+    this.openBox = makeRoot();
+    this.carried = NO_BYTES;
+    this.outputViews = [];
+    this.nextDecodeTime = this.pendingStart = Number.NaN;
+    this.timescale = this.fragmentDuration = 0;
+    this.mdatSeen = false;
+  }
+}

@@ -1,0 +1,96 @@
+import { Mp4BoxType } from '../../media/mp4/box-reader';
+import type { FragmentInfo } from '../../media/segments/fragment-info';
+
+const SSIX = 0x73736978;
+
+/** Boxes around the media data. Anything else means that the data isn't understood. */
+const SKIPPED_BOXES: readonly number[] = [
+  Mp4BoxType.moof,
+  Mp4BoxType.moov,
+  Mp4BoxType.ftyp,
+  Mp4BoxType.sidx,
+  Mp4BoxType.emsg,
+  Mp4BoxType.styp,
+  SSIX,
+];
+const BOX_HEADER_BYTES = 8;
+/** The length of a unit, its header and the type of its message. */
+const UNIT_START_BYTES = 6;
+const SEI_HEADER = 6;
+const PACKING_UNIT_BYTES = 12;
+const FRAME_PACKING_MESSAGE = 45;
+/** Of no meaning to decoders. */
+const RESERVED_MESSAGE = 63;
+
+/**
+ * Hides the frame packing messages of H.264 video from decoders that would arrange the picture by them. The data is
+ * changed in place while it passes; boxes and units may be cut anywhere between two blocks.
+ */
+export class FramePackingSeiFilter {
+  /** Start of the next top-level box, counted from the next block; NaN when the segment isn't understood. */
+  private boxCursor = 0;
+  /** Start of the next unit inside an mdat box; outside one the same as `boxCursor`. */
+  private nalCursor = 0;
+  /** The start of a box or unit that the last block cut off. */
+  private carry: number[] = [];
+
+  filterFramePackingSei(fragment: FragmentInfo, bytes: Uint8Array): void {
+    if (fragment.offset === 0) {
+      this.boxCursor = this.nalCursor = 0;
+      this.carry = [];
+    }
+    if (Number.isNaN(this.boxCursor)) return;
+    while (this.nalCursor < bytes.length) {
+      const isDone = this.nalCursor === this.boxCursor ? this.passBox(bytes) : this.passUnits(bytes);
+      if (isDone) break;
+    }
+    this.boxCursor -= bytes.length;
+    this.nalCursor -= bytes.length;
+  }
+
+  /** Answers true when the block holds no more to look at. */
+  private passBox(bytes: Uint8Array): boolean {
+    const header = this.takeStart(bytes, BOX_HEADER_BYTES);
+    if (!header) return true;
+    const size = readUint32BigEndian(header, 0);
+    const type = readUint32BigEndian(header, 4);
+    const isMediaData = type === Mp4BoxType.mdat;
+    if (size < BOX_HEADER_BYTES || !(isMediaData || SKIPPED_BOXES.includes(type))) return this.giveUp();
+    this.boxCursor += size;
+    this.nalCursor = isMediaData ? this.nalCursor + BOX_HEADER_BYTES : this.boxCursor;
+    return false;
+  }
+
+  private passUnits(bytes: Uint8Array): boolean {
+    while (this.nalCursor < this.boxCursor) {
+      const start = this.takeStart(bytes, UNIT_START_BYTES);
+      if (!start) return true;
+      const length = readUint32BigEndian(start, 0);
+      if (!length) return this.giveUp();
+      if (length === PACKING_UNIT_BYTES && start[4] === SEI_HEADER && start[5] === FRAME_PACKING_MESSAGE) {
+        bytes[this.nalCursor + 5] = RESERVED_MESSAGE;
+      }
+      this.nalCursor += length + 4;
+    }
+    // A unit can't reach past its box.
+    return this.nalCursor > this.boxCursor && this.giveUp();
+  }
+
+  /** The first bytes at the cursor, begun in the last block if need be; null when this block cuts them off too. */
+  private takeStart(bytes: Uint8Array, byteCount: number): ArrayLike<number> | null {
+    const { carry, nalCursor } = this;
+    const end = nalCursor + byteCount;
+    const start = carry.concat(Array.from(bytes.subarray(Math.max(0, nalCursor), Math.max(0, end))));
+    this.carry = end > bytes.length ? start : [];
+    return end > bytes.length ? null : start;
+  }
+
+  private giveUp(): true {
+    this.boxCursor = Number.NaN;
+    return true;
+  }
+}
+
+function readUint32BigEndian(bytes: ArrayLike<number>, offset: number): number {
+  return ((bytes[offset] << 24) | (bytes[offset + 1] << 16) | (bytes[offset + 2] << 8) | bytes[offset + 3]) >>> 0;
+}

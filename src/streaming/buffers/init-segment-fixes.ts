@@ -1,0 +1,53 @@
+import { ContainerType, isVp9Format, isVp9HdrFormat } from '../../media/media-format';
+import { Mp4BoxType, renameBoxesToSkip } from '../../media/mp4/box-reader';
+import { getRepresentation } from '../../media/representations/representation';
+import type { MediaChunk } from '../../media/segments/media-chunk';
+import { readUntrusted } from '../../media/untrusted-data';
+import { EbmlReader, WebmId } from '../../media/webm/ebml-reader';
+import { voidProjectionElements, voidVideoTrackElement } from '../../media/webm/video-track-edits';
+import type { LoaderPolicy } from '../loader-policy';
+
+/** Values of MatrixCoefficients. */
+const MATRIX_BT709 = 1;
+const MATRIX_BT2020 = 9;
+
+/** Edits an init segment, in place, so that browsers show its pictures in the right colours and shape. */
+export function fixInitSegment(chunk: MediaChunk, policy: LoaderPolicy): void {
+  const { info } = chunk.info.stream;
+  const view = chunk.getChunkDataView();
+  if (isVp9HdrFormat(info)) {
+    if (!policy.rec2020MatrixCorrectionKillswitch && info.video?.primaries === 'bt2020') correctMatrix(view);
+  } else if (isVp9Format(info)) {
+    voidVideoTrackElement(WebmId.Colour, view);
+  }
+  if (info.video) {
+    getRepresentation(chunk.info).setMeshProjection(view);
+    if (info.containerType === ContainerType.WEBM) voidProjectionElements(view);
+  }
+  if (isSequencedSegmentStart(chunk)) readSegmentMetadata(chunk);
+}
+
+/** Some encoders write the older matrix beside the newer primaries. */
+function correctMatrix(view: DataView): void {
+  readUntrusted(() => {
+    const reader = new EbmlReader(view);
+    const { Segment, Tracks, TrackEntry, Video, Colour, MatrixCoefficients } = WebmId;
+    if (!reader.findElementPath(Segment, Tracks, TrackEntry, Video, Colour, MatrixCoefficients)) return;
+    const isOneByte = reader.readVint(true) === 1;
+    if (isOneByte && view.getUint8(reader.position) === MATRIX_BT709) view.setUint8(reader.position, MATRIX_BT2020);
+  }, undefined);
+}
+
+/** The first piece of a segment that is fetched by number. Such segments begin with metadata. */
+export function isSequencedSegmentStart({ info }: MediaChunk): boolean {
+  const { containerType } = info.stream.info;
+  const hasMetadata = containerType === ContainerType.MP4 || containerType === ContainerType.WEBM;
+  return !getRepresentation(info).isRangeIndexed() && info.offset === 0 && hasMetadata;
+}
+
+/** Some browsers stumble over the box that holds the metadata, so it is hidden once it has been read. */
+export function readSegmentMetadata(chunk: MediaChunk): void {
+  chunk.readChunkLiveMetadata();
+  const isMp4 = chunk.info.stream.info.containerType === ContainerType.MP4;
+  if (isMp4) renameBoxesToSkip(chunk.getChunkDataView(), Mp4BoxType.emsg);
+}

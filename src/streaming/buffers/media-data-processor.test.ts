@@ -1,0 +1,174 @@
+import { describe, expect, test } from 'vitest';
+import { findAllMp4Boxes, getBaseMediaDecodeTime, Mp4BoxType } from '../../media/mp4/box-reader';
+import { getTrafDuration } from '../../media/mp4/track-fragment';
+import { SegmentRequestInfo } from '../../media/segment-request-info';
+import { FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
+import { MediaChunk } from '../../media/segments/media-chunk';
+import { box, bytes, uint, uints, viewOf } from '../../media/test-bytes';
+import { LoaderPolicy } from '../loader-policy';
+import { ResponseSlicer } from '../requests/response-slicer';
+import { makeFileStream, makeLiveStream, makeRequest } from '../test-streams';
+import { Fmp4TimestampProcessor, joinBytes } from './fmp4-timestamp-processor';
+import { MediaDataProcessor } from './media-data-processor';
+
+/** A segment of two samples of `ticks` each, at 1000 ticks a second. */
+function makeSegment(ticks: number, time: number, metadata = ''): Uint8Array {
+  const samples = uints(ticks, 10, 0, 0, ticks, 10, 0, 0);
+  const traf = [
+    box('tfhd', uints(0x20000, 1)),
+    box('tfdt', uints(0, time)),
+    box('trun', uints(0xf01, 2, 100), samples),
+  ];
+  const emsg = metadata ? box('emsg', uint(0), 0, 0, new Uint8Array(16), `${metadata}\r\n\r\n`) : bytes();
+  const sidx = box('sidx', uints(0, 1, 1000, 0, 0, 1, 500, 2 * ticks, 0));
+  return bytes(
+    emsg,
+    sidx,
+    box('moof', box('mfhd', uints(0, 1)), box('traf', ...traf)),
+    box('mdat', new Uint8Array(20)),
+  );
+}
+
+const readDuration = (chunk: MediaChunk) =>
+  getTrafDuration(findAllMp4Boxes(chunk.getChunkDataView(), Mp4BoxType.traf)[0], 1);
+
+const readTimes = (data: Uint8Array) =>
+  findAllMp4Boxes(viewOf(data), Mp4BoxType.tfdt).map((tfdt) => getBaseMediaDecodeTime(tfdt));
+
+/** A segment like that, whose samples last what the stream's header says. */
+function makeBareSegment(time: number): Uint8Array {
+  const traf = box('traf', box('tfhd', uints(0x20000, 1)), box('tfdt', uints(0, time)), box('trun', uints(0, 2)));
+  return bytes(box('sidx', uints(0, 1, 1000, 0, 0, 1, 500, 0, 0)), box('moof', traf), box('mdat', 1, 2));
+}
+
+const header = box('moov', box('mvex', box('trex', uints(0, 1, 1, 1000, 0, 0))));
+
+test.each([
+  ['segments that tell their durations', bytes(makeSegment(1000, 7), makeSegment(1000, 8))],
+  ['segments that leave them to the header', bytes(header, makeBareSegment(7), makeBareSegment(8))],
+])('decode times of %s are rewritten wherever the data is cut', (_, stream) => {
+  for (let cut = 1; cut < stream.length; cut++) {
+    const processor = new Fmp4TimestampProcessor(new LoaderPolicy(), (timestamp) => timestamp);
+    processor.pendingStart = 50;
+    const outputs = [stream.slice(0, cut), stream.slice(cut)].map((part) => {
+      processor.process(part);
+      const { buffer, start, length } = processor.takeOutput(0) ?? { buffer: new Uint8Array(0), start: 0, length: 0 };
+      return buffer.subarray(start, start + length);
+    });
+    const result = joinBytes(...outputs);
+    expect([result.length, readTimes(result)], `cut at ${cut}`).toEqual([stream.length, [50_000, 52_000]]);
+    expect([processor.isInsideBox(), processor.getNextDecodeTime()]).toEqual([false, 54]);
+  }
+});
+
+describe('MediaDataProcessor', () => {
+  function setUp(settings: Partial<LoaderPolicy> = {}) {
+    const stream = makeLiveStream();
+    const policy = Object.assign(new LoaderPolicy(), settings);
+    const processor = new MediaDataProcessor(policy, (timestamp) => timestamp);
+    const events: unknown[][] = [];
+    for (const name of [
+      'error',
+      'timestamprewrite',
+      'segmentinfo',
+      'placeholderinfo',
+      'placeholderrollback',
+    ] as const) {
+      processor.subscribe(name, (payload: unknown) => events.push([name, payload]));
+    }
+    processor.subscribe('cuepoint', (...args) => events.push(['cuepoint', ...args]));
+    /** Feeds one segment, announced to last 2 s, in pieces that end at these bytes. */
+    const feed = (n: number, data: Uint8Array, ...cuts: number[]) => {
+      const whole = new FragmentInfo(FragmentType.Media, stream, null, n, 2 * n, 2, 0, data.length);
+      const request = makeRequest(new SegmentRequestInfo([whole]), policy);
+      [...cuts, data.length].forEach((end, i) => {
+        const start = cuts[i - 1] ?? 0;
+        const piece = whole.sliceFragmentInfo(start, end - start, end === data.length);
+        processor.queueProcessedChunks(request, new MediaChunk(piece, data.slice(start, end)));
+      });
+      return request;
+    };
+    return { processor, events, feed };
+  }
+
+  test('segments follow one another without a gap until one is skipped', () => {
+    const { processor, feed } = setUp({ trackAvSyncDrift: false });
+    feed(5, makeSegment(990, 0));
+    feed(6, makeSegment(1000, 0));
+    feed(9, makeSegment(1000, 0));
+    expect(processor.output.map(({ buffer }) => readTimes(buffer)[0])).toEqual([10_000, 11_980, 18_000]);
+  });
+
+  test('shrunk times are those of the media, not those that were guessed for the request', () => {
+    const { processor, feed } = setUp({ trackAvSyncDrift: false, shrinkLiveTimestamps: true });
+    feed(5, makeSegment(1000, 70_000));
+    feed(6, makeSegment(1000, 72_000));
+    expect(processor.output.map(({ buffer }) => readTimes(buffer)[0])).toEqual([70_000, 72_000]);
+  });
+
+  test('video that ran ahead of its audio is slowed down', () => {
+    const audio = setUp();
+    const { processor, events, feed } = setUp();
+    processor.peerProcessor = audio.processor;
+    feed(0, makeSegment(1010, 0));
+    feed(1, makeSegment(1005, 0));
+    expect(events).toEqual([
+      ['timestamprewrite', { flaw: 'segDurMismatch', dts: '2010', seg: '1980' }],
+      ['timestamprewrite', expect.objectContaining({ fds: '1.980', com: '30.000' })],
+    ]);
+    expect(readDuration(processor.output[1])).toBe(1980);
+    // Nothing drifts any more.
+    feed(2, makeSegment(1000, 0));
+    expect(events).toHaveLength(2);
+  });
+
+  test.each([[[]], [[100]], [[60, 400]]])('a segment of a file gets the duration of its index, cut at %j', (cuts) => {
+    const file = makeFileStream();
+    const { processor } = setUp({ segmentAlignedAppends: true });
+    const whole = file.buildRangeRequest(1, 1180, 1000);
+    const data = makeSegment(30, 0);
+    const slicer = new ResponseSlicer(whole.fragments);
+    const padded = bytes(data, uint(1000 - data.length), 'free', new Uint8Array(1000 - data.length - 8));
+    [...cuts, 1000].forEach((end, i) => {
+      slicer.addBlock(padded.slice(cuts[i - 1] ?? 0, end), end === 1000);
+    });
+    for (const slice of slicer.slices) processor.queueProcessedChunks(makeRequest(whole, new LoaderPolicy()), slice);
+    expect(readDuration(processor.output[0])).toBe(50);
+    const ends = processor.output.map(({ info }) => info.offset + info.length);
+    expect([processor.output[0].info.offset, ends[ends.length - 1]]).toEqual([0, 1000]);
+  });
+
+  test('live metadata announces the segment, then its cue point', () => {
+    const { events, feed, processor } = setUp({ streamingDebug: true });
+    const metadata =
+      'Sequence-Number: 50\r\nTarget-Duration-Us: 2000000\r\nCuepoint-Type: AD\r\nCuepoint-Playhead-Time-Sec: 1.5';
+    const data = makeSegment(1000, 0, metadata);
+    feed(50, data, data.length - 10);
+    expect(events).toEqual([
+      ['placeholderinfo', expect.objectContaining({ sequenceNumber: 50, startTime: 100, isInterpolated: true })],
+      ['segmentinfo', expect.objectContaining({ startTime: 100, duration: 2, isInterpolated: false })],
+      ['cuepoint', expect.objectContaining({ start: 101.5, event: 'unknown' }), 50],
+    ]);
+    const sent = joinBytes(...processor.output.map(({ buffer }) => buffer));
+    expect(findAllMp4Boxes(viewOf(sent), Mp4BoxType.emsg)).toHaveLength(0);
+  });
+
+  test('a dropped request takes its announcement back, and the next data starts in its place', () => {
+    const { events, feed, processor } = setUp({ streamingDebug: true });
+    const makeData = (n: number) => makeSegment(1000, 0, `Sequence-Number: ${n}\r\nTarget-Duration-Us: 2000000`);
+    const data = makeData(50);
+    const whole = feed(49, makeData(49));
+    const half = new FragmentInfo(FragmentType.Media, whole.info.fragments[0].stream, null, 50, 100, 2, 0, 9999);
+    const piece = half.sliceFragmentInfo(0, data.length, false);
+    processor.queueProcessedChunks(whole, new MediaChunk(piece, data));
+    processor.resetProcessor(new SegmentRequestInfo([half]));
+    expect(events.map(([name]) => name)).toEqual(['segmentinfo', 'placeholderinfo', 'placeholderrollback']);
+    expect(processor.pendingStartTime).toBe(100);
+  });
+
+  test('data that can be no media is an error', () => {
+    const { events, feed } = setUp({ trackAvSyncDrift: false });
+    feed(1, box('free'));
+    expect(events[0]).toEqual(['error', expect.objectContaining({ verification: '1', seg: '1' })]);
+  });
+});

@@ -1,0 +1,273 @@
+import { EventPublisher } from '../../base/events/event-publisher';
+import { ContainerType, isMp4Format } from '../../media/media-format';
+import { Mp4BoxType } from '../../media/mp4/box-reader';
+import { getRepresentation } from '../../media/representations/representation';
+import type { SegmentRequestInfo } from '../../media/segment-request-info';
+import { byteRangeFromLength } from '../../media/segments/byte-range';
+import {
+  getChunkDuration,
+  getChunkStartTime,
+  getChunkTimescale,
+  setChunkStartTime,
+} from '../../media/segments/chunk-timing';
+import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
+import type { Cuepoint } from '../../media/segments/live-metadata';
+import { MediaChunk } from '../../media/segments/media-chunk';
+import type { SegmentRecord } from '../../media/segments/segment-index';
+import { toBytes } from '../../media/untrusted-data';
+import { voidProjectionElements } from '../../media/webm/video-track-edits';
+import { LiveSegmentReporter } from '../live/live-segment-reporter';
+import type { LoaderPolicy } from '../loader-policy';
+import type { SegmentRequest } from '../requests/segment-request';
+import { Fmp4TimestampProcessor, type TimestampMapper } from './fmp4-timestamp-processor';
+import { FragmentDurationRewriter } from './fragment-duration-rewriter';
+
+type Details = Record<string, string>;
+
+export type MediaDataProcessorEvents = {
+  error: [details: Details];
+  timestamprewrite: [details: Details];
+  segmentinfo: [segment: SegmentRecord];
+  placeholderinfo: [segment: SegmentRecord];
+  placeholderrollback: [segment: SegmentRecord];
+  cuepoint: [cuepoint: Cuepoint, sequenceNumber: number];
+};
+
+const firstNumber = (...values: number[]) => values.find((value) => !Number.isNaN(value)) ?? Number.NaN;
+
+/** Checks the received media of one track, joins its times where the stream needs it, and queues it for appending. */
+export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents> {
+  /** Ready to append. The loader takes from its start. */
+  output: MediaChunk[] = [];
+  /** Seconds at which the next data is to start; NaN when it follows what was before. */
+  pendingStartTime = Number.NaN;
+  /** That of the audio, for the video only: the two must not drift apart. */
+  peerProcessor: MediaDataProcessor | null = null;
+
+  private readonly timestampProcessor: Fmp4TimestampProcessor | null;
+  private readonly segmentReporter: LiveSegmentReporter;
+  private readonly durationRewriter = new FragmentDurationRewriter((mismatch) => {
+    if (!this.policy.reportTimestampRewrite) return;
+    this.policy.reportTimestampRewrite = false;
+    this.publish('timestamprewrite', { ...mismatch });
+  });
+  private expectedNextStart = Number.NaN;
+  /** How much longer the media was than announced. */
+  private durationDriftMs = 0;
+  private previousInfo: FragmentInfo | null = null;
+  private lastCompleteFragment: FragmentInfo | null = null;
+
+  constructor(
+    private readonly policy: LoaderPolicy,
+    private readonly mapTimestamp: TimestampMapper,
+  ) {
+    super();
+    this.timestampProcessor = policy.streamingDebug ? new Fmp4TimestampProcessor(policy, mapTimestamp) : null;
+    this.segmentReporter = new LiveSegmentReporter(policy, this.timestampProcessor, {
+      onSegment: (segment) => this.publish('segmentinfo', segment),
+      onPlaceholder: (segment) => this.publish('placeholderinfo', segment),
+      onPlaceholderRollback: (segment) => this.publish('placeholderrollback', segment),
+      onCuepoint: (cuepoint, sequenceNumber) => this.publish('cuepoint', cuepoint, sequenceNumber),
+    });
+  }
+
+  queueProcessedChunks(request: SegmentRequest, chunk: MediaChunk): void {
+    this.output.push(...this.processChunk(request, chunk));
+  }
+
+  processChunk(request: SegmentRequest, chunk: MediaChunk): MediaChunk[] {
+    const representation = getRepresentation(chunk.info);
+    if (!chunk.verify() || representation.isIndexIncomplete()) this.reportError(chunk, { verification: '1' });
+    if (chunk.mayCarryInit && chunk.info.stream.info.video) representation.setMeshProjection(chunk.getBufferView());
+    if (chunk.info.endsSegment) this.lastCompleteFragment = chunk.info;
+
+    const timedChunk = representation.isRangeIndexed() ? chunk : this.joinSequence(request, chunk);
+    return timedChunk ? this.correctDuration(timedChunk) : [];
+  }
+
+  private reportError({ info }: MediaChunk, details: Details): void {
+    this.publish('error', { ...info.getFragmentDebugInfo(), ...details });
+  }
+
+  /** Lets a segment that was fetched by number continue the one before it. Null while its data is held back. */
+  private joinSequence(request: SegmentRequest, chunk: MediaChunk): MediaChunk | null {
+    const { info } = chunk;
+    const { containerType, video } = info.stream.info;
+    if (video && chunk.mayCarryInit && containerType === ContainerType.WEBM) {
+      voidProjectionElements(chunk.getBufferView());
+    }
+    this.segmentReporter.applyMetadata(info);
+    this.checkContinuity(info);
+    const timedChunk = this.timestampProcessor
+      ? this.passThrough(this.timestampProcessor, request, chunk)
+      : this.moveChunk(chunk);
+    if (timedChunk) this.segmentReporter.followChunk(timedChunk, info, request.info);
+    return timedChunk;
+  }
+
+  private checkContinuity(info: FragmentInfo): void {
+    const previous = this.previousInfo;
+    this.previousInfo = info;
+    const continues =
+      !previous ||
+      (this.policy.disableNonContiguous
+        ? previous.isContiguousFragment(info, true)
+        : previous.isAdjacentFragment(info));
+    if (continues) return;
+    this.timestampProcessor?.reset();
+    this.expectedNextStart = Number.NaN;
+    this.durationDriftMs = 0;
+  }
+
+  private passThrough(
+    processor: Fmp4TimestampProcessor,
+    request: SegmentRequest,
+    chunk: MediaChunk,
+  ): MediaChunk | null {
+    const { info } = chunk;
+    const hasStart = !Number.isNaN(processor.nextDecodeTime) || !Number.isNaN(processor.pendingStart);
+    if (!Number.isNaN(this.pendingStartTime) || !hasStart) {
+      processor.pendingStart = firstNumber(this.pendingStartTime, this.expectedNextStart, info.startTime);
+      processor.applyPendingStartTime();
+      this.pendingStartTime = Number.NaN;
+    }
+    const firstBox = processor.process(toBytes(chunk.getChunkDataView()));
+    if (info.endsSegment && processor.isInsideBox() && !this.policy.noIncompleteParseError) {
+      this.reportError(chunk, { partialbox: '1' });
+    }
+    const startsNewBurst =
+      firstBox === Mp4BoxType.sidx || (this.policy.noMp4HoldbackChunk && firstBox === Mp4BoxType.skip);
+    request.timing.packetTrain?.takeRecord(info.offset > 0 && !startsNewBurst, info.endsSegment);
+    return this.isHeldBack(processor, info) ? null : this.takeProcessedChunk(processor, chunk);
+  }
+
+  /** The source buffer gets whole fragments, or at least nothing before its time has been rewritten. */
+  private isHeldBack(processor: Fmp4TimestampProcessor, info: FragmentInfo): boolean {
+    const needsWholeFragments = this.policy.bufferStreamedMdat && this.policy.subfragmentedFmp4;
+    return needsWholeFragments ? !processor.mdatSeen && !info.endsSegment : Number.isNaN(processor.fragmentStart);
+  }
+
+  private takeProcessedChunk(processor: Fmp4TimestampProcessor, { info, mayCarryInit }: MediaChunk): MediaChunk | null {
+    const output = processor.takeOutput(info.stream.info.byteRate);
+    if (!output) return null;
+    const { buffer, start, length } = output;
+    const offset = info.offset + info.length - processor.carried.length - length;
+    return new MediaChunk(
+      info.sliceFragmentInfo(offset, length, info.endsSegment),
+      buffer,
+      byteRangeFromLength(start, length),
+      byteRangeFromLength(0, buffer.length),
+      mayCarryInit && (!this.policy.coalesceSliceBuffers || offset === 0),
+    );
+  }
+
+  /** Moves a chunk as a whole. */
+  private moveChunk(chunk: MediaChunk): MediaChunk {
+    const start = this.policy.shrinkLiveTimestamps
+      ? this.mapTimestamp(getChunkStartTime(chunk), 1)
+      : firstNumber(this.pendingStartTime, this.expectedNextStart, chunk.info.startTime);
+    this.pendingStartTime = Number.NaN;
+    if (setChunkStartTime(chunk, start)) this.expectedNextStart = start + getChunkDuration(chunk);
+    else this.reportError(chunk, { smst: '1' });
+    return chunk;
+  }
+
+  private correctDuration(chunk: MediaChunk): MediaChunk[] {
+    const { info } = chunk;
+    const isFragmentHeader = info.offset === 0 || this.durationRewriter.heldChunk;
+    if (isFragmentHeader && isMp4Format(info.stream.info)) {
+      const isRangeIndexed = getRepresentation(info).isRangeIndexed();
+      if (!isRangeIndexed && this.measureDrift(chunk)) return this.correctDrift(chunk);
+      if (isRangeIndexed && this.policy.segmentAlignedAppends) {
+        const ticks = info.stream.index.getDurationTicks(info.sequenceNumber);
+        return this.durationRewriter.rewriteFragmentDuration(chunk, ticks);
+      }
+    }
+    return this.durationRewriter.flushPendingJoin(chunk);
+  }
+
+  /** Answers whether video and audio have drifted too far apart. */
+  private measureDrift(chunk: MediaChunk): boolean {
+    const { info } = chunk;
+    const { trackAvSyncDrift, streamingDebug, maxAvSyncDriftMs } = this.policy;
+    const isMeasured =
+      trackAvSyncDrift &&
+      !streamingDebug &&
+      info.type === FragmentType.Media &&
+      info.duration &&
+      !chunk.carriesNewInitSegment();
+    if (!isMeasured) return false;
+    this.durationDriftMs += 1000 * (getChunkDuration(chunk) - info.duration);
+    return !!this.peerProcessor && Math.abs(this.getDriftFromPeer()) >= maxAvSyncDriftMs;
+  }
+
+  private getDriftFromPeer(): number {
+    return this.durationDriftMs - this.peerProcessor!.durationDriftMs;
+  }
+
+  private correctDrift(chunk: MediaChunk): MediaChunk[] {
+    const correction = -this.getDriftFromPeer() / 1000;
+    const target = getChunkDuration(chunk) + correction;
+    const chunks = this.durationRewriter.rewriteFragmentDuration(chunk, target * getChunkTimescale(chunk));
+    // What couldn't be rewritten comes back as it was.
+    if (!chunks.length || chunks.includes(chunk)) return chunks;
+    this.publish('timestamprewrite', {
+      ...chunk.info.getFragmentDebugInfo(),
+      fds: target.toFixed(3),
+      com: this.durationDriftMs.toFixed(3),
+    });
+    this.expectedNextStart += correction;
+    this.durationDriftMs += 1000 * correction;
+    return chunks;
+  }
+
+  /** A request that had delivered data was dropped. */
+  resetProcessor(droppedInfo: SegmentRequestInfo): void {
+    this.segmentReporter.reset();
+    const processor = this.timestampProcessor;
+    if (!processor) return;
+    const start = firstNumber(this.pendingStartTime, getResumeTime(processor, droppedInfo));
+    processor.reset();
+    this.previousInfo = this.lastCompleteFragment;
+    this.pendingStartTime = start;
+  }
+
+  /** Seconds; 0 before the first data. */
+  getNextMediaTime(): number {
+    return (this.timestampProcessor?.getNextDecodeTime() ?? this.expectedNextStart) || 0;
+  }
+
+  clearOutput(): void {
+    this.output = [];
+    this.durationRewriter.heldChunk = null;
+  }
+
+  /** Several chunks may lie in one received block, which is counted once. */
+  getQueuedProcessorBytes(): number {
+    const { output } = this;
+    if (!output.length) return 0;
+    const { heldChunk } = this.durationRewriter;
+    return output.reduce(
+      (bytes, chunk, i) => (chunk.buffer === output[i - 1]?.buffer ? bytes : bytes + chunk.buffer.length),
+      heldChunk?.buffer.length ?? 0,
+    );
+  }
+
+  peekFirstOutput(): MediaChunk | null {
+    return this.output[0] ?? null;
+  }
+
+  peekLastOutput(): MediaChunk | null {
+    return this.output[this.output.length - 1] ?? null;
+  }
+
+  getQueuedInfos(): FragmentInfo[] {
+    return this.output.map(({ info }) => info);
+  }
+}
+
+function getResumeTime(processor: Fmp4TimestampProcessor, { fragments: [first] }: SegmentRequestInfo): number {
+  if (first.range) return first.startTime;
+  const { startTime } = processor.getFragmentTiming();
+  return Number.isNaN(startTime) ? processor.getNextDecodeTime() : startTime;
+}

@@ -1,0 +1,373 @@
+import { logError } from '../../base/logging/error-log';
+import { isMp4Format } from '../../media/media-format';
+import { Mp4BoxType, renameBoxesToSkip } from '../../media/mp4/box-reader';
+import { getRepresentation } from '../../media/representations/representation';
+import { ByteRange } from '../../media/segments/byte-range';
+import { setChunkStartTime } from '../../media/segments/chunk-timing';
+import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
+import { MediaChunk } from '../../media/segments/media-chunk';
+import { BufferFeature, type MediaSourceBuffer } from '../../media/source-buffers';
+import { formatTimeRanges, getRangeEndAt } from '../../media/time-ranges';
+import { readUntrusted } from '../../media/untrusted-data';
+import { EbmlReader, WebmId } from '../../media/webm/ebml-reader';
+import { FRAME_STEP, type LoaderContext } from '../loader-context';
+import type { RequestScheduler } from '../requests/request-scheduler';
+import { FramePackingSeiFilter } from './frame-packing-filter';
+import type { StreamTrack } from './stream-track';
+
+/** How one append went. The letters stand in error reports. */
+enum AppendOutcome {
+  Appended = 's',
+  InvalidState = 'i',
+  SyntaxError = 'x',
+  QuotaExceeded = 'q',
+  OtherError = 'u',
+  /** Nothing was thrown, but the media source is closed now. */
+  SourceClosed = 'm',
+}
+
+const OUTCOME_BY_EXCEPTION_CODE: Readonly<Record<number, AppendOutcome | undefined>> = {
+  11: AppendOutcome.InvalidState,
+  12: AppendOutcome.SyntaxError,
+  22: AppendOutcome.QuotaExceeded,
+};
+
+const ERROR_CODES: Readonly<Partial<Record<AppendOutcome, string>>> = {
+  [AppendOutcome.InvalidState]: 'html5.invalidstate',
+  [AppendOutcome.SyntaxError]: 'fmt.unparseable',
+  [AppendOutcome.SourceClosed]: 'fmt.unparseable',
+};
+
+/** What a full buffer leaves of the limits. */
+const QUOTA_SHRINK_FACTOR = 0.8;
+/** What browsers may have decoded already of the picture to come. */
+const DECODED_AHEAD_SECONDS = 2;
+/** Played media that stays when a full buffer makes room. */
+const KEPT_BEHIND_SECONDS = 5;
+
+/** Chunks that lie together in one received block, and the bytes of it that are appended for them. */
+interface AppendSpan {
+  chunks: readonly MediaChunk[];
+  range: ByteRange;
+}
+
+/** Feeds queued media to the source buffers. */
+export class SourceBufferAppender {
+  private readonly framePackingFilter: FramePackingSeiFilter | null;
+  /** Where the picture ended that is being played and replaced; NaN while none is. */
+  private replacedPictureEnd = Number.NaN;
+
+  constructor(
+    private readonly loader: LoaderContext,
+    private readonly scheduler: RequestScheduler,
+  ) {
+    this.framePackingFilter = loader.policy.removeFramePackingSei ? new FramePackingSeiFilter() : null;
+  }
+
+  /**
+   * Appends what is queued up to the readahead of the track, and no further than `timeLimit`. Answers whether an
+   * append was made or is still running.
+   */
+  appendFromTrack(track: StreamTrack, buffer: MediaSourceBuffer, timeLimit = Number.NaN): boolean {
+    if (buffer.isUpdating()) return true;
+    if (track === this.loader.videoTrack) this.restartReplacedPicture(buffer);
+    if (!track.processor.output.length || this.isTooShort(track, buffer)) return false;
+    this.closeGap(track, buffer);
+    this.skipRedundantInit(track, buffer);
+    const [chunk] = track.processor.output;
+    if (this.isInitSegmentDue(chunk) && this.changeInitSegment(buffer, chunk)) return true;
+
+    const span = this.findSpan(track, timeLimit);
+    if (!span) return false;
+    const zeroed = this.needsZeroStart(track, chunk.info) ? copyStartingAtZero(chunk) : null;
+    const bytes = (zeroed ?? chunk).buffer.subarray(span.range.start, span.range.end + 1);
+    if (this.framePackingFilter && chunk.info.stream.info.video && isMp4Format(chunk.info.stream.info)) {
+      this.framePackingFilter.filterFramePackingSei(chunk.info, bytes);
+    }
+    const outcome = this.appendToSourceBuffer(buffer, bytes);
+    if (outcome !== AppendOutcome.Appended) {
+      this.handleFailedAppend(track, buffer, chunk, outcome);
+      return false;
+    }
+
+    track.hasAppended = true;
+    if (zeroed) {
+      // The platform has seen its first fragment at 0. The next pass appends the same one where it belongs.
+      buffer.abort();
+      buffer.setLastInitSegment(null);
+      return true;
+    }
+    takeAppendedChunks(track, span);
+    const { initData } = chunk.info.stream;
+    if (chunk.mayCarryInit && initData) this.recordInitSegment(buffer, initData);
+    return true;
+  }
+
+  /** The picture that lies there plays on until the other one reaches as far: its first frame ends the old ones. */
+  private isTooShort(track: StreamTrack, buffer: MediaSourceBuffer): boolean {
+    const { output } = track.processor;
+    const [{ info }] = output;
+    if (track !== this.loader.videoTrack || info.offset || !info.range) return false;
+    const oldEnd = getRangeEndAt(buffer.getBuffered(), info.startTime + FRAME_STEP);
+    const pieces = track.processor.getQueuedInfos().filter((piece) => piece.isSameFragment(info));
+    const last = pieces[pieces.length - 1];
+    return !last.endsSegment && last.pieceEnd < oldEnd;
+  }
+
+  /** What doesn't continue a segment in the middle makes the platform forget the rest of it. */
+  private closeGap(track: StreamTrack, buffer: MediaSourceBuffer): void {
+    const { lastAppended, processor } = track;
+    if (!lastAppended || lastAppended.endsSegment) return;
+    const { info } = processor.output[0];
+    if (lastAppended.isContiguousFragment(info)) return;
+    const { currentTime, seeking, videoTrack } = this.loader;
+    const isPlayed = ({ startTime, duration }: FragmentInfo) =>
+      startTime < currentTime + DECODED_AHEAD_SECONDS && currentTime < startTime + duration;
+    if (track === videoTrack && !seeking && isPlayed(lastAppended) && isPlayed(info)) {
+      this.replacedPictureEnd = getRangeEndAt(buffer.getBuffered(), currentTime) || currentTime;
+    }
+    track.lastAppended = null;
+    if (this.loader.mediaSource?.isMediaSourceOpen()) buffer.abort();
+    buffer.setLastInitSegment(null);
+  }
+
+  /**
+   * A segment that is being played was begun in another format. Browsers show the old frames to their end and then none
+   * before the next segment, while the sound goes on, unless they seek into the new ones.
+   */
+  private restartReplacedPicture(buffer: MediaSourceBuffer): void {
+    const { loader } = this;
+    const getEnd = (played?: MediaSourceBuffer | null) => getRangeEndAt(played?.getBuffered(), loader.currentTime);
+    // Sound that is still to be appended would be fetched again for a seek past its end.
+    const isNewThere =
+      getEnd(buffer) > this.replacedPictureEnd + FRAME_STEP &&
+      getEnd(loader.mediaSource?.audioBuffer) > loader.currentTime + 2 * FRAME_STEP;
+    if (!isNewThere && !loader.seeking) return;
+    this.replacedPictureEnd = Number.NaN;
+    if (!loader.seeking) loader.publish('seekelementrequired');
+  }
+
+  /** Hides the init segment that a live segment repeats. */
+  private skipRedundantInit({ processor, lastAppended }: StreamTrack, buffer: MediaSourceBuffer): void {
+    const { policy, manifest } = this.loader;
+    const [chunk] = processor.output;
+    const { stream, offset } = chunk.info;
+    const isMp4 = isMp4Format(stream.info);
+    const maySkip = policy.skipRedundantInitSegments && manifest.isDynamic && offset === 0;
+    if (!maySkip || !(isMp4 || policy.webmInitSkipping)) return;
+    const current = buffer.getLastInitSegment();
+    const isRedundant = current ? current === stream.initData : lastAppended?.stream === stream;
+    if (isRedundant) processor.output[0] = isMp4 ? hideMp4Init(chunk) : cutWebmInit(chunk);
+  }
+
+  private isInitSegmentDue({ info }: MediaChunk): boolean {
+    return !this.loader.manifest.isDynamic || info.offset === 0;
+  }
+
+  /** Answers true when the media has to wait for the init segment. */
+  private changeInitSegment(buffer: MediaSourceBuffer, chunk: MediaChunk): boolean {
+    const { manifest } = this.loader;
+    const bringsItsOwn =
+      manifest.isManifestless || chunk.mayCarryInit || (manifest.isLive && chunk.carriesNewInitSegment());
+    if (!bringsItsOwn) return this.appendInitSegment(buffer, chunk);
+    buffer.setLastInitSegment(null);
+    return false;
+  }
+
+  /** Answers true when nothing else can be appended in this pass. */
+  appendInitSegment(buffer: MediaSourceBuffer, { info }: MediaChunk): boolean {
+    const { initData } = info.stream;
+    if (!initData || buffer.getLastInitSegment() === initData) return false;
+    const outcome = this.appendToSourceBuffer(buffer, initData, true);
+    if (outcome !== AppendOutcome.Appended) {
+      this.reportAppendError('sepInit', outcome, info);
+      return true;
+    }
+    this.recordInitSegment(buffer, initData);
+    return buffer.isUpdating();
+  }
+
+  private recordInitSegment(buffer: MediaSourceBuffer, initData: Uint8Array): void {
+    buffer.setLastInitSegment(initData as Uint8Array<ArrayBuffer>);
+    this.loader.publish('initsegment', initData);
+  }
+
+  private findSpan(track: StreamTrack, timeLimit: number): AppendSpan | null {
+    const { output } = track.processor;
+    const [first] = output;
+    const lastTime = this.getTimeLimit(track, timeLimit);
+    const lastByte = this.getByteLimit(track);
+    // An init segment that came with the first chunk lies before it in the same block.
+    const start = first.mayCarryInit ? 0 : first.range.start;
+    if (first.info.pieceStart >= lastTime || start > lastByte) return null;
+
+    let count = 1;
+    const continues = ({ info, range, buffer }: MediaChunk) =>
+      info.pieceStart <= lastTime && range.start <= lastByte && buffer === first.buffer;
+    if (!this.loader.policy.segmentAlignedAppends) {
+      while (count < output.length && continues(output[count])) count++;
+    }
+    const last = output[count - 1];
+    const end = Math.min(last.range.end, lastByte, this.getLastByteBefore(timeLimit, last));
+    if (end < start) return null;
+    return { chunks: output.slice(0, count), range: new ByteRange(start, end) };
+  }
+
+  /** Roughly: sound has nearly the same byte rate everywhere. Live segments are short, and stay whole. */
+  private getLastByteBefore(time: number, { info, range }: MediaChunk): number {
+    const isCut = time < info.pieceEnd && info.range && !this.loader.policy.segmentAlignedAppends;
+    if (!isCut) return Number.POSITIVE_INFINITY;
+    return range.start + Math.floor((range.length * (time - info.pieceStart)) / info.pieceDuration) - 1;
+  }
+
+  private getTimeLimit(track: StreamTrack, timeLimit: number): number {
+    const limit = this.loader.currentTime + this.scheduler.getTrackReadaheadSeconds(track);
+    return timeLimit >= 0 ? Math.min(limit, timeLimit) : limit;
+  }
+
+  /** While the live head is watched, its audio is held back at the header block that tells of it. */
+  private getByteLimit(track: StreamTrack): number {
+    const { subsegmentController, audioTrack } = this.loader;
+    if (track !== audioTrack || !subsegmentController?.isTracking()) return Number.POSITIVE_INFINITY;
+    return (track.processor.output[0].liveMetadata?.emsgOffset ?? 0) - 1;
+  }
+
+  private needsZeroStart(track: StreamTrack, { type, offset, startTime, stream }: FragmentInfo): boolean {
+    return (
+      this.loader.policy.zeroFirstFragmentTime &&
+      !track.hasAppended &&
+      type === FragmentType.Media &&
+      offset === 0 &&
+      startTime > 0 &&
+      isMp4Format(stream.info)
+    );
+  }
+
+  private appendToSourceBuffer(buffer: MediaSourceBuffer, bytes: Uint8Array, isInitSegment = false): AppendOutcome {
+    try {
+      buffer.append(bytes as Uint8Array<ArrayBuffer>, isInitSegment);
+    } catch (error) {
+      const outcome = classifyException(error as DOMException);
+      if (outcome === AppendOutcome.OtherError) logError(error);
+      if (outcome === AppendOutcome.QuotaExceeded && this.loader.policy.logQuotaExceeded) {
+        this.loader.publishDiagnostic('quex', `br.${formatTimeRanges(buffer.getBuffered(), '_')}`);
+      }
+      return outcome;
+    }
+    return this.loader.mediaSource?.isMediaSourceClosed() ? AppendOutcome.SourceClosed : AppendOutcome.Appended;
+  }
+
+  private handleFailedAppend(
+    track: StreamTrack,
+    buffer: MediaSourceBuffer,
+    { info }: MediaChunk,
+    outcome: AppendOutcome,
+  ): void {
+    if (outcome === AppendOutcome.InvalidState || outcome === AppendOutcome.SyntaxError) {
+      this.reportAppendError('checked', outcome, info);
+      return;
+    }
+    if (outcome === AppendOutcome.QuotaExceeded) {
+      this.lowerBufferLimits(track);
+      if (buffer.supports(BufferFeature.REMOVE) && !buffer.isUpdating()) {
+        this.makeRoom(buffer, info);
+        return;
+      }
+    }
+    this.loader.publish('reattachrequired');
+  }
+
+  private lowerBufferLimits(track: StreamTrack): void {
+    const { policy, videoTrack } = this.loader;
+    const shrink = (limit: number) => Math.floor(limit * QUOTA_SHRINK_FACTOR);
+    if (track === videoTrack) {
+      policy.videoBufferBytes = shrink(policy.videoBufferBytes);
+      policy.lockedVideoBufferBytes = shrink(policy.lockedVideoBufferBytes);
+    } else {
+      policy.audioBufferBytes = shrink(policy.audioBufferBytes);
+      policy.lockedAudioBufferBytes = shrink(policy.lockedAudioBufferBytes);
+    }
+    policy.maxBufferSeconds = shrink(policy.maxBufferSeconds);
+  }
+
+  /** Drops what lies beyond the piece that didn't fit, else what has been played. */
+  private makeRoom(buffer: MediaSourceBuffer, { pieceEnd, startTime }: FragmentInfo): void {
+    const buffered = buffer.getBuffered();
+    const last = buffered.length - 1;
+    for (let i = 0; i <= last; i++) {
+      if (buffered.start(i) <= pieceEnd) continue;
+      buffer.remove(buffered.start(i), buffered.end(last));
+      return;
+    }
+    const playedEnd = Math.min(this.loader.currentTime, startTime) - KEPT_BEHIND_SECONDS;
+    if (playedEnd > 0) buffer.remove(0, playedEnd);
+  }
+
+  /** `origin` tells which of the appends it was. */
+  private reportAppendError(origin: string, outcome: AppendOutcome, fragment: FragmentInfo): void {
+    const { formatSelector, mediaSource } = this.loader;
+    const errorCode = ERROR_CODES[outcome] ?? 'fmt.unplayable';
+    if (errorCode === 'fmt.unparseable') {
+      const representation = getRepresentation(fragment);
+      representation.errorCode = errorCode;
+      if (representation.info.video && !formatSelector.hasRecentFormatFailure()) {
+        formatSelector.markFormatFailed(representation);
+      }
+    }
+    const details = fragment.getFragmentDebugInfo();
+    details.mrs = mediaSource?.mediaSource.readyState ?? '';
+    details.origin = origin;
+    details.reason = outcome;
+    this.loader.raiseLoaderError(outcome !== AppendOutcome.InvalidState, errorCode, details);
+  }
+}
+
+function classifyException({ code, message }: DOMException): AppendOutcome {
+  if (message?.startsWith('Not enough storage')) return AppendOutcome.QuotaExceeded;
+  return OUTCOME_BY_EXCEPTION_CODE[code] ?? AppendOutcome.OtherError;
+}
+
+/** Chunks leave the queue with the last of their bytes; of one that was appended in part the rest stays. */
+function takeAppendedChunks(track: StreamTrack, { chunks, range }: AppendSpan): void {
+  const { output } = track.processor;
+  for (const chunk of chunks) {
+    if (chunk.range.end <= range.end) {
+      output.shift();
+      track.recordAppended(chunk);
+    } else {
+      const [appended, rest] = chunk.splitMediaChunk(range.end + 1 - chunk.range.start);
+      output[0] = rest;
+      track.recordAppended(appended);
+    }
+  }
+}
+
+/** Null when the times can't be changed. The chunk itself keeps them. */
+function copyStartingAtZero({ info, buffer, range }: MediaChunk): MediaChunk | null {
+  const copy = new MediaChunk(info, buffer.slice(), range);
+  return setChunkStartTime(copy, 0) ? copy : null;
+}
+
+function hideMp4Init(chunk: MediaChunk): MediaChunk {
+  const view = chunk.getChunkDataView();
+  readUntrusted(() => {
+    renameBoxesToSkip(view, Mp4BoxType.moov);
+    renameBoxesToSkip(view, Mp4BoxType.ftyp);
+  }, undefined);
+  return copyWithoutInit(chunk, chunk.range.start);
+}
+
+function cutWebmInit(chunk: MediaChunk): MediaChunk {
+  const reader = new EbmlReader(chunk.getChunkDataView());
+  const hasCluster = readUntrusted(
+    () => reader.enterSegmentIfHeader() && reader.findElement(WebmId.Cluster, true),
+    false,
+  );
+  return hasCluster ? copyWithoutInit(chunk, chunk.range.start + reader.position) : chunk;
+}
+
+function copyWithoutInit({ info, buffer, range, receivedRange, liveMetadata }: MediaChunk, start: number): MediaChunk {
+  const copy = new MediaChunk(info, buffer, new ByteRange(start, range.end), receivedRange);
+  copy.liveMetadata = liveMetadata;
+  return copy;
+}

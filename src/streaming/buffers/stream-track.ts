@@ -1,0 +1,297 @@
+import { getRepresentation, type Representation } from '../../media/representations/representation';
+import { FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
+import type { MediaChunk } from '../../media/segments/media-chunk';
+import type { LoaderPolicy } from '../loader-policy';
+import { RequestState, type SegmentRequest } from '../requests/segment-request';
+import { AppendedFormats } from './appended-formats';
+import type { TimestampMapper } from './fmp4-timestamp-processor';
+import { fixInitSegment } from './init-segment-fixes';
+import { MediaDataProcessor } from './media-data-processor';
+
+/** The audio or the video of one playback, between its requests and its source buffer. */
+export class StreamTrack {
+  /** In the order in which they were started; their data reaches the processor in that order. */
+  requests: SegmentRequest[] = [];
+  readonly processor: MediaDataProcessor;
+  /** The next request continues after this piece: the last one requested, or a marker without bytes. */
+  nextFragment: FragmentInfo | null = null;
+  lastAppended: FragmentInfo | null = null;
+  previousAppended: FragmentInfo | null = null;
+  /** Cleared by the loader with each new media source. */
+  readonly appendedFormats = new AppendedFormats();
+  /** Something was appended since the media source was attached. Kept by the loader. */
+  hasAppended = false;
+  /** Bytes per second of the best format appended so far. */
+  maxAppendedBitrate: number;
+  /** How long the last completed request took, and when it ended, in milliseconds. */
+  lastRequestSeconds = 0;
+  lastAnswerTime = 0;
+  /** The track follows a live head and waits for its first segment. */
+  headPending: boolean;
+  /** -1 until the first segment of the live head has arrived. */
+  headSequenceNumber = -1;
+  /** Media time from which a track that follows a live head starts. */
+  headStartTime: number;
+
+  constructor(
+    private readonly policy: LoaderPolicy,
+    /** What the track fetches now. The loader replaces it when another format was chosen. */
+    public representation: Representation,
+    mapTimestamp: TimestampMapper,
+  ) {
+    this.processor = new MediaDataProcessor(policy, mapTimestamp);
+    this.maxAppendedBitrate = representation.info.byteRate;
+    this.headPending = representation.isManifestless();
+    this.headStartTime = this.headPending ? 0 : Number.NaN;
+  }
+
+  enqueueRequest(request: SegmentRequest): void {
+    const { fragments } = request.info;
+    this.requests.push(request);
+    this.nextFragment = fragments[fragments.length - 1];
+  }
+
+  /** Hands received data on. Only the first request may do so while it still runs. */
+  collectFinishedRequests(): void {
+    while (this.requests[0]?.state === RequestState.Complete) {
+      const request = this.requests.shift()!;
+      this.deliverSlices(request);
+      this.lastAnswerTime = request.timing.lastProgressTime;
+      this.lastRequestSeconds = (this.lastAnswerTime - request.timing.startTime) / 1000;
+    }
+    if (this.requests.length) this.deliverSlices(this.requests[0]);
+  }
+
+  private deliverSlices(request: SegmentRequest): void {
+    if (!request.hasPendingSlices()) return;
+    request.fedData = true;
+    for (const slice of request.slicer!.takeSlices()) this.dispatchSlice(request, slice);
+  }
+
+  private dispatchSlice(request: SegmentRequest, chunk: MediaChunk): void {
+    switch (chunk.info.type) {
+      case FragmentType.Init:
+      case FragmentType.Index:
+        this.feedSlice(chunk);
+        break;
+      case FragmentType.Media:
+        this.processor.queueProcessedChunks(request, chunk);
+        break;
+      case FragmentType.Data:
+        this.dispatchUnindexedMedia(request, chunk);
+        break;
+    }
+  }
+
+  /** By now the index is known that tells the segments in these bytes. */
+  private dispatchUnindexedMedia(request: SegmentRequest, chunk: MediaChunk): void {
+    const representation = getRepresentation(chunk.info);
+    if (!representation.isInitialized()) {
+      // The headers came first, in the same response: they can't be read. Another format has to start anew.
+      representation.errorCode = 'fmt.unparseable';
+      this.nextFragment = null;
+      return;
+    }
+    const parts = representation.splitChunk(chunk);
+    if (isSamePiece(chunk.info, this.nextFragment)) this.nextFragment = parts[parts.length - 1].info;
+    for (const part of parts) this.dispatchSlice(request, part);
+  }
+
+  /** Gives a piece of the headers to its representation. */
+  feedSlice(chunk: MediaChunk): void {
+    if (chunk.info.type === FragmentType.Init) fixInitSegment(chunk, this.policy);
+    if (chunk.info.isHeaderFragment()) getRepresentation(chunk.info).processHeaderChunk(chunk);
+  }
+
+  recordAppended(chunk: MediaChunk): void {
+    const { info } = chunk;
+    this.appendedFormats.add(chunk);
+    if (this.lastAppended) this.previousAppended = this.lastAppended;
+    this.lastAppended = info;
+    this.maxAppendedBitrate = Math.max(this.maxAppendedBitrate, info.stream.info.byteRate);
+  }
+
+  getDuration(): number {
+    return this.representation.index.getEndTime();
+  }
+
+  /** Answers where the track will continue, which is where it stands when the known data covers the time. */
+  setNextFragmentForTime(time: number): number {
+    const queuedStart = this.getQueuedStartTime(time);
+    if (queuedStart >= 0) return queuedStart;
+    const [next] = this.representation.getRequestForTime(time).fragments;
+    this.nextFragment = next;
+    if (this.isLastAppendedEndOfStream()) this.lastAppended = null;
+    return next.startTime;
+  }
+
+  /** Start of the segment that covers the time; NaN unless the known data leads there without a gap. */
+  getQueuedStartTime(time: number, lastBefore = false): number {
+    if (!this.nextFragment?.length) return Number.NaN;
+    const known = this.getKnownFragments();
+    const starts = known.map((fragment) => fragment.pieceStart <= time);
+    const index = lastBefore
+      ? starts.lastIndexOf(true)
+      : known.findIndex((fragment, i) => starts[i] && fragment.startTime + fragment.duration >= time);
+    const isReachable = index >= 0 && this.isContiguousFrom(known, lastBefore ? index : 0);
+    return isReachable ? known[index].startTime : Number.NaN;
+  }
+
+  /** Last appended, queued and requested pieces, in the order of the stream. */
+  getKnownFragments(): FragmentInfo[] {
+    let known = this.processor.getQueuedInfos();
+    if (this.lastAppended) known.unshift(this.lastAppended);
+    for (const request of this.requests) {
+      for (const fragment of request.info.fragments) {
+        if (request.fedData) known = known.filter((entry) => !covers(fragment, entry));
+        if (fragment.type === FragmentType.Media || fragment.type === FragmentType.Data) known.push(fragment);
+      }
+    }
+    const { nextFragment } = this;
+    if (nextFragment && !isSameEnd(nextFragment, known[known.length - 1])) known.push(nextFragment);
+    return known;
+  }
+
+  isContiguousFrom(fragments: readonly FragmentInfo[], index: number): boolean {
+    if (!fragments.length) return false;
+    return fragments.every((fragment, i) => i <= index || fragments[i - 1].isAdjacentFragment(fragment));
+  }
+
+  /** Bytes that are expected or wait to be appended. */
+  getQueuedTrackBytes(): number {
+    let bytes = this.processor.getQueuedProcessorBytes();
+    for (const { slicer, info } of this.requests) {
+      bytes += slicer?.expectedLength ? slicer.getTransportBytesLeft() : info.getExpectedBytes();
+    }
+    return bytes;
+  }
+
+  clearTrack(): void {
+    this.dropAllRequests();
+    this.processor.clearOutput();
+  }
+
+  /** Gives up a request and all later ones. The next request continues right after what was received. */
+  dropRequest(request: SegmentRequest): void {
+    const position = this.requests.indexOf(request);
+    if (position < 0) {
+      this.releaseRequest(request);
+      return;
+    }
+    for (const dropped of this.requests.splice(position).reverse()) this.releaseRequest(dropped);
+    this.nextFragment = makeResumeMarker(request);
+  }
+
+  /** Gives up what runs and the segment that is there only in part, so that another format can begin it. */
+  restartSegment(): void {
+    if (this.requests.length) this.dropRequest(this.requests[0]);
+    if (!this.nextFragment) return;
+    const [piece] = getRepresentation(this.nextFragment).getFragmentsInRange(this.nextFragment);
+    const { output } = this.processor;
+    while (output[output.length - 1]?.info.isSameFragment(piece)) output.pop();
+    const { type, stream, range, sequenceNumber, startTime } = piece;
+    // The first one comes in one answer with the headers.
+    const isFirst = !startTime && !this.lastAppended;
+    this.nextFragment = isFirst ? null : new FragmentInfo(type, stream, range, sequenceNumber, startTime, 0, 0, 0);
+  }
+
+  dropAllRequests(): void {
+    const dropped = this.requests;
+    this.requests = [];
+    this.nextFragment = null;
+    for (const request of dropped) this.releaseRequest(request);
+  }
+
+  private releaseRequest(request: SegmentRequest): void {
+    if (request.fedData) this.processor.resetProcessor(request.info);
+    request.dispose();
+  }
+
+  hasNearlyDoneRequest(): boolean {
+    return this.requests.some(({ state }) => state >= RequestState.NearlyDone);
+  }
+
+  hasPendingFormatSwitch(): boolean {
+    return !!this.nextFragment && this.nextFragment.stream !== this.representation;
+  }
+
+  hasPendingUpswitch(): boolean {
+    const { representation, nextFragment } = this;
+    return (
+      this.hasPendingFormatSwitch() &&
+      representation.isInitialized() &&
+      nextFragment!.stream.info.byteRate < representation.info.byteRate
+    );
+  }
+
+  /** The media known so far ends within the window after the time. */
+  bufferedEndWithin(time: number, windowSeconds: number): boolean {
+    const last = this.processor.peekLastOutput()?.info ?? this.lastAppended;
+    return !!last && !last.endOfStream && last.pieceEnd > time && last.pieceEnd < time + windowSeconds;
+  }
+
+  /** The next segment has left the live window. */
+  isNextBeforeWindow(): boolean {
+    const number = this.nextFragment?.sequenceNumber ?? -1;
+    return number !== -1 && number < this.representation.index.getFirstSegmentNumber();
+  }
+
+  /** Only the received data tells the number of a segment that was asked for as the live head. */
+  fixNextSequenceNumber(): void {
+    const last = this.processor.peekLastOutput()?.info;
+    if (this.nextFragment?.sequenceNumber === -1 && last?.type === FragmentType.Media) {
+      this.nextFragment.sequenceNumber = last.sequenceNumber;
+    }
+  }
+
+  hasPeakShaveRequest(): boolean {
+    return this.requests.some((request) => request.peakShaveCandidate);
+  }
+
+  isLastAppendedEndOfStream(): boolean {
+    return !!this.lastAppended?.endOfStream;
+  }
+}
+
+function isSamePiece(piece: FragmentInfo, other: FragmentInfo | null): boolean {
+  return (
+    piece.isSameFragment(other) &&
+    piece.range?.start === other!.range?.start &&
+    piece.range?.end === other!.range?.end &&
+    piece.offset === other!.offset &&
+    piece.length === other!.length
+  );
+}
+
+/** Pieces of one segment, which for segments in one file must also end at the same byte. */
+function isSameEnd(fragment: FragmentInfo, other: FragmentInfo | undefined): boolean {
+  return fragment.isSameFragment(other, getRepresentation(fragment).isRangeIndexed());
+}
+
+/** `entry` is a part of what `fragment` fetches. */
+function covers(fragment: FragmentInfo, entry: FragmentInfo): boolean {
+  if (entry.stream !== fragment.stream) return false;
+  const start = fragment.offset;
+  const end = start + fragment.length;
+  const entryEnd = entry.offset + entry.length;
+  if (fragment.range && entry.range) {
+    const shift = entry.range.start - fragment.range.start;
+    return entry.offset + shift >= start && entryEnd + shift <= end;
+  }
+  return (
+    entry.sequenceNumber === fragment.sequenceNumber &&
+    entry.offset >= start &&
+    (entryEnd <= end || fragment.endsSegment)
+  );
+}
+
+/** Where the track goes on after a dropped request; null when it has to find its place anew. */
+function makeResumeMarker(request: SegmentRequest): FragmentInfo | null {
+  const [first] = request.info.fragments;
+  const received = request.slicer?.lastDelivered;
+  if ((received ?? first).isHeaderFragment()) return null;
+  const { type, stream, range, sequenceNumber, startTime, duration, offset, length } = received ?? first;
+  return received
+    ? new FragmentInfo(type, stream, range, sequenceNumber, startTime + duration, 0, offset + length, 0)
+    : new FragmentInfo(type, stream, range, sequenceNumber, startTime, 0, offset, 0);
+}

@@ -1,0 +1,46 @@
+import type { SegmentRequestInfo } from '../../media/segment-request-info';
+import type { FragmentInfo } from '../../media/segments/fragment-info';
+import { LiveSegmentIndex } from '../../media/segments/live-segment-index';
+import { TimingMode } from '../bandwidth/request-timing';
+import type { LoaderPolicy } from '../loader-policy';
+import type { MediaTransport } from '../requests/media-transport';
+import { isStreamedMp4Response } from '../requests/streamed-responses';
+
+/** A live segment that isn't made yet is asked for again after this share of its length. */
+const RETRY_SHARE = 0.25;
+
+interface LiveRequest {
+  readonly policy: LoaderPolicy;
+  readonly info: SegmentRequestInfo;
+  readonly transport: MediaTransport | null;
+}
+
+/** The request fetches a segment that the server is still making; assumed until the response headers tell. */
+export function isLiveHeadRequest({ policy, info, transport }: LiveRequest): boolean {
+  if (!policy.subfragmentedFmp4 || info.headm > 0) return false;
+  if (!transport?.hasHeaders()) return true;
+  if (!isStreamedMp4Response(transport)) return false;
+  const headNumber = Number.parseInt(transport.getHeader('X-Head-Seqnum') ?? '', 10);
+  return !(Number.isNaN(info.headm) && headNumber > info.fragments[0].sequenceNumber);
+}
+
+export function chooseTimingMode(request: LiveRequest): TimingMode {
+  if (!isLiveHeadRequest(request)) return TimingMode.Ordinary;
+  const { policy, info, transport } = request;
+  const canMeasurePackets =
+    policy.packetTrainResponseRate &&
+    policy.optimizeLengthlessMp4 &&
+    typeof window.performance?.now === 'function' &&
+    transport?.hasHeaders() &&
+    transport.isStreaming() &&
+    isStreamedMp4Response(transport);
+  if (!canMeasurePackets) return TimingMode.LiveHead;
+  return info.fragments[0].stream.info.video ? TimingMode.PacketTrain : TimingMode.Unmeasured;
+}
+
+/** 0 unless the segment belongs to the future of a live stream. */
+export function getSecondsUntilRetry({ stream: { index }, sequenceNumber }: FragmentInfo): number {
+  if (!(index instanceof LiveSegmentIndex)) return 0;
+  const isMade = sequenceNumber >= 0 && sequenceNumber <= index.getLastSegmentNumber();
+  return isMade ? 0 : RETRY_SHARE * index.targetDuration;
+}

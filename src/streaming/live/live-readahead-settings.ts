@@ -1,0 +1,106 @@
+import { isTridentOrEdge } from '../../base/page/platform-tests';
+import { isFetchStreamingSupported } from '../requests/streamed-responses';
+import type { StreamingExperiments, StreamingVideoData } from '../streaming-host';
+
+export enum LiveMode {
+  WithDvr = 1,
+  WithoutDvr = 2,
+  /** Shows the stream as it comes in, to those who make it. */
+  Monitor = 3,
+}
+
+/** Live streams of these ids try out other distances to the live head. */
+export const JUMBO_CONTENT_ID = 21530001;
+export const SECOND_JUMBO_CONTENT_ID = 21530000;
+
+/** How close to the live head a playback stays, and how that adapts to the network. */
+export class LiveReadaheadSettings {
+  minReadaheadSegments = 1;
+  minReadaheadSeconds = 0;
+  maxReadaheadSeconds = Number.POSITIVE_INFINITY;
+  /** Least time between two samples of the buffer's health. */
+  sampleIntervalMs = 0;
+  /** The readahead may grow. */
+  adaptiveReadahead = true;
+  /** How far behind the playable live edge still counts as live. */
+  allowableDriftSegments = 2;
+  liveMode = LiveMode.WithDvr;
+  /** The segment in the making can't be streamed to this player, so one segment more is kept. */
+  impedanceMismatch = false;
+  /** How long the server may wait for a fragment, sent with requests for the head; null leaves it to the server. */
+  nonStreamingMffaMs: number | null = null;
+  /** Adapts to how fast media loads instead of to how much is buffered. */
+  newReadaheadMethod = false;
+
+  // Of the newer method:
+  minLoadingRatioSamples = 50;
+  /** So many of the smallest samples are averaged. */
+  averagedLoadingRatioSamples = 10;
+  loadingRatioTimespanMs = 30_000;
+  loadingRatioAdjustFactor = 0.9;
+  baseReadaheadSegments = 3;
+  extendDelta = 2;
+  shortenDelta = 2;
+}
+
+type NumericSetting = {
+  [K in keyof LiveReadaheadSettings]: LiveReadaheadSettings[K] extends number ? K : never;
+}[keyof LiveReadaheadSettings];
+
+/** Each flag other than 0 replaces its setting. */
+const NUMERIC_FLAGS: readonly (readonly [flag: string, setting: NumericSetting])[] = [
+  ['html5_minimum_readahead_seconds', 'minReadaheadSeconds'],
+  ['html5_maximum_readahead_seconds', 'maxReadaheadSeconds'],
+  ['html5_allowable_liveness_drift_chunks', 'allowableDriftSegments'],
+  ['html5_readahead_ratelimit', 'sampleIntervalMs'],
+  ['html5_adaptive_readahead_loading_ratio_samples_minimum_amount', 'minLoadingRatioSamples'],
+  ['html5_adaptive_readahead_loading_ratio_samples_average_amount', 'averagedLoadingRatioSamples'],
+  ['html5_adaptive_readahead_loading_ratio_sample_timespan_duration', 'loadingRatioTimespanMs'],
+  ['html5_adaptive_readahead_loading_ratio_adjust_factor', 'loadingRatioAdjustFactor'],
+  ['html5_adaptive_readahead_size_shorten_delta', 'shortenDelta'],
+  ['html5_adaptive_readahead_size_extend_delta', 'extendDelta'],
+];
+
+export function buildLiveReadaheadSettings(
+  videoData: StreamingVideoData,
+  experiments: StreamingExperiments,
+): LiveReadaheadSettings {
+  const settings = new LiveReadaheadSettings();
+  const isUltraLow = videoData.latencyClass === 'ULTRALOW';
+  const isJumbo = videoData.liveExperimentalContentId === JUMBO_CONTENT_ID;
+  if (isUltraLow) {
+    settings.adaptiveReadahead = false;
+    settings.baseReadaheadSegments = 2;
+    settings.extendDelta = 0;
+  }
+  settings.liveMode = getLiveMode(videoData);
+  if (hasImpedanceMismatch(videoData, experiments)) {
+    settings.impedanceMismatch = true;
+    settings.minReadaheadSegments = 2;
+    if (isJumbo) settings.nonStreamingMffaMs = experiments.getNumber('html5_jumbo_ull_nonstreaming_mffa_ms') || null;
+  }
+  if (isTridentOrEdge()) {
+    settings.minReadaheadSeconds = experiments.getNumber('html5_platform_minimum_readahead_seconds') || 3;
+  }
+  for (const [flag, setting] of NUMERIC_FLAGS) settings[setting] = experiments.getNumber(flag) || settings[setting];
+  if (experiments.isEnabled('html5_force_adaptive_readahead')) settings.adaptiveReadahead = true;
+  settings.newReadaheadMethod = experiments.isEnabled('html5_adaptive_readahead_enable_new_method');
+  if (isJumbo) settings.allowableDriftSegments = (settings.allowableDriftSegments + 1) / 5;
+  return settings;
+}
+
+function getLiveMode(videoData: StreamingVideoData): LiveMode {
+  if (videoData.isLiveMonitor) return LiveMode.Monitor;
+  return videoData.isLiveWithoutDvr() ? LiveMode.WithoutDvr : LiveMode.WithDvr;
+}
+
+function hasImpedanceMismatch(videoData: StreamingVideoData, experiments: StreamingExperiments): boolean {
+  const isUltraLow = videoData.latencyClass === 'ULTRALOW';
+  const isWatched =
+    experiments.isEnabled('html5_live_no_streaming_impedance_mismatch') ||
+    (isUltraLow && experiments.isEnabled('html5_ull_no_streaming_impedance_mismatch')) ||
+    videoData.liveExperimentalContentId === JUMBO_CONTENT_ID;
+  if (!isWatched || !videoData.isManifestless()) return false;
+  const canStream = videoData.canParseIncrementally(experiments) && isFetchStreamingSupported();
+  return (videoData.hasSubfragmentedFmp4 && !canStream) || videoData.defraggedFromSubfragments;
+}

@@ -1,0 +1,213 @@
+import { EventPublisher } from '../../base/events/event-publisher';
+import type { PlayerTime } from '../../media/time-lines';
+import type { StreamingExperiments, StreamingVideoData } from '../streaming-host';
+import {
+  buildLiveReadaheadSettings,
+  JUMBO_CONTENT_ID,
+  LiveMode,
+  type LiveReadaheadSettings,
+  SECOND_JUMBO_CONTENT_ID,
+} from './live-readahead-settings';
+
+const DEFAULT_SEGMENT_SECONDS = 5;
+const DEFAULT_READAHEAD_SEGMENTS = 3;
+const MAX_READAHEAD_SEGMENTS = 8;
+const MAX_BUFFER_SAMPLES = 50;
+/** The first time updates after a change say nothing yet. */
+const IGNORED_TICKS = 2;
+const HEALTHY_BUFFER_SECONDS = 1;
+
+interface LoadingRatioSample {
+  readonly time: number;
+  readonly ratio: number;
+}
+
+/** What of the live stream can be played. `useDataEnd`: up to its newest media. */
+interface SeekableRange {
+  getSeekableStart(): PlayerTime;
+  getSeekableEnd(useDataEnd: boolean): PlayerTime;
+}
+
+interface ReadaheadReceiver {
+  setLiveReadahead(segments: number, allowableDriftSeconds: number, mffaMs: number): void;
+}
+
+type LiveReadaheadEvents = {
+  livestatusshift: [within: boolean];
+  /** The playback statistics report it. */
+  readaheadchange: [seconds: number];
+  ctmp: [key: string, value: string];
+};
+
+/** Holds how far a live playback stays behind the live head, in whole segments, and adapts it. */
+export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
+  readonly settings: LiveReadaheadSettings;
+  readaheadSegments: number;
+  /** The playback follows the live head. */
+  peggedToLive: boolean;
+  withinLiveWindow = false;
+  /** Seconds that were buffered ahead. */
+  private bufferSamples: number[] = [];
+  private loadingRatios: LoadingRatioSample[] = [];
+  private tickCount = 0;
+  private lastSampleTime = 0;
+
+  constructor(
+    private readonly videoData: StreamingVideoData,
+    private readonly experiments: StreamingExperiments,
+    private readonly seekable: SeekableRange,
+  ) {
+    super();
+    this.settings = buildLiveReadaheadSettings(videoData, experiments);
+    this.peggedToLive = this.settings.liveMode !== LiveMode.WithDvr;
+    this.readaheadSegments = this.clampReadaheadSegments(this.getInitialSegments());
+  }
+
+  private getInitialSegments(): number {
+    const { liveChunkReadahead, liveExperimentalContentId, isLowLatencyLiveStream, latencyClass } = this.videoData;
+    const { liveMode, impedanceMismatch } = this.settings;
+    let segments = Number.isNaN(liveChunkReadahead) ? DEFAULT_READAHEAD_SEGMENTS : liveChunkReadahead;
+    if (liveMode === LiveMode.Monitor) segments--;
+    if (!isLowLatencyLiveStream || latencyClass === 'NORMAL') segments++;
+    if (liveExperimentalContentId === JUMBO_CONTENT_ID) segments = 1;
+    if (liveExperimentalContentId === SECOND_JUMBO_CONTENT_ID) segments = 2;
+    return impedanceMismatch ? segments + 1 : segments;
+  }
+
+  /** The upper bound wins. */
+  clampReadaheadSegments(segments: number): number {
+    const { minReadaheadSegments, minReadaheadSeconds, maxReadaheadSeconds } = this.settings;
+    const segmentSeconds = this.getSegmentDuration();
+    const least = Math.max(minReadaheadSegments, Math.ceil(minReadaheadSeconds / segmentSeconds));
+    const most = Math.min(MAX_READAHEAD_SEGMENTS, Math.floor(maxReadaheadSeconds / segmentSeconds));
+    return Math.min(Math.max(segments, least), most);
+  }
+
+  getSegmentDuration(): number {
+    return this.videoData.manifest?.getAverageSegmentDuration() || DEFAULT_SEGMENT_SECONDS;
+  }
+
+  getReadaheadSeconds(): number {
+    return this.getSegmentDuration() * this.readaheadSegments;
+  }
+
+  getPlayableLiveEdge(): PlayerTime {
+    const { seekable } = this;
+    return Math.max(seekable.getSeekableEnd(true) - this.getReadaheadSeconds(), seekable.getSeekableStart());
+  }
+
+  /** Coming back takes one segment more than staying, so that the answer doesn't flicker. */
+  isWithinLiveWindow(time: PlayerTime): boolean {
+    const { allowableDriftSegments } = this.settings;
+    const drift = this.withinLiveWindow ? allowableDriftSegments : Math.max(0, allowableDriftSegments - 1);
+    return time >= this.getPlayableLiveEdge() - drift * this.getSegmentDuration();
+  }
+
+  getAllowableDriftSeconds(): number {
+    return (this.readaheadSegments - 1 + this.settings.allowableDriftSegments) * this.getSegmentDuration();
+  }
+
+  isPeggedToLive(): boolean {
+    return this.peggedToLive;
+  }
+
+  /** Only a monitor can leave the live head; pausing outside the window does it. */
+  updatePeggedToLive(time: PlayerTime, isPlaying: boolean): void {
+    if (this.settings.liveMode !== LiveMode.Monitor) return;
+    const isWithin = this.isWithinLiveWindow(time);
+    if (isWithin) this.peggedToLive = true;
+    else if (!isPlaying) this.peggedToLive = false;
+  }
+
+  updateLiveStatus(time: PlayerTime): void {
+    const isWithin = this.isWithinLiveWindow(time);
+    if (isWithin === this.withinLiveWindow) return;
+    this.withinLiveWindow = isWithin;
+    this.publish('livestatusshift', isWithin);
+  }
+
+  /** For every time update near the live head: the seconds buffered ahead of it. */
+  recordBufferSample(secondsAhead: number): void {
+    const now = Date.now();
+    this.tickCount++;
+    if (this.tickCount <= IGNORED_TICKS || now - this.lastSampleTime < this.settings.sampleIntervalMs) return;
+    this.lastSampleTime = now;
+    this.bufferSamples = [...this.bufferSamples, secondsAhead].slice(-MAX_BUFFER_SAMPLES);
+  }
+
+  getBufferAdjustedReadahead(): number {
+    const { bufferSamples, readaheadSegments } = this;
+    if (!bufferSamples.length) return readaheadSegments;
+    const isHealthy = bufferSamples.every((seconds) => seconds > HEALTHY_BUFFER_SECONDS);
+    if (isHealthy) return this.clampReadaheadSegments(readaheadSegments - 1);
+    return this.settings.adaptiveReadahead ? this.clampReadaheadSegments(readaheadSegments + 1) : readaheadSegments;
+  }
+
+  /** For every time update: above 1, media arrives faster than it plays. */
+  recordLoadingRatio(ratio: number): void {
+    const now = Date.now();
+    this.pruneLoadingRatioSamples(now);
+    this.loadingRatios.push({ time: now, ratio });
+  }
+
+  pruneLoadingRatioSamples(now: number): void {
+    const oldest = now - this.settings.loadingRatioTimespanMs;
+    this.loadingRatios = this.loadingRatios.filter(({ time }) => time >= oldest);
+  }
+
+  /** Moves the readahead by at most one segment. Answers whether it changed. */
+  adjustAdaptiveReadahead(): boolean {
+    this.pruneLoadingRatioSamples(Date.now());
+    if (this.loadingRatios.length < this.settings.minLoadingRatioSamples) return false;
+    const distance = this.getTargetSegments() - this.readaheadSegments;
+    this.readaheadSegments += Math.sign(distance);
+    return distance !== 0;
+  }
+
+  private getTargetSegments(): number {
+    const { averagedLoadingRatioSamples, loadingRatioAdjustFactor, baseReadaheadSegments, extendDelta, shortenDelta } =
+      this.settings;
+    const slowest = this.loadingRatios
+      .map(({ ratio }) => ratio * loadingRatioAdjustFactor)
+      .sort((a, b) => a - b)
+      .slice(0, averagedLoadingRatioSamples);
+    const sum = slowest.reduce((total, ratio) => total + (ratio >= 1 ? 1 - ratio : 1 / ratio - 1), 0);
+    const need = sum / slowest.length;
+    const change = need >= 0 ? Math.floor(need * extendDelta) : Math.ceil(need * shortenDelta);
+    return this.clampReadaheadSegments(baseReadaheadSegments + change);
+  }
+
+  /** For every seek to the live head, where a change of the readahead doesn't show. */
+  refreshLiveReadahead(loader: ReadaheadReceiver): void {
+    if (this.settings.newReadaheadMethod) {
+      if (this.adjustAdaptiveReadahead()) this.publish('readaheadchange', this.getReadaheadSeconds());
+    } else if (this.isLowLatency()) {
+      this.adjustToBuffer();
+    }
+    this.sendToLoader(loader);
+  }
+
+  /** Also due when the loader is created. */
+  sendToLoader(loader: ReadaheadReceiver): void {
+    const { nonStreamingMffaMs } = this.settings;
+    loader.setLiveReadahead(this.readaheadSegments, this.getAllowableDriftSeconds(), nonStreamingMffaMs ?? Number.NaN);
+  }
+
+  private isLowLatency(): boolean {
+    const { isLowLatencyLiveStream, latencyClass } = this.videoData;
+    return isLowLatencyLiveStream || latencyClass === 'LOW' || latencyClass === 'ULTRALOW';
+  }
+
+  private adjustToBuffer(): void {
+    const segments = this.getBufferAdjustedReadahead();
+    if (segments === this.readaheadSegments) return;
+    if (this.experiments.isEnabled('html5_readahead_holdback')) {
+      this.publish('ctmp', 'adaptiveReadaheadHoldback', String(segments * this.getSegmentDuration()));
+      return;
+    }
+    this.readaheadSegments = segments;
+    this.bufferSamples = [];
+    this.tickCount = 0;
+    this.publish('readaheadchange', this.getReadaheadSeconds());
+  }
+}

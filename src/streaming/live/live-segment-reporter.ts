@@ -1,0 +1,108 @@
+import type { SegmentRequestInfo } from '../../media/segment-request-info';
+import { getChunkDuration, getChunkStartTime } from '../../media/segments/chunk-timing';
+import type { FragmentInfo } from '../../media/segments/fragment-info';
+import type { Cuepoint, LiveSegmentMetadata } from '../../media/segments/live-metadata';
+import type { MediaChunk } from '../../media/segments/media-chunk';
+import { SegmentRecord } from '../../media/segments/segment-index';
+import type { Fmp4TimestampProcessor } from '../buffers/fmp4-timestamp-processor';
+import { isSequencedSegmentStart, readSegmentMetadata } from '../buffers/init-segment-fixes';
+import type { LoaderPolicy } from '../loader-policy';
+
+export interface LiveSegmentListener {
+  onSegment(segment: SegmentRecord): void;
+  /** The segment is still arriving; its duration is a guess. */
+  onPlaceholder(segment: SegmentRecord): void;
+  onPlaceholderRollback(segment: SegmentRecord): void;
+  onCuepoint(cuepoint: Cuepoint, sequenceNumber: number): void;
+}
+
+/** Reads the metadata that the segments of a live stream carry, and tells what it says of each segment. */
+export class LiveSegmentReporter {
+  /** Of the segment that is being received. */
+  private metadata: LiveSegmentMetadata | null = null;
+  /** The current segment may still be announced before its end. */
+  private placeholderPending = false;
+  private placeholder: SegmentRecord | null = null;
+
+  constructor(
+    private readonly policy: LoaderPolicy,
+    private readonly timestampProcessor: Fmp4TimestampProcessor | null,
+    private readonly listener: LiveSegmentListener,
+  ) {}
+
+  applyMetadata(info: FragmentInfo): void {
+    if (this.metadata) info.applyLiveMetadataToFragment(this.metadata);
+  }
+
+  /** `received` is the chunk's piece as it was before its times were rewritten. */
+  followChunk(chunk: MediaChunk, received: FragmentInfo, request: SegmentRequestInfo): void {
+    if (isSequencedSegmentStart(chunk)) this.startSegment(chunk, received);
+    const segment = this.metadata && this.reportSegment(chunk, this.metadata);
+    if (this.policy.accurateSliceInfo) this.correctTiming(chunk.info, segment, request);
+    if (chunk.info.endsSegment) this.metadata = null;
+  }
+
+  private startSegment(chunk: MediaChunk, received: FragmentInfo): void {
+    readSegmentMetadata(chunk);
+    if (!chunk.liveMetadata) return;
+    this.metadata = chunk.liveMetadata;
+    this.placeholderPending = !!this.timestampProcessor;
+    this.applyMetadata(chunk.info);
+    this.applyMetadata(received);
+  }
+
+  private reportSegment(chunk: MediaChunk, metadata: LiveSegmentMetadata): SegmentRecord | null {
+    if (chunk.info.endsSegment) return this.finishSegment(chunk, metadata);
+    const start = this.timestampProcessor?.getFragmentTiming().startTime ?? Number.NaN;
+    if (!this.placeholderPending || Number.isNaN(start)) return null;
+    this.placeholderPending = false;
+    this.placeholder = makeRecord(metadata, start, metadata.targetDuration, true);
+    this.listener.onPlaceholder(this.placeholder);
+    return this.placeholder;
+  }
+
+  private finishSegment(chunk: MediaChunk, metadata: LiveSegmentMetadata): SegmentRecord {
+    this.placeholderPending = false;
+    this.placeholder = null;
+    const { startTime, duration } = this.takeTiming(chunk);
+    const segment = makeRecord(metadata, startTime, duration, false);
+    this.listener.onSegment(segment);
+    const cuepoint = metadata.getCuepoint(startTime);
+    if (cuepoint) this.listener.onCuepoint(cuepoint, metadata.sequenceNumber);
+    return segment;
+  }
+
+  private takeTiming(chunk: MediaChunk): { startTime: number; duration: number } {
+    const processor = this.timestampProcessor;
+    if (!processor) return { startTime: getChunkStartTime(chunk), duration: getChunkDuration(chunk) };
+    const timing = processor.getFragmentTiming();
+    processor.resetFragmentTiming();
+    return timing;
+  }
+
+  private correctTiming(info: FragmentInfo, segment: SegmentRecord | null, request: SegmentRequestInfo): void {
+    if (segment) {
+      for (const fragment of [info, ...request.fragments]) fragment.copyFragmentTiming(segment);
+    } else if (this.placeholder) {
+      info.copyFragmentTiming(this.placeholder);
+    }
+  }
+
+  /** The request that brought the current segment was dropped. */
+  reset(): void {
+    this.placeholderPending = false;
+    if (this.placeholder && !this.policy.noPlaceholderRollbacks) this.listener.onPlaceholderRollback(this.placeholder);
+    this.placeholder = null;
+    this.metadata = null;
+  }
+}
+
+function makeRecord(
+  { sequenceNumber, ingestionTime }: LiveSegmentMetadata,
+  startTime: number,
+  duration: number,
+  isPlaceholder: boolean,
+): SegmentRecord {
+  const url = `sq/${sequenceNumber}`;
+  return new SegmentRecord(sequenceNumber, startTime, duration, ingestionTime, url, null, 0, isPlaceholder);
+}

@@ -1,0 +1,116 @@
+import type { Cuepoint } from '../../media/segments/live-metadata';
+import type { SegmentRecord } from '../../media/segments/segment-index';
+import type { StreamTrack } from '../buffers/stream-track';
+import type { LoaderContext } from '../loader-context';
+
+/** Added to the common start of both tracks, so that a seek lands inside their first segments. */
+const START_MARGIN_SECONDS = 0.1;
+
+/**
+ * Live streams without a list of segments: learns the segments from the received data, and makes audio and video begin
+ * at the same one.
+ */
+export class ManifestlessSync {
+  constructor(private readonly loader: LoaderContext) {}
+
+  followProcessor(track: StreamTrack): void {
+    const { manifest } = this.loader;
+    const { processor } = track;
+    if (manifest.isManifestless) {
+      processor.subscribe('placeholderinfo', (segment) => this.addLiveSegmentInfo(track, segment));
+      processor.subscribe('segmentinfo', (segment) => this.addLiveSegmentInfo(track, segment));
+      processor.subscribe('placeholderrollback', ({ sequenceNumber }) =>
+        manifest.removeSegmentFromStreams(sequenceNumber, this.isVideo(track)),
+      );
+    }
+    if (this.isVideo(track)) processor.subscribe('cuepoint', (cue, number) => this.onCuepoint(cue, number));
+  }
+
+  private isVideo(track: StreamTrack): boolean {
+    return track === this.loader.videoTrack;
+  }
+
+  private addLiveSegmentInfo(track: StreamTrack, segment: SegmentRecord): void {
+    const isVideo = this.isVideo(track);
+    if (!this.loader.manifest.addSegmentToStreams(segment, isVideo) || !isVideo) return;
+    this.requestSyncSeek(segment.startTime, segment.endTime);
+  }
+
+  private onCuepoint(cuepoint: Cuepoint, sequenceNumber: number): void {
+    const { manifest, videoTrack } = this.loader;
+    if (videoTrack.representation.index.getLastSegmentNumber() > sequenceNumber) return;
+    manifest.cuepoints.push(cuepoint);
+    manifest.publish('cuepointsadded');
+  }
+
+  syncManifestlessTracks(): void {
+    const { videoTrack, audioTrack } = this.loader;
+    const track = [videoTrack, audioTrack].find(
+      ({ headSequenceNumber, processor }) => headSequenceNumber === -1 && processor.output.length > 0,
+    );
+    if (!track) return;
+    const other = this.loader.getOtherTrack(track);
+    const { sequenceNumber } = track.processor.output[0].info;
+    if (other.headSequenceNumber !== -1 && other.headSequenceNumber !== sequenceNumber) {
+      this.realignTrack(track, sequenceNumber, other.headSequenceNumber);
+      return;
+    }
+    track.headSequenceNumber = sequenceNumber;
+    track.headStartTime = Number.NaN;
+    if (other.headSequenceNumber !== -1) this.announceStart(Math.max(getHeadStart(track), getHeadStart(other)));
+  }
+
+  private announceStart(startTime: number): void {
+    const { loader } = this;
+    loader.pendingHeadSeek?.resolve(startTime + START_MARGIN_SECONDS);
+    loader.pendingHeadSeek = null;
+    this.requestSyncSeek(startTime);
+  }
+
+  /** The server had moved on between the two requests for the live head. */
+  private realignTrack(track: StreamTrack, actual: number, target: number): void {
+    this.loader.manifest.removeSegmentFromStreams(actual, this.isVideo(track));
+    this.restartTrackAtSequence(track, target);
+    const details = { start: '1', target: String(target), actual: String(actual) };
+    this.loader.raiseLoaderError(false, 'qoe.avsync', details);
+  }
+
+  private restartTrackAtSequence(track: StreamTrack, sequenceNumber: number): void {
+    track.clearTrack();
+    track.setNextFragmentForTime(Number.POSITIVE_INFINITY);
+    track.processor.pendingStartTime = track.headStartTime;
+    // The request after this piece fetches the wanted segment.
+    track.nextFragment!.sequenceNumber = sequenceNumber - 1;
+  }
+
+  /**
+   * Later, so that the pass that found the start can end first. Playback that stands before `endTime` already has its
+   * place in the new media.
+   */
+  private requestSyncSeek(startTime: number, endTime = startTime): void {
+    Promise.resolve().then(() => {
+      const { loader } = this;
+      const areBothFound = loader.videoTrack.headSequenceNumber !== -1 && loader.audioTrack.headSequenceNumber !== -1;
+      if (loader.isDisposed() || !loader.policy.manifestlessSynchronized) return;
+      if (!loader.syncSeekPending || !areBothFound) return;
+      loader.syncSeekPending = false;
+      if (loader.currentTime >= startTime && loader.currentTime < endTime) return;
+      loader.publish('seekplayerrequired', startTime + START_MARGIN_SECONDS, true);
+    });
+  }
+
+  /** Tells the statistics once whether the stream comes as its policy expects. */
+  reportStreamability(): void {
+    const { policy, videoTrack } = this.loader;
+    const metadata = videoTrack.processor.peekFirstOutput()?.liveMetadata;
+    if (!metadata) return;
+    const isStreamable = metadata.streamable && !policy.defraggedFromSubfragments;
+    const key = isStreamable === policy.subfragmentedFmp4 ? 'strm' : 'strmbug';
+    const flags = [isStreamable, policy.subfragmentedFmp4, policy.defraggedFromSubfragments].map(Number);
+    this.loader.publishDiagnostic(key, `strm.${flags[0]};sfmp4.${flags[1]};dfs.${flags[2]}`, true);
+  }
+}
+
+function getHeadStart({ representation, headSequenceNumber }: StreamTrack): number {
+  return representation.index.getSegmentStartTime(headSequenceNumber);
+}

@@ -1,0 +1,167 @@
+import {
+  dravonVersion,
+  isEdge,
+  isFirefox,
+  isPlayStation3,
+  isPlayStation4,
+  userAgentContains,
+} from '../../base/page/platform-tests';
+import { getPresetQuality } from '../../base/storage/player-settings';
+import { makeRejectedSyncPromise, makeResolvedSyncPromise, type SyncPromise } from '../../base/timing/sync-promise';
+import type { DecoderCapabilities } from '../../media/decoder-capabilities';
+import { FormatSet } from '../../media/format-set';
+import type { StreamManifest } from '../../media/manifest/stream-manifest';
+import { getItag, isSphericalVideo, type MediaFormat } from '../../media/media-format';
+import { isQualityName, qualityHeights } from '../../media/quality-names';
+
+// Codec families, best first. The letters are those of the media formats.
+const VIDEO_FAMILIES = ['1', '9h', '9', 'h', '8', '(h', '(', 'H', '*'];
+const VIDEO_FAMILIES_H264_FIRST = ['h', '1', '9', '8', 'H', '(', '*'];
+const AUDIO_ONLY_FAMILIES = ['f'];
+const AUDIO_FAMILIES = ['o', 'M', 'a', 'v', 'A', 'V'];
+const AUDIO_FAMILIES_AAC_FIRST = ['a', 'o', 'M', 'v', 'A', 'V'];
+const AUDIO_FAMILIES_SURROUND_FIRST = ['m', ...AUDIO_FAMILIES];
+
+/** Oversized formats that only spherical and live videos need. */
+const OVERSIZED_ITAGS = ['304', '266'];
+const MAX_STANDARD_FPS = 32;
+
+/** Formats by codec family. */
+type FormatGroups = Map<string, MediaFormat[]>;
+
+export interface FormatPreferences {
+  preferH264?: boolean;
+  spatialAudio?: boolean;
+  /** Plays sound alone, beside a placeholder video stream. */
+  audioOnly?: boolean;
+  highAac?: boolean;
+}
+
+/** Chooses one video and one audio codec family for the device. Rejected when either has nothing that it can play. */
+export function selectFormats(
+  capabilities: DecoderCapabilities,
+  manifest: StreamManifest,
+  preferences: FormatPreferences = {},
+): SyncPromise<FormatSet> {
+  const groups = groupFormatsByFamily(capabilities, manifest);
+  const isPlayable = (family: string) => groups.has(family);
+  const videoFamilies = rankBySize(getVideoFamilies(manifest, preferences).filter(isPlayable), groups);
+  const audioFamily = getAudioFamilies(capabilities, manifest, preferences).find(isPlayable);
+  if (!videoFamilies.length || !audioFamily) return makeRejectedSyncPromise();
+
+  if (videoFamilies[0] === '9' && groups.has('h') && isVp9Refused(capabilities, manifest)) videoFamilies.unshift('h');
+  const videoFamily = findClosestToPreset(videoFamilies, groups);
+  const video = groups.get(videoFamily)!;
+  const audio = groups.get(audioFamily)!;
+  const fallbackVideo = groups.get(videoFamily === 'f' ? 'f' : 'h');
+  const fallbackAudio = groups.get('a');
+  const hasFallback = fallbackVideo && fallbackAudio && (fallbackVideo !== video || fallbackAudio !== audio);
+  const fallback = hasFallback ? makeFormatSet(fallbackVideo, fallbackAudio) : null;
+  return makeResolvedSyncPromise(makeFormatSet(video, audio, fallback));
+}
+
+function makeFormatSet(video: MediaFormat[], audio: MediaFormat[], fallback: FormatSet | null = null): FormatSet {
+  sortFormatsByQuality(video, audio);
+  return new FormatSet(video, audio, fallback);
+}
+
+/** The playable formats of each family. */
+function groupFormatsByFamily(capabilities: DecoderCapabilities, manifest: StreamManifest): FormatGroups {
+  const allowsOversized = manifest.isLive || isSpherical(manifest);
+  const groups: FormatGroups = new Map();
+  manifest.getStreamList().forEach(({ info }) => {
+    if (!allowsOversized && OVERSIZED_ITAGS.includes(getItag(info))) return;
+    // The itag tells the family, but only a type that is understood tells what the stream holds.
+    if (!(isVideoFamily(info.codecFamily) ? info.video : info.audio)) return;
+    if (!capabilities.isFormatSupported(info)) return;
+    const group = groups.get(info.codecFamily);
+    if (group) group.push(info);
+    else groups.set(info.codecFamily, [info]);
+  });
+  for (const [family, formats] of groups) groups.set(family, filterHighFrameRateFormats(capabilities, formats));
+  return groups;
+}
+
+function isVideoFamily(family: string): boolean {
+  return VIDEO_FAMILIES.includes(family) || AUDIO_ONLY_FAMILIES.includes(family);
+}
+
+/** Moves families back whose pictures are much smaller than those of another. H.264 stays where it comes first. */
+function rankBySize(families: string[], groups: FormatGroups): string[] {
+  if (families[0] === 'h') return families;
+  const getHeight = (family: string) => Math.max(...groups.get(family)!.map(({ video }) => video!.height));
+  const tallest = Math.max(...families.map(getHeight));
+  const isSmall = (family: string) => tallest > 1.5 * getHeight(family);
+  return [...families.filter((family) => !isSmall(family)), ...families.filter(isSmall)];
+}
+
+/** Live VP9 can be ruled out for one browser. */
+function isVp9Refused({ experiments }: DecoderCapabilities, manifest: StreamManifest): boolean {
+  return manifest.isLive && experiments.isEnabled('html5_vp9_live_blacklist_edge') && isEdge();
+}
+
+/** The first family that has the preset quality, else the one that comes closest: from below, if any does. */
+function findClosestToPreset(families: readonly string[], groups: FormatGroups): string {
+  const preset = getPresetQuality();
+  const wanted = isQualityName(preset) ? qualityHeights[preset] : 0;
+  if (!wanted) return families[0];
+  const getDistance = ({ video }: MediaFormat) => {
+    const missing = wanted - video!.qualityHeight;
+    return missing < 0 ? wanted - missing : missing;
+  };
+  const distances = families.map((family) => Math.min(...groups.get(family)!.map(getDistance)));
+  return families[distances.indexOf(Math.min(...distances))];
+}
+
+function isSpherical(manifest: StreamManifest): boolean {
+  return manifest.getStreamList().some(({ info }) => info.video && isSphericalVideo(info.video));
+}
+
+function getVideoFamilies(manifest: StreamManifest, { audioOnly, preferH264 }: FormatPreferences): string[] {
+  if (audioOnly) return AUDIO_ONLY_FAMILIES;
+  const isOldWindows = userAgentContains('windows nt 5.1') && !isFirefox();
+  const isSlowWithSpherical = dravonVersion() <= 6 && isSpherical(manifest);
+  return preferH264 || isOldWindows || isSlowWithSpherical ? VIDEO_FAMILIES_H264_FIRST : VIDEO_FAMILIES;
+}
+
+function getAudioFamilies(
+  capabilities: DecoderCapabilities,
+  manifest: StreamManifest,
+  { preferH264, spatialAudio, highAac }: FormatPreferences,
+): string[] {
+  let families = preferH264 ? AUDIO_FAMILIES_AAC_FIRST : AUDIO_FAMILIES;
+  if (isPlayStation3() || isPlayStation4() || capabilities.isCodecAttributeHonoured('channels')) {
+    families = AUDIO_FAMILIES_SURROUND_FIRST;
+  }
+  if (spatialAudio && isSpherical(manifest)) families = ['so', 'sa', ...families];
+  return highAac ? ['ah', ...families] : families;
+}
+
+/** Of each quality above 480p keeps either the high or the standard frame rates, as the device can play them. */
+export function filterHighFrameRateFormats(
+  capabilities: DecoderCapabilities,
+  formats: readonly MediaFormat[],
+): MediaFormat[] {
+  if (!formats.some(hasHighFrameRate)) return formats.slice();
+  const playsHighFrameRates = capabilities.allowHighFrameRate || capabilities.isCodecAttributeHonoured('framerate');
+  const fastQualities = formats.filter(hasHighFrameRate).map(({ video }) => video!.quality);
+  const kept = formats.filter((format) => {
+    if (getItag(format) === '299' && isPlayStation3()) return false;
+    if (!playsHighFrameRates) return !hasHighFrameRate(format);
+    const { width, height, quality } = format.video!;
+    return hasHighFrameRate(format) || (width <= 854 && height <= 480) || !fastQualities.includes(quality);
+  });
+  // A picture that stutters is better than none.
+  return kept.length ? kept : formats.slice();
+}
+
+export function hasHighFrameRate({ video }: MediaFormat): boolean {
+  return !!video && video.fps > MAX_STANDARD_FPS;
+}
+
+/** Sorts both lists in place, best first. */
+export function sortFormatsByQuality(video: MediaFormat[], audio: MediaFormat[]): void {
+  const area = (format: MediaFormat) => format.video!.width * format.video!.height;
+  video.sort((a, b) => area(b) - area(a) || b.byteRate - a.byteRate);
+  audio.sort((a, b) => b.byteRate - a.byteRate);
+}

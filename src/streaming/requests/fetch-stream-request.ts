@@ -1,0 +1,214 @@
+import type { LoaderPolicy } from '../loader-policy';
+import type { MediaTransport, TransportCallbacks } from './media-transport';
+import { isStreamedMp4Response } from './streamed-responses';
+
+const MIN_BUFFER_BYTES = 16_384;
+/** What playback waits for isn't gathered for longer. */
+const MAX_GATHER_MS = 100;
+const CANCEL_REASON = 'Cancelling';
+/** An empty MP4 box that players pass over. */
+const SKIP_BOX = [0, 0, 0, 8, 0x73, 0x6b, 0x69, 0x70];
+
+type BodyReader = ReadableStreamDefaultReader<Uint8Array>;
+
+/**
+ * Hands out the body while it arrives. Small network blocks are gathered into few large ones, since the parser and the
+ * source buffer cost time per piece.
+ */
+export class FetchStreamRequest implements MediaTransport {
+  status = 0;
+  private headers: Headers | null = null;
+  private reader: BodyReader | null = null;
+  private bytesReceived = 0;
+  private buffer = new Uint8Array(0);
+  private bufferSize = MIN_BUFFER_BYTES;
+  private filled = 0;
+  private lastFlushTime = Date.now();
+  private blocks: Uint8Array[] = [];
+  private flushedOnce = false;
+  private finished = false;
+  private aborted = false;
+  private streamError = false;
+  private errorText = '';
+
+  /** `headerBytes` is what the first block must hold at least: headers can't be read in pieces. */
+  constructor(
+    private readonly policy: LoaderPolicy,
+    url: string,
+    private readonly callbacks: TransportCallbacks,
+    private readonly headerBytes = 0,
+    private readonly isAwaited = false,
+  ) {
+    fetch(url, { method: 'GET', credentials: 'include' }).then(
+      (response) => this.handleResponse(response),
+      (error) => this.failStream(error),
+    );
+    callbacks.onSent();
+  }
+
+  private handleResponse(response: Response): void {
+    this.status = response.status;
+    if (!response.ok || !response.body) {
+      this.finish();
+      return;
+    }
+    this.reader = response.body.getReader();
+    if (this.aborted) {
+      this.cancelReader();
+      return;
+    }
+    this.headers = response.headers;
+    this.callbacks.onHeaders();
+    this.bufferSize = Math.max(MIN_BUFFER_BYTES, Math.floor(this.getContentLength() / 8));
+    this.buffer = new Uint8Array(this.bufferSize);
+    this.readNext();
+  }
+
+  private readNext(): void {
+    this.reader?.read().then(
+      ({ done, value }) => this.handleRead(done ? null : value!),
+      (error) => this.failStream(error),
+    );
+  }
+
+  private handleRead(block: Uint8Array | null): void {
+    if (this.aborted) return;
+    const time = Date.now();
+    const highResolutionTime = window.performance?.now?.();
+    if (!block) {
+      this.reader = null;
+      this.finish();
+      return;
+    }
+    if (this.isWithoutHoldback()) {
+      this.append(block);
+      this.callbacks.onProgress(time, this.bytesReceived, highResolutionTime);
+    } else {
+      // One block stays behind, so that the last one is known as the last when it is cut.
+      const latest = this.policy.progressIncludesLatest ? block.length : 0;
+      this.callbacks.onProgress(time, this.bytesReceived + latest, highResolutionTime);
+      this.append(block);
+    }
+    this.readNext();
+  }
+
+  /** Data of a segment in the making is passed on as soon as it is there. */
+  private isWithoutHoldback(): boolean {
+    return this.policy.noMp4HoldbackChunk && this.isSegmentInTheMaking();
+  }
+
+  private isSegmentInTheMaking(): boolean {
+    return this.policy.subfragmentedFmp4 && this.hasHeaders() && isStreamedMp4Response(this);
+  }
+
+  private append(block: Uint8Array): void {
+    const isEager = this.policy.optimizeLengthlessMp4 && this.isSegmentInTheMaking();
+    const isDue = this.isAwaited && Date.now() - this.lastFlushTime > MAX_GATHER_MS;
+    this.bytesReceived += block.length;
+    if (!this.flushedOnce) {
+      this.copyToBuffer(block);
+      const firstBytes = isDue ? this.headerBytes : Math.max(MIN_BUFFER_BYTES, this.headerBytes);
+      if (this.bytesReceived >= (isEager ? 1 : firstBytes)) this.flush();
+      return;
+    }
+    const isLarge = block.length >= (isEager ? 1 : Math.max(this.bufferSize / 2, MIN_BUFFER_BYTES));
+    if (this.filled && (isLarge || isDue || this.filled + block.length > this.buffer.length)) this.flush();
+    if (isLarge) this.blocks.push(block);
+    else this.copyToBuffer(block);
+  }
+
+  private copyToBuffer(block: Uint8Array): void {
+    const end = this.filled + block.length;
+    if (end > this.buffer.length) {
+      const larger = new Uint8Array(end);
+      larger.set(this.buffer.subarray(0, this.filled));
+      this.buffer = larger;
+    }
+    this.buffer.set(block, this.filled);
+    this.filled = end;
+  }
+
+  private flush(): void {
+    this.flushedOnce = true;
+    this.lastFlushTime = Date.now();
+    this.blocks.push(this.buffer.subarray(0, this.filled));
+    this.buffer = new Uint8Array(this.finished ? 0 : this.bufferSize);
+    this.filled = 0;
+  }
+
+  private failStream(error: unknown): void {
+    this.streamError = true;
+    this.errorText = String(error);
+    this.finish();
+  }
+
+  private finish(): void {
+    if (this.aborted) return;
+    this.finished = true;
+    const isAllTaken = !this.blocks.length && !this.filled;
+    if (this.isWithoutHoldback() && isAllTaken && !this.streamError && this.bytesReceived) {
+      // Without holdback every byte may be gone already; the last slice needs some to end its segment.
+      this.copyToBuffer(new Uint8Array(SKIP_BOX));
+      this.bytesReceived += SKIP_BOX.length;
+    }
+    this.callbacks.onDone();
+  }
+
+  hasHeaders(): boolean {
+    return !!this.headers;
+  }
+
+  getHeader(name: string): string | null {
+    return this.headers?.get(name) ?? null;
+  }
+
+  getContentLength(): number {
+    return Number(this.getHeader('content-length')) || 0;
+  }
+
+  getBytesReceived(): number {
+    return this.bytesReceived;
+  }
+
+  isSuccess(): boolean {
+    return this.status >= 200 && this.status < 300 && this.bytesReceived > 0;
+  }
+
+  hasData(): boolean {
+    return this.blocks.length > 0 || (this.filled > 0 && (this.finished || this.isWithoutHoldback()));
+  }
+
+  takeData(): Uint8Array {
+    const data = this.peekData();
+    this.blocks.shift();
+    return data;
+  }
+
+  peekData(): Uint8Array {
+    if (!this.blocks.length) this.flush();
+    return this.blocks[0];
+  }
+
+  abort(): void {
+    this.aborted = true;
+    this.cancelReader();
+  }
+
+  private cancelReader(): void {
+    // A body that has failed already can't be cancelled; that is no news.
+    this.reader?.cancel(CANCEL_REASON).catch(() => {});
+    this.reader = null;
+  }
+
+  isStreaming(): boolean {
+    return true;
+  }
+
+  hasStreamError(): boolean {
+    return this.streamError;
+  }
+
+  getErrorText(): string {
+    return this.errorText;
+  }
+}

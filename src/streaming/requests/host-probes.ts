@@ -1,0 +1,82 @@
+import { getRepresentation } from '../../media/representations/representation';
+import { SegmentRequestInfo } from '../../media/segment-request-info';
+import { type ByteRange, byteRangeFromLength } from '../../media/segments/byte-range';
+import { FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
+import type { LoaderContext } from '../loader-context';
+import { shouldUseFallbackHost } from './host-stats';
+import type { RequestScheduler } from './request-scheduler';
+import { RequestState, type SegmentRequest } from './segment-request';
+
+const PROBE_BYTES = 4096;
+const FIRST_PROBE_DELAY_MS = 5000;
+const PROBE_DELAY_GROWTH = 1.6;
+
+/** Small requests that find out whether the other host of a stream would serve it better. */
+export class HostProbes {
+  constructor(
+    private readonly loader: LoaderContext,
+    private readonly scheduler: RequestScheduler,
+  ) {}
+
+  isProbe({ info }: SegmentRequest): boolean {
+    return info.fragments[0].type === FragmentType.Probe;
+  }
+
+  /** Tries the fallback host once while a request to the primary one falls behind. */
+  probeFallbackWhenSlow(request: SegmentRequest): void {
+    const { policy, hostStats } = this.loader;
+    const { state, watchdogMisses, info } = request;
+    const isRunning = state >= RequestState.Sent && state <= RequestState.NearlyDone;
+    if (!policy.secondaryProbeMissCount || !isRunning || watchdogMisses < policy.secondaryProbeMissCount) return;
+    if (shouldUseFallbackHost(info.urlFallback, hostStats)) return;
+    const fallback = hostStats.getHostStats(info.urlFallback.getFallbackUrl().getMediaUrlHost());
+    if (!fallback.errors && !fallback.timeouts && !fallback.attempts) this.probeHost(request, true);
+  }
+
+  /** Looks from time to time whether the primary host is back. */
+  probePrimaryWhileOnFallback(request: SegmentRequest): void {
+    const { policy, hostStats } = this.loader;
+    const { urlFallback } = request.info;
+    if (this.loader.isDisposed() || request.state < RequestState.Redirected || !request.isHostHealthy()) return;
+    if (!shouldUseFallbackHost(urlFallback, hostStats)) return;
+    const primary = hostStats.getHostStats(urlFallback.primary.getMediaUrlHost());
+    const tries = primary.attempts + (policy.fallbacksDelayPrimaryProbes ? primary.probeTimeouts : 0);
+    const delay = FIRST_PROBE_DELAY_MS * PROBE_DELAY_GROWTH ** tries;
+    if (!primary.errors && Date.now() - primary.lastAttemptTime >= delay) this.probeHost(request, false);
+  }
+
+  private probeHost({ info }: SegmentRequest, useFallback: boolean): void {
+    const [first] = info.fragments;
+    const range = this.getProbeRange(info);
+    if (range === null) return;
+    const fragment = new FragmentInfo(
+      FragmentType.Probe,
+      getRepresentation(first),
+      range ?? null,
+      first.sequenceNumber,
+    );
+    const probe = new SegmentRequestInfo([fragment], info.urlText);
+    probe.hostChoice = useFallback;
+    this.scheduler.keepUnqueued(this.scheduler.startSegmentRequest(probe));
+  }
+
+  /** Undefined asks for a whole segment, null for nothing. */
+  private getProbeRange({ range, urlText, fragments }: SegmentRequestInfo): ByteRange | undefined | null {
+    if (range) return byteRangeFromLength(range.start, Math.min(PROBE_BYTES, range.length));
+    if (this.loader.policy.probeLiveUsingRange) {
+      return urlText.includes('/range/') ? null : byteRangeFromLength(0, PROBE_BYTES);
+    }
+    return fragments[0].stream.info.video ? null : undefined;
+  }
+
+  /** When the other host has answered, what waits for the first one is asked for again. */
+  finishProbe(probe: SegmentRequest): void {
+    if (probe.state < RequestState.Complete) return;
+    const { videoTrack, audioTrack } = this.loader;
+    const track = probe.info.fragments[0].stream.info.video ? videoTrack : audioTrack;
+    const [waiting] = track.requests;
+    const hasSucceeded = probe.state === RequestState.Complete;
+    probe.dispose();
+    if (hasSucceeded && waiting?.watchdogMisses > 0) waiting.abortAsTimeout(true);
+  }
+}

@@ -1,0 +1,42 @@
+import type { MediaUrl } from '../../media/media-url';
+import type { MediaUrlFallback } from '../../media/media-url-fallback';
+
+/** How requests to one host went. */
+export class HostStats {
+  /** When the last request was sent, in milliseconds. */
+  lastAttemptTime = 0;
+  // Since the last success:
+  attempts = 0;
+  /** Timeouts and failed connections. */
+  timeouts = 0;
+  /** All other failures. */
+  errors = 0;
+  /** Requests given up because a probe of the other host succeeded. Never reset. */
+  probeTimeouts = 0;
+
+  recordSuccess(): void {
+    this.attempts = this.timeouts = this.errors = 0;
+  }
+}
+
+/** The hosts of one loader, shared by all its requests. */
+export class HostStatsMap {
+  private readonly byHost = new Map<string, HostStats>();
+
+  getHostStats(host: string): HostStats {
+    let stats = this.byHost.get(host);
+    if (!stats) this.byHost.set(host, (stats = new HostStats()));
+    return stats;
+  }
+}
+
+/** What has failed is asked for from the other host, all else from the one that failed less often since its last success. */
+export function shouldUseFallbackHost(urlFallback: MediaUrlFallback, hostStats: HostStatsMap): boolean {
+  if (urlFallback.failureCount > 0) return !urlFallback.hasFallbackFailed;
+  const countFailures = (url: MediaUrl) => {
+    const { timeouts, errors } = hostStats.getHostStats(url.getMediaUrlHost());
+    return timeouts + errors;
+  };
+  const failures = countFailures(urlFallback.primary);
+  return failures > 0 && countFailures(urlFallback.getFallbackUrl()) < failures;
+}

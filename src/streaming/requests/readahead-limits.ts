@@ -1,0 +1,111 @@
+import { isLocked } from '../../media/quality-constraint';
+import type { MediaTime } from '../../media/time-lines';
+import { findTimeRangeIndex } from '../../media/time-ranges';
+import type { StreamTrack } from '../buffers/stream-track';
+import type { LoaderContext } from '../loader-context';
+
+const PAUSED_READAHEAD_SECONDS = 1;
+/** A slow network never limits the readahead to less. */
+const MIN_CAPPED_SECONDS = 15;
+
+/** Media that an element wants to have before it shows a picture. */
+export const PICTURE_READAHEAD_SECONDS = 1;
+/** On a network that needs longer than this for a picture, no moment may go unused. */
+const PICTURE_PATIENCE_MS = 1000;
+
+/** How far ahead of playback the tracks of a loader read. */
+export class ReadaheadLimits {
+  constructor(private readonly loader: LoaderContext) {}
+
+  /** `withBudget` counts what may be fetched before it can be appended. */
+  getTrackReadaheadSeconds(track: StreamTrack, withBudget = false): number {
+    const { paused, policy } = this.loader;
+    if (paused) return PAUSED_READAHEAD_SECONDS;
+    let seconds = this.getBufferBytes(track, withBudget) / this.getPlannedByteRate(track);
+    seconds += this.getReadBehindBonus(track);
+    if (policy.maxBufferSeconds > 0) seconds = Math.min(seconds, policy.maxBufferSeconds);
+    return withBudget && policy.readaheadBandwidthCap && !this.isQualityLocked()
+      ? this.capByBandwidth(seconds)
+      : seconds;
+  }
+
+  private isQualityLocked(): boolean {
+    return isLocked(this.loader.formatSelector.constraint);
+  }
+
+  private getBufferBytes(track: StreamTrack, withBudget: boolean): number {
+    const { policy } = this.loader;
+    const isVideo = track === this.loader.videoTrack;
+    let bytes = isVideo ? policy.videoBufferBytes : policy.audioBufferBytes;
+    if (!policy.noMediaSourceTypeCheck && this.isQualityLocked()) {
+      bytes = Math.max(bytes, isVideo ? policy.lockedVideoBufferBytes : policy.lockedAudioBufferBytes);
+    }
+    return withBudget ? bytes + policy.pendingBytesBudget : bytes;
+  }
+
+  private getPlannedByteRate({ nextFragment, representation, maxAppendedBitrate }: StreamTrack): number {
+    return this.isQualityLocked() ? (nextFragment?.stream ?? representation).info.byteRate : maxAppendedBitrate;
+  }
+
+  /** Played media that stays in the buffer takes no room from what is ahead. */
+  private getReadBehindBonus(track: StreamTrack): number {
+    const { policy, mediaSource, currentTime } = this.loader;
+    const buffer = this.loader.getSourceBuffer(track);
+    if (!(policy.minReadBehindSeconds > 0) || !mediaSource?.isMediaSourceOpen() || !buffer || buffer.isUpdating()) {
+      return 0;
+    }
+    const buffered = buffer.getBuffered();
+    const index = findTimeRangeIndex(buffered, currentTime);
+    if (index < 0) return 0;
+    const behind = currentTime - buffered.start(index) - policy.minReadBehindSeconds;
+    return Math.max(0, Math.min(behind, policy.readBehindCapSeconds));
+  }
+
+  private capByBandwidth(seconds: number): number {
+    const { policy, formatSelector, formatSet, requestSizer } = this.loader;
+    const { ladder } = formatSelector;
+    const neededRate =
+      formatSelector.getFormatByteRate(ladder[ladder.length - 1]) +
+      formatSelector.getFormatByteRate(formatSet.audioInfos[0]);
+    const cap = (policy.readaheadBandwidthCap * neededRate) / requestSizer.getUsableByteRate();
+    if (cap < seconds && cap < MIN_CAPPED_SECONDS) this.loader.publishDiagnostic('bwcapped', '1', true);
+    return Math.min(seconds, Math.max(cap, MIN_CAPPED_SECONDS));
+  }
+
+  /** The media time up to which the track may fetch now. */
+  getRequestLimit(track: StreamTrack): number {
+    const { policy, currentTime, lastSeekTime } = this.loader;
+    let seconds = this.getTrackReadaheadSeconds(track, true);
+    if (!this.isQualityLocked() && policy.initialReadaheadSeconds > 0) {
+      // Who has just sought may soon seek again: the readahead grows with the time that playback stays.
+      const secondsSinceSeek = (Date.now() - lastSeekTime) / 1000;
+      const ramp = policy.initialReadaheadSeconds + policy.readaheadGrowthPerSecond * secondsSinceSeek;
+      seconds = Math.min(seconds, ramp);
+    }
+    if (this.isPictureDue()) seconds = Math.min(seconds, PICTURE_READAHEAD_SECONDS);
+    return this.limitToNextAd(currentTime + seconds);
+  }
+
+  /** The element has yet to show the place that playback was sent to: what that picture doesn't need would delay it. */
+  isPictureDue(): boolean {
+    const { awaitsPicture, lastSeekTime, manifest } = this.loader;
+    return awaitsPicture && !manifest.isLive && Date.now() - lastSeekTime < PICTURE_PATIENCE_MS;
+  }
+
+  private limitToNextAd(limit: number): number {
+    const { postInterruptReadaheadSeconds } = this.loader.policy;
+    if (!postInterruptReadaheadSeconds) return limit;
+    const limited = Math.min(limit, this.getNextAdCueStart() + postInterruptReadaheadSeconds);
+    if (limited !== limit) this.loader.publishDiagnostic('mrl', `ori.${limit};mod.${limited}`, true);
+    return limited;
+  }
+
+  /** Infinity when no ad break is ahead. */
+  getNextAdCueStart(): MediaTime {
+    const { cueRangeManager: cues, currentTime } = this.loader;
+    const next = cues
+      ?.getCueRanges()
+      .find(({ namespace, start }) => namespace === 'ad' && cues.toMediaTime(start / 1000) > currentTime);
+    return cues && next ? cues.toMediaTime(next.start / 1000) : Number.POSITIVE_INFINITY;
+  }
+}

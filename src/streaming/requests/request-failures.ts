@@ -1,0 +1,167 @@
+import { getRepresentation, type Representation } from '../../media/representations/representation';
+import { getBufferedAhead } from '../../media/time-ranges';
+import type { StreamTrack } from '../buffers/stream-track';
+import { FRAME_STEP, type LoaderContext } from '../loader-context';
+import type { RequestScheduler } from './request-scheduler';
+import type { SegmentRequest } from './segment-request';
+
+/** With less media ahead, a format that goes on failing gives way to another, which still comes in time. */
+const LOW_BUFFER_SECONDS = 8;
+const EMPTY_BUFFER_SECONDS = 1;
+/** A format is asked for once from each host and once more after a pause before it is given up. */
+const FORMAT_TRIES = 3;
+/** After this time a format that was given up is tried again. */
+const FORMAT_REST_MS = 15_000;
+/** How long playback stands still for media that may yet come, and for media that is refused. */
+const PATIENCE_MS = 30_000;
+const REFUSAL_PATIENCE_MS = 8000;
+/** Media that has failed for so long ends the playback as soon as it stands still: the app hears of it within a minute. */
+const LONGEST_OUTAGE_MS = 40_000;
+
+interface Outage {
+  /** When requests began to fail, in milliseconds. */
+  since: number;
+  /** When nothing was left to play; NaN while something is. */
+  emptySince: number;
+}
+
+/**
+ * What the loader does about requests that fail. While the buffer lasts, the same format is asked for again, with growing
+ * pauses and from both hosts. When the buffer runs low, another format is tried. Only if that one comes was the first to
+ * blame; else the trouble is a general one, and playback waits for the format that it wants.
+ */
+export class RequestFailures {
+  /** Given up, while nobody knows yet whether another format comes. */
+  private suspect: Representation | null = null;
+  /** Given up, while another format came. */
+  private culprit: Representation | null = null;
+  /** Failures after which a format is given up. */
+  private formatTries = FORMAT_TRIES;
+  /** Of tracks whose latest request has failed. */
+  private readonly outages = new Map<StreamTrack, Outage>();
+
+  constructor(
+    private readonly loader: LoaderContext,
+    private readonly scheduler: RequestScheduler,
+  ) {
+    const retryAtOnce = () => this.retryAtOnce();
+    window.addEventListener('online', retryAtOnce);
+    loader.addDisposeCallback(() => window.removeEventListener('online', retryAtOnce));
+  }
+
+  private retryAtOnce(): void {
+    for (const { urlFallback } of this.loader.manifest.getStreamList()) urlFallback.endBackoff();
+    this.loader.pumpLoader();
+  }
+
+  onSuccess(request: SegmentRequest, track: StreamTrack): void {
+    const { loader } = this;
+    this.outages.delete(track);
+    if (track === loader.videoTrack) this.judgeFormats(getRepresentation(request.info.fragments[0]));
+    // A retry that is still unanswered was sent while nothing got through.
+    const [waiting] = loader.getOtherTrack(track).requests;
+    if (waiting?.isUnansweredRetry() && waiting.timing.startTime < request.timing.startTime) {
+      waiting.abortAsTimeout(false);
+    }
+  }
+
+  private judgeFormats(received: Representation): void {
+    const { loader, scheduler } = this;
+    this.formatTries = FORMAT_TRIES;
+    this.culprit = this.suspect ?? this.culprit;
+    this.suspect = null;
+    if (received !== this.culprit) return;
+    this.culprit = null;
+    const { formatSelector, manifest, videoTrack, audioTrack } = loader;
+    formatSelector.restoreFormat(received);
+    if (manifest.isLive) return;
+    // What stood in for the format gives way to it.
+    formatSelector.upgradePending = true;
+    scheduler.updateFormatSelection();
+    scheduler.trimReadaheadForSwitch(videoTrack, audioTrack);
+  }
+
+  onFailure(request: SegmentRequest, track: StreamTrack): void {
+    const { loader } = this;
+    const [first] = request.info.fragments;
+    const representation = getRepresentation(first);
+    const secondsLeft = getBufferedAhead(loader.getSourceBuffer(track)?.getBuffered(), loader.currentTime);
+    const isGivenUp = this.isFormatGivenUp(request, representation, secondsLeft);
+    const details = request.getRequestDebugInfo();
+    if (isGivenUp) details.stun = '1';
+    if (!request.isTooEarly) loader.raiseLoaderError(false, request.errorCode, details);
+    if (loader.isDisposed()) return;
+    if (!request.isHostHealthy() || this.isPatienceOver(request, track, secondsLeft)) {
+      loader.raiseLoaderError(true, 'net.retryexhausted', { ...details, e: request.errorCode });
+      return;
+    }
+    if (isGivenUp) this.giveUpFormat(representation);
+    else if (representation.info.video) this.acquitSuspect(representation);
+    if (this.isStuck(request, track)) {
+      loader.publish('reattachrequired');
+      return;
+    }
+    track.dropRequest(request);
+    // Another format can only begin where a segment does.
+    if (isGivenUp && first.range && first.offset > 0) {
+      [track.nextFragment] = representation.getRequestForTime(first.startTime + FRAME_STEP).fragments;
+    }
+  }
+
+  private isFormatGivenUp(
+    request: SegmentRequest,
+    { info, urlFallback }: Representation,
+    secondsLeft: number,
+  ): boolean {
+    const { formatSelector, firstAudioResponseUrl, firstVideoResponseUrl } = this.loader;
+    if (!info.video || formatSelector.ladder.length < 2 || formatSelector.hasRecentFormatFailure()) return false;
+    if (info === this.culprit?.info) return true;
+    // Silence is the network's, unless the sound got through.
+    const isFormatMeant = request.wasAnswered() || (!!firstAudioResponseUrl && !firstVideoResponseUrl);
+    return isFormatMeant && secondsLeft < LOW_BUFFER_SECONDS && urlFallback.failureCount >= this.formatTries;
+  }
+
+  private giveUpFormat(representation: Representation): void {
+    if (representation !== this.culprit) this.suspect = representation;
+    this.loader.formatSelector.markFormatFailed(representation, FORMAT_REST_MS);
+  }
+
+  /** Another format fails as well. */
+  private acquitSuspect(failed: Representation): void {
+    const { suspect } = this;
+    if (!suspect || failed === suspect) return;
+    this.suspect = null;
+    this.formatTries = suspect.urlFallback.failureCount + FORMAT_TRIES;
+    this.loader.formatSelector.restoreFormat(suspect);
+  }
+
+  /** Waiting for a network that is known to be down doesn't count. */
+  private isPatienceOver(request: SegmentRequest, track: StreamTrack, secondsLeft: number): boolean {
+    if (navigator.onLine === false) {
+      this.outages.delete(track);
+      return false;
+    }
+    const now = Date.now();
+    const outage = this.outages.get(track) ?? { since: now, emptySince: Number.NaN };
+    this.outages.set(track, outage);
+    if (secondsLeft > EMPTY_BUFFER_SECONDS) outage.emptySince = Number.NaN;
+    else if (Number.isNaN(outage.emptySince)) outage.emptySince = now;
+    const patience = this.isRefused(request) ? REFUSAL_PATIENCE_MS : PATIENCE_MS;
+    const isStandingStill = now >= outage.emptySince;
+    return isStandingStill && (now - outage.emptySince > patience || now - outage.since > LONGEST_OUTAGE_MS);
+  }
+
+  /** A busy server's refusal passes, unless others can stand in for these formats, or these did so in vain. */
+  private isRefused({ errorCode, responseStatus }: SegmentRequest): boolean {
+    const { firstVideoAppendTime, formatSet } = this.loader;
+    const isReplaceable = !!formatSet.fallback || (formatSet.isLastResort && !firstVideoAppendTime);
+    return errorCode === 'net.badstatus' && (responseStatus < 500 || isReplaceable);
+  }
+
+  /** Playback waits for the rest of a segment in a format that was given up meanwhile. */
+  private isStuck({ info }: SegmentRequest, { representation }: StreamTrack): boolean {
+    const { policy, rebuffered } = this.loader;
+    const [first, second] = info.fragments;
+    return policy.reattachOnStuck && rebuffered && !second && first.offset > 0 && first.stream !== representation;
+  }
+}

@@ -1,0 +1,409 @@
+import { getRepresentation, type Representation } from '../../media/representations/representation';
+import { SegmentRequestInfo } from '../../media/segment-request-info';
+import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
+import { getRangeEndAt } from '../../media/time-ranges';
+import { RequestTiming } from '../bandwidth/request-timing';
+import type { StreamTrack } from '../buffers/stream-track';
+import { chooseTimingMode } from '../live/live-head-request';
+import { FRAME_STEP, type LoaderContext } from '../loader-context';
+import { PICTURE_READAHEAD_SECONDS, ReadaheadLimits } from './readahead-limits';
+import { RequestState, SegmentRequest } from './segment-request';
+
+/** Codec family of the format that stands for no picture: there is nothing to fetch. */
+const PLACEHOLDER_FAMILY = 'f';
+/** With less buffered than this, a format switch doesn't wait any longer. */
+const MAX_SWITCH_DELAY_SECONDS = 15;
+/** A request doesn't begin a segment for less than this share of its bytes. */
+const MIN_LAST_PIECE_SHARE = 0.4;
+/** Sound that is ahead of the picture still comes in pieces worth a request. */
+const MIN_SOUND_BYTES = 16_384;
+/** Networks may take this much longer than predicted. */
+const DUE_SOON_FACTOR = 10;
+
+/** Decides what each track fetches next, when, and in which format. */
+export class RequestScheduler {
+  private readonly limits: ReadaheadLimits;
+  /** Requests for headers alone and probes: no track holds them. */
+  private unqueuedRequests: SegmentRequest[] = [];
+
+  constructor(private readonly loader: LoaderContext) {
+    this.limits = new ReadaheadLimits(loader);
+  }
+
+  getTrackReadaheadSeconds(track: StreamTrack, withBudget = false): number {
+    return this.limits.getTrackReadaheadSeconds(track, withBudget);
+  }
+
+  /** Chooses the formats anew for the media around `time`, by default where the video goes on. */
+  updateFormatSelection(time = 0): void {
+    const { formatSelector, videoTrack, audioTrack, currentTime } = this.loader;
+    formatSelector.reevaluate(time || videoTrack.nextFragment?.startTime || currentTime);
+    videoTrack.representation = formatSelector.targetVideo!;
+    audioTrack.representation = formatSelector.targetAudio!;
+  }
+
+  /** Fetches init segment and index of a representation, once. `atStart` asks for its first media with them. */
+  requestHeaders(track: StreamTrack, representation: Representation, atStart = false): void {
+    if (representation.isInitialized() || representation.headersRequested) return;
+    if (!representation.urlFallback.isBackoffOver()) return;
+    const mediaBytes = atStart ? this.loader.requestSizer.getFirstRequestBytes(representation.info) : 0;
+    if (representation.info.codecFamily !== PLACEHOLDER_FAMILY) {
+      for (const info of representation.getHeaderRequests(mediaBytes)) this.startHeaderRequest(track, info);
+    }
+    representation.headersRequested = true;
+  }
+
+  private startHeaderRequest(track: StreamTrack, info: SegmentRequestInfo): void {
+    const request = this.startSegmentRequest(info);
+    if (info.fragments[info.fragments.length - 1].isHeaderFragment()) this.keepUnqueued(request);
+    else track.enqueueRequest(request);
+  }
+
+  /** Keeps a request that belongs to no track until it ends, so that it can be given up with the loader. */
+  keepUnqueued(request: SegmentRequest): void {
+    this.unqueuedRequests = this.unqueuedRequests.filter(isRunning);
+    this.unqueuedRequests.push(request);
+  }
+
+  isFetchingHeaders(representation: Representation): boolean {
+    return this.unqueuedRequests.some(
+      (request) =>
+        isRunning(request) && request.info.isHeaderRequest() && request.info.fragments[0].stream === representation,
+    );
+  }
+
+  /** The next loader of the same video must find their headers not requested. */
+  dropUnqueuedRequests(): void {
+    for (const request of this.unqueuedRequests) request.dispose();
+    this.unqueuedRequests = [];
+  }
+
+  /** Whether the track may start a request now. Finds the track's next fragment when it has none. */
+  canRequestNext(track: StreamTrack, other: StreamTrack): boolean {
+    const { manifest } = this.loader;
+    if (!this.mayFetchWhilePaused()) return false;
+    if (manifest.isManifestless) {
+      if (this.isHeldByLivePipeline(track)) return false;
+      if (track.headPending) {
+        if (!track.representation.urlFallback.isBackoffOver()) return false;
+        return !Number.isNaN(this.loader.headReadaheadSegments) && !this.isTooMuchInFlight(track, other);
+      }
+    }
+    if (track.hasPeakShaveRequest() || !this.findNextFragment(track) || this.isTooMuchInFlight(track, other)) {
+      return false;
+    }
+    if (this.isAwaitingLowerFormat(track)) return false;
+    const next = this.resolveUnindexedMedia(track);
+    if (!canFetchAfter(next, this.isSwitchDue(track) ? track.representation : getRepresentation(next))) return false;
+    // What a better format may replace needs no turn. Otherwise the sound would run dry beside it.
+    const isFirst = this.loader.formatSelector.upgradePending || !this.isAheadOf(next, other);
+    if (track.hasPendingUpswitch() && !this.loader.policy.noMediaSourceTypeCheck && isFirst) return true;
+    if (next.endOfStream || this.isOverBudget(track, other)) return false;
+    if (this.isAheadOf(next, other) && !this.isUrgent(track)) return false;
+    return next.type !== FragmentType.Media || next.pieceEnd <= this.limits.getRequestLimit(track);
+  }
+
+  private mayFetchWhilePaused(): boolean {
+    const { paused, suspended, bandwidthEstimator } = this.loader;
+    return !paused || (!suspended && bandwidthEstimator.isSampleStale());
+  }
+
+  /** Segments of a live stream without a list can be asked for in advance only by their numbers. */
+  private isHeldByLivePipeline({ requests, nextFragment }: StreamTrack): boolean {
+    const { maxRequestsPerTrack, stopOverlappingRequests, allowNonStreamingManifestlessPipeline, subfragmentedFmp4 } =
+      this.loader.policy;
+    if (!requests.length) return false;
+    if (maxRequestsPerTrack > 1 && nextFragment?.sequenceNumber === -1) return true;
+    if (requests.length >= maxRequestsPerTrack && !stopOverlappingRequests) return true;
+    return !allowNonStreamingManifestlessPipeline && !subfragmentedFmp4;
+  }
+
+  /** A format that the network doesn't carry begins no other segment while the headers of the next are due. */
+  private isAwaitingLowerFormat({ nextFragment, representation }: StreamTrack): boolean {
+    const { headersRequested, errorCode, info } = representation;
+    const { range, offset, length, stream } = nextFragment!;
+    const isDue = headersRequested && !errorCode && !representation.isInitialized();
+    const isLeft = this.loader.awaitsPicture || (!!range && !(offset + length));
+    return isLeft && isDue && info.byteRate < stream.info.byteRate;
+  }
+
+  private findNextFragment(track: StreamTrack): FragmentInfo | null {
+    if (!track.nextFragment && track.representation.isInitialized()) {
+      track.setNextFragmentForTime(this.loader.currentTime);
+    }
+    return track.nextFragment;
+  }
+
+  /** A request that is nearly done doesn't count: the next one is sent while its last bytes arrive. */
+  private isTooMuchInFlight(track: StreamTrack, other: StreamTrack): boolean {
+    if (this.isUrgent(track)) return false;
+    const { policy, manifest } = this.loader;
+    const overlapsLive = manifest.isLive && (!policy.stopOverlappingRequests || !track.requests.length);
+    const isOneFree = overlapsLive || track.hasNearlyDoneRequest() || other.hasNearlyDoneRequest();
+    const inFlight = track.requests.length + other.requests.length - (isOneFree ? 1 : 0);
+    return inFlight + 1 >= policy.maxPendingRequests;
+  }
+
+  /** The next picture needs both tracks: neither waits for the other. */
+  private isUrgent(track: StreamTrack): boolean {
+    return !track.requests.length && this.isPictureDue();
+  }
+
+  isPictureDue(): boolean {
+    return this.limits.isPictureDue();
+  }
+
+  /** Media that was asked for together with the headers: the index tells by now which segment it reaches. */
+  private resolveUnindexedMedia(track: StreamTrack): FragmentInfo {
+    const next = track.nextFragment!;
+    const representation = getRepresentation(next);
+    if (next.type !== FragmentType.Data || !representation.isInitialized()) return next;
+    const covered = representation.getFragmentsInRange(next);
+    track.nextFragment = covered[covered.length - 1];
+    return track.nextFragment;
+  }
+
+  /** Both tracks together hold more than can be appended soon. */
+  private isOverBudget(track: StreamTrack, other: StreamTrack): boolean {
+    const bytes = track.getQueuedTrackBytes();
+    return bytes > 0 && bytes + other.getQueuedTrackBytes() > this.loader.policy.pendingBytesBudget;
+  }
+
+  /** The track that is further behind goes first. */
+  private isAheadOf(next: FragmentInfo, { nextFragment: otherNext }: StreamTrack): boolean {
+    if (!otherNext || otherNext.endOfStream) return false;
+    if (this.loader.manifest.isManifestless && !(next.pieceEnd && otherNext.pieceEnd)) return false;
+    return otherNext.pieceEnd < next.pieceEnd;
+  }
+
+  /** Sends the track's next request, if it may start one now. */
+  requestNext(track: StreamTrack, other: StreamTrack): void {
+    if (!this.canRequestNext(track, other)) return;
+    const info = track.headPending ? this.makeHeadRequest(track) : this.makeNextRequest(track, other);
+    // Nothing is left where a piece of a file has no bytes: without a range the whole file would come.
+    if (info && (info.range || !getRepresentation(info.fragments[0]).isRangeIndexed())) {
+      track.enqueueRequest(this.startSegmentRequest(info));
+    }
+  }
+
+  private makeHeadRequest({ representation }: StreamTrack): SegmentRequestInfo {
+    const { headReadaheadSegments, headMffaMs, subsegmentController } = this.loader;
+    const info = representation.getRequestForTime(Number.POSITIVE_INFINITY);
+    info.headm = headReadaheadSegments;
+    if (!subsegmentController) info.mffa = headMffaMs;
+    else if (headReadaheadSegments === 0) info.mffa = subsegmentController.mffaMs;
+    return info;
+  }
+
+  private makeNextRequest(track: StreamTrack, other: StreamTrack): SegmentRequestInfo | null {
+    if (!track.nextFragment) return null;
+    const current = getRepresentation(track.nextFragment);
+    if (!current.isInitialized()) return this.continueAfter(track.nextFragment, current, other, 0, false);
+    const { policy, manifest, currentTime } = this.loader;
+    if (track.hasPendingUpswitch() && !policy.noMediaSourceTypeCheck && !manifest.isManifestless) {
+      this.trimReadaheadForSwitch(track, other);
+      if (!track.nextFragment) track.setNextFragmentForTime(currentTime);
+    }
+    const secondsAhead = track.nextFragment.pieceEnd - currentTime;
+    const representation = this.switchFormatIfDue(track);
+    const info = this.continueAfter(track.nextFragment, representation, other, secondsAhead, this.isAtLowestQuality());
+    return info && this.cutAtSegments(info, track, representation);
+  }
+
+  private continueAfter(
+    fragment: FragmentInfo,
+    representation: Representation,
+    other: StreamTrack,
+    secondsAhead: number,
+    atLowest: boolean,
+  ): SegmentRequestInfo | null {
+    if (!representation.isRangeIndexed()) return representation.getNextRequest(fragment);
+    const otherRate = other.representation.info.byteRate;
+    const byteCount = this.loader.requestSizer.getRequestBytes(
+      representation.info.byteRate,
+      otherRate,
+      secondsAhead,
+      atLowest,
+    );
+    const mostBytes = this.getSoundLimitBytes(fragment, other);
+    const leastBytes = Math.max(this.getPictureBytes(fragment), this.getReplacementBytes(fragment, representation));
+    return representation.getContinuationRequest(
+      fragment,
+      Math.ceil(Math.max(Math.min(byteCount, mostBytes), leastBytes)),
+    );
+  }
+
+  /** A segment that replaces a lower one, which is there already, is of use only as a whole. */
+  private getReplacementBytes({ pieceEnd, stream }: FragmentInfo, representation: Representation): number {
+    const { videoTrack, currentTime } = this.loader;
+    const bufferedEnd = getRangeEndAt(this.loader.getSourceBuffer(videoTrack)?.getBuffered(), currentTime);
+    const isThere = pieceEnd + FRAME_STEP < bufferedEnd;
+    if (!isThere || !stream.info.video || !representation.isInitialized()) return 0;
+    const [{ startTime, duration, range }] = representation.getRequestForTime(pieceEnd + FRAME_STEP).fragments;
+    return startTime + duration < bufferedEnd + FRAME_STEP ? range!.length : 0;
+  }
+
+  /** Sound waits in memory until its picture is there: it needn't reach beyond the next request for that. */
+  private getSoundLimitBytes({ pieceEnd, stream }: FragmentInfo, { nextFragment: picture }: StreamTrack): number {
+    if (stream.info.video || !picture || picture.endOfStream) return Number.POSITIVE_INFINITY;
+    const { requestSizer, formatSelector, currentTime } = this.loader;
+    const { byteRate } = stream.info;
+    const pictureRate = picture.stream.info.byteRate;
+    const pictureBytes = requestSizer.getRequestBytes(pictureRate, byteRate, picture.pieceEnd - currentTime);
+    const seconds = pictureBytes / pictureRate;
+    // A lowered picture comes segment by segment.
+    const pictureSeconds = formatSelector.isLowered() ? Math.min(seconds, picture.duration || seconds) : seconds;
+    return Math.max(MIN_SOUND_BYTES, (picture.pieceEnd + pictureSeconds - pieceEnd) * byteRate);
+  }
+
+  /** One request brings all that the next picture needs: a piece that ends before it shows nothing. */
+  private getPictureBytes({ pieceEnd, stream }: FragmentInfo): number {
+    if (!this.isPictureDue()) return 0;
+    const seconds = this.loader.currentTime + PICTURE_READAHEAD_SECONDS - pieceEnd;
+    return Math.max(0, Math.ceil(seconds * stream.info.byteRate));
+  }
+
+  /** Playback ran dry even so. */
+  private isAtLowestQuality(): boolean {
+    const { formatSelector, rebuffered } = this.loader;
+    return rebuffered && formatSelector.ladder.length > 0 && formatSelector.ladderIndex === 0;
+  }
+
+  /** Answers the representation that the next request fetches. */
+  private switchFormatIfDue(track: StreamTrack): Representation {
+    const next = track.nextFragment!;
+    if (!this.isSwitchDue(track)) return getRepresentation(next);
+    if (!this.loader.manifest.isManifestless) {
+      track.setNextFragmentForTime(next.startTime + FRAME_STEP + (next.length ? next.duration : 0));
+    }
+    return track.representation;
+  }
+
+  /** Formats change only between segments, and to a lower one not long before it is played, unless the other failed. */
+  private isSwitchDue(track: StreamTrack): boolean {
+    const next = track.nextFragment!;
+    if (!track.hasPendingFormatSwitch() || !track.representation.isInitialized()) return false;
+    const { currentTime, formatSelector } = this.loader;
+    const switchDelay = Math.min(MAX_SWITCH_DELAY_SECONDS, 0.5 * this.getTrackReadaheadSeconds(track, true));
+    const isDue =
+      track.hasPendingUpswitch() ||
+      next.pieceEnd - currentTime <= switchDelay ||
+      formatSelector.hasFailedRecently(next.stream.info);
+    return isDue && getBytesLeftInSegment(next) === 0;
+  }
+
+  /** Ends a request where a format switch can follow, and leaves out a last piece that is hardly begun. */
+  private cutAtSegments(
+    info: SegmentRequestInfo,
+    track: StreamTrack,
+    representation: Representation,
+  ): SegmentRequestInfo {
+    const { fragments, range } = info;
+    if (!range || fragments.length < 2) return info;
+    const awaitsSwitch =
+      track.hasPendingFormatSwitch() && (this.loader.policy.adaptationFix || track.representation.isInitialized());
+    // Once the network carries more, a better one shall follow soon.
+    const isLowered = !!representation.info.video && this.loader.formatSelector.isLowered();
+    const isReplacing = this.getReplacementBytes(track.nextFragment!, representation) > 0;
+    if (awaitsSwitch || isLowered || isReplacing || representation.urlFallback.failureCount > 0) {
+      return new SegmentRequestInfo(fragments.slice(0, 1), info.urlText);
+    }
+    const last = fragments[fragments.length - 1];
+    const isHardlyBegun = !last.endsSegment && last.length < MIN_LAST_PIECE_SHARE * range.length;
+    return isHardlyBegun ? new SegmentRequestInfo(fragments.slice(0, -1), info.urlText) : info;
+  }
+
+  startSegmentRequest(info: SegmentRequestInfo): SegmentRequest {
+    const { loader } = this;
+    const { fragments } = info;
+    const [first] = fragments;
+    const { type } = fragments[fragments.length - 1];
+    if (type === FragmentType.Media || type === FragmentType.Data) {
+      const choice = loader.formatSelector.noteRequestedFormat(getRepresentation(first));
+      if (choice) loader.publishVideoFormatChange(choice);
+    }
+    const expectedBytes = info.getExpectedBytes();
+    const timing = new RequestTiming(
+      loader.bandwidthEstimator,
+      expectedBytes,
+      loader.requestSizer.getRequestElbowBytes(expectedBytes),
+      info,
+      loader.requestPredictor,
+    );
+    if (loader.policy.detailedRequestTiming) timing.trace = [];
+
+    const request = new SegmentRequest(loader.policy, info, timing, loader.hostStats);
+    timing.modeCallback = () => chooseTimingMode(request);
+    request.setStateCallback((changed) => loader.onRequestStateChange(changed));
+    request.isAwaited = !loader.manifest.isLive && (loader.awaitsPicture || this.isDueSoon(info));
+    const isVideo = !!first.stream.info.video;
+    if (isVideo && isFirstMediaRequest(fragments)) {
+      request.alternativeItags = loader.formatSelector.getAlternativeItags();
+    }
+    this.send(request);
+    if (isVideo) loader.videoHostLabel = request.getRequestHost().split('.')[0] || loader.videoHostLabel;
+    return request;
+  }
+
+  /** What is buffered may be played before the whole answer is there. */
+  private isDueSoon(info: SegmentRequestInfo): boolean {
+    const { bandwidthEstimator, currentTime } = this.loader;
+    const seconds =
+      bandwidthEstimator.getDelayEstimate() + info.getExpectedBytes() / bandwidthEstimator.getPredictedByteRate();
+    return info.fragments[0].pieceStart - currentTime < DUE_SOON_FACTOR * seconds;
+  }
+
+  /** Sends a request, also once more after a redirect. */
+  send(request: SegmentRequest): void {
+    request.start(Math.max(0, request.info.fragments[0].pieceStart - this.loader.currentTime));
+  }
+
+  /** Before a better format is fetched, gives up readahead that it can still replace in time. */
+  trimReadaheadForSwitch(track: StreamTrack, other: StreamTrack): void {
+    const { mediaSource, seeking, formatSelector } = this.loader;
+    const canReplace = !mediaSource || mediaSource.isMediaSourceOpen() || mediaSource.supportsAppendBuffer();
+    if (!canReplace || seeking || !formatSelector.upgradePending) return;
+
+    const switchTime = this.getEarliestSwitchTime(track, other);
+    if (track.requests.length) {
+      if (track.requests[0].info.fragments[0].startTime <= switchTime) return;
+      track.dropAllRequests();
+    }
+    const { output } = track.processor;
+    while (output.length && output[output.length - 1].info.startTime > switchTime) output.pop();
+    const last = track.processor.peekLastOutput()?.info ?? track.lastAppended;
+    track.nextFragment =
+      last && last.startTime > switchTime
+        ? track.representation.getRequestForTime(switchTime, true).fragments[0]
+        : last;
+  }
+
+  private getEarliestSwitchTime(track: StreamTrack, other: StreamTrack): number {
+    const { requestSizer, bandwidthEstimator, policy, currentTime } = this.loader;
+    const { byteRate } = track.representation.info;
+    const byteCount = requestSizer.getRequestBytes(byteRate, other.representation.info.byteRate, 0);
+    const arrival = bandwidthEstimator.getDelayEstimate() + byteCount / bandwidthEstimator.getPredictedByteRate();
+    return currentTime + Math.max(arrival, arrival + policy.minUpgradeHealthSeconds - byteCount / byteRate);
+  }
+}
+
+function isRunning({ state }: SegmentRequest): boolean {
+  return state > RequestState.Disposed && state < RequestState.Complete;
+}
+
+function canFetchAfter(next: FragmentInfo, wanted: Representation): boolean {
+  if (!wanted.urlFallback.isBackoffOver()) return false;
+  if (!next.endOfStream && !getRepresentation(next).canContinueAfter(next)) return false;
+  // Audio waits for its index, so that it is never far ahead of the video.
+  return next.type !== FragmentType.Data || !!next.stream.info.video;
+}
+
+function getBytesLeftInSegment({ range, offset, length }: FragmentInfo): number {
+  return range && (offset || length) ? range.length - (offset + length) : 0;
+}
+
+/** Headers and the first media in one. */
+function isFirstMediaRequest(fragments: readonly FragmentInfo[]): boolean {
+  const types = [FragmentType.Init, FragmentType.Index, FragmentType.Data];
+  return fragments.length === types.length && fragments.every(({ type }, i) => type === types[i]);
+}

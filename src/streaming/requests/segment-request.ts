@@ -1,0 +1,426 @@
+import { logWarning } from '../../base/logging/error-log';
+import { areHeadersReadable, getPreferredQuality, storeHeadersReadable } from '../../base/storage/player-settings';
+import { OneShotTimer, setGuardedTimeout } from '../../base/timing/timers';
+import { getItag } from '../../media/media-format';
+import { getRepresentation } from '../../media/representations/representation';
+import type { SegmentRequestInfo } from '../../media/segment-request-info';
+import type { ByteRange } from '../../media/segments/byte-range';
+import { FragmentType } from '../../media/segments/fragment-info';
+import { type RequestTiming, TimingMode } from '../bandwidth/request-timing';
+import { getSecondsUntilRetry, isLiveHeadRequest } from '../live/live-head-request';
+import type { LoaderPolicy } from '../loader-policy';
+import { FetchStreamRequest } from './fetch-stream-request';
+import type { HostStats, HostStatsMap } from './host-stats';
+import { applyMediaRedirect, buildFragmentRequestUrl, type MediaRequestUrl } from './media-request-url';
+import type { MediaTransport, TransportCallbacks } from './media-transport';
+import {
+  getStatusError,
+  isFormatUnavailable,
+  looksLikeRedirect,
+  type RequestErrorCode,
+  readRedirectTarget,
+} from './response-checks';
+import { ResponseSlicer } from './response-slicer';
+import { isFetchStreamingSupported } from './streamed-responses';
+import { XhrSegmentRequest } from './xhr-segment-request';
+
+export enum RequestState {
+  Disposed = -1,
+  Created = 1,
+  Sent = 2,
+  /** Data arrives and slices wait. */
+  Streaming = 3,
+  /** The rest is due soon. */
+  NearlyDone = 4,
+  /** The loader starts it again. */
+  Redirected = 5,
+  Complete = 6,
+  Failed = 7,
+}
+
+/** Servers that send a request round in circles must not keep it busy. */
+const MAX_REDIRECTS = 5;
+/** When neither host answers in time, their answers may only be late: further tries wait longer. */
+const RETRY_TIMEOUT_FACTOR = 1.6;
+const MIN_SAMPLE_INTERVAL_MS = 50;
+/** Predictions in a row that moved later by nearly the time that passed. */
+const MAX_WATCHDOG_MISSES = 5;
+
+/** Counts all starts of the page. */
+let nextRequestNumber = 0;
+
+/** Fetches the bytes of one request info. It never retries by itself: the loader decides. */
+export class SegmentRequest {
+  state = RequestState.Created;
+  /** Null before the start and after an abort. */
+  transport: MediaTransport | null = null;
+  requestUrl: MediaRequestUrl | null = null;
+  requestNumber = 0;
+  requestedRange: ByteRange | null = null;
+  slicer: ResponseSlicer | null = null;
+  errorCode: RequestErrorCode | '' = '';
+  responseStatus = 0;
+  /** Watchdog ticks in a row at which the request fell behind. */
+  watchdogMisses = 0;
+  /** Formats that the server may send instead. Set by the loader. */
+  alternativeItags: readonly string[] = [];
+  /** The server may still send another format. */
+  peakShaveCandidate: boolean;
+  /** How long ago the server stamped the response. */
+  walltimeLagSeconds = 0;
+  sawServerBwe3 = false;
+  /** It failed because the live segment isn't made yet. */
+  isTooEarly = false;
+  /** The element waits for it, or may do so before the whole answer is there. Set by the loader. */
+  isAwaited = false;
+  /** Some of its chunks were handed to the track. */
+  fedData = false;
+
+  private readonly watchdog: OneShotTimer;
+  private stateCallback: ((request: SegmentRequest) => void) | null = null;
+  private redirects = 0;
+  private firstHost = '';
+
+  constructor(
+    readonly policy: LoaderPolicy,
+    public info: SegmentRequestInfo,
+    readonly timing: RequestTiming,
+    private readonly hostStats: HostStatsMap,
+  ) {
+    this.peakShaveCandidate = policy.peakShave && this.mayServeOtherFormat();
+    this.watchdog = new OneShotTimer(() => this.onWatchdogTick(), policy.requestCheckIntervalMs);
+  }
+
+  /** Called at every change of state, and at watchdog ticks while the request falls behind. */
+  setStateCallback(callback: (request: SegmentRequest) => void): void {
+    this.stateCallback = callback;
+  }
+
+  /** Also restarts after a redirect. `secondsAhead` is what is buffered ahead of playback, negative for none. */
+  start(secondsAhead: number): void {
+    this.setState(RequestState.Sent);
+    this.requestNumber = nextRequestNumber++;
+    this.requestUrl = null;
+    try {
+      const url = this.buildUrl(secondsAhead);
+      const urlText = url.toUrlString();
+      this.requestUrl = url;
+      this.firstHost ||= this.getRequestHost();
+      this.transport = this.createTransport(urlText);
+    } catch (error) {
+      logWarning(error);
+      // Later, so that the loader has queued the request by then.
+      setGuardedTimeout(() => {
+        if (this.state === RequestState.Sent) this.failRequest('net.ssl');
+      });
+      return;
+    }
+    if (this.policy.requestCheckIntervalMs > 0) this.watchdog.start();
+  }
+
+  private buildUrl(secondsAhead: number): MediaRequestUrl {
+    const { info, slicer } = this;
+    this.requestedRange = slicer ? info.getRemainingRange(slicer.consumed, slicer.expectedLength) : info.range;
+    const url = buildFragmentRequestUrl(info, this.hostStats, this.requestedRange);
+    if (this.peakShaveCandidate) this.peakShaveCandidate = this.offerAlternatives(url);
+    url.set('rn', String(this.requestNumber));
+    if (secondsAhead >= 0) url.set('rbuf', String(Math.round(1000 * secondsAhead)));
+    return url;
+  }
+
+  /** Tells the server which lower formats it may send instead. False when it may send none. */
+  private offerAlternatives(url: MediaRequestUrl): boolean {
+    const known = url.get('aitags');
+    const mayOffer =
+      known &&
+      this.info.urlFallback.failureCount < 2 &&
+      this.mayServeOtherFormat() &&
+      getPreferredQuality() === 'auto' &&
+      areHeadersReadable();
+    if (!mayOffer) return false;
+    const knownItags = known.split(/,|%2C/i);
+    const offered = this.alternativeItags.filter((itag) => knownItags.includes(itag));
+    if (offered.length) url.set('altitags', encodeURIComponent(offered.join(',')));
+    return offered.length > 0;
+  }
+
+  private mayServeOtherFormat(): boolean {
+    return this.info.isHeaderRequest() || this.info.endsWithMediaRange();
+  }
+
+  private createTransport(url: string): MediaTransport {
+    const callbacks: TransportCallbacks = {
+      onSent: () => this.onRequestSent(),
+      onProgress: (time, bytes, highResolutionTime) => this.onResponseProgress(time, bytes, highResolutionTime),
+      onDone: () => this.onResponseDone(),
+      onHeaders: () => this.onResponseHeaders(),
+    };
+    if (!isFetchStreamingSupported() || !this.isReadWhileArriving()) return new XhrSegmentRequest(url, callbacks);
+    const { info } = this;
+    const headerBytes = info.isHeaderRequest() ? getRepresentation(info.fragments[0]).getHeaderByteCount() : 0;
+    return new FetchStreamRequest(this.policy, url, callbacks, headerBytes, this.isAwaited);
+  }
+
+  private isReadWhileArriving(): boolean {
+    const { policy, info } = this;
+    // Unless the server may yet choose another format.
+    if (this.isAwaited && !this.peakShaveCandidate) return info.endsWithMediaRange() || this.hasMedia();
+    const isTooFarBehindHead = policy.restrictStreamingOnSeqlessRequests && info.headm > policy.maxHeadmForStreaming;
+    return policy.streamResponses && !isTooFarBehindHead && this.hasMedia();
+  }
+
+  private hasMedia(): boolean {
+    return this.info.fragments.some(({ type }) => type === FragmentType.Media);
+  }
+
+  private onRequestSent(): void {
+    const now = Date.now();
+    this.watchdogMisses = 0;
+    this.info.urlFallback.lastRequestTime = now;
+    const host = this.getHostStats();
+    if (host) {
+      host.lastAttemptTime = now;
+      host.attempts++;
+    }
+    this.timing.onRequestSent();
+  }
+
+  private onResponseHeaders(): void {
+    if (this.isDisposed()) return;
+    const walltime = this.getHeader('X-Walltime-Ms');
+    if (walltime && !this.walltimeLagSeconds) {
+      this.walltimeLagSeconds = (Date.now() - Number.parseInt(walltime, 10)) / 1000 || 0;
+    }
+    const mayStore = this.policy.storeHeadersReadable && this.getHeader('X-Restrict-Formats-Hint');
+    if (mayStore && !areHeadersReadable()) storeHeadersReadable();
+  }
+
+  private onResponseProgress(reportedTime: number, bytes: number, highResolutionTime?: number): void {
+    if (this.isDisposed() || !this.transport) return;
+    const { timing, transport } = this;
+    this.responseStatus = transport.status;
+    this.sliceReceivedData(false);
+
+    const time = timing.toPlausibleTime(reportedTime);
+    timing.traceProgress(time, bytes);
+    const isTooSoon = time - timing.lastProgressTime < MIN_SAMPLE_INTERVAL_MS && timing.pastFirstBytes;
+    if (!isTooSoon || timing.getTimingMode() === TimingMode.PacketTrain) {
+      timing.onTimingProgress(time, bytes, highResolutionTime);
+    }
+
+    const { bytesLoaded } = timing;
+    const isNearlyDone = bytesLoaded > timing.nearlyDoneBytes && timing.hasEnoughBytes(bytesLoaded);
+    if (isNearlyDone && this.state < RequestState.NearlyDone) this.setState(RequestState.NearlyDone);
+    else if (transport.isStreaming() && this.hasPendingSlices()) {
+      this.setState(Math.max(RequestState.Streaming, this.state));
+    }
+  }
+
+  private onResponseDone(): void {
+    if (this.isDisposed() || !this.transport) return;
+    const { transport } = this;
+    this.watchdog.stop();
+    this.responseStatus = transport.status;
+    const errorCode = getStatusError(transport);
+    if (errorCode) {
+      this.failRequest(errorCode);
+      return;
+    }
+    const redirectTarget = readRedirectTarget(transport);
+    if (redirectTarget) this.followRedirect(redirectTarget);
+    else if (this.isCutShort(transport)) this.failRequest('net.closed');
+    else this.complete(transport);
+  }
+
+  private isCutShort(transport: MediaTransport): boolean {
+    const { requestedRange } = this;
+    const isOtherLength = requestedRange && transport.getBytesReceived() !== requestedRange.length;
+    return !!isOtherLength || transport.hasStreamError();
+  }
+
+  private followRedirect(target: string): void {
+    if (++this.redirects > MAX_REDIRECTS) {
+      this.failRequest('net.connect');
+      return;
+    }
+    applyMediaRedirect(this.info.urlFallback, this.requestUrl!, target);
+    this.info.requestId = this.requestUrl!.get('req_id') ?? '';
+    this.setState(RequestState.Redirected);
+  }
+
+  private complete(transport: MediaTransport): void {
+    this.sliceReceivedData(true);
+    this.timing.onTimingDone(Date.now(), transport.getBytesReceived(), this.getServerRate());
+    this.getHostStats()?.recordSuccess();
+    this.info.urlFallback.failureCount = 0;
+    this.setState(RequestState.Complete);
+  }
+
+  /** Bytes per second as the server measured them, 0 when it didn't. */
+  private getServerRate(): number {
+    if (!this.hasMedia()) return 0;
+    const bwe3 = this.getHeader('X-Bandwidth-Est3');
+    if (bwe3) this.sawServerBwe3 = true;
+    const rate = (this.policy.preferServerBandwidthEstimate && bwe3) || this.getHeader('X-Bandwidth-Est');
+    return Number.parseInt(rate ?? '', 10) || 0;
+  }
+
+  private failRequest(errorCode: RequestErrorCode): void {
+    this.errorCode = errorCode;
+    this.timing.onTimingFailed(errorCode);
+    const secondsToWait = errorCode === 'net.nocontent' ? getSecondsUntilRetry(this.info.fragments[0]) : 0;
+    this.isTooEarly = secondsToWait > 0;
+    if (this.isTooEarly) this.info.urlFallback.availableTime = Date.now() + 1000 * secondsToWait;
+    else this.countFailure(errorCode === 'net.timeout' || errorCode === 'net.connect');
+    this.setState(RequestState.Failed);
+  }
+
+  private countFailure(isTimeout: boolean): void {
+    const host = this.getHostStats();
+    if (host) host[isTimeout ? 'timeouts' : 'errors']++;
+    this.info.urlFallback.countFailure(this.requestUrl?.base);
+  }
+
+  private onWatchdogTick(): void {
+    if (this.isDisposed()) return;
+    const isTimedOut = this.timing.pastFirstBytes ? this.isStalled() : this.isWithoutAnswer();
+    if (this.watchdogMisses > 0) this.stateCallback?.(this);
+    // The loader may have given the request up just now.
+    if (this.isDisposed() || !this.transport) return;
+    if (isTimedOut) this.abortAsTimeout(false);
+    else this.watchdog.start();
+  }
+
+  /** The transfer hardly moves when its end keeps moving away. */
+  private isStalled(): boolean {
+    const { timing } = this;
+    const predictedBefore = timing.predictedEndTime;
+    timing.predictEndTime();
+    const isBehind = timing.predictedEndTime - predictedBefore >= 0.8 * this.policy.requestCheckIntervalMs;
+    this.watchdogMisses = isBehind ? this.watchdogMisses + 1 : 0;
+    return this.watchdogMisses >= MAX_WATCHDOG_MISSES;
+  }
+
+  private isWithoutAnswer(): boolean {
+    const { timing, policy } = this;
+    const now = Date.now();
+    timing.updateLiveAvailability(now);
+    const late = now - timing.firstByteDeadline;
+    if (policy.secondaryProbeMissCount && late > 0) this.watchdogMisses++;
+    const factor = this.info.urlFallback.failureCount > 1 ? RETRY_TIMEOUT_FACTOR : 1;
+    return late > 1000 * policy.requestNoDataTimeoutSeconds * factor;
+  }
+
+  /** `countProbeTimeout`: a probe of the other host succeeded meanwhile. */
+  abortAsTimeout(countProbeTimeout: boolean): void {
+    const host = this.getHostStats();
+    if (countProbeTimeout && host) host.probeTimeouts++;
+    this.watchdog.stop();
+    this.dropTransport();
+    this.failRequest('net.timeout');
+  }
+
+  private setState(state: RequestState): void {
+    this.state = state;
+    if (state >= RequestState.Redirected) this.timing.pastFirstBytes = false;
+    this.stateCallback?.(this);
+  }
+
+  private sliceReceivedData(isFinal: boolean): void {
+    const { transport } = this;
+    if (!transport || (!isFinal && (!transport.isStreaming() || looksLikeRedirect(transport)))) return;
+    this.slicer ??= new ResponseSlicer(this.info.fragments, transport.isStreaming() ? 0 : transport.getBytesReceived());
+    while (transport.hasData()) {
+      const block = transport.takeData();
+      this.slicer.addBlock(block, isFinal && !transport.hasData());
+    }
+  }
+
+  /** The server answered with another format: what was cut so far is cut anew. */
+  replaceInfo(info: SegmentRequestInfo): void {
+    this.info = info;
+    this.slicer?.replaceFragments(info.fragments);
+  }
+
+  /** Whether the request can be tried again. */
+  isHostHealthy(): boolean {
+    return this.state === RequestState.Created || !!this.getHostStats();
+  }
+
+  wasAnswered(): boolean {
+    return this.responseStatus > 0 || this.timing.bytesLoaded > 0;
+  }
+
+  isUnansweredRetry(): boolean {
+    return this.state === RequestState.Sent && !this.wasAnswered() && this.info.urlFallback.failureCount > 0;
+  }
+
+  hasPendingSlices(): boolean {
+    return this.state >= RequestState.Sent && !!this.slicer?.slices.length;
+  }
+
+  isStreamingTransport(): boolean {
+    return !!this.transport?.isStreaming();
+  }
+
+  isLiveHeadRequest(): boolean {
+    return isLiveHeadRequest(this);
+  }
+
+  getHeader(name: string): string | null {
+    return this.transport?.getHeader(name) ?? null;
+  }
+
+  getUrlText(): string {
+    return this.requestUrl?.toUrlString() ?? '';
+  }
+
+  getErrorCode(): RequestErrorCode | '' {
+    return this.errorCode;
+  }
+
+  /** Empty before the start, and for an address that must not be fetched. */
+  getRequestHost(): string {
+    return this.requestUrl?.base.getMediaUrlHost() ?? '';
+  }
+
+  /** The host that was asked first answers for those that it sent the request on to. */
+  private getHostStats(): HostStats | null {
+    return this.firstHost ? this.hostStats.getHostStats(this.firstHost) : null;
+  }
+
+  getRequestDebugInfo(): Record<string, string> {
+    const [first] = this.info.fragments;
+    const details = this.timing.getTimingSummary();
+    details.shost = this.getRequestHost();
+    details.rn = String(this.requestNumber);
+    if (this.responseStatus) details.rc = String(this.responseStatus);
+    details.itag = getItag(first.stream.info);
+    details.ml = getRepresentation(first).isInitialized() ? '1' : '0';
+    details.sq = String(first.sequenceNumber);
+    if (isFormatUnavailable(this.responseStatus)) details.fmt_unav = 'true';
+    const message = this.transport?.getErrorText();
+    if (message) details.msg = message;
+    return details;
+  }
+
+  isDisposed(): boolean {
+    return this.state === RequestState.Disposed;
+  }
+
+  dispose(): void {
+    if (this.isDisposed()) return;
+    if (this.info.isHeaderRequest() && this.state !== RequestState.Complete) {
+      getRepresentation(this.info.fragments[0]).headersRequested = false;
+    }
+    this.setState(RequestState.Disposed);
+    this.stateCallback = null;
+    this.watchdog.dispose();
+    this.dropTransport();
+  }
+
+  private dropTransport(): void {
+    this.transport?.abort();
+    this.transport = null;
+  }
+}
