@@ -4,12 +4,9 @@ import { getPresentingPlayerState } from '../../player/modules/player-facade';
 import { StateFlag } from '../../player/state/player-state';
 import { passFocusOn } from '../../ui/focus-passing';
 import { ControlButton } from '../buttons/control-button';
+import { minimumWidths } from '../buttons/minimum-widths';
 import type { ControlsHost } from '../controls-host';
 import { PlayerElement } from '../player-element';
-
-const MINIMUM_WIDTH = 350;
-/** In a narrower player the times make room for the volume slider. */
-const WIDTH_BESIDE_SLIDER = 400;
 
 /** The position and the length of the video. A live stream has a badge instead. */
 export class TimeDisplay extends PlayerElement {
@@ -52,9 +49,10 @@ export class TimeDisplay extends PlayerElement {
   updateTimeDisplay(): void {
     const { api, playerWidth } = this;
     const isWaiting = this.isLive && getPresentingPlayerState(api).hasStateFlag(StateFlag.Unstarted);
-    const isShown = playerWidth >= MINIMUM_WIDTH && !isWaiting;
+    const isShown = playerWidth >= minimumWidths.times && !isWaiting;
     this.setComponentVisible(isShown);
-    setElementClass(this.element, 'zvp-time-display-allow-autohide', isShown && playerWidth < WIDTH_BESIDE_SLIDER);
+    const makesRoom = isShown && playerWidth < minimumWidths.timesBesideSlider;
+    setElementClass(this.element, 'zvp-time-display-allow-autohide', makesRoom);
     if (!isShown) return;
     const { current, duration, isPeggedToLive } = api.getProgressState();
     if (this.isLive) this.liveBadge.showPosition(isPeggedToLive);
@@ -82,7 +80,7 @@ class LiveBadge extends ControlButton {
         attributes: { disabled: 'true', title: '{{title}}' },
         text: getMessage('ZVP_LIVE'),
       },
-      false,
+      { hasTooltip: false },
     );
     this.listen('click', () => {
       this.api.seekTo(Number.POSITIVE_INFINITY);

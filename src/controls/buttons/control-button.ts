@@ -13,17 +13,42 @@ export function hasButtonLabels({ useNewInfoBar, experiments }: PlayerConfig, pl
   return isWanted && playerWidth > MAXIMUM_WIDTH_WITHOUT_LABELS;
 }
 
+export interface ButtonOptions {
+  readonly hasTooltip?: boolean;
+  /** A narrower player goes without the button. All of them stand in `minimumWidths`. */
+  readonly minimumWidth?: number;
+}
+
 /** A button of the controls. The tooltip tells its title. */
 export class ControlButton extends PlayerElement {
   private detachTooltip: (() => void) | null = null;
+  /** It has something to do. */
+  private isWanted = true;
+  private hasRoom = true;
 
   constructor(
     protected readonly host: ControlsHost,
     template: UiTemplate,
-    hasTooltip = true,
+    { hasTooltip = true, minimumWidth }: ButtonOptions = {},
   ) {
     super(host.api, template);
     this.setTooltip(hasTooltip);
+    if (minimumWidth) this.followWidth(minimumWidth);
+  }
+
+  private followWidth(minimumWidth: number): void {
+    this.hasRoom = this.api.getPlayerSize().width >= minimumWidth;
+    if (!this.hasRoom) this.hide();
+    this.playerEvents.listen('appresize', ({ width }) => {
+      this.hasRoom = width >= minimumWidth;
+      this.setComponentVisible(this.isWanted);
+    });
+  }
+
+  /** It shows as soon as there is room for it. */
+  override setComponentVisible(isWanted: boolean): void {
+    this.isWanted = isWanted;
+    super.setComponentVisible(isWanted && this.hasRoom);
   }
 
   protected hasTooltip(): boolean {
@@ -51,8 +76,8 @@ export class ControlButton extends PlayerElement {
 export class LoggedButton extends ControlButton {
   private controlsShown = false;
 
-  constructor(host: ControlsHost, template: UiTemplate, type: number, hasTooltip?: boolean) {
-    super(host, template, hasTooltip);
+  constructor(host: ControlsHost, template: UiTemplate, type: number, options?: ButtonOptions) {
+    super(host, template, options);
     registerVisualElement(host.api, this.element, this, type);
   }
 

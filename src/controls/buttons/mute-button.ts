@@ -6,11 +6,11 @@ import { areIconsSprites } from '../../ui/icon-mode';
 import { makeVolumeHighIcon, makeVolumeLowIcon, makeVolumeMutedIcon } from '../../ui/icons';
 import type { ControlsHost } from '../controls-host';
 import { LoggedButton } from './control-button';
+import { minimumWidths } from './minimum-widths';
 import { NoticePopup } from './notice-popup';
 import { VolumeIcon } from './volume-icon';
 
 const MUTE_BUTTON_TYPE = 28662;
-const MINIMUM_WIDTH = 300;
 
 /** Shows how loud the sound is, and mutes it. Where pages can't change the volume, it says so. */
 export class MuteButton extends LoggedButton {
@@ -31,15 +31,13 @@ export class MuteButton extends LoggedButton {
         text: '{{icon}}',
       },
       MUTE_BUTTON_TYPE,
-      canMute,
+      { hasTooltip: canMute, minimumWidth: minimumWidths.muteButton },
     );
     const { api } = this;
     this.notice = canMute ? null : this.createNotice();
     this.updateValue('icon', this.icon);
-    this.playerEvents.listen('appresize', ({ width }) => this.setComponentVisible(width >= MINIMUM_WIDTH));
     this.playerEvents.listen('onVolumeChange', (state) => this.showVolume(state));
     this.listen('click', this.onClick);
-    this.setComponentVisible(api.getPlayerSize().width >= MINIMUM_WIDTH);
     this.showVolume({ volume: api.getVolume(), muted: api.isMuted() });
   }
 

@@ -58,7 +58,10 @@ test('a playlist goes round, and tells where each button leads', () => {
   expect(read(next)).toEqual(['Next', 'list=PLsample&v=second', '{{second}}', '1:10']);
   expect(read(previous)).toEqual(['Previous', 'list=PLsample&v=third', '{{third}}', '2:20']);
   application.events.raiseInternalEvent('appresize', { width: 399, height: 225 });
+  application.events.raiseApiEvent('onPlaylistUpdate');
   expect([next.visible, previous.visible]).toEqual([true, false]);
+  application.events.raiseInternalEvent('appresize', { width: 400, height: 225 });
+  expect([next.visible, previous.visible]).toEqual([true, true]);
 });
 
 test('as long as the list is on its way, the button tells no video, and shows that it was pressed', () => {

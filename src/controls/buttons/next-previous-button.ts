@@ -6,7 +6,6 @@ import {
   isAutonavAllowed,
   isPlaylistPlayback,
 } from '../../player/modules/player-facade';
-import type { Size } from '../../player/video/player-context';
 import { makeNextIcon, makePrevIcon } from '../../ui/icons';
 import type { Playlist } from '../../videodata/playlist';
 import { createPlaylistOrVideoData } from '../../videodata/suggestions';
@@ -15,12 +14,12 @@ import type { ControlsHost } from '../controls-host';
 import { KeyCode } from '../keyboard/key-codes';
 import { handleVideoLinkClick, type LinkClick } from '../link-clicks';
 import { ControlButton } from './control-button';
+import { minimumWidths } from './minimum-widths';
 
 /** Shows the page that comes before an interactive video. */
 const INTERSTITIAL_PLAYER = 5;
 /** Seconds after which "previous" first goes back to the start of the video. */
 const RESTART_AFTER = 3;
-const MINIMUM_WIDTH_FOR_PREVIOUS = 400;
 
 /** What the button tells about the video that it leads to. */
 interface Destination {
@@ -60,7 +59,7 @@ export class NextPreviousButton extends ControlButton {
         },
         children: [isNext ? makeNextIcon() : makePrevIcon()],
       },
-      false,
+      { hasTooltip: false, minimumWidth: isNext ? undefined : minimumWidths.previousButton },
     );
     const { playerEvents } = this;
     playerEvents.listen('fullscreentoggled', () => this.refresh());
@@ -68,10 +67,9 @@ export class NextPreviousButton extends ControlButton {
     playerEvents.listen('onPlaylistUpdate', () => this.refresh());
     playerEvents.listen('qrxpreviousnextchange', () => {
       this.showDestination();
-      this.updateVisibility();
+      this.setComponentVisible(this.canMove());
     });
     if (!isNext) {
-      playerEvents.listen('appresize', (size) => this.updateVisibility(size));
       playerEvents.listen('progresssync', () => {
         if (this.restarts !== this.wouldRestart()) this.showDestination();
       });
@@ -87,7 +85,7 @@ export class NextPreviousButton extends ControlButton {
     this.shuffleKey = this.playlist?.subscribe('shuffle', this.refresh, this) ?? 0;
     this.element.removeAttribute('aria-busy');
     this.showDestination();
-    this.updateVisibility();
+    this.setComponentVisible(this.canMove());
   }
 
   private wouldRestart(): boolean {
@@ -152,10 +150,6 @@ export class NextPreviousButton extends ControlButton {
       duration: seconds ? formatTime(seconds) : undefined,
       preview: target.getThumbnailUrlByName(getPlayerConfig(this.api), 'mqdefault.jpg'),
     };
-  }
-
-  private updateVisibility({ width }: Size = this.api.getPlayerSize()): void {
-    this.setComponentVisible(this.canMove() && (this.isNext || width >= MINIMUM_WIDTH_FOR_PREVIOUS));
   }
 
   private onClick(event: LinkClick): void {

@@ -36,7 +36,7 @@ export class PlayButton extends ControlButton {
         attributes: { title: '{{title}}', 'aria-label': '{{label}}' },
         text: '{{icon}}',
       },
-      false,
+      { hasTooltip: false },
     );
     this.playerEvents.listen('presentingplayerstatechange', ({ state }) => this.followState(state));
     this.playerEvents.listen('fullscreentoggled', () => this.followPlaylist());

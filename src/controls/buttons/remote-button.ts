@@ -4,8 +4,8 @@ import type { ControlsHost } from '../controls-host';
 import type { SettingsMenu } from '../menus/settings/settings-menu';
 import type { SettingsMenuItem } from '../menus/settings/settings-menu-item';
 import { LateButton } from './late-button';
+import { minimumWidths } from './minimum-widths';
 
-const MINIMUM_WIDTH = 400;
 /** Of the row that leads to the screens. */
 const SCREENS_PRIORITY = 0;
 
@@ -34,7 +34,7 @@ export class RemoteButton extends LateButton {
     const hasScreens = Array.isArray(receivers) && receivers.length > 1;
     const isCasting = hasScreens && Boolean(api.getOption('remote', 'casting'));
     // However small the player is: nothing else leads back to it.
-    this.setWanted(isCasting || (hasScreens && api.getPlayerSize().width >= MINIMUM_WIDTH));
+    this.setWanted(isCasting || (hasScreens && api.getPlayerSize().width >= minimumWidths.remoteButton));
     if (isCasting === this.isCasting) return;
     this.isCasting = isCasting;
     this.updateValue('icon', isCasting ? makeCastOnIcon() : makeCastOffIcon());

@@ -3,22 +3,24 @@ import { getModuleManager } from '../../player/modules/player-facade';
 import { makeClosedCaptioningIcon } from '../../ui/icons';
 import type { ControlsHost } from '../controls-host';
 import { ControlButton } from './control-button';
-
-const MINIMUM_WIDTH = 300;
+import { minimumWidths } from './minimum-widths';
 
 /** Switches captions on and off. */
 export class SubtitlesButton extends ControlButton {
   constructor(host: ControlsHost) {
-    super(host, {
-      tag: 'button',
-      classes: ['zvp-subtitles-button', 'zvp-button'],
-      attributes: { 'aria-pressed': '{{pressed}}', title: getMessage('ZVP_SUBTITLES_TOOLTIP') },
-      children: [makeClosedCaptioningIcon()],
-    });
+    super(
+      host,
+      {
+        tag: 'button',
+        classes: ['zvp-subtitles-button', 'zvp-button'],
+        attributes: { 'aria-pressed': '{{pressed}}', title: getMessage('ZVP_SUBTITLES_TOOLTIP') },
+        children: [makeClosedCaptioningIcon()],
+      },
+      { minimumWidth: minimumWidths.subtitlesButton },
+    );
     const { playerEvents } = this;
     const refresh = () => this.refresh();
     playerEvents.listen('videodatachange', refresh);
-    playerEvents.listen('appresize', refresh);
     playerEvents.listen('onApiChange', refresh);
     playerEvents.listen('onCaptionsTrackListChanged', refresh);
     playerEvents.listen('captionschanged', refresh);
@@ -27,10 +29,9 @@ export class SubtitlesButton extends ControlButton {
   }
 
   private refresh(): void {
-    const { api } = this;
-    const { captions } = getModuleManager(api);
+    const { captions } = getModuleManager(this.api);
     const hasCaptions = captions.areAvailable();
-    this.setComponentVisible(hasCaptions && api.getPlayerSize().width >= MINIMUM_WIDTH);
+    this.setComponentVisible(hasCaptions);
     if (hasCaptions) this.updateValue('pressed', captions.areOn());
   }
 }

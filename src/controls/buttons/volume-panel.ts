@@ -6,8 +6,8 @@ import { DragTracker } from '../../ui/drag-tracker';
 import type { ControlsHost } from '../controls-host';
 import { KeyCode } from '../keyboard/key-codes';
 import { PlayerElement } from '../player-element';
+import { minimumWidths } from './minimum-widths';
 
-const MINIMUM_WIDTH = 350;
 /** Pixels: the whole slider, and the way of its handle in it. Large controls are half as large again. */
 const SLIDER_WIDTH = 52;
 const HANDLE_PATH = 40;
@@ -60,7 +60,7 @@ export class VolumePanel extends PlayerElement {
     });
     const { playerEvents } = this;
     playerEvents.listen('onVolumeChange', (state) => this.showVolume(state));
-    playerEvents.listen('appresize', ({ width }) => this.setComponentVisible(width >= MINIMUM_WIDTH));
+    playerEvents.listen('appresize', ({ width }) => this.setComponentVisible(width >= minimumWidths.volumeSlider));
     playerEvents.listen('fullscreentoggled', () => this.updateScale());
     this.listen('keydown', this.onKeyDown);
     this.listen('focus', () => this.setReasons({ focused: true }));
@@ -70,7 +70,7 @@ export class VolumePanel extends PlayerElement {
     tracker.subscribe('dragstart', this.startDrag, this);
     tracker.subscribe('dragmove', this.moveDrag, this);
     tracker.subscribe('dragend', this.endDrag, this);
-    this.setComponentVisible(host.api.getPlayerSize().width >= MINIMUM_WIDTH);
+    this.setComponentVisible(host.api.getPlayerSize().width >= minimumWidths.volumeSlider);
     this.updateScale();
   }
 

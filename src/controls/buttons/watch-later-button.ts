@@ -11,9 +11,9 @@ import { makeSpinnerTemplate } from '../../ui/spinner';
 import type { ControlsHost } from '../controls-host';
 import { openSignInPopup } from '../overlays/subscribe/sign-in-popup';
 import { hasButtonLabels, LoggedButton } from './control-button';
+import { minimumWidths } from './minimum-widths';
 
 const WATCH_LATER_BUTTON_TYPE = 28665;
-const MINIMUM_WIDTH = 300;
 const SIGN_IN_SIZE: Size = { width: 800, height: 600 };
 
 const icons = {
@@ -58,6 +58,7 @@ export class WatchLaterButton extends LoggedButton {
         ],
       },
       WATCH_LATER_BUTTON_TYPE,
+      { minimumWidth: minimumWidths.watchLaterButton },
     );
     host.tooltip.element.setAttribute('aria-live', 'polite');
     this.playerEvents.listen('videoplayerreset', () => this.startAnew());
@@ -83,7 +84,6 @@ export class WatchLaterButton extends LoggedButton {
   }
 
   private fitWidth({ width }: Size): void {
-    this.setComponentVisible(width >= MINIMUM_WIDTH);
     const hasLabel = hasButtonLabels(this.config, width);
     setElementClass(this.topBar, 'zvp-show-watch-later-title', hasLabel);
     this.updateValue('watch_later', hasLabel ? getMessage('ZVP_WATCH_LATER_2') : null);

@@ -5,10 +5,8 @@ import { getLocalizedMessage } from '../../player/view/messages';
 import { makePlaylistIcon } from '../../ui/icons';
 import type { Playlist } from '../../videodata/playlist';
 import { ControlButton } from '../buttons/control-button';
+import { minimumWidths } from '../buttons/minimum-widths';
 import type { ControlsHost } from '../controls-host';
-
-/** A narrower player has no room for the position. */
-const MINIMUM_WIDTH_FOR_TEXT = 400;
 
 /** Tells the place in the list, and opens the list. */
 export class PlaylistButton extends ControlButton {
@@ -41,7 +39,7 @@ export class PlaylistButton extends ControlButton {
   }
 
   private fitWidth({ width }: Size): void {
-    setElementClass(this.element, 'zvp-playlist-menu-button-tiny', width < MINIMUM_WIDTH_FOR_TEXT);
+    setElementClass(this.element, 'zvp-playlist-menu-button-tiny', width < minimumWidths.playlistPosition);
   }
 
   private watchPlaylist(): void {

@@ -5,10 +5,10 @@ import type { Size } from '../../player/video/player-context';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { makeShareIcon } from '../../ui/icons';
 import { hasButtonLabels, LoggedButton } from '../buttons/control-button';
+import { minimumWidths } from '../buttons/minimum-widths';
 import type { ControlsHost } from '../controls-host';
 
 const SHARE_BUTTON_TYPE = 28664;
-const MINIMUM_WIDTH = 300;
 
 /** The viewer has answered already, or is about to. */
 const answeredErrors = ['AbortError', 'InvalidStateError'];
@@ -38,6 +38,7 @@ export class ShareButton extends LoggedButton {
         ],
       },
       SHARE_BUTTON_TYPE,
+      { minimumWidth: minimumWidths.shareButton },
     );
     this.listen('click', this.onShareButtonClick);
     this.playerEvents.listen('videodatachange', () => this.updateShareButton());
@@ -48,7 +49,7 @@ export class ShareButton extends LoggedButton {
   private updateShareButton({ width }: Size = this.api.getPlayerSize()): void {
     const { api, config } = this;
     const isSuppressed = config.suppressShare && api.getPresentingPlayerType() !== PlayerTypes.Ad;
-    this.setComponentVisible(Boolean(api.getVideoData()?.videoId) && width >= MINIMUM_WIDTH && !isSuppressed);
+    this.setComponentVisible(Boolean(api.getVideoData()?.videoId) && !isSuppressed);
     const hasLabel = hasButtonLabels(config, width);
     setElementClass(this.topBar, 'zvp-show-share-title', hasLabel);
     this.updateValue('share', hasLabel ? getLocalizedMessage('ZVP_SHARE') : null);

@@ -3,55 +3,47 @@ import { getModuleManager, getWebglState } from '../../../player/modules/player-
 import { getLocalizedMessage } from '../../../player/view/messages';
 import { makeSettingsIcon } from '../../../ui/icons';
 import { ControlButton } from '../../buttons/control-button';
+import { minimumWidths } from '../../buttons/minimum-widths';
 import type { ControlsHost } from '../../controls-host';
 import { getQualityMark } from './quality-menu-item';
 import { isOwnVideoPresented } from './settings-menu-item';
-
-const MINIMUM_WIDTH = 400;
 
 /** By the mode of the module that draws the picture. */
 const badgesOf3dModes: Readonly<Record<string, string>> = { 1: 'zvp-3d-badge-grey', 2: 'zvp-3d-badge' };
 
 /** Opens the settings menu. A badge tells that the picture is sharper than usual. */
 export class SettingsButton extends ControlButton {
-  private playerWidth = this.api.getPlayerSize().width;
-  private hasItems = true;
   private badge = '';
 
   constructor(host: ControlsHost) {
-    super(host, {
-      tag: 'button',
-      classes: ['zvp-button', 'zvp-settings-button'],
-      attributes: {
-        'aria-haspopup': 'true',
-        'aria-owns': host.menus.ids.settings,
-        title: getLocalizedMessage('ZVP_SETTINGS'),
-        // The badge's letters would take the title's place as its name.
-        'aria-label': getLocalizedMessage('ZVP_SETTINGS'),
+    super(
+      host,
+      {
+        tag: 'button',
+        classes: ['zvp-button', 'zvp-settings-button'],
+        attributes: {
+          'aria-haspopup': 'true',
+          'aria-owns': host.menus.ids.settings,
+          title: getLocalizedMessage('ZVP_SETTINGS'),
+          // The badge's letters would take the title's place as its name.
+          'aria-label': getLocalizedMessage('ZVP_SETTINGS'),
+        },
+        children: [makeSettingsIcon()],
       },
-      children: [makeSettingsIcon()],
-    });
+      { minimumWidth: minimumWidths.settingsButton },
+    );
     const { playerEvents } = this;
     for (const event of ['onPlaybackQualityChange', 'videodatachange', 'webglsettingschanged'] as const) {
       playerEvents.listen(event, () => this.updateQualityBadge());
     }
-    playerEvents.listen('appresize', ({ width }) => {
-      this.playerWidth = width;
-      this.updateVisibility();
-    });
     this.listen('click', this.onClick);
     host.menus.settingsButton = this;
     this.updateQualityBadge();
-    this.updateVisibility();
   }
 
-  setHasItems(hasItems: boolean): void {
-    this.hasItems = hasItems;
-    this.updateVisibility();
-  }
-
-  private updateVisibility(): void {
-    this.setComponentVisible(this.hasItems && this.playerWidth >= MINIMUM_WIDTH);
+  /** The menu goes with it. */
+  override setComponentVisible(isWanted: boolean): void {
+    super.setComponentVisible(isWanted);
     if (!this.visible) this.host.menus.current?.settings.close();
   }
 

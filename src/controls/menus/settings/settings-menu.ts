@@ -84,6 +84,6 @@ export class SettingsMenu extends PanelMenu implements SettingsMenuApi {
   }
 
   private updateButton(): void {
-    this.settingsButton?.setHasItems(this.rootPanel.items.length > 0);
+    this.settingsButton?.setComponentVisible(this.rootPanel.items.length > 0);
   }
 }
