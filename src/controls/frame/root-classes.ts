@@ -17,8 +17,11 @@ const SHOWING_MS = 100;
 /** Enough for the browser to draw the controls once as hidden. */
 const FIRST_DRAW_MS = 50;
 
-const SMALL_SIZE: Size = { width: 480, height: 290 };
-const LARGE_WIDTH = 650;
+/** Between the bars there is hardly any room. */
+const TINY_HEIGHT = 200;
+
+export const isSmallSize = ({ width, height }: Size) => width < 480 || height < 290;
+export const isLargeWidth = (width: number) => width >= 650;
 
 /** The classes on the player's root, by which the style sheets lay out and hide whatever lies over the picture. */
 export class RootClasses extends Disposable {
@@ -66,11 +69,12 @@ export class RootClasses extends Disposable {
     this.stateClasses = classes;
   }
 
-  showSize({ width, height }: Size, isFullscreen: boolean): void {
+  showSize(size: Size, isFullscreen: boolean): void {
     this.setClass('zvp-fullscreen', isFullscreen);
     this.setClass('zvp-big-mode', isFullscreen);
-    this.setClass('zvp-large-width-mode', width >= LARGE_WIDTH);
-    this.setClass('zvp-small-mode', !isFullscreen && (width < SMALL_SIZE.width || height < SMALL_SIZE.height));
+    this.setClass('zvp-large-width-mode', isLargeWidth(size.width));
+    this.setClass('zvp-small-mode', !isFullscreen && isSmallSize(size));
+    this.setClass('zvp-tiny-mode', !isFullscreen && size.height <= TINY_HEIGHT);
   }
 
   /** For a moment a second class tells that the controls are on their way. */

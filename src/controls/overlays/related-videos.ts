@@ -4,6 +4,7 @@ import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { Size } from '../../player/video/player-context';
 import type { UiTemplate } from '../../ui/ui-component';
 import type { VideoData } from '../../videodata/video-data';
+import { isLargeWidth, isSmallSize } from '../frame/root-classes';
 import { type StripLayout, SuggestionStrip } from './suggestion-strip';
 
 const MIN_PLAYER_SIDE = 150;
@@ -55,12 +56,13 @@ export class RelatedOnErrorOverlay extends SuggestionStrip {
 
 /** Null where the tiles wouldn't fit. */
 export function computeRelatedLayout(
-  { width, height }: Size,
+  player: Size,
   count: number,
   availableHeight = Number.POSITIVE_INFINITY,
 ): StripLayout | null {
+  const { width, height } = player;
   if (Math.min(width, height) <= MIN_PLAYER_SIDE || count === 0) return null;
-  const isWide = width >= 650;
+  const isWide = isLargeWidth(width);
   const gap = isWide ? 16 : 8;
   const stripWidth = width - 2 * (PADDING + (isWide ? 28 : 8));
   const getTileWidth = (columns: number) => stripWidth / columns - gap;
@@ -72,8 +74,7 @@ export function computeRelatedLayout(
   }
   if (tileWidth < MIN_TILE_WIDTH) return null;
 
-  const isSmall = width < 480 || height < 290;
-  const [textHeight, padding, buttonSize] = isSmall ? [36, 12, 24] : [46, 16, 36];
+  const [textHeight, padding, buttonSize] = isSmallSize(player) ? [36, 12, 24] : [46, 16, 36];
   const imageHeight = toImageHeight(tileWidth);
   const buttonBottom = textHeight + padding + (imageHeight - buttonSize) / 2;
   return { stripWidth, tileWidth, imageHeight, gap, buttonBottom };
