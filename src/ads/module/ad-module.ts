@@ -249,6 +249,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     }, 0);
   }
 
+  /** Takes the ad off the screen. */
   restoreAfterAd(): void {
     const { commands, config, players, rootView } = this.application;
     const hadFocus = this.adsContainer.element.contains(document.activeElement);
