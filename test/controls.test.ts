@@ -128,11 +128,12 @@ test('the volume slider opens under the mouse also where the times have no room'
 
 test.each(['ux.js', 'ux.css', 'base.css'])('%s gets lost, which only delays the controls', async (file) => {
   await openPlayer('', file, {}, 2);
-  await page.getByRole('button', { name: 'Play' }).first().waitFor();
+  await page.locator('.zvp-large-play-button').waitFor();
 });
 
 test.each(['ux.js', 'ux.css'])('without %s a small bar has the most needed buttons, and no others', async (file) => {
   await openPlayer('', file);
+  await page.getByRole('button', { name: 'Play' }).waitFor();
   await clickPicture();
   await waitForPicture();
   await movePointer();

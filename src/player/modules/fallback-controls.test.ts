@@ -95,6 +95,50 @@ test('it leaves an idle viewer of a playing video, and comes back by a movement 
   expect(isSeen()).toBe(true);
 });
 
+test('a second click fills the screen and leaves playback as it was; where it may not, each click counts', () => {
+  const click = (detail: number, target: Element = root) =>
+    target.dispatchEvent(new MouseEvent('click', { detail, bubbles: true }));
+  const isPlaying = () => application.players.mainPlayer.states.state.isEffectivelyPlaying();
+  create();
+  setState(Playing);
+  const caption = root.appendChild(document.createElement('div'));
+  caption.className = 'caption-window';
+  // The second is a tap on a phone whose first half has only called the bar.
+  for (const pauses of [[100], [], [300]]) {
+    for (const pause of pauses) {
+      click(1, caption);
+      vi.advanceTimersByTime(pause);
+      expect(isPlaying()).toBe(pause < 200);
+    }
+    click(2, caption);
+    vi.advanceTimersByTime(1000);
+    expect(isPlaying()).toBe(true);
+  }
+  expect(application.fullscreen.toggle).toHaveBeenCalledTimes(3);
+  click(1);
+  controls.dispose();
+  expect(isPlaying()).toBe(false);
+  application.dispose();
+  create({ fs: '0' });
+  setState(Playing);
+  click(1);
+  expect(isPlaying()).toBe(false);
+  click(2);
+  expect(isPlaying()).toBe(true);
+  expect(application.fullscreen.toggle).not.toHaveBeenCalled();
+});
+
+test('where a video failed it tells why', () => {
+  create();
+  const message = 'Not here. <a href="/watch">Watch it there</a>.';
+  const { states } = application.players.mainPlayer;
+  states.setPlayerState(new PlayerState(StateFlag.Error, { errorCode: 'auth', message, subreason: '' }));
+  vi.advanceTimersByTime(1000);
+  expect(root.querySelector('[role=alert]')!.textContent).toBe('Not here. Watch it there.');
+  setState(Playing);
+  expect(root.querySelector('[role=alert]')!.textContent).toBe('');
+});
+
 test('keys do the same, unless they are disabled, belong to a shortcut or to another element', () => {
   create();
   setState(Playing);

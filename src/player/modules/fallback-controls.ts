@@ -5,12 +5,17 @@ import { Disposable } from '../../base/events/disposable';
 import { getFullscreenElement } from '../../base/page/fullscreen-interface';
 import { OneShotTimer } from '../../base/timing/timers';
 import type { PlayerModuleApi } from '../api/module-api';
-import { PlayerState } from '../state/player-state';
+import { AppStates } from '../app/player-numbers';
+import { PlayerState, StateFlag } from '../state/player-state';
 import { type ButtonActions, FirstBar, isOnPicture } from './first-bar';
 import { PlayerListeners } from './player-listeners';
 
 /** On a good network the controls are there by then, and nobody sees the first bar. */
 const BAR_DELAY = 1000;
+/** How long a click waits for a second one, which makes it a double click. */
+const CLICK_DELAY = 200;
+/** A second click that is later still makes one: within this time after the first has done its work. */
+const SLOW_CLICK_MS = 500;
 /** How long after a loss the controls may still come before the browser's take their place. */
 const LOSS_PATIENCE = 10_000;
 const CHECK_MS = 1000;
@@ -36,6 +41,8 @@ export class FallbackControls extends Disposable {
   private readonly listeners = this.registerDisposable(new DomListenerGroup(this));
   private readonly barTimer = this.registerDisposable(new OneShotTimer(() => this.addBar(), BAR_DELAY));
   private readonly lossTimer = this.registerDisposable(new OneShotTimer(() => this.useBrowserControls()));
+  private readonly clickTimer = this.registerDisposable(new OneShotTimer(() => this.endClick(), CLICK_DELAY));
+  private clickEndTime = 0;
   private state = new PlayerState();
   private bar: FirstBar | null = null;
   /** Of the pointer, in the player's lower half. */
@@ -58,6 +65,8 @@ export class FallbackControls extends Disposable {
       const hasPicture = !state.isNotStarted() && !state.isAwaitingPicture();
       if (hasPicture && !this.bar) this.barTimer.startTimerIfIdle();
     });
+    // The page shows a picture by itself.
+    if (this.application.states.appState === AppStates.Cued) this.barTimer.start();
   }
 
   private togglePlayback(): void {
@@ -87,7 +96,25 @@ export class FallbackControls extends Disposable {
   }
 
   private onClick(event: MouseEvent): void {
-    if (isPlainLeftClick(event) && isOnPicture(this.root, event) && !this.isForBrowser(event)) this.togglePlayback();
+    if (!isPlainLeftClick(event) || !isOnPicture(this.root, event) || this.isForBrowser(event)) return;
+    const { state } = this;
+    if (!this.application.config.fullscreenAllowed) this.togglePlayback();
+    else if (event.detail === 2) this.onDoubleClick();
+    // Some browsers let a video start only right at the click.
+    else if (state.isNotStarted() || state.hasStateFlag(StateFlag.PausedByPage)) this.togglePlayback();
+    else this.clickTimer.start();
+  }
+
+  /** Leaves playback as it was before the first click. That may have been a tap which only called the bar. */
+  private onDoubleClick(): void {
+    if (this.clickTimer.isActive()) this.clickTimer.stop();
+    else if (Date.now() - this.clickEndTime < SLOW_CLICK_MS) this.togglePlayback();
+    this.toggleFullscreen();
+  }
+
+  private endClick(): void {
+    this.clickEndTime = Date.now();
+    this.togglePlayback();
   }
 
   private onKeyDown(event: KeyboardEvent): void {
@@ -157,6 +184,7 @@ export class FallbackControls extends Disposable {
 
   protected override releaseResources(): void {
     const { root } = this;
+    this.clickTimer.fireTimerIfPending();
     const wasVisible = root.isVideoVisible();
     root.keepsLastPicture = false;
     if (wasVisible !== root.isVideoVisible()) root.updatePlayerSize();

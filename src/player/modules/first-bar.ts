@@ -36,7 +36,7 @@ const makeIcon = (d: string, turns = 1): UiTemplate => ({
 
 /** Not on a link of the end screen, for instance. */
 export function isOnPicture({ element: root }: PlayerRootElement, { target }: Event): boolean {
-  return target === root || (target as Element).closest('.html5-video-container') !== null;
+  return target === root || (target as Element).closest('.html5-video-container, .caption-window') !== null;
 }
 
 /** Stands in for the controls while they are on their way. Each button lies where that of the controls will be. */
@@ -56,6 +56,7 @@ export class FirstBar extends UiElement {
       tag: 'div',
       class: api.getPlaylist() ? 'zvp-first-bar zvp-first-bar-in-list' : 'zvp-first-bar',
       children: [
+        { tag: 'div', attributes: { role: 'alert' }, text: '{{error}}' },
         config.playbackUiDisabled ? null : makeButton('play'),
         config.supportsMute && !config.usesMediaVolume ? makeButton('mute') : null,
         config.fullscreenAllowed ? makeButton('fullscreen') : null,
@@ -111,11 +112,15 @@ export class FirstBar extends UiElement {
     const isLive = this.api.getVideoData()?.isLiveWithoutDvr();
     const isEnded = state.hasStateFlag(StateFlag.Ended);
     const wasPlaying = this.isPlaying;
-    this.isPlaying = state.isEffectivelyPlaying();
+    const { errorInfo } = state;
+    const isNotStarted = state.isNotStarted();
+    this.isPlaying = !errorInfo && state.isEffectivelyPlaying();
+    // Without the links that the service may put into its texts.
+    this.update({ error: errorInfo?.message.replace(/<[^>]+>/g, '') });
+    setElementClass(this.element, 'zvp-first-bar-alone', isNotStarted || errorInfo !== null);
     if (this.isPlaying) this.showButton('play', isLive ? 'STOP' : 'PAUSE', makeIcon(isLive ? STOP : PAUSE));
     else this.showButton('play', isEnded ? 'REPLAY' : 'PLAY', makeIcon(isEnded ? REPLAY : PLAY));
-    const isHidden = state.isNotStarted() || this.application.modules.controlsHidden;
-    setElementClass(this.root, 'zvp-hide-controls', isHidden);
+    setElementClass(this.root, 'zvp-hide-controls', isNotStarted || this.application.modules.controlsHidden);
     if (this.isPlaying !== wasPlaying || !this.isPlaying) this.wakeUp();
   }
 
