@@ -111,7 +111,7 @@ export class DesktopChrome implements ControlsHost {
     for (const event of ['videodatachange', 'videoplayerreset'] as const) {
       playerEvents.listen(event, () => this.followVideo());
     }
-    for (const event of ['autonavvisibility', 'sizestylechange'] as const) {
+    for (const event of ['autonavvisibility', 'captionschanged', 'sizestylechange'] as const) {
       playerEvents.listen(event, () => this.updateInfoBar());
     }
     for (const event of ['cardstatechange', 'minimized', 'mutedautoplaychange', 'onVeskoStateChange'] as const) {

@@ -17,6 +17,7 @@ export function makeFakeHost(application: FakeApplication) {
   const host = {
     api: new PlayerModuleApi(application),
     bezel,
+    autohide: { activityFlags: 0 },
     isTouchMode: () => false,
     isBigMode: () => false,
     wakeUpControls: vi.fn(),

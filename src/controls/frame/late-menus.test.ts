@@ -48,9 +48,12 @@ test('another click on the button that comes with the awaited menu is meant for 
   application.rootView.element.addEventListener('click', onClick);
   const { left, top } = button.getBoundingClientRect();
   const press = (clientX = left + 1) => click(button, { detail: 1, clientX, clientY: top + 1 });
-  menus.use(button, open);
+  const row = application.rootView.element.appendChild(document.createElement('button'));
+  menus.use(button, () => row.focus());
   bringMenus(application, { dispose() {} });
   press();
+  // By a key that was pressed before the menu took the focus.
+  click(document.activeElement!);
   expect(onClick).not.toHaveBeenCalled();
   press(left + 300);
   expect(onClick).toHaveBeenCalledTimes(1);

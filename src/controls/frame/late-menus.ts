@@ -45,6 +45,8 @@ export class LateMenus extends Disposable {
   private readonly wishListeners = this.registerDisposable(new DomListenerGroup(this));
   /** Where the viewer has pressed for the menu that appears. */
   private pressedPlace: DOMRect | undefined;
+  /** What the menu that appears has given the focus to. */
+  private firstFocus: Element | null = null;
   /** Runs while an awaited menu appears. */
   private readonly unseenTimer = this.registerDisposable(new OneShotTimer(() => {}, UNSEEN_MS));
 
@@ -116,6 +118,10 @@ export class LateMenus extends Disposable {
     });
   }
 
+  isAwaited(): boolean {
+    return this.wish !== null;
+  }
+
   takeBack(): void {
     this.wish?.opener?.removeAttribute('aria-busy');
     this.wish = null;
@@ -132,14 +138,16 @@ export class LateMenus extends Disposable {
     // First: a menu may hide the button, and have one of its own in its place.
     this.pressedPlace = wish.opener?.getBoundingClientRect();
     wish.open(this.find()!);
+    this.firstFocus = document.activeElement;
     this.unseenTimer.start();
   }
 
-  /** Another click on the button, out of impatience, would close the menu unseen or choose something in it. */
+  /** Another press on the button, out of impatience, would close the menu unseen or choose something in it. */
   private readonly dropBlindClick = (event: MouseEvent): void => {
-    const { pressedPlace, unseenTimer } = this;
-    const isPointer = event.detail > 0;
-    if (!unseenTimer.isActive() || !isPointer || !pressedPlace || !isWithin(event, pressedPlace)) return;
+    const { firstFocus, pressedPlace, unseenTimer } = this;
+    if (!unseenTimer.isActive() || !pressedPlace) return;
+    const isByKey = event.detail === 0;
+    if (isByKey ? event.target !== firstFocus : !isWithin(event, pressedPlace)) return;
     event.preventDefault();
     event.stopPropagation();
   };

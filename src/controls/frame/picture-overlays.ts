@@ -1,7 +1,7 @@
 import { Disposable } from '../../base/events/disposable';
 import { userAgentContains } from '../../base/page/platform-tests';
-import { getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
-import type { PlayerState } from '../../player/state/player-state';
+import { getModuleManager, getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
+import { type PlayerState, StateFlag } from '../../player/state/player-state';
 import type { Size } from '../../player/video/player-context';
 import type { UiElement } from '../../ui/ui-component';
 import type { PlayerConfig } from '../../videodata/player-config';
@@ -35,7 +35,7 @@ const overlayRules: readonly OverlayRule[] = [
   { layer: 8, isWanted: (config) => config.controlsMode === '3', make: (host) => new ReplayButton(host) },
 ];
 
-/** Pixels. A lower player can't show both a title and what stands in the place of the picture. */
+/** Pixels. A lower player can't show both a title and such texts. */
 const MINIMUM_HEIGHT_FOR_TITLE = 160;
 
 /** What lies over the picture beside bars and menus. */
@@ -69,10 +69,14 @@ export class PictureOverlays extends Disposable {
     }
   }
 
-  /** For the reason of a failure, or the countdown to a live event. */
+  /** For the reason of a failure, the countdown to a live event, or captions. */
   needPlaceOfTitle({ height }: Size): boolean {
     if (height >= MINIMUM_HEIGHT_FOR_TITLE) return false;
-    return getPresentingPlayerState(this.host.api).isError() || this.offlineSlate.isOfflineSlateShown();
+    const { api } = this.host;
+    const state = getPresentingPlayerState(api);
+    const hasCaptions =
+      !state.isNotStarted() && !state.hasStateFlag(StateFlag.Ended) && getModuleManager(api).captions.areOn();
+    return hasCaptions || state.isError() || this.offlineSlate.isOfflineSlateShown();
   }
 
   resize(size: Size): void {

@@ -62,6 +62,10 @@ const focusRules: readonly FocusRule[] = [
   },
 ];
 
+/** Those that open menus keep from the player: the others go back or do nothing. */
+export const isMenuKey = (keyCode: KeyCode): boolean =>
+  rowSteps.has(keyCode) || keyCode === KeyCode.Left || keyCode === KeyCode.Right;
+
 /** What a key does to the element that has the focus: rows of menus and elements that only look like buttons. */
 export function applyFocusKey(keyCode: number, element: HTMLElement, mayRun: boolean): FocusOutcome {
   const role = getRole(element);

@@ -147,6 +147,15 @@ test('keys that go through a list stay in the open menu, wherever in it or behin
   expect(host.api.seekTo).toHaveBeenCalledWith(0);
 });
 
+test('keys of a menu that is still on its way do nothing to the video', () => {
+  host.menus.use(null, () => {});
+  expect([press(35), press(38), press('L')]).toEqual([true, true, true]);
+  host.menus.takeBack();
+  expect(
+    [host.api.seekTo, host.api.setVolume, host.api.seekBy].map((call) => vi.mocked(call).mock.calls.length),
+  ).toEqual([0, 0, 1]);
+});
+
 test('caption styles go from value to value, with a sample until a second after the last change', () => {
   vi.useFakeTimers();
   const settings: Record<string, unknown> = { windowOpacity: 0.75, fontSizeIncrement: 3 };

@@ -5,7 +5,7 @@ import { getModuleManager, getPlayerConfig, getPlayerRootElement } from '../../p
 import type { UiElement } from '../../ui/ui-component';
 import type { ControlsHost } from '../controls-host';
 import { CaptionStyleKeys } from './caption-style-keys';
-import { applyFocusKey, FocusOutcome } from './focus-keys';
+import { applyFocusKey, FocusOutcome, isMenuKey } from './focus-keys';
 import { KeyCode, letterCode } from './key-codes';
 import { pageShortcuts, playerShortcuts, runShortcut } from './shortcuts';
 import { TypedWord } from './typed-word';
@@ -72,8 +72,11 @@ export class KeyboardHandler extends DomListenerGroup {
     if (!target) return FocusOutcome.None;
     // Who has opened it by mouse has the focus elsewhere.
     const menu = this.contextMenu?.contains(target) ? null : this.contextMenu?.querySelector<HTMLElement>('.zvp-panel');
-    const outcome = menu?.offsetParent ? applyFocusKey(keyCode, menu, isFree) : FocusOutcome.None;
-    return outcome || applyFocusKey(keyCode, target, isFree);
+    const menuOutcome = menu?.offsetParent ? applyFocusKey(keyCode, menu, isFree) : FocusOutcome.None;
+    const outcome = menuOutcome || applyFocusKey(keyCode, target, isFree);
+    // The viewer believes to be in the menu already.
+    const isEarly = !outcome && isFree && this.host.menus.isAwaited() && isMenuKey(keyCode);
+    return isEarly ? FocusOutcome.Handled : outcome;
   }
 
   private runShortcuts(keyCode: number, shift: boolean): boolean {

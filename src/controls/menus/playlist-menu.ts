@@ -164,13 +164,18 @@ export class PlaylistMenu extends PopupMenu {
     itemsContainer.scrollTop = (index + 0.5) * itemHeight - itemsContainer.clientHeight / 2;
   }
 
-  /** A list may hold thousands of videos. The next rows in both directions are ready before they are seen. */
+  /**
+   * A list may hold thousands of videos. The next rows in both directions are ready before they are seen; so are the ends,
+   * to which a key leads from anywhere.
+   */
   private fillItemsInView(): void {
-    if (!this.items.length) return;
+    const { items } = this;
+    if (!items.length) return;
     const { scrollTop, clientHeight } = this.itemsContainer;
     const itemHeight = this.getItemHeight();
     const first = Math.max(0, Math.floor((scrollTop - clientHeight) / itemHeight));
-    for (const item of this.items.slice(first, Math.ceil((scrollTop + 2 * clientHeight) / itemHeight))) item.fill();
+    const near = items.slice(first, Math.ceil((scrollTop + 2 * clientHeight) / itemHeight));
+    for (const item of [items[0], ...near, items[items.length - 1]]) item.fill();
   }
 
   private openPlaylistPage(event: LinkClick): void {

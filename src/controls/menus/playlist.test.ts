@@ -62,8 +62,10 @@ test('only rows near the view are filled, and a shuffle under the open menu keep
   expect(document.activeElement!.getAttribute('aria-label')).toBe('{{Video 2}}');
   expect(getSubtitle()).toContain(`$PLAYLIST_LENGTH\u2069 • ${index + 1}/200`);
 
-  getRows()[199].scrollIntoView();
-  await expect.poll(() => getRows()[199].textContent).toMatch(/^200/);
+  // A key leads to the last one.
+  getRows()[199].focus();
+  expect(document.activeElement).toBe(getRows()[199]);
+  await expect.poll(() => getRows()[195].textContent).toMatch(/^196/);
 });
 
 test('a click on a row plays it; the browser opens it when asked for a new tab', () => {

@@ -7,12 +7,14 @@ import { computePauseLayout, PauseOverlay } from './pause-overlay';
 const { Buffering, Ended, Paused, Playing, Seeking } = StateFlag;
 
 let application: FakeApplication;
+let host: ReturnType<typeof makeFakeHost>;
 let overlay: PauseOverlay;
 
 beforeEach(() => {
   vi.useFakeTimers();
   application = new FakeApplication();
-  overlay = new PauseOverlay(makeFakeHost(application));
+  host = makeFakeHost(application);
+  overlay = new PauseOverlay(host);
   document.body.append(overlay.element);
   vi.spyOn(application.loading, 'openVideo').mockImplementation(() => {});
 });
@@ -98,6 +100,35 @@ test('a click right after the pause was meant for the picture', () => {
   vi.advanceTimersByTime(1000);
   getTiles()[0].click();
   expect(openVideo).toHaveBeenCalledWith('a', undefined, null);
+});
+
+test('what comes up under the pointer lets clicks through until that moves to it; fingers only need time', () => {
+  const { element: root } = application.rootView;
+  const passesClicks = () => getComputedStyle(overlay.element).pointerEvents === 'none';
+  const move = (clientX: number, movementX: number) =>
+    root.dispatchEvent(new MouseEvent('mousemove', { clientX, movementX, bubbles: true }));
+  suggest('id=a&title=One');
+  setState(Paused);
+  expect(passesClicks()).toBe(false);
+
+  vi.spyOn(root, 'matches').mockReturnValue(true);
+  setState(Playing);
+  setState(Paused);
+  vi.advanceTimersByTime(5000);
+  move(102, 2);
+  expect(passesClicks()).toBe(true);
+  move(110, 8);
+  setState(Paused | Buffering);
+  setState(Paused);
+  expect(passesClicks()).toBe(false);
+
+  host.isTouchMode = () => true;
+  setState(Playing);
+  setState(Paused);
+  move(200, 100);
+  expect(passesClicks()).toBe(true);
+  vi.advanceTimersByTime(1000);
+  expect(passesClicks()).toBe(false);
 });
 
 test('the next video has its first suggestions in view, wherever the row stood', () => {

@@ -10,6 +10,7 @@ import type { UiTemplate } from '../../ui/ui-component';
 import type { VideoData } from '../../videodata/video-data';
 import type { ControlsHost } from '../controls-host';
 import type { LinkClick } from '../link-clicks';
+import { ClickThrough } from './click-through';
 import { type StripLayout, SuggestionStrip } from './suggestion-strip';
 
 const FADE_MS = 100;
@@ -30,7 +31,9 @@ const CHANGING = StateFlag.Buffering | StateFlag.Seeking | StateFlag.SeekPending
 /** Other videos above the control bar of a paused embedded player. */
 export class PauseOverlay extends SuggestionStrip {
   private readonly fade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
+  private readonly clickThrough = this.registerDisposable(new ClickThrough(this.element, this.host, CLICK_GUARD_MS));
   private collapsedByViewer = false;
+  /** 0 while there is nothing to see. */
   private showTime = 0;
   // Most playbacks never pause: nothing is read, built or measured for them.
   private hasNewVideos = true;
@@ -74,7 +77,7 @@ export class PauseOverlay extends SuggestionStrip {
   private followState(state: PlayerState): void {
     if (state.hasStateFlag(CHANGING)) return;
     if (state.hasStateFlag(StateFlag.Paused) && !state.hasStateFlag(NO_PAUSE)) this.offerVideos();
-    else this.fade.hide();
+    else this.withdrawVideos();
   }
 
   private offerVideos(): void {
@@ -82,12 +85,20 @@ export class PauseOverlay extends SuggestionStrip {
     if (!this.suggestions.length) return;
     this.layoutPauseOverlay();
     if (!this.hasRoom) {
-      this.fade.hide();
+      this.withdrawVideos();
       return;
     }
     this.fade.show();
     this.setExpanded(!this.collapsedByViewer);
+    // A seek or a new size brings nothing new.
+    if (this.showTime) return;
     this.showTime = Date.now();
+    this.clickThrough.begin();
+  }
+
+  private withdrawVideos(): void {
+    this.showTime = 0;
+    this.fade.hide();
   }
 
   override hide(): void {

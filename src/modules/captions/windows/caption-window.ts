@@ -79,6 +79,8 @@ export class CaptionWindow extends UiElement {
     element.lang = params.lang ?? '';
     const color = params.windowOpacity ? formatColor(params.windowColor, params.windowOpacity) : '';
     Object.assign(element.style, {
+      // Not by the sheet: captions can be read before it is there.
+      position: 'absolute',
       backgroundColor: color,
       borderRadius: color && `${this.sizes.windowFontSize / 8}px`,
       display: params.isVisible === false ? 'none' : '',
