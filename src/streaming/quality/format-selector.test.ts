@@ -62,6 +62,13 @@ describe('FormatSelector', () => {
     expect(selector.ladderIndex).toBe(1);
   });
 
+  test('a better picture needs less of the network once all of the sound is there', () => {
+    const { selector } = makeSelector([100, 200], 150);
+    expect(selector.getFormatsAbove(215, true)).toEqual([]);
+    selector.isSoundFetched = true;
+    expect(selector.getFormatsAbove(215, true).map(({ id }) => id)).toEqual(['1']);
+  });
+
   test('leaves out formats that hardly differ and follows the constraint', () => {
     const { selector } = makeSelector([100, 300, 330, 800], 500);
     expect(ladderIds(selector)).toEqual(['0', '2', '3']);

@@ -53,6 +53,8 @@ export class FormatSelector {
   currentAudio: Representation | null = null;
   /** Reason that the next reported choice will carry. */
   pendingReason: QualityReason = 'i';
+  /** All of the sound is there: the picture has the network to itself. */
+  isSoundFetched = false;
   /** A choice for another video format was made. */
   switchChosen = false;
   /** A relaxed constraint made the target better than what is being fetched. */
@@ -281,8 +283,9 @@ export class FormatSelector {
     this.targetVideo = this.getRepresentation(this.ladder[index]);
   }
 
+  /** What the network has to carry beside the picture. */
   private getAudioByteRate(): number {
-    return this.targetAudio ? this.getFormatByteRate(this.targetAudio.info) : 0;
+    return this.targetAudio && !this.isSoundFetched ? this.getFormatByteRate(this.targetAudio.info) : 0;
   }
 
   /** The formats being fetched, as they are reported. */

@@ -38,7 +38,9 @@ export class PictureQuality {
 
   /** Due in every pass, before the formats are chosen. */
   followNetwork(): void {
-    if (this.loader.awaitsPicture) {
+    const { awaitsPicture, formatSelector, audioTrack } = this.loader;
+    formatSelector.isSoundFetched = !!audioTrack.nextFragment?.endOfStream && !audioTrack.requests.length;
+    if (awaitsPicture) {
       if (this.isWatching()) this.firstPicture.apply();
       return;
     }

@@ -11,7 +11,7 @@ import { PictureReplacement } from './picture-replacement';
 const data = new Uint8Array(1000);
 
 /** 20 seconds lie ready in segments of 5, the first `goodSegments` of them in the chosen format. */
-function playAt(currentTime: number, goodSegments = 0) {
+function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000) {
   const policy = new LoaderPolicy();
   const [chosen, lower] = [makeFileStream(), makeFileStream()];
   Object.assign(lower.info, { byteRate: 100 });
@@ -34,9 +34,8 @@ function playAt(currentTime: number, goodSegments = 0) {
     formatSelector: { isCarriedBy: () => true },
     requestSizer: { playbackRate: 1 },
     bandwidthEstimator: {
-      getPredictedByteRate: () => 1000,
       getDelayEstimate: () => 0.1,
-      arrivals: { getByteRate: () => 1000, getCapacityAfterRise: () => 1000 },
+      arrivals: { getByteRate: () => arrivingRate, getCapacityAfterRise: () => arrivingRate },
     },
   };
   const replacement = new PictureReplacement(loader as unknown as LoaderContext);
@@ -59,4 +58,10 @@ test('what has come too late, and only in part, is forgotten: the lower picture 
   queue(chosen, 1, 400);
   update();
   expect([track.processor.output, track.nextFragment?.startTime]).toEqual([[], 10]);
+});
+
+test('once the network has fallen off, nothing is begun that would be given up again, whatever was measured before', () => {
+  const { track, update } = playAt(1, 0, 50);
+  update();
+  expect(track.nextFragment?.startTime).toBe(15);
 });

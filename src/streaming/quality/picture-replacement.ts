@@ -35,8 +35,8 @@ export class PictureReplacement {
     const isArriving = !this.isNearlyThere();
     if (isArriving && nextFragment!.stream.info.byteRate >= representation.info.byteRate) return;
     const isBegun = isArriving || (!!nextFragment && isInsideSegment(nextFragment));
-    const lower = this.findLowerPicture();
-    // What has begun goes on, unless something before it can be better, or all of it while little has come.
+    const lower = this.findLowerPictureStart();
+    // What has begun goes on, unless an earlier segment can be better. While little of it has come, it may itself be replaced.
     const isKept = isBegun && !(requests[0]?.timing.bytesLoaded < CHEAP_BYTES);
     const position = (isKept ? nextFragment!.startTime : (nextFragment?.pieceEnd ?? 0)) - TIME_TOLERANCE;
     const isThere = !isBegun && position < bufferedEnd - OVERLAP_SECONDS;
@@ -45,30 +45,34 @@ export class PictureReplacement {
 
   /** What lies ready is about to be played before all that was to replace it has come. */
   private isTooLate(bufferedEnd: MediaTime): boolean {
-    const { videoTrack, currentTime, bandwidthEstimator } = this.loader;
+    const { videoTrack, currentTime } = this.loader;
     const { requests, processor } = videoTrack;
     const segment = processor.peekFirstOutput()?.info ?? requests[0]?.info.fragments[0];
     if (segment?.type !== FragmentType.Media || segment.offset) return false;
     if (segment.startTime + segment.duration > bufferedEnd + TIME_TOLERANCE) return false;
 
-    const { arrivals } = bandwidthEstimator;
-    const byteRate = Math.max(arrivals.getByteRate(), arrivals.getCapacityAfterRise());
     const arriving = requests[0]?.timing.bytesLoaded ?? 0;
     const received = processor.getQueuedInfos().reduce((sum, { length }) => sum + length, arriving);
-    const seconds = Math.max(0, segment.range!.length - received) / byteRate || 0;
+    const seconds = Math.max(0, segment.range!.length - received) / this.getByteRate() || 0;
     return segment.startTime < currentTime + DECODED_AHEAD_SECONDS + seconds;
   }
 
-  private findLowerPicture(): MediaTime {
+  /** Infinite when all is as chosen, or the network doesn't carry the chosen format. */
+  private findLowerPictureStart(): MediaTime {
     const { videoTrack, formatSelector, requestSizer } = this.loader;
     const { info } = videoTrack.representation;
     const isCarried = formatSelector.isCarriedBy(this.getByteRate() / requestSizer.playbackRate, info);
     return isCarried ? this.findStart(info) : Number.POSITIVE_INFINITY;
   }
 
+  /** What comes in now. By an earlier measure, segments would be begun only to be given up as too late, again and again. */
   private getByteRate(): number {
     const { bandwidthEstimator } = this.loader;
-    return Math.max(bandwidthEstimator.getPredictedByteRate(), bandwidthEstimator.arrivals.getCapacityAfterRise() || 0);
+    const { arrivals } = bandwidthEstimator;
+    // Answers may come too quickly to be measured while they arrive.
+    return (
+      Math.max(arrivals.getByteRate(), arrivals.getCapacityAfterRise()) || bandwidthEstimator.getPredictedByteRate()
+    );
   }
 
   /** Where the first segment begins that the format can still replace in time; infinite when there is none. */
@@ -104,6 +108,7 @@ export class PictureReplacement {
     return (queued?.stream.info ?? appendedFormats.getFormatAt(time))?.byteRate ?? Number.POSITIVE_INFINITY;
   }
 
+  /** The next request begins with the segment of this time. */
   private goTo(time: MediaTime): void {
     const { videoTrack: track } = this.loader;
     const { representation, nextFragment } = track;
@@ -114,7 +119,7 @@ export class PictureReplacement {
     [track.nextFragment] = representation.getRequestForTime(time + TIME_TOLERANCE).fragments;
   }
 
-  /** The rest of the chosen format that was asked for comes while the next request is on its way. */
+  /** Nothing is being fetched, or only the last bytes of the chosen format: the next request may go out. */
   private isNearlyThere(): boolean {
     const { requests, representation } = this.loader.videoTrack;
     return requests.every(
