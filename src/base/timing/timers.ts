@@ -1,5 +1,6 @@
 import { Disposable } from '../events/disposable';
 import { wrapWithErrorLogging } from '../logging/error-log';
+import { pageWindow } from '../page/page-globals';
 
 /** Handle of a platform timer. Timers run in the page, so this is a number. */
 export type TimerHandle = number;
@@ -15,7 +16,9 @@ export function setGuardedInterval(callback: () => void, delay?: number): TimerH
 /** Tells the page's own error handling of what a listener threw, as browsers do, while everything else goes on. */
 export function throwLater(error: unknown): void {
   setGuardedTimeout(() => {
-    throw error;
+    // Of what a script from another site throws by itself, browsers tell the page neither text nor place.
+    if (window.reportError && !pageWindow.zverr) window.reportError(error);
+    else throw error;
   }, 0);
 }
 

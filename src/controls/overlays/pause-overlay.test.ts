@@ -58,6 +58,17 @@ test('the first pause brings the videos, and only those', () => {
   expect([overlay.visible, isExpanded()]).toEqual([false, false]);
 });
 
+test('a caption behind the panel passes the focus on', () => {
+  const root = application.rootView.element;
+  document.body.append(root);
+  root.tabIndex = -1;
+  root.insertAdjacentHTML('beforeend', '<div class="caption-window" tabindex="0"></div>');
+  root.querySelector<HTMLElement>('.caption-window')!.focus();
+  suggest('id=a&title=One');
+  setState(Paused);
+  expect(document.activeElement).toBe(root);
+});
+
 test('a pause without videos shows nothing, the next one those that have come', () => {
   setState(Paused);
   expect(overlay.visible).toBe(false);

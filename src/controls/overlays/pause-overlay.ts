@@ -119,6 +119,9 @@ export class PauseOverlay extends SuggestionStrip {
   /** Others make room for the panel, or for the button that opens it. */
   private setRootClasses(isPanelShown: boolean, isButtonShown: boolean): void {
     const { element } = getPlayerRootElement(this.api);
+    // The panel hides captions, and a press on one of them may have paused the video.
+    const caption = document.activeElement?.closest('.caption-window');
+    if (isPanelShown && caption) passFocusOn(caption);
     setElementClass(element, 'zvp-expand-pause-overlay', isPanelShown);
     setElementClass(element, 'zvp-collapse-pause-overlay', isButtonShown);
   }

@@ -46,7 +46,9 @@ test('a subscriber that fails holds up neither the playback nor others, and the 
     [4, true],
     [14, true],
   ]);
-  expect(() => vi.advanceTimersByTime(0)).toThrow('broken');
+  const report = vi.spyOn(window, 'reportError').mockImplementation(() => {});
+  vi.advanceTimersByTime(0);
+  expect(report).toHaveBeenCalledWith(new Error('broken'));
   vi.useRealTimers();
 });
 

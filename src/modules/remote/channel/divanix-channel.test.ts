@@ -77,7 +77,9 @@ test('messages are heard as soon as they are whole; a broken one takes no other 
   expect(messages).toEqual([]);
   backChannel.write(`${text.slice(20)}1`);
   expect(messages).toEqual(['ü']);
-  expect(() => vi.advanceTimersByTime(0)).toThrow('A broken message');
+  const report = vi.spyOn(window, 'reportError').mockImplementation(() => {});
+  vi.advanceTimersByTime(0);
+  expect(report).toHaveBeenCalledOnce();
   backChannel.write('1\n[[5,["x"]]]');
   backChannel.end();
   vi.advanceTimersByTime(0);
