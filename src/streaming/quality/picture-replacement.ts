@@ -49,6 +49,9 @@ export class PictureReplacement {
     const { requests, processor } = videoTrack;
     const segment = processor.peekFirstOutput()?.info ?? requests[0]?.info.fragments[0];
     if (segment?.type !== FragmentType.Media || segment.offset) return false;
+    // What is appended while it arrives lies there itself.
+    if (videoTrack.appendedFormats.getFormatAt(segment.startTime + TIME_TOLERANCE) === segment.stream.info)
+      return false;
     if (segment.startTime + segment.duration > bufferedEnd + TIME_TOLERANCE) return false;
 
     const arriving = requests[0]?.timing.bytesLoaded ?? 0;
