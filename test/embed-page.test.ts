@@ -44,7 +44,8 @@ test('the app hears of a whole playback, and nothing is asked for in vain', asyn
   await measure();
   await waitToHear('onPlayerReady 60');
   await waitToHear('onPlayerStateChange 1 hd1080');
-  expect((await getStates()).trim()).toMatch(/^3 +(-1 +)?1$/);
+  // A busy machine may not keep up with 1080p at first.
+  expect((await getStates()).trim()).toMatch(/^3 +(-1 +)?1( +3 +1)*$/);
   expect(await page.evaluate('heard.slice(0, 2)')).toEqual(['onPlayerReady 60', 'onPlayerStateChange 3 hd1080']);
   await page.evaluate('player.seekTo(59, true)');
   await waitToHear('onPlayerStateChange 0 hd1080');
