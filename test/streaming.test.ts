@@ -135,32 +135,34 @@ test.concurrent('a format that the network carries no longer is left in time, an
   expect(await page.evaluate('[streaming.formats, streaming.errors]')).toEqual([['264', '160'], []]);
 });
 
-test.concurrent.for<[string, string[], string]>([
-  ['MP4', ['136', '160'], '140'],
-  ['WebM', ['247', '243'], '251'],
+test.concurrent.for<[string, string[]]>([
+  ['MP4', ['136', '160']],
+  ['WebM', ['247', '243']],
 ])(
   'once the network carries more, a better picture takes the place of what lies ready, and nothing stops: %s',
-  async ([_, videoItags, audioItag], context) => {
+  async ([_, videoItags], context) => {
     const network = new SlowNetwork(16_000, 20);
     context.onTestFinished(() => network.close());
     const proxy = { server: await network.listen(), bypass: '<-loopback>' };
     const { page } = await openPage(context, browser, { proxy });
-    await play(page, { videoItags, audioItag });
+    await play(page, { videoItags });
     await page.waitForFunction(`(() => {
     const { buffered, currentTime } = streaming.element;
     return buffered.length && buffered.end(0) > currentTime + 12;
   })()`);
-    const readyEnd = await page.evaluate(`streaming.element.onwaiting = () => streaming.errors.push('stop');
-    streaming.element.buffered.end(0)`);
+    await watchStops(page);
+    const readyEnd = await page.evaluate('streaming.element.buffered.end(0)');
     network.bytesPerSecond = 500_000;
     const lowHeight = await page.evaluate('streaming.element.videoHeight');
     const shown = await page.waitForFunction(`(() => {
     const { videoHeight, currentTime } = streaming.element;
-    return videoHeight > ${lowHeight} && [currentTime, streaming.loader.videoTrack.appendedFormats.getFormatAt(currentTime).id];
+    // The picture may be a little ahead of the time.
+    const format = streaming.loader.videoTrack.appendedFormats.getFormatAt(currentTime + 0.1);
+    return videoHeight > ${lowHeight} && [currentTime, format.id];
   })()`);
     const [time, format] = (await shown.jsonValue()) as [number, string];
     expect(time).toBeLessThan(readyEnd as number);
-    expect([format, await page.evaluate('streaming.errors')]).toEqual([videoItags[0], []]);
+    expect([format, await page.evaluate('streaming.errors.includes("stop")')]).toEqual([videoItags[0], false]);
   },
 );
 

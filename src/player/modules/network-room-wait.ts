@@ -4,7 +4,7 @@ import type { PlayerRegistry } from '../app/player-registry';
 import { StateFlag } from '../state/player-state';
 import type { ModuleKey } from './module-types';
 
-const CHECK_MS = 500;
+const CHECK_MS = 200;
 const PATIENCE_MS = 30_000;
 
 /** What the scripts and their looks weigh on their way. The build tells it. */

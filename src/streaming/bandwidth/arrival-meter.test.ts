@@ -45,6 +45,25 @@ test.each<[string, number[], number]>([
   expect(meter.getCapacityAfterDrop()).toBeNaN();
 });
 
+test.each<[string, number[], boolean]>([
+  ['always carries the same', Array(30).fill(10_000), true],
+  ['pauses between answers', [...STEADY, ...STEADY, 5000, 15_000, ...STEADY], true],
+  ['has shown itself for a second only', STEADY, false],
+  ['has just changed', [...STEADY, ...STEADY, ...Array(8).fill(5000), ...STEADY], false],
+])('a network that %s', (_, bytesPerStep, isSteady) => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const meter = new ArrivalMeter();
+  const add = (bytes: number) => {
+    meter.add(bytes);
+    vi.advanceTimersByTime(100);
+  };
+  bytesPerStep.forEach(add);
+  // Scripts of the page take their share for a moment.
+  meter.othersEnd = Date.now() + 1000;
+  for (let i = 0; i < 10; i++) add(3000);
+  expect(meter.isSteady()).toBe(isSteady);
+});
+
 test.each<[string, number[], number]>([
   ['a rise counts after half a second', Array(7).fill(50_000), 500_000],
   ['a burst hardly does', [50_000, 50_000, ...Array(5).fill(10_000)], 115_000],

@@ -12,6 +12,12 @@ const DEEP_DROP = 3;
 const SLIGHT_DROP = 1.5;
 /** Connections begin slowly: while a window brings this much more than the one before, the network hasn't shown all. */
 const GROWTH = 1.2;
+/** Averaged over so many windows, the pauses between answers don't make a network unsteady. */
+const SMOOTHED_WINDOWS = 3;
+const STEADY_PART = 0.85;
+/** Who has been steady for so many windows is expected to stay so, until as many later ones have forgotten a change. */
+const STEADY_WINDOWS = 8;
+const STEADINESS_MEMORY = 16;
 /** After this pause nothing seems to be on its way. */
 const QUIET_MS = 500;
 /** Data that is on its way comes more often than that, also on a thin network. */
@@ -51,6 +57,8 @@ export class ArrivalMeter {
   private lastArrival = Date.now();
   /** Until the first media has come for a while, only scripts have told of the network. */
   private hasWindow = false;
+  /** Smoothed rates of the last seconds in which the media had the network to itself. */
+  private readonly undisturbedRates = [...this.rates];
   /** Until then the page fetches something else beside the media. */
   othersEnd = 0;
 
@@ -83,6 +91,9 @@ export class ArrivalMeter {
     if (this.rates.length > WINDOW_COUNT) this.rates.shift();
     this.windowStart = now;
     this.windowBytes = 0;
+    if (now < this.othersEnd) return;
+    this.undisturbedRates.push(average(this.rates.slice(-SMOOTHED_WINDOWS)));
+    if (this.undisturbedRates.length > STEADINESS_MEMORY) this.undisturbedRates.shift();
   }
 
   isQuiet(): boolean {
@@ -106,6 +117,12 @@ export class ArrivalMeter {
 
   // While a video plays, only the last second counts.
 
+  /** What it carries now, it is likely to carry in the next seconds. */
+  isSteady(): boolean {
+    const rates = this.undisturbedRates;
+    return rates.length >= STEADY_WINDOWS && Math.min(...rates) > STEADY_PART * Math.max(...rates);
+  }
+
   /** The least of late: what has to be there in time can count on it. */
   getLeastByteRate(): number {
     return Math.min(...this.rates.slice(-RECENT_WINDOWS));
@@ -115,6 +132,11 @@ export class ArrivalMeter {
   getCapacityAfterDrop(): number {
     if (!this.hasSettled() || Date.now() < this.othersEnd) return Number.NaN;
     return Math.min(SLIGHT_DROP * Math.max(...this.rates), DEEP_DROP * Math.max(...this.rates.slice(-RECENT_WINDOWS)));
+  }
+
+  /** It may be a burst. */
+  getLatestByteRate(): number {
+    return this.rates[this.rates.length - 1];
   }
 
   /** What has come twice in a row, as a burst doesn't. Pauses between answers make it seem a little less than it is. */

@@ -2,11 +2,11 @@ import type { MediaSourceBuffer } from '../../media/source-buffers';
 import { getBufferedAhead } from '../../media/time-ranges';
 import type { LoaderContext } from '../loader-context';
 
-/** Playback doesn't miss the network for so long. */
-const UNNOTICED_SECONDS = 1;
 /** For each second that others would take alone. */
 const SHARED_MS = 3000;
-/** A segment comes as a whole, and later than without the others. */
+/** What takes longer meets the moods of the network, too: then there must be more at hand. */
+const SHORT_SECONDS = 1;
+const LONG_SHARE = 1.35;
 const RESERVE_SECONDS = 1;
 
 /**
@@ -15,18 +15,20 @@ const RESERVE_SECONDS = 1;
  */
 export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
   const { bandwidthEstimator, mediaSource, currentTime, manifest } = loader;
+  const { arrivals } = bandwidthEstimator;
   // A picture that doesn't come any nearer needn't be waited for.
-  if (loader.awaitsPicture) return bandwidthEstimator.arrivals.isQuiet();
+  if (loader.awaitsPicture) return arrivals.isQuiet();
   const seconds = bytes / bandwidthEstimator.getPredictedByteRate();
-  const isAllFetched = mediaSource?.mediaSource.readyState === 'ended';
+  const isShort = seconds < SHORT_SECONDS;
+  const needed = isShort ? seconds : LONG_SHARE * seconds + RESERVE_SECONDS;
   // Media goes on to arrive meanwhile, but late.
   const isLasting = (buffer?: MediaSourceBuffer | null) =>
-    getBufferedAhead(buffer?.getBuffered(), currentTime) > 1.5 * seconds + RESERVE_SECONDS;
+    getBufferedAhead(buffer?.getBuffered(), currentTime) > needed;
   const hasRoom =
-    seconds < UNNOTICED_SECONDS ||
-    isAllFetched ||
+    mediaSource?.mediaSource.readyState === 'ended' ||
     manifest.isLive ||
+    (isShort && arrivals.isQuiet()) ||
     (isLasting(mediaSource?.videoBuffer) && isLasting(mediaSource?.audioBuffer));
-  if (hasRoom) bandwidthEstimator.arrivals.othersEnd = Date.now() + SHARED_MS * seconds;
+  if (hasRoom) arrivals.othersEnd = Date.now() + SHARED_MS * seconds;
   return hasRoom;
 }

@@ -23,7 +23,7 @@ const MAX_RESTARTS = 4;
 const SAFE_ITAGS = ['140', '134', '243'];
 const PEAK_WINDOW_SECONDS = 15;
 /** Headroom of a format that begins with nothing in reserve. */
-const FRESH_START_FACTOR = 1.1;
+const FRESH_START_FACTOR = 1.2;
 
 /** Starting position in the ladder of each preset quality. A position, not a lookup: the ladder may hold others there. */
 const PRESET_LADDER_POSITIONS: ReadonlyMap<string, number> = /* @__PURE__ */ new Map([
@@ -216,7 +216,10 @@ export class FormatSelector {
     // What slowed the network some seconds ago may be over, as when the page has fetched its scripts.
     const { playbackRate, bandwidthEstimator } = this.requestSizer;
     const recentRate = bandwidthEstimator.arrivals.getByteRate() / playbackRate || 0;
-    const keepBelow = Math.max(byteRate, recentRate) / policy.downSwitchFactor - audioRate;
+    // What a steady network carries just so, it goes on to carry.
+    const steadyRate = bandwidthEstimator.arrivals.isSteady() ? recentRate : 0;
+    const keepBelow =
+      Math.max(byteRate / policy.downSwitchFactor, recentRate / policy.downSwitchFactor, steadyRate) - audioRate;
     const climbBelow = byteRate / policy.upSwitchFactor - audioRate;
     let index = Math.min(this.ladderIndex, last);
     while (index > 0 && this.getFormatByteRate(ladder[index]) > keepBelow) index--;

@@ -35,7 +35,7 @@ function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000) {
     requestSizer: { playbackRate: 1 },
     bandwidthEstimator: {
       getDelayEstimate: () => 0.1,
-      arrivals: { getByteRate: () => arrivingRate, getCapacityAfterRise: () => arrivingRate },
+      arrivals: { getByteRate: () => arrivingRate, getLatestByteRate: () => arrivingRate },
     },
   };
   const replacement = new PictureReplacement(loader as unknown as LoaderContext);

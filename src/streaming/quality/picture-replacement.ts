@@ -73,9 +73,7 @@ export class PictureReplacement {
     const { bandwidthEstimator } = this.loader;
     const { arrivals } = bandwidthEstimator;
     // Answers may come too quickly to be measured while they arrive.
-    return (
-      Math.max(arrivals.getByteRate(), arrivals.getCapacityAfterRise()) || bandwidthEstimator.getPredictedByteRate()
-    );
+    return Math.max(arrivals.getByteRate(), arrivals.getLatestByteRate()) || bandwidthEstimator.getPredictedByteRate();
   }
 
   /** Where the first segment begins that the format can still replace in time; infinite when there is none. */

@@ -6,7 +6,7 @@ import type { SegmentRestart } from './segment-restart';
 
 /** Until the first data of another format is there. */
 const RESERVE_SECONDS = 1.5;
-/** With so much at hand, a picture will do that the network only just carries. */
+/** With so much at hand, or on a steady network, a picture will do that the network only just carries. */
 const AMPLE_SECONDS = 5;
 
 /** While the video plays: down as late as a lower picture still comes in time, up as soon as the network carries more. */
@@ -55,7 +55,7 @@ export class PlayingPictureRule {
   stepUp(): void {
     const { formatSelector, bandwidthEstimator, requestSizer } = this.loader;
     const byteRate = bandwidthEstimator.arrivals.getCapacityAfterRise();
-    const hasReserve = this.gate.getSecondsLeft() > AMPLE_SECONDS;
+    const hasReserve = bandwidthEstimator.arrivals.isSteady() || this.gate.getSecondsLeft() > AMPLE_SECONDS;
     const candidates = formatSelector.getFormatsAbove(byteRate / requestSizer.playbackRate, hasReserve);
     if (!candidates.length) return;
     // What was chosen just now and not yet asked for is to come first.
