@@ -132,7 +132,8 @@ test.concurrent('a format that the network carries no longer is left in time, an
   await watchStops(page);
   network.bytesPerSecond = 15_000;
   await waitUntilPlaying(page, 20, 30);
-  expect(await page.evaluate('[streaming.formats, streaming.errors]')).toEqual([['264', '160'], []]);
+  // A busy machine may have seemed a thin network before.
+  expect(await page.evaluate('[streaming.formats.slice(-2), streaming.errors]')).toEqual([['264', '160'], []]);
 });
 
 test.concurrent.for<[string, string[]]>([

@@ -16,7 +16,7 @@ const GROWTH = 1.2;
 const SMOOTHED_WINDOWS = 3;
 const STEADY_PART = 0.85;
 /** Who has been steady for so many windows is expected to stay so, until as many later ones have forgotten a change. */
-const STEADY_WINDOWS = 8;
+const STEADY_WINDOWS = 6;
 const STEADINESS_MEMORY = 16;
 /** After this pause nothing seems to be on its way. */
 const QUIET_MS = 500;
