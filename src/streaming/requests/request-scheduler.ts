@@ -17,6 +17,7 @@ const MAX_SWITCH_DELAY_SECONDS = 15;
 const MIN_LAST_PIECE_SHARE = 0.4;
 /** Sound that is ahead of the picture still comes in pieces worth a request. */
 const MIN_SOUND_BYTES = 16_384;
+const DRY_SECONDS = 1;
 /** Networks may take this much longer than predicted. */
 const DUE_SOON_FACTOR = 10;
 
@@ -136,7 +137,7 @@ export class RequestScheduler {
 
   /** A request that is nearly done doesn't count: the next one is sent while its last bytes arrive. */
   private isTooMuchInFlight(track: StreamTrack, other: StreamTrack): boolean {
-    if (this.isUrgent(track)) return false;
+    if (this.isUrgent(track) || this.isRunningDry(track, other)) return false;
     const { policy, manifest } = this.loader;
     const overlapsLive = manifest.isLive && (!policy.stopOverlappingRequests || !track.requests.length);
     const isOneFree = overlapsLive || track.hasNearlyDoneRequest() || other.hasNearlyDoneRequest();
@@ -147,6 +148,13 @@ export class RequestScheduler {
   /** The next picture needs both tracks: neither waits for the other. */
   private isUrgent(track: StreamTrack): boolean {
     return !track.requests.length && this.isPictureDue();
+  }
+
+  /** On a thin network the other's answer can take longer than what is left to play. */
+  private isRunningDry({ requests, nextFragment: next }: StreamTrack, other: StreamTrack): boolean {
+    const { manifest, currentTime } = this.loader;
+    if (manifest.isLive || requests.length || next?.type !== FragmentType.Media) return false;
+    return !this.isAheadOf(next, other) && next.pieceEnd < currentTime + DRY_SECONDS;
   }
 
   isPictureDue(): boolean {
