@@ -114,8 +114,8 @@ async function buildPlayer(sourceDir, mediaDir) {
   const session = await browser.newBrowserCDPSession();
 
   let visits = 0;
-  /** @param {string} quality @param {string} network @returns {Promise<Look[]>} */
-  const visit = async (quality, network) => {
+  /** @param {string} quality @param {string} network @param {number} [seconds] @returns {Promise<Look[]>} */
+  const visit = async (quality, network, seconds = getMeasuredSeconds(network)) => {
     const [first, ...changes] = network.split('-').map((part) => part.split('@').map(Number));
     const toByteRate = (/** @type {number} */ rate) => (rate * 1000) / 8;
     const line = new SlowNetwork(toByteRate(first[0]), delayMs);
@@ -126,7 +126,7 @@ async function buildPlayer(sourceDir, mediaDir) {
     const id = `${++visits}`;
     /** @type {Promise<Look[]>} */
     const reported = new Promise((resolve) => reports.set(id, resolve));
-    const url = `${host.origin}/test?quality=${quality}&visit=${id}&seconds=${getMeasuredSeconds(network)}`;
+    const url = `${host.origin}/test?quality=${quality}&visit=${id}&seconds=${seconds}`;
     await session.send('Target.createTarget', { url, browserContextId, width: 1920, height: 1080 });
     const timers = changes.map(([rate, second]) =>
       setTimeout(() => {
@@ -139,6 +139,11 @@ async function buildPlayer(sourceDir, mediaDir) {
     line.close();
     return looks;
   };
+  // Who has just started keeps the first visitor waiting: the service reads its files, the browser its own.
+  await Promise.all(
+    videoFormats.map(({ itag }) => fetch(`${service.origin}/videoplayback?id=zvSampleAll&itag=${itag}&range=0-0`)),
+  );
+  await visit(presets['1080p'], '50000', 5);
   const close = async () => {
     await Promise.all([browser.close(), host.close(), service.close()]);
     rmSync(buildDir, { recursive: true });

@@ -220,12 +220,15 @@ export class LoaderPump {
   }
 
   private scheduleNextPass(): void {
-    const { policy, manifest, subsegmentController, pumpSecondTimer, readaheadCheckTimer, watchdogTimer } = this.loader;
+    const { policy, manifest, bandwidthEstimator, subsegmentController } = this.loader;
+    const { pumpSecondTimer, readaheadCheckTimer, watchdogTimer } = this.loader;
     const isPolled = policy.disableNewLiveFlags && manifest.isDynamic;
     if (isPolled || this.isWaitingToRetry() || this.scheduler.isPictureDue()) pumpSecondTimer.startTimerIfIdle();
     if (this.quality.isWatching()) {
       readaheadCheckTimer.startTimerIfIdle(this.loader.awaitsPicture ? FIRST_RESCUE_CHECK_MS : RESCUE_CHECK_MS);
     }
+    const restMs = bandwidthEstimator.arrivals.restEnd - Date.now();
+    if (restMs > 0) readaheadCheckTimer.startTimerIfIdle(restMs);
     if (subsegmentController?.isTracking()) {
       const { lastCheckTime, trackingStart, timedOut } = subsegmentController;
       const nextCheck = lastCheckTime + policy.subsegmentLoadSpeedCheckInterval;

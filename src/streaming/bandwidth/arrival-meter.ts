@@ -61,6 +61,8 @@ export class ArrivalMeter {
   private readonly undisturbedRates = [...this.rates];
   /** Until then the page fetches something else beside the media. */
   othersEnd = 0;
+  /** Until then no more media is asked for, unless it is needed: what the page fetches is there the sooner. */
+  restEnd = 0;
 
   restart(): void {
     this.lastArrival = Date.now();

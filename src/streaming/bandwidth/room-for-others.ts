@@ -7,7 +7,7 @@ const SHARED_MS = 3000;
 /** What takes longer meets the moods of the network, too: then there must be more at hand. */
 const SHORT_SECONDS = 1;
 const LONG_SHARE = 1.35;
-const RESERVE_SECONDS = 1;
+const RESERVE_SECONDS = 0.8;
 
 /**
  * Lets the page fetch so many bytes of something else, unless playback would have to wait. The share that these take for a
@@ -18,17 +18,22 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
   const { arrivals } = bandwidthEstimator;
   // A picture that doesn't come any nearer needn't be waited for.
   if (loader.awaitsPicture) return arrivals.isQuiet();
-  const seconds = bytes / bandwidthEstimator.getPredictedByteRate();
+  const byteRate = bandwidthEstimator.getPredictedByteRate();
+  const seconds = bytes / byteRate;
   const isShort = seconds < SHORT_SECONDS;
-  const needed = isShort ? seconds : LONG_SHARE * seconds + RESERVE_SECONDS;
-  // Media goes on to arrive meanwhile, but late.
-  const isLasting = (buffer?: MediaSourceBuffer | null) =>
-    getBufferedAhead(buffer?.getBuffered(), currentTime) > needed;
+  const getAhead = (buffer?: MediaSourceBuffer | null) => getBufferedAhead(buffer?.getBuffered(), currentTime);
+  const [pictureAhead, soundAhead] = [getAhead(mediaSource?.videoBuffer), getAhead(mediaSource?.audioBuffer)];
+  const ample = LONG_SHARE * seconds + RESERVE_SECONDS;
+  // The next picture is asked for when the sound that is on its way has come.
+  const soundSeconds = loader.audioTrack.getExpectedBytes() / byteRate;
+  const isAmple = soundAhead > ample && pictureAhead > ample + soundSeconds;
   const hasRoom =
+    isAmple ||
     mediaSource?.mediaSource.readyState === 'ended' ||
     manifest.isLive ||
-    (isShort && arrivals.isQuiet()) ||
-    (isLasting(mediaSource?.videoBuffer) && isLasting(mediaSource?.audioBuffer));
+    // Media goes on to arrive meanwhile, but late.
+    (isShort && (Math.min(pictureAhead, soundAhead) > seconds || arrivals.isQuiet()));
   if (hasRoom) arrivals.othersEnd = Date.now() + SHARED_MS * seconds;
+  if (isAmple && !isShort && !manifest.isLive) arrivals.restEnd = Date.now() + 1000 * seconds;
   return hasRoom;
 }

@@ -159,11 +159,15 @@ export class StreamTrack {
 
   /** Bytes that are expected or wait to be appended. */
   getQueuedTrackBytes(): number {
-    let bytes = this.processor.getQueuedProcessorBytes();
-    for (const { slicer, info } of this.requests) {
-      bytes += slicer?.expectedLength ? slicer.getTransportBytesLeft() : info.getExpectedBytes();
-    }
-    return bytes;
+    return this.processor.getQueuedProcessorBytes() + this.getExpectedBytes();
+  }
+
+  getExpectedBytes(): number {
+    return this.requests.reduce(
+      (bytes, { slicer, info }) =>
+        bytes + (slicer?.expectedLength ? slicer.getTransportBytesLeft() : info.getExpectedBytes()),
+      0,
+    );
   }
 
   clearTrack(): void {

@@ -9,8 +9,9 @@ import { RequestState } from '../requests/segment-request';
 const DECODED_AHEAD_SECONDS = 1;
 /** Less than a frame: where media ends and where its index tells differ a little. */
 const TIME_TOLERANCE = 0.02;
-/** What may be fetched in vain for a better picture. */
+/** What may be fetched in vain for a better picture: so much, or as long as it takes to see how far a network has grown. */
 const CHEAP_BYTES = 200_000;
+const CHEAP_SECONDS = 0.5;
 /** More than this is there already: nothing of it needs to be fetched again. */
 const OVERLAP_SECONDS = 1;
 
@@ -37,7 +38,8 @@ export class PictureReplacement {
     const isBegun = isArriving || (!!nextFragment && isInsideSegment(nextFragment));
     const lower = this.findLowerPictureStart();
     // What has begun goes on, unless an earlier segment can be better. While little of it has come, it may itself be replaced.
-    const isKept = isBegun && !(requests[0]?.timing.bytesLoaded < CHEAP_BYTES);
+    const cheapBytes = Math.max(CHEAP_BYTES, CHEAP_SECONDS * this.getByteRate());
+    const isKept = isBegun && !(requests[0]?.timing.bytesLoaded < cheapBytes);
     const position = (isKept ? nextFragment!.startTime : (nextFragment?.pieceEnd ?? 0)) - TIME_TOLERANCE;
     const isThere = !isBegun && position < bufferedEnd - OVERLAP_SECONDS;
     if (lower < position || isThere) this.goTo(Math.min(lower, bufferedEnd));
@@ -45,7 +47,7 @@ export class PictureReplacement {
 
   /** What lies ready is about to be played before all that was to replace it has come. */
   private isTooLate(bufferedEnd: MediaTime): boolean {
-    const { videoTrack, currentTime } = this.loader;
+    const { videoTrack, currentTime, bandwidthEstimator } = this.loader;
     const { requests, processor } = videoTrack;
     const segment = processor.peekFirstOutput()?.info ?? requests[0]?.info.fragments[0];
     if (segment?.type !== FragmentType.Media || segment.offset) return false;
@@ -56,7 +58,9 @@ export class PictureReplacement {
 
     const arriving = requests[0]?.timing.bytesLoaded ?? 0;
     const received = processor.getQueuedInfos().reduce((sum, { length }) => sum + length, arriving);
-    const seconds = Math.max(0, segment.range!.length - received) / this.getByteRate() || 0;
+    // While the network still grows, nobody knows how soon the rest comes.
+    const byteRate = bandwidthEstimator.arrivals.getCapacity();
+    const seconds = Math.max(0, segment.range!.length - received) / byteRate || 0;
     return segment.startTime < currentTime + DECODED_AHEAD_SECONDS + seconds;
   }
 

@@ -25,11 +25,13 @@ test.each([
   videoTrack.requests = [makeRequest(next, policy)];
   [videoTrack.nextFragment] = next.fragments;
   const manifest = new StreamManifest();
-  const sizer = new RequestSizer(new BandwidthEstimator(new BandwidthEstimatorPolicy()), policy);
+  const bandwidthEstimator = new BandwidthEstimator(new BandwidthEstimatorPolicy());
+  const sizer = new RequestSizer(bandwidthEstimator, policy);
   const formatSelector = new FormatSelector(sizer, policy, manifest, new FormatSet([], []));
   const loader = {
     policy,
     manifest,
+    bandwidthEstimator,
     formatSelector,
     videoTrack,
     audioTrack,

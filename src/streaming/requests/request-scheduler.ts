@@ -138,7 +138,8 @@ export class RequestScheduler {
   /** A request that is nearly done doesn't count: the next one is sent while its last bytes arrive. */
   private isTooMuchInFlight(track: StreamTrack, other: StreamTrack): boolean {
     if (this.isUrgent(track) || this.isRunningDry(track, other)) return false;
-    const { policy, manifest } = this.loader;
+    const { policy, manifest, bandwidthEstimator } = this.loader;
+    if (Date.now() < bandwidthEstimator.arrivals.restEnd) return true;
     const overlapsLive = manifest.isLive && (!policy.stopOverlappingRequests || !track.requests.length);
     const isOneFree = overlapsLive || track.hasNearlyDoneRequest() || other.hasNearlyDoneRequest();
     const inFlight = track.requests.length + other.requests.length - (isOneFree ? 1 : 0);

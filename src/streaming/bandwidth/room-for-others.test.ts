@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { createTimeRanges } from '../../media/time-ranges';
+import type { LoaderContext } from '../loader-context';
+import { grantRoomFor } from './room-for-others';
+
+/** The network carries 1000 bytes per second. */
+test.each([
+  ['a short script comes while the media lasts', 500, 1, 1, 0, true, false],
+  ['it waits while less is there', 500, 1, 0.4, 0, false, false],
+  ['a long one needs more at hand, and the media leaves the network to it', 2000, 4, 4, 0, true, true],
+  ['without that it waits', 2000, 4, 3, 0, false, false],
+  ['the picture must last until the sound on its way has come, too', 2000, 4, 4, 1000, false, false],
+])('%s', (_, bytes, pictureAhead, soundAhead, expectedSound, hasRoom, mediaRests) => {
+  const makeBuffer = (seconds: number) => ({ getBuffered: () => createTimeRanges([0], [seconds]) });
+  const arrivals = { isQuiet: () => false, othersEnd: 0, restEnd: 0 };
+  const loader = {
+    bandwidthEstimator: { arrivals, getPredictedByteRate: () => 1000 },
+    mediaSource: { videoBuffer: makeBuffer(pictureAhead), audioBuffer: makeBuffer(soundAhead), mediaSource: {} },
+    audioTrack: { getExpectedBytes: () => expectedSound },
+    manifest: {},
+    currentTime: 0,
+  };
+  expect(grantRoomFor(bytes, loader as unknown as LoaderContext)).toBe(hasRoom);
+  expect(arrivals.restEnd > Date.now()).toBe(mediaRests);
+});
