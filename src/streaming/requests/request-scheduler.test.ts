@@ -12,9 +12,10 @@ import { RequestSizer } from './request-sizer';
 
 /** Both tracks have their first segment, of 5 seconds, and the picture's next one is on its way. */
 test.each([
-  ['waits for the picture', 3, false],
-  ["doesn't when it is about to run dry", 4.5, true],
-])('sound %s', (_, currentTime, isDue) => {
+  ['waits for the picture', 3, false, false],
+  ["doesn't when it is about to run dry", 4.5, false, true],
+  ['waits before playback begins', 4.5, true, false],
+])('sound %s', (_, currentTime, awaitsPicture, isDue) => {
   const policy = new LoaderPolicy();
   const [videoTrack, audioTrack] = [makeFileStream(), makeFileStream()].map((file) => {
     const track = new StreamTrack(policy, file, (time) => time);
@@ -36,6 +37,7 @@ test.each([
     videoTrack,
     audioTrack,
     currentTime,
+    awaitsPicture,
     lastSeekTime: 0,
     getSourceBuffer: () => null,
   };

@@ -151,10 +151,13 @@ export class RequestScheduler {
     return !track.requests.length && this.isPictureDue();
   }
 
-  /** On a thin network the other's answer can take longer than what is left to play. */
+  /**
+   * On a thin network the other's answer can take longer than what is left to play. Before playback begins, or goes on
+   * after a seek, nothing runs dry, and what is arriving is needed first.
+   */
   private isRunningDry({ requests, nextFragment: next }: StreamTrack, other: StreamTrack): boolean {
-    const { manifest, currentTime } = this.loader;
-    if (manifest.isLive || requests.length || next?.type !== FragmentType.Media) return false;
+    const { manifest, currentTime, awaitsPicture } = this.loader;
+    if (manifest.isLive || awaitsPicture || requests.length || next?.type !== FragmentType.Media) return false;
     return !this.isAheadOf(next, other) && next.pieceEnd < currentTime + DRY_SECONDS;
   }
 
