@@ -15,9 +15,10 @@ export interface LocalPages {
   close(): Promise<void>;
 }
 
-export async function openLocalPages(): Promise<LocalPages> {
+/** `mediaDir`: another clip than the sample. */
+export async function openLocalPages(mediaDir?: string): Promise<LocalPages> {
   const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-pages-'));
-  const service = new LocalService({ projectDir, buildDir, playerFolder });
+  const service = new LocalService({ projectDir, buildDir, playerFolder, mediaDir });
   const host = new HostPageServer(buildDir, service);
   await Promise.all([service.listen(), host.listen()]);
   copyPlayer(buildDir, service.origin);

@@ -9,6 +9,7 @@ import type { MediaSourceBuffer } from '../media/source-buffers';
 import type { MediaTime, PlayerTime } from '../media/time-lines';
 import type { BandwidthEstimator } from './bandwidth/bandwidth-estimator';
 import type { EwmaEstimator } from './bandwidth/ewma-estimator';
+import type { MediaSpan } from './buffers/buffered-media';
 import type { StreamTrack } from './buffers/stream-track';
 import type { HeadArrivalPredictor } from './live/head-arrival-predictor';
 import type { SubsegmentReadahead } from './live/subsegment-readahead';
@@ -31,8 +32,8 @@ export type LoaderEvents = {
   ctmp: [key: string, value: string, once: boolean];
   /** The player must seek; Infinity is the live head. `mayReachHead` allows a target beyond the playable live edge. */
   seekplayerrequired: [time: MediaTime, mayReachHead?: boolean];
-  /** The media element alone must seek. The loader's users listen to it, the loader itself never raises it. */
-  seekelementrequired: [];
+  /** The media element alone must seek: over the hole, once it gets there, else a little on. */
+  seekelementrequired: [hole?: MediaSpan];
   /** The media source must be built anew. */
   reattachrequired: [];
   /** Init segment and index of a stream have arrived. */

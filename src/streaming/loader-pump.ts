@@ -2,10 +2,11 @@ import { tickVideoToAd } from '../base/logging/latency-timing';
 import { PLAYBACK_PRIORITY, setSchedulerPriorityThreshold } from '../base/timing/job-scheduler';
 import { ManifestLoadState } from '../media/manifest/stream-manifest';
 import type { MediaSourceWrapper } from '../media/media-source';
-import { getLastRangeEnd, getRangeEndAt } from '../media/time-ranges';
+import { getLastRangeEnd } from '../media/time-ranges';
 import { AppendGate } from './buffers/append-gate';
 import type { SourceBufferAppender } from './buffers/source-buffer-appender';
 import type { StreamTrack } from './buffers/stream-track';
+import type { HoleWatch } from './hole-watch';
 import type { ManifestlessSync } from './live/manifestless-sync';
 import { FRAME_STEP, type LoaderContext } from './loader-context';
 import { PictureQuality } from './quality/picture-quality';
@@ -33,6 +34,7 @@ export class LoaderPump {
     private readonly scheduler: RequestScheduler,
     private readonly appender: SourceBufferAppender,
     private readonly sync: ManifestlessSync,
+    private readonly holes: HoleWatch,
   ) {
     this.gate = new AppendGate(loader, scheduler);
     this.quality = new PictureQuality(loader, this.gate, scheduler);
@@ -46,7 +48,10 @@ export class LoaderPump {
     if (loader.mediaSource) this.updateDuration(loader.mediaSource);
     if (this.hasLostManifest() || this.hasLeftLiveWindow()) return;
     this.collectReceivedData();
-    if (loader.mediaSource) this.feedMediaSource(loader.mediaSource);
+    if (loader.mediaSource) {
+      this.lookAtBuffers();
+      this.feedMediaSource(loader.mediaSource);
+    }
     if (loader.isDisposed()) return;
     this.quality.followNetwork();
     this.sendRequests();
@@ -106,6 +111,20 @@ export class LoaderPump {
     audioTrack.fixNextSequenceNumber();
     this.sync.syncManifestlessTracks();
     this.sync.reportStreamability();
+  }
+
+  /** What browsers have thrown away of the media to come is fetched again. */
+  private lookAtBuffers(): void {
+    const { videoTrack, audioTrack, currentTime } = this.loader;
+    for (const track of [videoTrack, audioTrack]) {
+      const thrownAway = track.buffered.look();
+      if (thrownAway.some(({ end }) => end > currentTime)) {
+        this.appender.onMediaThrownAway(track);
+        this.holes.onMediaLost(track, thrownAway);
+      }
+      track.returnToLostMedia(currentTime);
+    }
+    this.holes.look();
   }
 
   private feedMediaSource(source: MediaSourceWrapper): void {
@@ -171,7 +190,7 @@ export class LoaderPump {
   /** Audio never runs ahead of the picture: browsers would play it on for seconds, and skip the picture of that time. */
   private feedAudio(source: MediaSourceWrapper): boolean {
     const { videoTrack, audioTrack, manifest, policy, currentTime } = this.loader;
-    const videoEnd = getRangeEndAt(source.videoBuffer?.getBuffered(), currentTime + FRAME_STEP);
+    const videoEnd = videoTrack.buffered.getPlayableEnd(currentTime + FRAME_STEP);
     const hasVideoEnded = videoTrack.isLastAppendedEndOfStream();
     if (Number.isNaN(videoEnd) && !hasVideoEnded && source.audioBuffer?.getBuffered().length) return false;
     if (hasVideoEnded || policy.disableAudioAppendCap) return this.feedTrack(audioTrack);
@@ -180,8 +199,11 @@ export class LoaderPump {
   }
 
   private endStreamIfComplete(source: MediaSourceWrapper): void {
-    const { videoTrack, audioTrack, bandwidthEstimator } = this.loader;
-    const isComplete = videoTrack.isLastAppendedEndOfStream() && audioTrack.isLastAppendedEndOfStream();
+    const { videoTrack, audioTrack, bandwidthEstimator, currentTime } = this.loader;
+    const isComplete = [videoTrack, audioTrack].every(
+      // Elements that stand in a hole would end there.
+      (track) => track.isLastAppendedEndOfStream() && !track.buffered.hasMediaAfter(currentTime),
+    );
     if (!isComplete || !source.isMediaSourceOpen() || source.isSourceBufferUpdating()) return;
     source.mediaSource.endOfStream();
     bandwidthEstimator.storeEstimate();

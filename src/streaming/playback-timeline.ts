@@ -6,6 +6,7 @@ import { OneShotTimer } from '../base/timing/timers';
 import type { MediaElement } from '../media/element/media-element';
 import type { MediaTime, PlayerTime } from '../media/time-lines';
 import { findTimeRangeIndex } from '../media/time-ranges';
+import type { MediaSpan } from './buffers/buffered-media';
 import type { LiveReadahead } from './live/live-readahead';
 import { ResolvablePromise } from './resolvable-promise';
 import type { StreamingPlayerConfig, StreamingVideoData } from './streaming-host';
@@ -36,7 +37,7 @@ interface TimelineLoader {
   seekToLiveHead(): MediaTime;
   getLoaderDebugInfo(): Record<string, unknown>;
   subscribe(topic: 'timestamp', callback: () => void): number;
-  subscribe(topic: 'seekelementrequired', callback: () => void): number;
+  subscribe(topic: 'seekelementrequired', callback: (hole?: MediaSpan) => void): number;
   subscribe(topic: 'seekplayerrequired', callback: (time: MediaTime, upToLiveHead?: boolean) => void): number;
   unsubscribeByKey(key: number): boolean;
 }
@@ -317,7 +318,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
 
   private listenToLoader(loader: TimelineLoader): void {
     this.loaderSubscriptions = [
-      loader.subscribe('seekelementrequired', () => this.nudgeElementSeek()),
+      loader.subscribe('seekelementrequired', (hole) => this.nudgeElementSeek(hole)),
       loader.subscribe('seekplayerrequired', (time, upToLiveHead) =>
         this.startSeek(this.toPlayerTime(time), true, upToLiveHead),
       ),
@@ -329,9 +330,9 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     this.loaderSubscriptions.push(key);
   }
 
-  /** Moves the element a little without asking the loader. */
-  private nudgeElementSeek(): void {
-    const time = this.getCurrentTime() + NUDGE_SECONDS;
+  /** Moves the element a little, or over a hole, without asking the loader. */
+  private nudgeElementSeek(hole?: MediaSpan): void {
+    const time = hole ? this.toPlayerTime(hole.end) : this.getCurrentTime() + NUDGE_SECONDS;
     this.resetSeek();
     this.loaderSeek = Promise.resolve(this.toMediaTime(time));
     this.startSeek(time);

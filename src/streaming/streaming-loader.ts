@@ -16,13 +16,14 @@ import {
 import { LiveSegmentIndex } from '../media/segments/live-segment-index';
 import { BufferFeature, type MediaSourceBuffer } from '../media/source-buffers';
 import type { MediaTime } from '../media/time-lines';
-import { findTimeRangeIndex, formatTimeRanges } from '../media/time-ranges';
+import { formatTimeRanges } from '../media/time-ranges';
 import type { BandwidthEstimator } from './bandwidth/bandwidth-estimator';
 import { EwmaEstimator } from './bandwidth/ewma-estimator';
 import { grantRoomFor } from './bandwidth/room-for-others';
 import { SourceBufferAppender } from './buffers/source-buffer-appender';
 import { createSourceBuffer, SourceBufferEvents } from './buffers/source-buffer-setup';
 import { StreamTrack } from './buffers/stream-track';
+import { HoleWatch } from './hole-watch';
 import { HeadArrivalPredictor } from './live/head-arrival-predictor';
 import { ManifestlessSync } from './live/manifestless-sync';
 import { SubsegmentReadahead } from './live/subsegment-readahead';
@@ -100,11 +101,13 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
 
   private readonly scheduler = new RequestScheduler(this);
   private readonly sync = new ManifestlessSync(this);
+  private readonly holes = new HoleWatch(this);
   private readonly pump = new LoaderPump(
     this,
     this.scheduler,
     new SourceBufferAppender(this, this.scheduler),
     this.sync,
+    this.holes,
   );
   private readonly outcomes = new RequestOutcomes(this, this.scheduler);
   private readonly seeks = new LoaderSeeks(this, this.scheduler);
@@ -221,6 +224,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
       track.hasAppended = false;
       track.lastAppended = track.previousAppended = null;
       track.appendedFormats.clear();
+      track.buffered.attach(this.getSourceBuffer(track)!);
     }
     this.resume();
     if (source.supportsAppendBuffer()) this.bufferEvents.listen(source.audioBuffer, source.videoBuffer);
@@ -279,6 +283,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     if (time !== this.currentTime) this.resume();
     if (this.seeking && this.hasArrivedAt(time)) this.seeking = false;
     if (!this.seeking) this.currentTime = time;
+    if (this.mediaSource) this.holes.look();
     this.pumpSecondTimer.startTimerIfIdle();
   }
 
@@ -298,7 +303,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     const { currentTime: target, mediaSource } = this;
     if (!mediaSource || mediaSource.isMediaSourceClosed()) return false;
     const isNearTarget = target <= time && time < target + SEEK_SETTLED_SECONDS;
-    return isNearTarget && findTimeRangeIndex(mediaSource.videoBuffer?.getBuffered(), target + FRAME_STEP) >= 0;
+    return isNearTarget && this.videoTrack.buffered.findMedia(target + FRAME_STEP) >= 0;
   }
 
   applyQualityConstraint(constraint: QualityConstraint, reason: QualityReason): void {

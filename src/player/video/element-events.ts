@@ -53,10 +53,11 @@ export class ElementEvents {
   private readonly dismissals: Readonly<Record<string, EventTest>> = {
     error: (element) => this.isErrorHandled(element),
     timeupdate: (element) => !element.getCurrentTime() && (!this.timeSeen || !element.getReadyState()),
-    waiting: (element) => this.isStartingToPlay(element),
+    waiting: (element) => this.isStartingToPlay(element) || this.player.holeJump.onWaiting(element),
     // Browsers pause an element that has failed, which nobody wished.
     pause: (element) => Boolean(element.getErrorCode()) || this.isPlayRefusedByBrowser(),
-    seeking: (element) => this.player.playback.hasEndedAt(element.getCurrentTime()),
+    seeking: (element) =>
+      this.player.playback.hasEndedAt(element.getCurrentTime()) || this.player.holeJump.isUnderWay(element),
   };
 
   private readonly actions: Readonly<Record<string, EventAction>> = {
@@ -69,7 +70,10 @@ export class ElementEvents {
       this.followLoading(element);
     },
     suspend: (element) => this.followLoading(element),
-    seeking: () => this.player.seeking.followElementSeek(),
+    seeking: () => {
+      this.player.holeJump.reset();
+      this.player.seeking.followElementSeek();
+    },
     seeked: () => {
       this.player.resources.loader?.onPictureShown();
       this.player.seeking.clearPendingSeek();
@@ -277,6 +281,7 @@ export class ElementEvents {
     this.timeSeen ||= element.getCurrentTime() > 0;
     player.playbackStart.checkPlaybackStarted();
     player.quality.shown.follow();
+    player.holeJump.follow();
     player.seeking.clearPendingSeek();
     player.progress.syncProgress();
     if (!this.isCurrent(element, source)) return;

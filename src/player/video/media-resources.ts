@@ -114,7 +114,7 @@ export class MediaResources {
   }
 
   private listenToLoader(loader: StreamingLoader): void {
-    const { quality, recovery, diagnostics, seeking } = this.player;
+    const { quality, recovery, diagnostics, seeking, holeJump } = this.player;
     loader.subscribe('videoformatchange', (choice) => quality.onLoaderVideoFormatChange(choice));
     loader.subscribe('audioformatchange', (choice) => quality.onLoaderAudioFormatChange(choice));
     loader.subscribe('constraint', (qualityName) => quality.onLoaderConstraint(qualityName));
@@ -123,7 +123,7 @@ export class MediaResources {
     loader.subscribe('ctmp', (key, value, once) => diagnostics.logQoeValue(key, value, once));
     // A timeline listens for itself.
     if (seeking.timeline) return;
-    loader.subscribe('seekelementrequired', () => this.nudgeElement());
+    loader.subscribe('seekelementrequired', (hole) => (hole ? holeJump.expect(hole) : this.nudgeElement()));
     loader.subscribe('seekplayerrequired', (time, mayReachHead) =>
       seeking.seekTo(seeking.toPlayerTime(time), true, undefined, mayReachHead),
     );
@@ -146,6 +146,7 @@ export class MediaResources {
     if (this.loader) {
       this.loader.dispose();
       this.loader = null;
+      this.player.holeJump.reset();
       this.player.seeking.timeline?.setTimelineLoader(null);
     }
     this.disposeMediaSource();

@@ -17,6 +17,7 @@ import type { Diagnostics } from './diagnostics';
 import type { ElementEvents } from './element-events';
 import type { ElementWatch } from './element-watch';
 import type { FileSilence } from './file-silence';
+import type { HoleJump } from './hole-jump';
 import type { InfoRequests } from './info-requests';
 import type { LivePosition } from './live-position';
 import type { LoadTimeout } from './load-timeout';
@@ -111,6 +112,7 @@ export interface PlayerContext extends EventPublisher<VideoPlayerEvents> {
   readonly elementWatch: ElementWatch;
   readonly progress: Progress;
   readonly seeking: Seeking;
+  readonly holeJump: HoleJump;
   readonly live: LivePosition;
   readonly quality: Quality;
   readonly recovery: Recovery;

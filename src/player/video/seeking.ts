@@ -272,6 +272,11 @@ export class Seeking {
     states.setPlayerState(states.state.removeStateFlags(StateFlag.Seeking | StateFlag.PausedForSeek));
   }
 
+  /** Nothing lies where the seek under way leads to: it ends behind. */
+  moveTarget(time: MediaTime): void {
+    if (Number.isFinite(this.pendingTarget)) this.pendingTarget = this.toPlayerTime(time);
+  }
+
   private stopSeekTimer(): void {
     this.seekTimer?.dispose();
     this.seekTimer = null;

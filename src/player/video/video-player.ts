@@ -17,6 +17,7 @@ import { Diagnostics } from './diagnostics';
 import { ElementEvents } from './element-events';
 import { ElementWatch } from './element-watch';
 import { FileSilence } from './file-silence';
+import { HoleJump } from './hole-jump';
 import { InfoRequests } from './info-requests';
 import { LivePosition } from './live-position';
 import { LoadTimeout } from './load-timeout';
@@ -63,6 +64,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   readonly addressRenewal = new AddressRenewal(this);
   readonly diagnostics = new Diagnostics(this);
   readonly seeking = new Seeking(this);
+  readonly holeJump: HoleJump = this.registerDisposable(new HoleJump(this));
 
   readonly cueRanges = this.registerDisposable(
     new CueRangeManager({

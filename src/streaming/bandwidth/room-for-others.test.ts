@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { createTimeRanges } from '../../media/time-ranges';
 import type { LoaderContext } from '../loader-context';
 import { grantRoomFor } from './room-for-others';
 
@@ -11,12 +10,16 @@ test.each([
   ['without that it waits', 2000, 4, 3, 0, false, false],
   ['the picture must last until the sound on its way has come, too', 2000, 4, 4, 1000, false, false],
 ])('%s', (_, bytes, pictureAhead, soundAhead, expectedSound, hasRoom, mediaRests) => {
-  const makeBuffer = (seconds: number) => ({ getBuffered: () => createTimeRanges([0], [seconds]) });
+  const makeTrack = (seconds: number) => ({
+    buffered: { getSecondsAfter: () => seconds },
+    getExpectedBytes: () => expectedSound,
+  });
   const arrivals = { isQuiet: () => false, othersEnd: 0, restEnd: 0 };
   const loader = {
     bandwidthEstimator: { arrivals, getPredictedByteRate: () => 1000 },
-    mediaSource: { videoBuffer: makeBuffer(pictureAhead), audioBuffer: makeBuffer(soundAhead), mediaSource: {} },
-    audioTrack: { getExpectedBytes: () => expectedSound },
+    mediaSource: { mediaSource: {} },
+    videoTrack: makeTrack(pictureAhead),
+    audioTrack: makeTrack(soundAhead),
     manifest: {},
     currentTime: 0,
   };

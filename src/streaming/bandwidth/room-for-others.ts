@@ -1,5 +1,3 @@
-import type { MediaSourceBuffer } from '../../media/source-buffers';
-import { getBufferedAhead } from '../../media/time-ranges';
 import type { LoaderContext } from '../loader-context';
 
 /** For each second that others would take alone. */
@@ -21,8 +19,9 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
   const byteRate = bandwidthEstimator.getPredictedByteRate();
   const seconds = bytes / byteRate;
   const isShort = seconds < SHORT_SECONDS;
-  const getAhead = (buffer?: MediaSourceBuffer | null) => getBufferedAhead(buffer?.getBuffered(), currentTime);
-  const [pictureAhead, soundAhead] = [getAhead(mediaSource?.videoBuffer), getAhead(mediaSource?.audioBuffer)];
+  const [pictureAhead, soundAhead] = [loader.videoTrack, loader.audioTrack].map(({ buffered }) =>
+    buffered.getSecondsAfter(currentTime),
+  );
   const ample = LONG_SHARE * seconds + RESERVE_SECONDS;
   // The next picture is asked for when the sound that is on its way has come.
   const soundSeconds = loader.audioTrack.getExpectedBytes() / byteRate;

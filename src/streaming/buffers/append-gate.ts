@@ -1,4 +1,3 @@
-import { getBufferedAhead } from '../../media/time-ranges';
 import type { LoaderContext } from '../loader-context';
 import type { RequestScheduler } from '../requests/request-scheduler';
 import type { StreamTrack } from './stream-track';
@@ -54,7 +53,7 @@ export class AppendGate {
   private getSecondsAhead(track: StreamTrack): number {
     const { currentTime } = this.loader;
     const last = track.processor.peekLastOutput();
-    const buffered = getBufferedAhead(this.loader.getSourceBuffer(track)?.getBuffered(), currentTime);
+    const buffered = track.buffered.getSecondsAfter(currentTime);
     // What waits may be to replace what lies there.
     return last ? Math.max(buffered, last.info.pieceEnd - currentTime) : buffered;
   }

@@ -40,6 +40,8 @@ const ERROR_CODES: Readonly<Partial<Record<AppendOutcome, string>>> = {
 
 /** What a full buffer leaves of the limits. */
 const QUOTA_SHRINK_FACTOR = 0.8;
+/** That much a browser short of memory is still given. */
+const LEAST_BUFFER_SECONDS = 15;
 /** What browsers may have decoded already of the picture to come. */
 const DECODED_AHEAD_SECONDS = 2;
 /** Played media that stays when a full buffer makes room. */
@@ -270,16 +272,23 @@ export class SourceBufferAppender {
     if (outcome === AppendOutcome.QuotaExceeded) {
       this.lowerBufferLimits(track);
       if (buffer.supports(BufferFeature.REMOVE) && !buffer.isUpdating()) {
-        this.makeRoom(buffer, info);
+        this.makeRoom(track, buffer, info);
         return;
       }
     }
     this.loader.publish('reattachrequired');
   }
 
-  private lowerBufferLimits(track: StreamTrack): void {
+  /** A browser that is short of memory throws away what lies ahead. It gets less, but enough to play on. */
+  onMediaThrownAway(track: StreamTrack): void {
+    this.lowerBufferLimits(track, LEAST_BUFFER_SECONDS);
+  }
+
+  private lowerBufferLimits(track: StreamTrack, leastSeconds = 0): void {
     const { policy, videoTrack } = this.loader;
-    const shrink = (limit: number) => Math.floor(limit * QUOTA_SHRINK_FACTOR);
+    const leastBytes = leastSeconds * track.representation.info.byteRate;
+    const shrink = (limit: number, least = leastBytes) =>
+      Math.max(Math.floor(limit * QUOTA_SHRINK_FACTOR), Math.min(limit, least));
     if (track === videoTrack) {
       policy.videoBufferBytes = shrink(policy.videoBufferBytes);
       policy.lockedVideoBufferBytes = shrink(policy.lockedVideoBufferBytes);
@@ -287,20 +296,24 @@ export class SourceBufferAppender {
       policy.audioBufferBytes = shrink(policy.audioBufferBytes);
       policy.lockedAudioBufferBytes = shrink(policy.lockedAudioBufferBytes);
     }
-    policy.maxBufferSeconds = shrink(policy.maxBufferSeconds);
+    policy.maxBufferSeconds = shrink(policy.maxBufferSeconds, leastSeconds);
   }
 
   /** Drops what lies beyond the piece that didn't fit, else what has been played. */
-  private makeRoom(buffer: MediaSourceBuffer, { pieceEnd, startTime }: FragmentInfo): void {
+  private makeRoom(
+    { buffered: media }: StreamTrack,
+    buffer: MediaSourceBuffer,
+    { pieceEnd, startTime }: FragmentInfo,
+  ): void {
     const buffered = buffer.getBuffered();
     const last = buffered.length - 1;
     for (let i = 0; i <= last; i++) {
       if (buffered.start(i) <= pieceEnd) continue;
-      buffer.remove(buffered.start(i), buffered.end(last));
+      media.remove(buffered.start(i), buffered.end(last));
       return;
     }
     const playedEnd = Math.min(this.loader.currentTime, startTime) - KEPT_BEHIND_SECONDS;
-    if (playedEnd > 0) buffer.remove(0, playedEnd);
+    if (playedEnd > 0) media.remove(0, playedEnd);
   }
 
   /** `origin` tells which of the appends it was. */

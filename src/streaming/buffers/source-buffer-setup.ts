@@ -27,6 +27,9 @@ export class SourceBufferEvents {
     const pump = () => this.loader.pumpLoader();
     this.add(audioBuffer, 'updateend', pump);
     this.add(videoBuffer, 'updateend', pump);
+    // Browsers that throw media away at any time say so.
+    this.add(audioBuffer, 'bufferedchange', pump);
+    this.add(videoBuffer, 'bufferedchange', pump);
     this.add(audioBuffer, 'error', () => this.loader.reportUnplayableFormat(true));
     this.add(videoBuffer, 'error', () => this.loader.reportUnplayableFormat(false));
   }

@@ -4,9 +4,13 @@ import type { MediaChunk } from '../../media/segments/media-chunk';
 import type { LoaderPolicy } from '../loader-policy';
 import { RequestState, type SegmentRequest } from '../requests/segment-request';
 import { AppendedFormats } from './appended-formats';
+import { BufferedMedia } from './buffered-media';
 import type { TimestampMapper } from './fmp4-timestamp-processor';
 import { fixInitSegment } from './init-segment-fixes';
 import { MediaDataProcessor } from './media-data-processor';
+
+/** A browser that throws everything away at once isn't fed at the speed of the network. */
+const RETURN_PAUSE_MS = 1000;
 
 /** The audio or the video of one playback, between its requests and its source buffer. */
 export class StreamTrack {
@@ -19,6 +23,7 @@ export class StreamTrack {
   previousAppended: FragmentInfo | null = null;
   /** Cleared by the loader with each new media source. */
   readonly appendedFormats = new AppendedFormats();
+  readonly buffered = new BufferedMedia(this);
   /** Something was appended since the media source was attached. Kept by the loader. */
   hasAppended = false;
   /** Bytes per second of the best format appended so far. */
@@ -26,6 +31,7 @@ export class StreamTrack {
   /** How long the last completed request took, and when it ended, in milliseconds. */
   lastRequestSeconds = 0;
   lastAnswerTime = 0;
+  private lastReturnTime = 0;
   /** The track follows a live head and waits for its first segment. */
   headPending: boolean;
   /** -1 until the first segment of the live head has arrived. */
@@ -105,7 +111,7 @@ export class StreamTrack {
 
   recordAppended(chunk: MediaChunk): void {
     const { info } = chunk;
-    this.appendedFormats.add(chunk);
+    this.buffered.noteAppended(this.appendedFormats.add(chunk), info.startTime + info.duration);
     if (this.lastAppended) this.previousAppended = this.lastAppended;
     this.lastAppended = info;
     this.maxAppendedBitrate = Math.max(this.maxAppendedBitrate, info.stream.info.byteRate);
@@ -150,6 +156,33 @@ export class StreamTrack {
     const { nextFragment } = this;
     if (nextFragment && !isSameEnd(nextFragment, known[known.length - 1])) known.push(nextFragment);
     return known;
+  }
+
+  /** What the browser has thrown away of the media to come is the next that is fetched. */
+  returnToLostMedia(currentTime: number): void {
+    const lost = this.buffered.findLost(currentTime, this.getFeedTime());
+    if (Number.isNaN(lost) || this.headPending || Date.now() < this.lastReturnTime + RETURN_PAUSE_MS) return;
+    this.lastReturnTime = Date.now();
+    this.clearTrack();
+    this.setNextFragmentForTime(lost);
+  }
+
+  /** Up to here all media was appended, except for holes. */
+  private getFeedTime(): number {
+    const waiting = this.processor.peekFirstOutput()?.info ?? this.requests[0]?.info.fragments[0];
+    const piece = waiting ?? this.nextFragment;
+    if (!piece) return Number.NaN;
+    if (!piece.range) {
+      const { index } = piece.stream;
+      const duration = index.getDuration(piece.sequenceNumber);
+      // The next segment of a live stream isn't listed yet.
+      if (!(duration > 0)) return index.getEndTime();
+      return index.getSegmentStartTime(piece.sequenceNumber) + (waiting || !piece.length ? 0 : duration);
+    }
+    if (waiting) return waiting.pieceStart;
+    // A marker doesn't tell how far its segment has come.
+    const pieces = getRepresentation(piece).getFragmentsInRange(piece);
+    return pieces[pieces.length - 1].pieceEnd;
   }
 
   isContiguousFrom(fragments: readonly FragmentInfo[], index: number): boolean {

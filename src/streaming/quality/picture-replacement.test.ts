@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { ByteRange } from '../../media/segments/byte-range';
 import { MediaChunk } from '../../media/segments/media-chunk';
+import type { MediaSourceBuffer } from '../../media/source-buffers';
 import { createTimeRanges } from '../../media/time-ranges';
 import { StreamTrack } from '../buffers/stream-track';
 import type { LoaderContext } from '../loader-context';
@@ -24,13 +25,15 @@ function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000) {
     track.processor.output.push(chunk);
     return chunk;
   };
+  const buffer = { getBuffered: () => createTimeRanges([0], [20]), isUpdating: () => false };
+  track.buffered.attach(buffer as unknown as MediaSourceBuffer);
+  track.buffered.look();
   for (let n = 0; n < 4; n++) track.recordAppended(queue(n < goodSegments ? chosen : lower, n));
   track.processor.clearOutput();
   const loader = {
     policy,
     videoTrack: track,
     currentTime,
-    getSourceBuffer: () => ({ getBuffered: () => createTimeRanges([0], [20]) }),
     formatSelector: { isCarriedBy: () => true },
     requestSizer: { playbackRate: 1 },
     bandwidthEstimator: {

@@ -1,7 +1,6 @@
 import type { MediaFormat } from '../../media/media-format';
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import type { MediaTime } from '../../media/time-lines';
-import { getRangeEndAt } from '../../media/time-ranges';
 import type { LoaderContext } from '../loader-context';
 import { RequestState } from '../requests/segment-request';
 
@@ -41,8 +40,9 @@ export class PictureReplacement {
     const cheapBytes = Math.max(CHEAP_BYTES, CHEAP_SECONDS * this.getByteRate());
     const isKept = isBegun && !(requests[0]?.timing.bytesLoaded < cheapBytes);
     const position = (isKept ? nextFragment!.startTime : (nextFragment?.pieceEnd ?? 0)) - TIME_TOLERANCE;
-    const isThere = !isBegun && position < bufferedEnd - OVERLAP_SECONDS;
-    if (lower < position || isThere) this.goTo(Math.min(lower, bufferedEnd));
+    const fetchedEnd = track.buffered.getFetchedEnd(position);
+    const isThere = !isBegun && !nextFragment?.endOfStream && position < fetchedEnd - OVERLAP_SECONDS;
+    if (lower < position || isThere) this.goTo(isThere ? Math.min(lower, fetchedEnd) : lower);
   }
 
   /** What lies ready is about to be played before all that was to replace it has come. */
@@ -101,7 +101,7 @@ export class PictureReplacement {
   /** NaN when playback has nothing. */
   private getBufferedEnd(): MediaTime {
     const { videoTrack, currentTime } = this.loader;
-    return getRangeEndAt(this.loader.getSourceBuffer(videoTrack)?.getBuffered(), currentTime);
+    return videoTrack.buffered.getPlayableEnd(currentTime);
   }
 
   /** That of the media which waits to be appended there, else of what is there. */

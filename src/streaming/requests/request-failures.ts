@@ -1,5 +1,4 @@
 import { getRepresentation, type Representation } from '../../media/representations/representation';
-import { getBufferedAhead } from '../../media/time-ranges';
 import type { StreamTrack } from '../buffers/stream-track';
 import { FRAME_STEP, type LoaderContext } from '../loader-context';
 import type { RequestScheduler } from './request-scheduler';
@@ -85,7 +84,7 @@ export class RequestFailures {
     const { loader } = this;
     const [first] = request.info.fragments;
     const representation = getRepresentation(first);
-    const secondsLeft = getBufferedAhead(loader.getSourceBuffer(track)?.getBuffered(), loader.currentTime);
+    const secondsLeft = track.buffered.getSecondsAfter(loader.currentTime);
     const isGivenUp = this.isFormatGivenUp(request, representation, secondsLeft);
     const details = request.getRequestDebugInfo();
     if (isGivenUp) details.stun = '1';

@@ -1,7 +1,6 @@
 import { getRepresentation, type Representation } from '../../media/representations/representation';
 import { SegmentRequestInfo } from '../../media/segment-request-info';
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
-import { getRangeEndAt } from '../../media/time-ranges';
 import { RequestTiming } from '../bandwidth/request-timing';
 import type { StreamTrack } from '../buffers/stream-track';
 import { chooseTimingMode } from '../live/live-head-request';
@@ -248,7 +247,7 @@ export class RequestScheduler {
   /** A segment that replaces a lower one, which is there already, is of use only as a whole. */
   private getReplacementBytes({ pieceEnd, stream }: FragmentInfo, representation: Representation): number {
     const { videoTrack, currentTime } = this.loader;
-    const bufferedEnd = getRangeEndAt(this.loader.getSourceBuffer(videoTrack)?.getBuffered(), currentTime);
+    const bufferedEnd = videoTrack.buffered.getPlayableEnd(currentTime);
     const isThere = pieceEnd + FRAME_STEP < bufferedEnd;
     if (!isThere || !stream.info.video || !representation.isInitialized()) return 0;
     const [{ startTime, duration, range }] = representation.getRequestForTime(pieceEnd + FRAME_STEP).fragments;

@@ -1,0 +1,75 @@
+import { Disposable } from '../../base/events/disposable';
+import { OneShotTimer } from '../../base/timing/timers';
+import { HAVE_FUTURE_DATA, type MediaElement } from '../../media/element/media-element';
+import type { MediaTime } from '../../media/time-lines';
+import type { MediaSpan } from '../../streaming/buffers/buffered-media';
+import type { PlayerContext } from './player-context';
+
+/** Seconds by which elements stop before the end of their media. */
+const STOP_MARGIN = 0.5;
+/** Timers are about as exact. */
+const TIMER_MARGIN = 0.05;
+
+/** Most elements begin by themselves where the first media lies, if it comes only a little late. */
+const BEGINNING_PATIENCE_MS = 200;
+
+/** Takes the element over the next hole in its media. To everybody else playback just goes on. */
+export class HoleJump extends Disposable {
+  private hole: MediaSpan | null = null;
+  private target: MediaTime = Number.NaN;
+  private readonly timer = this.registerDisposable(new OneShotTimer(() => this.jump()));
+
+  constructor(private readonly player: PlayerContext) {
+    super();
+  }
+
+  reset(): void {
+    this.hole = null;
+    this.timer.stop();
+  }
+
+  expect(hole: MediaSpan): void {
+    this.hole = hole;
+    this.follow();
+  }
+
+  /** Due with each update of the position. */
+  follow(): void {
+    const { hole } = this;
+    const element = this.player.mediaElement;
+    if (!element || !hole) return;
+    const seconds = (hole.start - element.getCurrentTime()) / element.getPlaybackRate();
+    if (hole.start > 0) this.timer.start(1000 * Math.max(0, seconds));
+    else this.timer.startTimerIfIdle(BEGINNING_PATIENCE_MS);
+  }
+
+  /** Answers whether the element waits for nothing but its way over the hole. */
+  onWaiting(element: MediaElement): boolean {
+    return this.isUnderWay(element) || this.jump();
+  }
+
+  isUnderWay(element: MediaElement): boolean {
+    return element.isSeeking() && element.getCurrentTime() === this.target;
+  }
+
+  private jump(): boolean {
+    const { mediaElement: element, seeking, progress } = this.player;
+    const { hole } = this;
+    if (!element || !hole || !isStoppedBy(hole, element)) return false;
+    this.reset();
+    this.target = Math.max(hole.end, element.getCurrentTime());
+    seeking.moveTarget(this.target);
+    progress.stallDetector.lastPosition = seeking.toPlayerTime(this.target);
+    progress.stallDetector.seekPending = true;
+    element.seekTo(this.target);
+    return true;
+  }
+}
+
+function isStoppedBy({ start, end }: MediaSpan, element: MediaElement): boolean {
+  const time = element.getCurrentTime();
+  // A hole without length is a place where the element has to begin anew.
+  if (time > end && end > start) return false;
+  if (element.isSeeking() || element.getReadyState() < HAVE_FUTURE_DATA) return time > start - STOP_MARGIN;
+  return start > 0 && !element.isPaused() && time > start - TIMER_MARGIN;
+}

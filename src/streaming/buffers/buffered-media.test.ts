@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import type { MediaSourceBuffer } from '../../media/source-buffers';
+import { makeChunk } from '../../media/test-bytes';
+import { createTimeRanges } from '../../media/time-ranges';
+import { LoaderPolicy } from '../loader-policy';
+import { makeFileStream } from '../test-streams';
+import { StreamTrack } from './stream-track';
+
+/** Segments of 5 seconds and 1000 bytes each are appended; then the buffer holds what it tells. */
+function makeTrack(segments: readonly number[], ...ranges: [start: number, end: number][][]) {
+  const stream = makeFileStream();
+  const track = new StreamTrack(new LoaderPolicy(), stream, (timestamp) => timestamp);
+  let held: [number, number][] = [];
+  const getBuffered = () =>
+    createTimeRanges(
+      held.map(([start]) => start),
+      held.map(([, end]) => end),
+    );
+  track.buffered.attach({ getBuffered, isUpdating: () => false } as unknown as MediaSourceBuffer);
+  for (const n of segments) {
+    const { fragments } = stream.buildRangeRequest(n, 180 + 1000 * n, 1000);
+    [track.nextFragment] = fragments;
+    track.recordAppended(Object.assign(makeChunk(stream, new Uint8Array(1000)), { info: fragments[0] }));
+  }
+  for (held of ranges) track.buffered.look();
+  return track;
+}
+
+test.each<[string, number, number[], [number, number][][], number, number]>([
+  [
+    'a hole that was appended is gone over',
+    5,
+    [0, 1, 2],
+    [
+      [
+        [0, 5],
+        [5.5, 15],
+      ],
+    ],
+    5.5,
+    Number.NaN,
+  ],
+  ['a late beginning, too', 0, [0, 1], [[[1.4, 10]]], 1.4, Number.NaN],
+  [
+    'so is what lies further on than the index says',
+    5,
+    [0, 1, 2],
+    [
+      [
+        [0, 5],
+        [30, 40],
+      ],
+    ],
+    30,
+    Number.NaN,
+  ],
+  [
+    'where nothing was fetched yet, playback waits',
+    5,
+    [0, 3],
+    [
+      [
+        [0, 5],
+        [15, 20],
+      ],
+    ],
+    Number.NaN,
+    Number.NaN,
+  ],
+  [
+    'what the browser threw away is fetched again',
+    5,
+    [0, 1, 2],
+    [
+      [[0, 15]],
+      [
+        [0, 5],
+        [8, 15],
+      ],
+    ],
+    Number.NaN,
+    5,
+  ],
+  ['so is all of it', 7, [0, 1, 2], [[[0, 15]], []], Number.NaN, 7],
+])('%s', (_, time, segments, ranges, next, lost) => {
+  const { buffered } = makeTrack(segments, ...ranges);
+  expect([buffered.findMedia(time), buffered.findLost(time, 15)]).toEqual([next, lost]);
+});

@@ -1,0 +1,149 @@
+import type { MediaSourceBuffer } from '../../media/source-buffers';
+import type { MediaTime } from '../../media/time-lines';
+import type { StreamTrack } from './stream-track';
+
+/** A stretch of media. */
+export interface MediaSpan {
+  readonly start: MediaTime;
+  readonly end: MediaTime;
+}
+
+/** Seconds. Less isn't missed: browsers play over it, and the times of media and index differ that much. */
+const TOLERANCE = 0.05;
+
+/**
+ * What a track has in its source buffer. What was once put there doesn't count: browsers short of memory throw media away,
+ * and some media leaves holes.
+ */
+export class BufferedMedia {
+  private buffer: MediaSourceBuffer | null = null;
+  /** As the buffer was at the last look, in ascending order. */
+  private present: readonly MediaSpan[] = [];
+  /** Appended since then. */
+  private added: MediaSpan[] = [];
+  /** What that may have taken the place of: the browser forgets the rest of a segment that is begun anew. */
+  private replaced: MediaSpan[] = [];
+  /** No longer there, and not appended again. */
+  private lost: readonly MediaSpan[] = [];
+
+  constructor(private readonly track: StreamTrack) {}
+
+  attach(buffer: MediaSourceBuffer): void {
+    this.buffer = buffer;
+    this.present = this.lost = [];
+    this.added = [];
+    this.replaced = [];
+  }
+
+  noteAppended(piece: MediaSpan, segmentEnd: MediaTime): void {
+    this.added.push(piece);
+    this.replaced.push({ start: piece.start, end: Math.max(piece.end, segmentEnd) });
+  }
+
+  /** Makes room. What the loader itself removes is no sign of a browser that is short of memory. */
+  remove(start: MediaTime, end: MediaTime): void {
+    this.buffer?.remove(start, end);
+    const left = subtract(this.present, [{ start, end }]);
+    this.lost = [...this.lost, ...subtract(this.present, left)];
+    this.present = left;
+  }
+
+  /** Due before each use: learns what the buffer holds by now. Answers what the browser has thrown away meanwhile. */
+  look(): readonly MediaSpan[] {
+    if (!this.buffer || this.buffer.isUpdating()) return [];
+    const buffered = this.buffer.getBuffered();
+    const present = Array.from({ length: buffered.length }, (_, i) => ({
+      start: buffered.start(i),
+      end: buffered.end(i),
+    }));
+    const gone = subtract(this.present, present);
+    const thrownAway = subtract(gone, this.replaced);
+    this.lost = subtract([...this.lost, ...gone], [...present, ...this.added]);
+    this.present = present;
+    this.added = [];
+    this.replaced = [];
+    return thrownAway;
+  }
+
+  /** Where the first media begins, from `time` up to `limit`, that has to be fetched again; NaN when none has. */
+  findLost(time: MediaTime, limit: MediaTime): MediaTime {
+    const starts = this.lost.filter(({ end }) => end > time + TOLERANCE).map(({ start }) => Math.max(start, time));
+    const first = Math.min(...starts);
+    return first < limit - TOLERANCE ? first : Number.NaN;
+  }
+
+  /** Up to where nothing has to be fetched from `time` on, both as the index tells them; NaN when that is due itself. */
+  getFetchedEnd(time: MediaTime): MediaTime {
+    const end = this.track.appendedFormats.getEndAt(time);
+    const lost = this.findLost(time, end);
+    return Number.isNaN(lost) ? end : lost;
+  }
+
+  /** The hole that the time lies in or, where media lies, the next one; infinite when no more media follows. */
+  findNextHole(time: MediaTime): MediaTime {
+    let start = 0;
+    for (const span of this.present) {
+      if (span.start > time + TOLERANCE) return start;
+      start = span.end;
+    }
+    return this.track.isLastAppendedEndOfStream() ? Number.POSITIVE_INFINITY : start;
+  }
+
+  /** Where playback goes on that gets to `time`: there, or behind a hole. NaN while the media has still to come. */
+  findMedia(time: MediaTime): MediaTime {
+    const next = this.present.find(({ end }) => end > time + TOLERANCE);
+    if (!next) return this.track.isLastAppendedEndOfStream() ? time : Number.NaN;
+    if (next.start <= time) return time;
+    // Media that lies far behind its place in the index tells of it only from the beginning of the hole on.
+    const isForGood = [time, this.findNextHole(time)].some((from) => this.isEmptyForGood(from, next.start));
+    return isForGood ? next.start : Number.NaN;
+  }
+
+  /** How far playback gets that goes over holes; NaN when it can't begin. */
+  getPlayableEnd(time: MediaTime): MediaTime {
+    let playableEnd = Number.NaN;
+    for (const { start, end } of this.present) {
+      const from = Number.isNaN(playableEnd) ? time : playableEnd;
+      if (end <= from) continue;
+      if (start > from && !this.isEmptyForGood(from, start)) break;
+      playableEnd = end;
+    }
+    return playableEnd;
+  }
+
+  /** How long playback goes on from `time` with what is there. */
+  getSecondsAfter(time: MediaTime): number {
+    return this.getPlayableEnd(time) - time || 0;
+  }
+
+  hasMediaAfter(time: MediaTime): boolean {
+    return this.present.some(({ start }) => start > time);
+  }
+
+  /** All that the index knows there was appended, and still nothing is there. */
+  private isEmptyForGood(from: MediaTime, to: MediaTime): boolean {
+    const isAwaited = ({ start, end }: MediaSpan) => start < to - TOLERANCE && end > from + TOLERANCE;
+    if (this.lost.some(isAwaited) || this.added.some(isAwaited)) return false;
+    const { appendedFormats, representation } = this.track;
+    const { index } = representation;
+    for (let time = from; time < to - TOLERANCE; ) {
+      const indexed = index.getSegmentStartTime(index.getSegmentNumberAt(time));
+      const end = indexed > time ? indexed : appendedFormats.getEndAt(time);
+      // What was appended there without a trace may lie further on than the index says, and all that follows it.
+      if (!(end > time)) return time > from + TOLERANCE && !appendedFormats.beginsBetween(time, to);
+      time = end;
+    }
+    return true;
+  }
+}
+
+/** What is left of the first spans without the others. */
+function subtract(spans: readonly MediaSpan[], others: readonly MediaSpan[]): readonly MediaSpan[] {
+  let left = spans;
+  for (const { start, end } of others) {
+    const before = left.map((span) => ({ start: span.start, end: Math.min(span.end, start) }));
+    const behind = left.map((span) => ({ start: Math.max(span.start, end), end: span.end }));
+    left = [...before, ...behind].filter((span) => span.end - span.start > TOLERANCE);
+  }
+  return left;
+}

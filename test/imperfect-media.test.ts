@@ -1,0 +1,77 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { projectDir } from '../tools/build.mjs';
+import { type LocalPages, openLocalPages } from './local-pages';
+import { copyClip, type Move } from './move-media';
+
+/** Both begin late. Then a hole follows in the sound, one in the picture, and one in both. Segments last 4 seconds. */
+const late: Move = { fromSegment: 0, seconds: 1.4 };
+const soundMoves: Move[] = [late, { fromSegment: 1, seconds: 0.5 }, { fromSegment: 3, seconds: 0.6 }];
+const pictureMoves: Move[] = [late, { fromSegment: 2, seconds: 0.5 }, { fromSegment: 3, seconds: 0.6 }];
+
+let pages: LocalPages;
+const folder = mkdtempSync(path.join(tmpdir(), 'zuvio-clip-'));
+
+beforeAll(async () => {
+  copyClip(path.join(projectDir, 'service/media'), folder, {
+    '136.mp4': pictureMoves,
+    '140.mp4': soundMoves,
+    '247.webm': pictureMoves,
+    '251.webm': soundMoves,
+  });
+  pages = await openLocalPages(folder);
+});
+afterAll(async () => {
+  await pages?.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** Stands in for the phone app, and for a browser that is short of memory. */
+const pageScript = (unsupported: string) => `
+  window.heard = [];
+  window.injectedObject = new Proxy({}, { get: (_, name) => (value) => heard.push([name, value]) });
+  const { isTypeSupported } = MediaSource;
+  MediaSource.isTypeSupported = (type) => !type.includes('${unsupported}') && isTypeSupported(type);
+  const buffers = [];
+  const { addSourceBuffer } = MediaSource.prototype;
+  MediaSource.prototype.addSourceBuffer = function (type) {
+    buffers.push(addSourceBuffer.call(this, type));
+    return buffers[buffers.length - 1];
+  };
+  const throwAway = (buffer) => (buffer.updating ? setTimeout(throwAway, 5, buffer) : buffer.remove(0, Infinity));
+  window.throwMediaAway = () => buffers.forEach(throwAway);
+`;
+
+test.concurrent.for([
+  ['MP4', 'webm'],
+  ['WebM', 'mp4'],
+])(
+  'late beginnings, holes and lost media stop nothing, and the app hears the truth: %s',
+  async ([_, unsupported], { onTestFinished }) => {
+    const page = await pages.browser.newPage();
+    onTestFinished(() => page.close());
+    await page.addInitScript(pageScript(unsupported!));
+    await page.goto(`${pages.host.origin}/test?quality=hd720`);
+    const frame = (await (await page.waitForSelector('iframe')).contentFrame())!;
+    const playTo = (seconds: number) =>
+      frame.waitForFunction(`document.querySelector('video')?.currentTime > ${seconds}`);
+    const readStates = () => page.evaluate('heard.filter(([name]) => /State/.test(name)).map(([, state]) => state)');
+
+    await playTo(17);
+    expect(await readStates()).toEqual([3, 1]);
+    expect(await frame.evaluate("document.querySelector('video').videoHeight")).toBe(720);
+
+    await frame.evaluate('throwMediaAway()');
+    await playTo(19);
+    const call = (command: string) => frame.evaluate(`document.querySelector('.html5-video-player').${command}`);
+    await call('pauseVideo()');
+    await frame.evaluate('throwMediaAway()');
+    await call('playVideo()');
+    await playTo(20);
+    await call('seekTo(59, true)');
+    await expect.poll(async () => ((await readStates()) as number[]).at(-1)).toBe(0);
+    expect(await frame.evaluate("document.querySelector('video').currentTime")).toBeGreaterThan(62);
+  },
+);

@@ -1,0 +1,55 @@
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+
+/** From this segment on the media comes so many seconds later. The index doesn't know. */
+export interface Move {
+  fromSegment: number;
+  seconds: number;
+}
+
+/** Fills `folder` with the sample clip. The times of those files are moved that `moves` names. */
+export function copyClip(mediaDir: string, folder: string, moves: Record<string, Move[]>): void {
+  mkdirSync(folder, { recursive: true });
+  for (const file of readdirSync(mediaDir)) {
+    const source = path.join(mediaDir, file);
+    if (!moves[file]) {
+      symlinkSync(source, path.join(folder, file));
+      continue;
+    }
+    const data = readFileSync(source);
+    for (const move of moves[file]) (data.includes('ftyp') ? moveMp4 : moveWebm)(data, move);
+    writeFileSync(path.join(folder, file), data);
+  }
+}
+
+function moveMp4(data: Buffer, { fromSegment, seconds }: Move): void {
+  const timescale = data.readUInt32BE(data.indexOf('sidx') + 12);
+  const times = findAll(data, 'tfdt').slice(fromSegment);
+  for (const at of times) data.writeBigUInt64BE(data.readBigUInt64BE(at + 8) + BigInt(seconds * timescale), at + 8);
+}
+
+/** The times of its blocks count from that of their cluster, in milliseconds. */
+function moveWebm(data: Buffer, { fromSegment, seconds }: Move): void {
+  for (const cluster of findAll(data, Buffer.from('1f43b675', 'hex')).slice(fromSegment)) {
+    const { start, end } = readElement(data, cluster + 3);
+    for (let at = start; at < end; at = readElement(data, at).end) {
+      // The last block may stand in a group.
+      const block = data[at] === 0xa0 ? readElement(data, at).start : at;
+      const time = readElement(data, block).start + 1;
+      if ([0xa1, 0xa3].includes(data[block]!)) data.writeInt16BE(data.readInt16BE(time) + 1000 * seconds, time);
+    }
+  }
+}
+
+/** Where the content lies of an element whose name ends at `at`. */
+function readElement(data: Buffer, at: number): { start: number; end: number } {
+  const sizeBytes = Math.clz32(data[at + 1]!) - 23;
+  const start = at + 1 + sizeBytes;
+  return { start, end: start + data.readUIntBE(at + 1, sizeBytes) - 2 ** (7 * sizeBytes) };
+}
+
+function findAll(data: Buffer, mark: string | Buffer): number[] {
+  const found: number[] = [];
+  for (let at = data.indexOf(mark); at >= 0; at = data.indexOf(mark, at + 4)) found.push(at);
+  return found;
+}
