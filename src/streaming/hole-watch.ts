@@ -32,7 +32,7 @@ export class HoleWatch {
     if (loader.seeking) this.breakTime = Number.NaN;
     // A live stream may still be sent to where both tracks begin.
     const hole = loader.awaitsPicture && loader.syncSeekPending ? null : this.findHole(loader.currentTime);
-    if (!hole || hole.start > loader.currentTime + LOOK_AHEAD) return;
+    if (!hole || hole.start > loader.currentTime + LOOK_AHEAD * loader.requestSizer.playbackRate) return;
     this.breakTime = Number.NaN;
     if (loader.seeking) loader.currentTime = Math.max(loader.currentTime, hole.end);
     loader.publish('seekelementrequired', hole);
