@@ -28,6 +28,8 @@ export class LoaderSeeks {
 
     loader.detachIfMediaSourceClosed();
     loader.lastSeekTime = Date.now();
+    const isThere = findTimeRangeIndex(loader.getSourceBuffer(videoTrack)?.getBuffered(), target) >= 0;
+    if (!isThere) loader.formatSelector.beginAnew();
     this.scheduler.updateFormatSelection(target);
     const previousNumber = videoTrack.nextFragment?.sequenceNumber;
     const videoStart = this.seekTrack(videoTrack, target);

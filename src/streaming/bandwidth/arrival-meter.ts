@@ -58,7 +58,8 @@ export class ArrivalMeter {
   /** Until the first media has come for a while, only scripts have told of the network. */
   private hasWindow = false;
   /** Smoothed rates of the last seconds in which the media had the network to itself. */
-  private readonly undisturbedRates = [...this.rates];
+  private undisturbedRates = [...this.rates];
+  private steadyWindows = STEADY_WINDOWS;
   /** Until then the page fetches something else beside the media. */
   othersEnd = 0;
   /** Until then no more media is asked for, unless it is needed: what the page fetches is there the sooner. */
@@ -66,7 +67,12 @@ export class ArrivalMeter {
 
   restart(): void {
     this.lastArrival = Date.now();
-    if (this.hasWindow) this.rates = [];
+    if (this.hasWindow) {
+      this.rates = [];
+      this.undisturbedRates = [];
+      // Playback goes on with nothing in reserve.
+      this.steadyWindows = STEADINESS_MEMORY;
+    }
     this.startWindow();
   }
 
@@ -122,7 +128,7 @@ export class ArrivalMeter {
   /** What it carries now, it is likely to carry in the next seconds. */
   isSteady(): boolean {
     const rates = this.undisturbedRates;
-    return rates.length >= STEADY_WINDOWS && Math.min(...rates) > STEADY_PART * Math.max(...rates);
+    return rates.length >= this.steadyWindows && Math.min(...rates) > STEADY_PART * Math.max(...rates);
   }
 
   /** The least of late: what has to be there in time can count on it. */

@@ -240,6 +240,19 @@ export class FormatSelector {
     return lower.find((other) => this.getFormatByteRate(other) <= limit) ?? lower.pop();
   }
 
+  /** After a seek nothing is in reserve: a lowered picture that the network only just carries would come late, and stop. */
+  beginAnew(): void {
+    if (!this.targetVideo || !this.isLowered()) return;
+    const { info } = this.targetVideo;
+    const { bandwidthEstimator, playbackRate } = this.requestSizer;
+    // Scripts of the page may have taken their share just now.
+    const recentRate = bandwidthEstimator.arrivals.getByteRate() / playbackRate || 0;
+    const byteRate = Math.max(this.requestSizer.getByteRatePerMediaSecond(), recentRate);
+    const isScarce = this.getFormatByteRate(info) > byteRate / FRESH_START_FACTOR - this.getAudioByteRate();
+    const lower = isScarce && this.findFormatBelow(info, byteRate);
+    if (lower) this.switchTo(lower);
+  }
+
   /** A better format is allowed than the chosen one. */
   isLowered(): boolean {
     return this.ladderIndex < this.ladder.length - 1;
