@@ -45,6 +45,19 @@ test('speed and language can be chosen by keyboard alone', async () => {
   expect(await button.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
+test('only what is chosen has a tick, also in the colours of who has his own for all pages', async () => {
+  await play('zvSampleAll');
+  await page.emulateMedia({ forcedColors: 'active' });
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('menuitem', { name: 'Speed' }).click();
+  const rows = page.getByRole('menuitemradio');
+  await rows.first().waitFor();
+  const ticked = await rows.evaluateAll((elements) =>
+    elements.filter((row) => getComputedStyle(row, '::before').borderRightColor !== 'rgba(0, 0, 0, 0)'),
+  );
+  expect(ticked).toHaveLength(1);
+});
+
 test('another camera goes on at the same moment and speed, and so does the first one again', async () => {
   await play('zvCameras');
   await page.waitForFunction(`document.querySelector('video').currentTime > 1`);

@@ -170,7 +170,7 @@ export class NextPreviousButton extends ControlButton {
   private onKeyDown(event: KeyboardEvent): void {
     if (this.hasLink || (event.keyCode !== KeyCode.Enter && event.keyCode !== KeyCode.Space)) return;
     event.preventDefault();
-    this.element.click();
+    if (!event.repeat) this.element.click();
   }
 
   protected override releaseResources(): void {

@@ -1,7 +1,7 @@
 import { setElementClass } from '../../base/dom/element-classes';
 import { getMessage } from '../../base/page/message-table';
 import { OneShotTimer } from '../../base/timing/timers';
-import { getPresentingPlayerState, isPlaylistPlayback } from '../../player/modules/player-facade';
+import { getPresentingPlayerState, isPlaylistPlayback, togglePlayback } from '../../player/modules/player-facade';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
 import { passFocusOn } from '../../ui/focus-passing';
 import { EasedProgressAnimator } from '../../ui/icon-animation';
@@ -41,7 +41,7 @@ export class PlayButton extends ControlButton {
     this.playerEvents.listen('presentingplayerstatechange', ({ state }) => this.followState(state));
     this.playerEvents.listen('fullscreentoggled', () => this.followPlaylist());
     this.playerEvents.listen('videodatachange', () => this.followPlaylist());
-    this.listen('click', this.onClick);
+    this.listen('click', () => togglePlayback(this.api));
     this.followState();
     this.followPlaylist();
   }
@@ -80,10 +80,5 @@ export class PlayButton extends ControlButton {
   /** The buttons of a playlist stand closer together. */
   private followPlaylist(): void {
     setElementClass(this.element, 'zvp-play-button-playlist', isPlaylistPlayback(this.api));
-  }
-
-  private onClick(): void {
-    if (getPresentingPlayerState(this.api).isEffectivelyPlaying()) this.api.pauseVideo();
-    else this.api.playVideo();
   }
 }

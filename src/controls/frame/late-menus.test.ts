@@ -52,9 +52,11 @@ test('another click on the button that comes with the awaited menu is meant for 
   menus.use(button, () => row.focus());
   bringMenus(application, { dispose() {} });
   press();
-  // By a key that was pressed before the menu took the focus.
-  click(document.activeElement!);
   expect(onClick).not.toHaveBeenCalled();
+  // Pressed before the menu took the focus. An arrow can only be meant for the menu.
+  const isHeard = (keyCode: number) =>
+    row.dispatchEvent(new KeyboardEvent('keydown', { keyCode, bubbles: true, cancelable: true }));
+  expect([isHeard(13), isHeard(39)]).toEqual([false, true]);
   press(left + 300);
   expect(onClick).toHaveBeenCalledTimes(1);
   vi.advanceTimersByTime(500);

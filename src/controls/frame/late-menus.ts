@@ -13,6 +13,7 @@ import { PlayerListeners } from '../../player/modules/player-listeners';
 import { StateFlag } from '../../player/state/player-state';
 import { generateElementId } from '../../ui/ui-component';
 import type { ControlsHost } from '../controls-host';
+import { KeyCode } from '../keyboard/key-codes';
 import type { Menus } from '../menus/menus';
 import type { SettingsButton } from '../menus/settings/settings-button';
 import type { MenusModule } from '../menus-module';
@@ -21,6 +22,8 @@ import type { MenusModule } from '../menus-module';
 const PATIENCE_MS = 5000;
 /** A script that takes longer may be lost: until it comes, right clicks bring the browser's menu. */
 const RIGHT_CLICK_PATIENCE_MS = 1000;
+/** For so long a viewer without a menu believes to be in it. Then keys are the player's again: the script may be lost. */
+const KEYS_PATIENCE_MS = 2000;
 /** Until a menu that was awaited has faded in and been noticed. */
 const UNSEEN_MS = 300;
 
@@ -40,6 +43,7 @@ export class LateMenus extends Disposable {
   private loadTime = 0;
   private wish: { readonly opener: HTMLElement | null; readonly open: (menus: Menus) => void } | null = null;
   private wishKey = 0;
+  private readonly keysPatience = this.registerDisposable(new OneShotTimer(() => {}, KEYS_PATIENCE_MS));
   private readonly patience = this.registerDisposable(new OneShotTimer(() => this.takeBack(), PATIENCE_MS));
   /** For as long as there is a wish. */
   private readonly wishListeners = this.registerDisposable(new DomListenerGroup(this));
@@ -59,8 +63,10 @@ export class LateMenus extends Disposable {
       interest.dispose();
       this.load();
     });
-    root.addEventListener('click', this.dropBlindClick, true);
-    this.addDisposeCallback(() => root.removeEventListener('click', this.dropBlindClick, true));
+    for (const type of ['click', 'keydown']) {
+      root.addEventListener(type, this.dropBlindPress, true);
+      this.addDisposeCallback(() => root.removeEventListener(type, this.dropBlindPress, true));
+    }
     // In players inside an ad the advertiser's page keeps the browser's menu.
     if (getPlayerConfig(api).playerStyle !== 'qmz') {
       this.registerDisposable(new DomListenerGroup(this)).listen(root, 'contextmenu', this.onRightClick);
@@ -108,6 +114,7 @@ export class LateMenus extends Disposable {
       return;
     }
     this.wish = { opener, open };
+    this.keysPatience.start();
     // Only now, so that modules with rows of their own hear of the menus first.
     this.wishKey = this.playerEvents.listen('menusready', () => this.grantWish());
     if (opener) opener.setAttribute('aria-busy', 'true');
@@ -118,8 +125,9 @@ export class LateMenus extends Disposable {
     });
   }
 
-  isAwaited(): boolean {
-    return this.wish !== null;
+  /** Keys that go through a menu are meant for the one that is still to come. */
+  takesKeys(): boolean {
+    return this.wish !== null && this.keysPatience.isActive();
   }
 
   takeBack(): void {
@@ -143,11 +151,14 @@ export class LateMenus extends Disposable {
   }
 
   /** Another press on the button, out of impatience, would close the menu unseen or choose something in it. */
-  private readonly dropBlindClick = (event: MouseEvent): void => {
+  private readonly dropBlindPress = (event: Event): void => {
     const { firstFocus, pressedPlace, unseenTimer } = this;
     if (!unseenTimer.isActive() || !pressedPlace) return;
-    const isByKey = event.detail === 0;
-    if (isByKey ? event.target !== firstFocus : !isWithin(event, pressedPlace)) return;
+    const isBlind =
+      event instanceof KeyboardEvent
+        ? event.target === firstFocus && (event.keyCode === KeyCode.Enter || event.keyCode === KeyCode.Space)
+        : isWithin(event as MouseEvent, pressedPlace);
+    if (!isBlind) return;
     event.preventDefault();
     event.stopPropagation();
   };
@@ -167,5 +178,6 @@ export class LateMenus extends Disposable {
   }
 }
 
-const isWithin = ({ clientX, clientY }: MouseEvent, { left, right, top, bottom }: DOMRect) =>
-  clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
+/** Clicks that a key makes have no place. */
+const isWithin = ({ clientX, clientY, detail }: MouseEvent, { left, right, top, bottom }: DOMRect) =>
+  detail > 0 && clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;

@@ -11,6 +11,7 @@ import {
   getPresentingPlayerState,
   isVideoEndHandledByModule,
   toggleFullscreen,
+  togglePlayback,
 } from '../../player/modules/player-facade';
 import { StateFlag } from '../../player/state/player-state';
 import type { ControlsHost } from '../controls-host';
@@ -90,12 +91,7 @@ export class PictureClicks extends Disposable {
   togglePlayPause(): void {
     const state = getPresentingPlayerState(this.api);
     if (state.hasStateFlag(StateFlag.Ended) && isVideoEndHandledByModule(this.api)) return;
-    if (state.isEffectivelyPlaying()) {
-      this.api.pauseVideo();
-    } else {
-      this.api.application.startUp.startedByViewer = true;
-      this.api.playVideo();
-    }
+    togglePlayback(this.api);
   }
 
   /** Before the start no touch is kept from its click, so the page around needn't ask before it scrolls. */

@@ -1,5 +1,5 @@
 import { clamp } from '../../base/values/geometry';
-import { KeyCode } from './key-codes';
+import { isKeyHeld, KeyCode } from './key-codes';
 
 export enum FocusOutcome {
   /** The key means nothing to the element that has the focus. */
@@ -72,6 +72,9 @@ export function applyFocusKey(keyCode: number, element: HTMLElement, mayRun: boo
   const rule = focusRules.find(
     ({ keyCodes, matches, run }) => keyCodes.includes(keyCode) && (mayRun || !run) && matches(element, role),
   );
+  // A held key presses once. By the space bar browsers do so themselves, and it writes, too.
+  const isPress = rule && activationKeys.includes(keyCode) && (rule.run || keyCode === KeyCode.Enter);
+  if (isPress && isKeyHeld()) return FocusOutcome.Handled;
   rule?.run?.(element, keyCode);
   return rule?.outcome ?? FocusOutcome.None;
 }

@@ -18,4 +18,10 @@ export enum KeyCode {
   Period = 190,
 }
 
+/**
+ * The system repeats the key that the viewer holds down: good for steps, but what a key switches would flicker. This asks
+ * the event that is being heard, so it answers for keys that the host page hands over, too.
+ */
+export const isKeyHeld = () => (window.event as KeyboardEvent | undefined)?.repeat === true;
+
 export const letterCode = (letter: string) => letter.charCodeAt(0);

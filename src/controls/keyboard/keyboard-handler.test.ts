@@ -86,6 +86,29 @@ test('volume, speed and playback, each with its flash', () => {
   expect(bezel.flashSpeedBezel.mock.calls).toEqual([[1.25, false]]);
   press('K');
   expect([vi.mocked(api.playVideo).mock.calls.length, bezel.flashPlayPauseBezel.mock.lastCall]).toEqual([1, [true]]);
+  expect(application.startUp.startedByViewer).toBe(true);
+});
+
+test('a key that is held steps on and on, but switches and presses once, also for the host page', () => {
+  const held = { repeat: true };
+  press('J', held);
+  press('J', held);
+  expect(host.api.seekBy).toHaveBeenCalledTimes(2);
+  // Still the player's: the page would scroll.
+  expect([press(32, held), press('K', held), press('M', held)]).toEqual([true, true, true]);
+  expect([vi.mocked(host.api.playVideo).mock.calls.length, host.api.isMuted()]).toEqual([0, false]);
+
+  const onClick = vi.fn();
+  root.innerHTML = '<div role="menuitem" tabindex="0"></div><button></button><input>';
+  const [row, button, input] = Array.from(root.children);
+  row.addEventListener('click', onClick);
+  expect([press(13, held, row), press(13, held, button), press(32, held, input)]).toEqual([true, true, false]);
+  expect(onClick).not.toHaveBeenCalled();
+
+  const passOn = (event: KeyboardEvent) => handler.handleGlobalKey(event.keyCode, event.shiftKey);
+  document.body.addEventListener('keydown', passOn, { once: true });
+  press('M', held, document.body);
+  expect(host.api.isMuted()).toBe(false);
 });
 
 test('keys with modifiers, used keys and switched-off shortcuts do nothing', () => {
@@ -147,13 +170,16 @@ test('keys that go through a list stay in the open menu, wherever in it or behin
   expect(host.api.seekTo).toHaveBeenCalledWith(0);
 });
 
-test('keys of a menu that is still on its way do nothing to the video', () => {
-  host.menus.use(null, () => {});
+test('keys of a menu that is still on its way do nothing to the video, unless it takes too long', () => {
+  vi.useFakeTimers();
+  host.menus.use(root, () => {});
   expect([press(35), press(38), press('L')]).toEqual([true, true, true]);
-  host.menus.takeBack();
   expect(
     [host.api.seekTo, host.api.setVolume, host.api.seekBy].map((call) => vi.mocked(call).mock.calls.length),
   ).toEqual([0, 0, 1]);
+  vi.advanceTimersByTime(3000);
+  press(37);
+  expect(host.api.seekBy).toHaveBeenCalledTimes(2);
 });
 
 test('caption styles go from value to value, with a sample until a second after the last change', () => {

@@ -75,7 +75,7 @@ export class KeyboardHandler extends DomListenerGroup {
     const menuOutcome = menu?.offsetParent ? applyFocusKey(keyCode, menu, isFree) : FocusOutcome.None;
     const outcome = menuOutcome || applyFocusKey(keyCode, target, isFree);
     // The viewer believes to be in the menu already.
-    const isEarly = !outcome && isFree && this.host.menus.isAwaited() && isMenuKey(keyCode);
+    const isEarly = !outcome && isFree && this.host.menus.takesKeys() && isMenuKey(keyCode);
     return isEarly ? FocusOutcome.Handled : outcome;
   }
 

@@ -3,6 +3,7 @@ import {
   getPlayerConfig,
   getPresentingPlayerState,
   toggleFullscreen,
+  togglePlayback,
 } from '../../player/modules/player-facade';
 import { StateFlag } from '../../player/state/player-state';
 import { getLocalizedMessage } from '../../player/view/messages';
@@ -18,7 +19,7 @@ import {
 import type { UiTemplate } from '../../ui/ui-component';
 import type { ControlsHost } from '../controls-host';
 import { canToggleFullscreen } from '../link-clicks';
-import { KeyCode, letterCode } from './key-codes';
+import { isKeyHeld, KeyCode, letterCode } from './key-codes';
 
 export interface Shortcut {
   readonly keyCode: number;
@@ -26,6 +27,8 @@ export interface Shortcut {
   readonly shift?: boolean;
   /** What must hold. A key that can't act is left to the page. */
   readonly when?: (host: ControlsHost) => boolean;
+  /** A key that is held acts once. */
+  readonly once?: boolean;
   /** Answers false when there was nothing to do. */
   readonly run: (host: ControlsHost) => unknown;
 }
@@ -42,7 +45,7 @@ export function runShortcut(
       shortcut.keyCode === keyCode &&
       (shortcut.shift ?? shift) === shift &&
       (!shortcut.when || shortcut.when(host)) &&
-      shortcut.run(host) !== false,
+      ((shortcut.once && isKeyHeld()) || shortcut.run(host) !== false),
   );
 }
 
@@ -52,11 +55,9 @@ const hasPlaybackRates = ({ api }: ControlsHost) => getPlayerConfig(api).support
 const hasCaptions = ({ api }: ControlsHost) =>
   getPlayerConfig(api).controlsMode !== '3' && getModuleManager(api).captions.areAvailable();
 
-function togglePlayback({ api, bezel }: ControlsHost): void {
-  const willPlay = !getPresentingPlayerState(api).isEffectivelyPlaying();
-  bezel.flashPlayPauseBezel(willPlay);
-  if (willPlay) api.playVideo();
-  else api.pauseVideo();
+function playOrPause({ api, bezel }: ControlsHost): void {
+  bezel.flashPlayPauseBezel(!getPresentingPlayerState(api).isEffectivelyPlaying());
+  togglePlayback(api);
 }
 
 /** Seconds of watching: at double speed twice as many of the video. */
@@ -129,7 +130,7 @@ const makeDigitKeys = (zero: KeyCode): Shortcut[] =>
 
 /** For keys pressed in the player. */
 export const playerShortcuts: readonly Shortcut[] = [
-  { keyCode: KeyCode.Space, when: isUiEnabled, run: togglePlayback },
+  { keyCode: KeyCode.Space, once: true, when: isUiEnabled, run: playOrPause },
   { keyCode: KeyCode.Left, when: isSeekable, run: seekBy(-5, makeRewindFiveSecondsIcon) },
   { keyCode: KeyCode.Right, when: isSeekable, run: seekBy(5, makeForwardFiveSecondsIcon) },
   { keyCode: KeyCode.Up, run: changeVolume(5) },
@@ -137,7 +138,7 @@ export const playerShortcuts: readonly Shortcut[] = [
   { keyCode: KeyCode.Escape, run: (host) => host.closeTopmostOverlay() },
   { keyCode: KeyCode.Home, when: isSeekable, run: ({ api }) => api.seekTo(0) },
   { keyCode: KeyCode.End, when: isSeekable, run: ({ api }) => api.seekTo(Number.POSITIVE_INFINITY) },
-  { keyCode: letterCode('C'), when: hasCaptions, run: toggleCaptions },
+  { keyCode: letterCode('C'), once: true, when: hasCaptions, run: toggleCaptions },
   ...makeDigitKeys(KeyCode.Digit0),
   ...makeDigitKeys(KeyCode.Numpad0),
 ];
@@ -146,6 +147,7 @@ export const playerShortcuts: readonly Shortcut[] = [
 export const pageShortcuts: readonly Shortcut[] = [
   {
     keyCode: letterCode('P'),
+    once: true,
     shift: true,
     when: isUiEnabled,
     run({ api, bezel }) {
@@ -155,6 +157,7 @@ export const pageShortcuts: readonly Shortcut[] = [
   },
   {
     keyCode: letterCode('N'),
+    once: true,
     shift: true,
     when: isUiEnabled,
     run({ api, bezel }) {
@@ -164,11 +167,16 @@ export const pageShortcuts: readonly Shortcut[] = [
   },
   { keyCode: letterCode('J'), when: isSeekable, run: seekBy(-10, makeRewindTenSecondsIcon) },
   { keyCode: letterCode('L'), when: isSeekable, run: seekBy(10, makeForwardTenSecondsIcon) },
-  { keyCode: letterCode('M'), run: toggleMute },
-  { keyCode: letterCode('K'), when: isUiEnabled, run: togglePlayback },
+  { keyCode: letterCode('M'), once: true, run: toggleMute },
+  { keyCode: letterCode('K'), once: true, when: isUiEnabled, run: playOrPause },
   { keyCode: KeyCode.Period, shift: true, when: hasPlaybackRates, run: changeSpeed(1) },
   { keyCode: KeyCode.Comma, shift: true, when: hasPlaybackRates, run: changeSpeed(-1) },
   { keyCode: KeyCode.Period, shift: false, when: isSeekable, run: stepFrame(1) },
   { keyCode: KeyCode.Comma, shift: false, when: isSeekable, run: stepFrame(-1) },
-  { keyCode: letterCode('F'), when: ({ api }) => canToggleFullscreen(api), run: ({ api }) => toggleFullscreen(api) },
+  {
+    keyCode: letterCode('F'),
+    once: true,
+    when: ({ api }) => canToggleFullscreen(api),
+    run: ({ api }) => toggleFullscreen(api),
+  },
 ];

@@ -58,15 +58,30 @@ test('the first pause brings the videos, and only those', () => {
   expect([overlay.visible, isExpanded()]).toEqual([false, false]);
 });
 
-test('a caption behind the panel passes the focus on', () => {
-  const root = application.rootView.element;
-  document.body.append(root);
-  root.tabIndex = -1;
-  root.insertAdjacentHTML('beforeend', '<div class="caption-window" tabindex="0"></div>');
-  root.querySelector<HTMLElement>('.caption-window')!.focus();
+test('captions stay in view: the videos wait behind their button, also for captions that come in the pause', () => {
+  const { events, rootView, slots } = application;
+  const captions = { applyOption: vi.fn((): unknown => ({})) };
+  Object.assign(slots, { captions });
   suggest('id=a&title=One');
   setState(Paused);
-  expect(document.activeElement).toBe(root);
+  expect(isExpanded()).toBe(true);
+  captions.applyOption.mockReturnValue({ displayName: 'English' });
+  events.raiseInternalEvent('captionschanged', {});
+  expect(isExpanded()).toBe(false);
+  click('zvp-expand');
+  setState(Paused | Seeking | Buffering);
+  setState(Paused);
+  expect(isExpanded()).toBe(true);
+  setState(Playing);
+  setState(Paused);
+  expect(isExpanded()).toBe(false);
+
+  // Nobody has chosen those of a dialogue in another language.
+  captions.applyOption.mockReturnValue({});
+  setState(Playing);
+  rootView.element.insertAdjacentHTML('beforeend', '<div class="caption-window"></div>');
+  setState(Paused);
+  expect(isExpanded()).toBe(false);
 });
 
 test('a pause without videos shows nothing, the next one those that have come', () => {

@@ -1,5 +1,10 @@
 import { setElementClass } from '../../base/dom/element-classes';
-import { getPlayerConfig, getPlayerRootElement, getPresentingPlayerState } from '../../player/modules/player-facade';
+import {
+  getModuleManager,
+  getPlayerConfig,
+  getPlayerRootElement,
+  getPresentingPlayerState,
+} from '../../player/modules/player-facade';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
 import type { Size } from '../../player/video/player-context';
 import { getLocalizedMessage } from '../../player/view/messages';
@@ -33,6 +38,7 @@ export class PauseOverlay extends SuggestionStrip {
   private readonly fade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
   private readonly clickThrough = this.registerDisposable(new ClickThrough(this.element, this.host, CLICK_GUARD_MS));
   private collapsedByViewer = false;
+  private isExpanded = false;
   /** 0 while there is nothing to see. */
   private showTime = 0;
   // Most playbacks never pause: nothing is read, built or measured for them.
@@ -65,6 +71,11 @@ export class PauseOverlay extends SuggestionStrip {
       this.hasNewVideos = true;
       if (this.visible) this.refreshPauseSuggestions();
     });
+    this.playerEvents.listen('captionschanged', () => {
+      if (!this.showTime || !this.isExpanded || !this.hasCaptions()) return;
+      passFocusOn(this.element);
+      this.setExpanded(false);
+    });
     for (const event of ['appresize', 'fullscreentoggled'] as const) {
       this.playerEvents.listen(event, () => {
         this.hasNewSize = true;
@@ -89,11 +100,18 @@ export class PauseOverlay extends SuggestionStrip {
       return;
     }
     this.fade.show();
-    this.setExpanded(!this.collapsedByViewer);
     // A seek or a new size brings nothing new.
+    this.setExpanded(this.showTime ? this.isExpanded : !this.collapsedByViewer && !this.hasCaptions());
     if (this.showTime) return;
     this.showTime = Date.now();
     this.clickThrough.begin();
+  }
+
+  /** Many pause to read them. The open panel would lie where they stand. */
+  private hasCaptions(): boolean {
+    const { element } = getPlayerRootElement(this.api);
+    // Some show although nobody has switched them on.
+    return getModuleManager(this.api).captions.areOn() || element.querySelector('.caption-window') !== null;
   }
 
   private withdrawVideos(): void {
@@ -112,6 +130,7 @@ export class PauseOverlay extends SuggestionStrip {
   }
 
   private setExpanded(expanded: boolean): void {
+    this.isExpanded = expanded;
     this.setRootClasses(expanded, !expanded);
     if (expanded) this.restoreOffset();
   }
@@ -119,9 +138,6 @@ export class PauseOverlay extends SuggestionStrip {
   /** Others make room for the panel, or for the button that opens it. */
   private setRootClasses(isPanelShown: boolean, isButtonShown: boolean): void {
     const { element } = getPlayerRootElement(this.api);
-    // The panel hides captions, and a press on one of them may have paused the video.
-    const caption = document.activeElement?.closest('.caption-window');
-    if (isPanelShown && caption) passFocusOn(caption);
     setElementClass(element, 'zvp-expand-pause-overlay', isPanelShown);
     setElementClass(element, 'zvp-collapse-pause-overlay', isButtonShown);
   }

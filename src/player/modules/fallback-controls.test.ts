@@ -147,9 +147,10 @@ test('keys do the same, unless they are disabled, belong to a shortcut or to ano
   press(32, link);
   press(75, root, { ctrlKey: true });
   expect(isPlaying()).toBe(true);
-  press(32);
-  press(77);
-  press(70);
+  for (const key of [32, 77, 70]) {
+    press(key);
+    press(key, root, { repeat: true });
+  }
   expect([isPlaying(), application.volume.state.muted]).toEqual([false, true]);
   expect(application.fullscreen.toggle).toHaveBeenCalledOnce();
   application.dispose();
@@ -160,16 +161,22 @@ test('keys do the same, unless they are disabled, belong to a shortcut or to ano
   expect(isPlaying()).toBe(true);
 });
 
-test('the keyboard’s focus goes on to the same button of the controls', () => {
+test('the keyboard’s focus shows, and goes on to the same button of the controls', () => {
   create();
   setState(Playing);
   vi.advanceTimersByTime(1000);
   root.querySelector<HTMLElement>('.zvp-mute-button')!.focus();
+  const hasRing = () => root.matches('.zvp-probably-keyboard-focus');
+  press(9);
+  expect(hasRing()).toBe(true);
+  root.dispatchEvent(new MouseEvent('mousedown'));
+  expect(hasRing()).toBe(false);
+  root.dispatchEvent(new KeyboardEvent('keyup', { keyCode: 9 }));
   const full = document.createElement('button');
   full.className = 'zvp-mute-button zvp-button';
   root.append(full);
   controls.dispose();
-  expect(document.activeElement).toBe(full);
+  expect([document.activeElement, hasRing()]).toEqual([full, true]);
 });
 
 test('lost controls are replaced by those of the browser as soon as nobody uses the bar', () => {

@@ -9,6 +9,7 @@ import { AppStates } from '../app/player-numbers';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { type ButtonActions, FirstBar, isOnPicture } from './first-bar';
 import { PlayerListeners } from './player-listeners';
+import { togglePlayback } from './presenting-playback';
 
 /** On a good network the controls are there by then, and nobody sees the first bar. */
 const BAR_DELAY = 1000;
@@ -23,6 +24,7 @@ const CHECK_MS = 1000;
 /** The first bar lies with the bars of the controls. */
 const BAR_LAYER = 8;
 
+const ENTER = 13;
 const SPACE = 32;
 const keys: Readonly<Record<number, keyof ButtonActions>> = {
   [SPACE]: 'play',
@@ -70,15 +72,7 @@ export class FallbackControls extends Disposable {
   }
 
   private togglePlayback(): void {
-    const { api, application } = this;
-    if (application.config.playbackUiDisabled) return;
-    const player = application.players.presentingPlayer ?? application.players.mainPlayer;
-    if (player.states.state.isEffectivelyPlaying()) {
-      api.pauseVideo();
-    } else {
-      application.startUp.startedByViewer = true;
-      api.playVideo();
-    }
+    if (!this.application.config.playbackUiDisabled) togglePlayback(this.api);
   }
 
   private toggleFullscreen(): void {
@@ -120,13 +114,15 @@ export class FallbackControls extends Disposable {
   private onKeyDown(event: KeyboardEvent): void {
     const { keyboardDisabled, useTabletControls } = this.application.config;
     const keyCode = getEventKeyCode(event);
+    // A button is pressed once by a key that is held.
+    if (event.repeat && keyCode === ENTER && !this.isForBrowser(event)) event.preventDefault();
     const action = keys[keyCode];
     // Other elements use the space bar themselves.
     const isTaken = keyCode === SPACE && !isOnPicture(this.root, event);
     const isFree = !event.defaultPrevented && !event.altKey && !event.ctrlKey && !event.metaKey;
     if (!action || isTaken || !isFree || keyboardDisabled || useTabletControls || this.isForBrowser(event)) return;
     event.preventDefault();
-    this.actions[action]();
+    if (!event.repeat) this.actions[action]();
   }
 
   // The first bar

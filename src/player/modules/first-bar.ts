@@ -1,4 +1,5 @@
 import { hasElementClass, setElementClass } from '../../base/dom/element-classes';
+import { getEventKeyCode } from '../../base/dom/normalized-event';
 import { getMessage } from '../../base/page/message-table';
 import { OneShotTimer } from '../../base/timing/timers';
 import { CORNER, INNER_CORNER, PAUSE, PLAY, REPLAY, STOP } from '../../ui/button-shapes';
@@ -10,6 +11,7 @@ import type { PlayerRootElement } from '../view/root-element';
 import { PlayerListeners } from './player-listeners';
 
 const ACTIVITY_MS = 3000;
+const TAB = 9;
 
 const buttons = ['play', 'mute', 'fullscreen'] as const;
 type Button = (typeof buttons)[number];
@@ -67,7 +69,9 @@ export class FirstBar extends UiElement {
       if (button) this.listenOn(button, 'click', actions[name]);
     }
     const { rootView } = api.application;
-    this.listenOn(rootView, 'keydown', this.wakeUp);
+    // Who comes from outside the player lets go of the key here.
+    for (const event of ['keydown', 'keyup']) this.listenOn(rootView, event, this.onKey);
+    this.listenOn(rootView, 'mousedown', () => this.setFocusRing(false));
     this.listenOn(rootView, 'mousemove', this.onMouseMove);
     this.listenOn(rootView, 'touchstart', this.onTouchStart);
     const playerEvents = this.registerDisposable(new PlayerListeners(api));
@@ -88,6 +92,16 @@ export class FirstBar extends UiElement {
   wakeUp(): void {
     setElementClass(this.root, 'zvp-autohide', false);
     this.hideTimer.start();
+  }
+
+  private onKey(event: KeyboardEvent): void {
+    if (getEventKeyCode(event) === TAB) this.setFocusRing(true);
+    this.wakeUp();
+  }
+
+  /** The controls draw it by the same class, and find it as it was left. */
+  private setFocusRing(present: boolean): void {
+    setElementClass(this.root, 'zvp-probably-keyboard-focus', present);
   }
 
   private onMouseMove({ movementX, movementY }: MouseEvent): void {

@@ -8,14 +8,14 @@ import { cancelAutoplay, getPlayerChrome } from '../api/player-api';
 import type { Rect } from '../app/application-context';
 import { PlayerTypes } from '../app/player-numbers';
 import type { CueRange } from '../cues/cue-range';
-import type { PlayerState } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
 import type { Seeking } from '../video/seeking';
 import type { VideoPlayer } from '../video/video-player';
 import type { PlayerRootElement } from '../view/root-element';
 import type { PlayerModules } from './module-types';
+import { getPresentingPlayerState, togglePlayback } from './presenting-playback';
 
-export { cancelAutoplay, getPlayerChrome };
+export { cancelAutoplay, getPlayerChrome, getPresentingPlayerState, togglePlayback };
 
 /*
  * What modules and controls ask of the player and tell it, beyond the methods of their API object. The object's player
@@ -52,12 +52,6 @@ export function getTimeLines(api: PlayerModuleApi): Pick<Seeking, 'toMediaTime' 
 }
 
 // State and playback
-
-export function getPresentingPlayerState(api: PlayerModuleApi, type?: PlayerType): PlayerState {
-  const { modules, players } = api.application;
-  if (isOnSecondScreen(api) && modules.slots.remote) return modules.slots.remote.presentingState;
-  return (getPlayer(api, type) ?? players.mainPlayer).states.state;
-}
 
 export function endPlayerPlayback(api: PlayerModuleApi, ended?: boolean): void {
   getPlayer(api, api.getPlayerType() ?? PlayerTypes.Main)?.playback.endPlayback(ended);

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { PlayerState } from '../state/player-state';
+import { PlayerState, StateFlag } from '../state/player-state';
 import { makeTestPlayer, type TestPlayer } from './test-player';
 
 let made: TestPlayer | undefined;
@@ -91,6 +91,22 @@ test('a pause in the moment of the first frame holds, and the next start is told
   expect(states.map((flags) => new PlayerState(flags).toApiPlayerState())).toEqual([-1, 1, 2, 1]);
 });
 
+test('a pause before the first picture is a pause once that shows, and the start is still to come', () => {
+  const { player, page, states } = start();
+  const started = vi.fn();
+  player.subscribe('playbackstarted', started);
+  page.raise('loadstart');
+  player.playback.pauseVideo();
+  page.loadMetadata();
+  vi.advanceTimersByTime(100);
+  expect([player.states.state.flags, started.mock.calls.length]).toEqual([StateFlag.Paused, 0]);
+  player.playback.playVideo();
+  page.raise('playing');
+  page.playOn(0.2);
+  expect(started).toHaveBeenCalledOnce();
+  expect(states.map((flags) => new PlayerState(flags).toApiPlayerState())).toEqual([-1, -1, 2, 1]);
+});
+
 test('a standing position buffers, and ends the playback near its end', () => {
   const { player, page } = startPlaying();
   page.playOn(20);
@@ -124,6 +140,19 @@ describe('the start position', () => {
     page.raise('seeked', { seeking: false });
     page.raise('timeupdate');
     expect(player.videoData.playbackStarted).toBe(true);
+  });
+
+  test.each([
+    ['an element that forgot it in a pause', 0, 30],
+    ['the viewer’s own seek', 5, 5],
+  ])('after %s', (_, time, expected) => {
+    const { player, page } = start('', { start: '30' });
+    page.loadMetadata();
+    page.raise('seeking', { seeking: true });
+    player.playback.pauseVideo();
+    if (time) page.raise('seeking', { currentTime: time });
+    page.raise('seeked', { currentTime: time, seeking: false });
+    expect(page.video.currentTime).toBe(expected);
   });
 
   test('waits for media that can be sought', () => {

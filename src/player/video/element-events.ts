@@ -70,11 +70,13 @@ export class ElementEvents {
       this.followLoading(element);
     },
     suspend: (element) => this.followLoading(element),
-    seeking: () => {
+    seeking: (element) => {
+      this.startPosition.followSeek(element);
       this.player.holeJump.reset();
       this.player.seeking.followElementSeek();
     },
-    seeked: () => {
+    seeked: (element) => {
+      this.startPosition.confirm(element);
       this.player.resources.loader?.onPictureShown();
       this.player.seeking.clearPendingSeek();
       this.player.quality.shown.follow();

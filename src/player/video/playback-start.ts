@@ -74,7 +74,22 @@ export class PlaybackStart {
     // An element that is sent to a later start stands there at once, long before it plays.
     const hasStarted = isPastStart && !mediaElement.isSeeking();
     if (hasStarted) this.onPlaybackStarted();
+    else if (this.isPausedAtStart(mediaElement)) this.leaveStart();
     return hasStarted;
+  }
+
+  /** The viewer has paused before the first picture, which shows by now. At a later start the position tells. */
+  private isPausedAtStart(element: MediaElement): boolean {
+    const { states, videoData } = this.player;
+    const isPaused = states.state.isPausedByViewer() && !states.state.hasStateFlag(StateFlag.PausedByPage);
+    const hasPicture = element.isPaused() && !element.isSeeking() && element.getReadyState() >= HAVE_CURRENT_DATA;
+    return isPaused && hasPicture && !videoData.startSeconds;
+  }
+
+  private leaveStart(): void {
+    const { states } = this.player;
+    this.stopPolling();
+    states.setPlayerState(states.state.removeStateFlags(StateFlag.Buffering | StateFlag.Unstarted));
   }
 
   private tickFirstPicture(element: MediaElement): void {
@@ -91,15 +106,14 @@ export class PlaybackStart {
 
   private onPlaybackStarted(): void {
     const { player } = this;
-    const { videoData, config, states, statsReporter } = player;
-    this.stopPolling();
+    const { videoData, config, statsReporter } = player;
     player.loadTimeout.stop();
     videoData.playbackStarted = true;
     config.hasPlayedOnce = true;
     config.brokenInstanceCount = 0;
     this.timing.recordPlaybackStartTiming();
     // Also when it was paused in the very moment: no later event would tell that it has started.
-    states.setPlayerState(states.state.removeStateFlags(StateFlag.Buffering | StateFlag.Unstarted));
+    this.leaveStart();
     if (statsReporter && !statsReporter.begun) statsReporter.beginReporting();
     player.publish('playbackstarted');
     clearSchedulerPriorityThreshold();

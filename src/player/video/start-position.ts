@@ -6,15 +6,20 @@ import type { PlayerContext } from './player-context';
 /** Starts beyond this are seconds of the wall clock, not of the media. */
 const FIRST_UTC_START = 1_000_000_000;
 
+/** Seconds by which a seek may end beside its target. */
+const TOLERANCE = 1;
+
 /** Brings the media element to where the video is to start. */
 export class StartPosition {
   /** Waits until the element can seek; NaN when nothing waits. */
   private pending = Number.NaN;
+  /** Where the element has been sent, until it gets there. */
+  private target = Number.NaN;
 
   constructor(private readonly player: PlayerContext) {}
 
   reset(): void {
-    this.pending = Number.NaN;
+    this.pending = this.target = Number.NaN;
   }
 
   /** The element knows its media. Answers false when a seek took its place. */
@@ -26,7 +31,8 @@ export class StartPosition {
     const start = seeking.toMediaTime(videoData.startSeconds);
     const seekable = element.getSeekable();
     if (seekable.length) {
-      element.seekTo(this.limitToSeekable(start, seekable));
+      this.target = this.limitToSeekable(start, seekable);
+      element.seekTo(this.target);
     } else {
       this.pending = start;
       playback.pauseVideo(true);
@@ -58,12 +64,28 @@ export class StartPosition {
     return Number.isFinite(start) ? start : end;
   }
 
+  /** The viewer may go elsewhere before the element has got there. */
+  followSeek(element: MediaElement): void {
+    if (Math.abs(element.getCurrentTime() - this.target) > TOLERANCE) this.target = Number.NaN;
+  }
+
+  /**
+   * The element's seek is over. Chromium forgets where it went if it was paused in the last moments of its first one: it
+   * says that it stands at 0.
+   */
+  confirm(element: MediaElement): void {
+    const { target } = this;
+    this.target = Number.NaN;
+    if (element.isPaused() && element.getCurrentTime() < target - TOLERANCE) element.seekTo(target);
+  }
+
   /** More media has come. */
   applyPending(element: MediaElement, listeners: DomListenerGroup): void {
     const seekable = element.getSeekable();
     if (!seekable.length || !(seekable.end(0) > this.pending)) return;
-    element.seekTo(this.pending);
+    this.target = this.pending;
     this.pending = Number.NaN;
+    element.seekTo(this.target);
     const record = listeners.listen(element, 'canplay', () => {
       listeners.unlisten(record);
       // It may have been paused meanwhile.

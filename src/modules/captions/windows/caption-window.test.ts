@@ -53,6 +53,13 @@ test('text grows in place, and ended lines leave the others alone', () => {
   expect(getLines(window)).toEqual(['new']);
 });
 
+test('a line stops neither the way through the controls nor what a screen reader says', () => {
+  const { element } = open();
+  element.focus();
+  expect(document.activeElement).not.toBe(element);
+  expect(element.closest('[aria-live]')).toBeNull();
+});
+
 test('a word has its own look, and leaves none of it to the next one', () => {
   const window = open();
   const styles: CaptionPenStyle[] = [

@@ -31,7 +31,7 @@ const textAligns = ['left', 'right', 'center'];
 /** A press that moves less is no drag. */
 const DRAG_THRESHOLD = 3;
 
-/** A box of text. `CaptionPlace` says where it stands. */
+/** A box of text. `CaptionPlace` says where it stands. Lines come and go: no key stops at them, and no screen reader has to. */
 export class CaptionWindow extends UiElement {
   protected readonly textElement = this.namedElements['captions-text'];
   protected readonly params: CaptionWindowParams;
@@ -53,7 +53,7 @@ export class CaptionWindow extends UiElement {
     super({
       tag: 'div',
       class: 'caption-window',
-      attributes: { id: `caption-window-${cue.id}`, tabindex: '0', 'aria-live': 'assertive' },
+      attributes: { id: `caption-window-${cue.id}` },
       children: [{ tag: 'span', class: 'captions-text' }],
     });
     const penStyle = { ...base.penStyle, ...cue.params.penStyle, ...override.penStyle };
