@@ -11,6 +11,13 @@ beforeAll(() => service.listen());
 afterEach(() => service.behave());
 afterAll(() => service.close());
 
+test('the page of reports lists what the statistics heard, newest first', async () => {
+  for (const time of [10, 20])
+    await fetch(`${service.origin}/api/stats/watchtime?et=${time}`, { method: 'POST', body: 'x' });
+  const list = await (await fetch(`${service.origin}/reports`)).text();
+  expect(list).toMatch(/^[\d:]{8} \/api\/stats\/watchtime\n {2}et: 20\n {2}x\n\n[\d:]{8} .*\n {2}et: 10\n {2}x\n$/);
+});
+
 /** Sends the path as it stands; fetch would tidy it up first. */
 function getStatus(path: string): Promise<number | undefined> {
   return new Promise((resolve, reject) => {

@@ -21,6 +21,7 @@ import { answerImage, answerMedia } from './media';
 import { answerNotes } from './note-samples';
 import { answerPage, answerSignIn } from './pages';
 import type { ReceivedRequest, RequestKind } from './received-request';
+import { answerReports } from './reports-page';
 import { answerQueueItem, PairingServer } from './screens/pairing-server';
 import { answerShareInfo } from './sharing';
 import { answerStartPage } from './start-page';
@@ -103,6 +104,7 @@ export class LocalService extends HttpServer {
       { kind: 'list', path: /^\/list_ajax$/, answer: (request) => answerList(catalogue, request) },
       { kind: 'captions', path: /^\/api\/timedtext$/, answer: answerCaptions },
       { kind: 'page', path: /^\/$/, answer: () => answerStartPage(catalogue) },
+      { kind: 'page', path: /^\/reports$/, answer: () => answerReports(this.getRequests('report')) },
       { kind: 'page', path: /^\/signin$/, answer: answerSignIn },
       { kind: 'page', path: /^\/widgets$/, answer: answerWidgetPage },
       {

@@ -54,6 +54,25 @@ test('the controls come after the first picture, leave with an idle viewer, and 
   expect(await hasClass('zvp-autohide').count()).toBe(0);
 });
 
+test('a player that nobody uses rests, paused or ended', async () => {
+  page = await pages.browser.newPage();
+  await page.addInitScript(`
+    window.runs = 0;
+    for (const name of ['setTimeout', 'setInterval', 'requestAnimationFrame']) {
+      const start = window[name].bind(window);
+      window[name] = (callback, ...more) => start((...args) => { runs++; callback(...args); }, ...more);
+    }`);
+  await page.goto(`${pages.service.origin}/embed/zvSampleAll?autoplay=1&cc_load_policy=1`);
+  await page.locator('.caption-window').waitFor();
+  for (const act of ['pauseVideo()', 'seekTo(60, true)']) {
+    await page.evaluate(`document.querySelector('.html5-video-player').${act}`);
+    // Some things still come to their end.
+    await expect
+      .poll(() => page.evaluate('new Promise((r) => { runs = 0; setTimeout(() => r(runs), 2000); })'))
+      .toBeLessThan(5);
+  }
+});
+
 test('a click starts a cued video and pauses it; a double click fills the screen', async () => {
   await openPlayer();
   await page.getByRole('button', { name: 'Play' }).first().waitFor();

@@ -44,7 +44,14 @@ test('a video waits for the module that it needs, but not for one that does not 
     await buildPlayer(settings, path.join(projectDir, 'src/scripts/base'), [fixture('zvo')]);
     const script = `${service.origin}/zvs/jsbin/${playerFolder}/base.js`;
     const config = {
-      args: { video_id: 'zvSampleAll', is_zvo_interstitial: '1', is_embed: '1', autoplay: '1', controls: '0' },
+      args: {
+        video_id: 'zvSampleAll',
+        vesko_module: '1',
+        is_zvo_interstitial: '1',
+        is_embed: '1',
+        autoplay: '1',
+        controls: '0',
+      },
       assets: { js: script },
     };
     const openPlayer = async () => {
@@ -62,6 +69,9 @@ test('a video waits for the module that it needs, but not for one that does not 
     expect(await page.evaluate(isPlaying)).toBe(false);
     await page.evaluate('sampleModule.finish()');
     await page.waitForFunction(isPlaying);
+    // The video wants more modules than this build has.
+    const scripts = service.getRequests('script').filter(({ url }) => url.pathname.endsWith('.js'));
+    expect(scripts.map(({ url }) => path.basename(url.pathname))).toEqual(['base.js', 'zvo.js']);
 
     rmSync(path.join(settings.outdir, 'zvo.js'));
     const otherPage = await openPlayer();

@@ -127,10 +127,9 @@ test('players that come and go leave nothing behind', async () => {
     const listeners = metrics.find(({ name }) => name === 'JSEventListeners')!.value;
     return { elements, mediaSources, listeners, timers: await page.evaluate('timers.size') };
   };
-  // A forgotten player would keep its root element alive. The page's own is the only one left, and one timer that the
-  // first player starts for all.
+  // A forgotten player would keep its root element alive. The page's own is the only one left.
   await playAndLeave(1);
-  await expect.poll(countRemains).toMatchObject({ elements: 1, mediaSources: 0, timers: 1 });
+  await expect.poll(countRemains).toMatchObject({ elements: 1, mediaSources: 0, timers: 0 });
   const first = await countRemains();
   await playAndLeave(5);
   await expect.poll(countRemains).toEqual(first);

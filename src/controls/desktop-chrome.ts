@@ -1,5 +1,5 @@
 import type { DisposableLike } from '../base/events/disposable';
-import { isBrisaBrowser } from '../base/page/platform-tests';
+import { isBrisaBrowser } from '../base/page/user-agent';
 import type { Rect } from '../player/app/application-context';
 import { PlayerTypes } from '../player/app/player-numbers';
 import type { SettingsMenuApi } from '../player/modules/module-types';

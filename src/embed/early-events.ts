@@ -29,6 +29,11 @@ export class EarlyEvents extends Disposable {
     this.update();
   }
 
+  /** It will still be sent, once somebody asks for it. */
+  isPending(event: string): boolean {
+    return this.unsent.some((message) => message.event === event);
+  }
+
   request(event: string): void {
     this.requested.add(event);
     this.requestTimer.start();

@@ -30,7 +30,7 @@ function start(settings: Record<string, unknown> = {}): void {
   relay = new PlayerApiRelay(player.api);
 }
 
-const listen = (id = 1) => host.post({ event: 'listening', id, channel: 'widget' });
+const listen = (id: number | string = 1) => host.post({ event: 'listening', id, channel: 'widget' });
 const command = (func: string, ...args: unknown[]) =>
   host.post({ event: 'command', func, args, id: 1, channel: 'widget' });
 const takeEvents = () => host.take().map(({ event, info }) => [event, info]);
@@ -211,7 +211,39 @@ test.each([
   expect(host.take().length > 0).toBe(answered);
 });
 
-test('after the first "listening" no other page and no other window is heard', () => {
+test('each script of the page that listens hears the player under its own name', () => {
+  vi.useFakeTimers();
+  start();
+  player.events.publish('onReady', player.api);
+  const takeNames = () => host.take().map(({ event, id }) => [event, id]);
+  // Measuring scripts may have no name. Then they hear what others get.
+  host.post({ event: 'listening' });
+  expect(takeNames()).toEqual([
+    ['initialDelivery', undefined],
+    ['onReady', undefined],
+  ]);
+  command('addEventListener', 'onStateChange');
+  vi.advanceTimersByTime(10);
+  player.api.getPlayerState = () => 1;
+  for (const id of [1, 'measure']) {
+    listen(id);
+    expect(takeNames()).toEqual([
+      ['initialDelivery', id],
+      ['onReady', id],
+      ['onStateChange', id],
+    ]);
+  }
+  host.post({ event: 'listening' });
+  host.take();
+  player.events.publish('onVolumeChange', 40);
+  expect(takeNames()).toEqual([
+    ['infoDelivery', 1],
+    ['infoDelivery', 'measure'],
+  ]);
+  vi.useRealTimers();
+});
+
+test('after the first "listening" no other page and no other window than the parent is heard', () => {
   start({ POST_MESSAGE_ORIGIN: '*' });
   listen();
   const call = { event: 'command', func: 'playVideo', args: [], id: 1, channel: 'widget' };
@@ -219,5 +251,6 @@ test('after the first "listening" no other page and no other window is heard', (
   host.post(call, host.origin, new FakeParentPage().window);
   expect(player.calls).toEqual([]);
   host.post(call);
-  expect(player.calls).toHaveLength(1);
+  host.post(call, host.origin, window.parent);
+  expect(player.calls).toHaveLength(2);
 });

@@ -9,6 +9,7 @@ import {
   type ApiInfo,
   apiInfoDelivery,
   connectedNotice,
+  type FrameMessage,
   getValueKey,
   infoDelivery,
   initialDelivery,
@@ -17,7 +18,7 @@ import {
   type PlayerValues,
   unknownQuality,
 } from './widget-messages';
-import { WidgetChannel } from './window-message-channel';
+import { type MessageListener, WidgetChannel } from './window-message-channel';
 
 /**
  * The player starts without waiting for the host. That a video plays, or can't be played, must reach the host even when it
@@ -45,7 +46,7 @@ export class PlayerApiRelay extends Disposable {
     const { channel } = this;
     channel.isEnforced = Boolean(getConfigValueOrUndefined('WIDGET_ID_ENFORCE'));
     channel.sessionId = getConfigValueOrUndefined('WIDGET_ID') || undefined;
-    channel.onListening = () => this.answerListening();
+    channel.onListening = (newcomer) => this.answerListening(newcomer);
     channel.onCommand = (method, args, origin) => {
       if (method === 'addEventListener' && args.length) this.forwardEvent(String(args[0]));
       else this.runCommand(method, args, origin);
@@ -64,21 +65,27 @@ export class PlayerApiRelay extends Disposable {
   private onPlayerReady(): void {
     this.isPlayerReady = true;
     // The player begins while it is created, before anybody can listen to it.
-    const { getPlayerState, getPlaybackQuality } = this.api;
-    const state = getPlayerState?.();
-    if (state !== undefined && state !== PlayerState.UNSTARTED) {
-      this.earlyEvents.add('onStateChange', state);
-      const quality = getPlaybackQuality?.();
-      const isShown = state !== PlayerState.CUED && quality && quality !== unknownQuality;
-      if (isShown) this.earlyEvents.add('onPlaybackQualityChange', quality);
-    }
+    for (const { event, info } of this.getCurrentEvents()) this.earlyEvents.add(event, info);
     // The player is about to ask for its media, which goes first.
     if (this.channel.isConnected()) this.deliveryTimer.start();
   }
 
+  /** That tell how the player stands. */
+  private getCurrentEvents(): FrameMessage[] {
+    const { getPlayerState, getPlaybackQuality } = this.api;
+    const state = getPlayerState?.();
+    if (state === undefined || state === PlayerState.UNSTARTED) return [];
+    const events = [{ event: 'onStateChange', info: state }];
+    const quality = getPlaybackQuality?.();
+    const isShown = state !== PlayerState.CUED && quality && quality !== unknownQuality;
+    if (isShown) events.push({ event: 'onPlaybackQualityChange', info: quality });
+    return events;
+  }
+
   /** The host goes on calling until it hears something. */
-  private answerListening(): void {
+  private answerListening(newcomer: MessageListener | undefined): void {
     if (this.isPlayerReady && !this.isDelivered) this.deliverAll();
+    else if (this.isDelivered && newcomer) this.informNewcomer(newcomer);
     else this.channel.send({ event: connectedNotice, info: null });
   }
 
@@ -86,12 +93,23 @@ export class PlayerApiRelay extends Disposable {
   private deliverAll(): void {
     if (this.isDelivered) return;
     this.isDelivered = true;
-    this.send(initialDelivery, this.getSnapshot());
-    this.send('onReady');
+    this.deliverValues();
     this.missedUpdates.forEach((update) => {
       update();
     });
     this.earlyEvents.start();
+  }
+
+  private informNewcomer(newcomer: MessageListener): void {
+    this.deliverValues([newcomer]);
+    for (const message of this.getCurrentEvents()) {
+      if (!this.earlyEvents.isPending(message.event)) this.channel.send(message, [newcomer]);
+    }
+  }
+
+  private deliverValues(listeners?: readonly MessageListener[]): void {
+    this.channel.send({ event: initialDelivery, info: this.getSnapshot() }, listeners);
+    this.channel.send({ event: 'onReady', info: null }, listeners);
   }
 
   private forwardEvent(event: string): void {

@@ -6,19 +6,32 @@ import { type FrameMessage, type HostMessage, parseMessage, widgetChannelName } 
 
 const anyOrigin = '*';
 
+/** A page that has more scripts with names of their own doesn't mean them all. */
+const maxListeners = 10;
+
 export type CommandHandler = (method: string, args: unknown[], origin: string) => void;
 
-/** The frame's end of an exchange with the window that embeds it. The first "listening" tells which window that is. */
+/** A script of the page, by the name under which it expects the messages. Scripts without one hear those of others. */
+export interface MessageListener {
+  readonly window: Window;
+  id: string | number | undefined;
+}
+
+/**
+ * The frame's end of an exchange with the page that embeds it. The first "listening" tells which window that is: if it
+ * comes from another one of that page's site, the parent is heard, too.
+ */
 export class WindowMessageChannel extends Disposable {
-  /** Known from the page's settings or from "listening". */
+  /** The only one that counts where ids are enforced. Known from the page's settings or from the first "listening". */
   sessionId: string | number | undefined;
   /** Drops messages for another session or channel. */
   isEnforced = false;
-  onListening: (() => void) | undefined;
+  /** `newcomer`: who hasn't listened before. */
+  onListening: ((newcomer?: MessageListener) => void) | undefined;
   onCommand: CommandHandler | undefined;
   /** Without a list every command passes. */
   allowedCommands: readonly string[] | undefined;
-  private targetWindow: Window | undefined;
+  private readonly listeners: MessageListener[] = [];
   private postOrigin = anyOrigin;
 
   constructor(
@@ -31,23 +44,26 @@ export class WindowMessageChannel extends Disposable {
 
   /** A "listening" has come. */
   isConnected(): boolean {
-    return this.targetWindow !== undefined;
+    return this.listeners.length > 0;
   }
 
-  send(message: FrameMessage, target = this.targetWindow): void {
-    if (!target) return;
-    if (this.sessionId !== undefined) message.id = this.sessionId;
+  send(message: FrameMessage, listeners: readonly MessageListener[] = this.listeners): void {
     if (this.name) message.channel = this.name;
-    postAsJson(target, message, this.postOrigin);
+    for (const { window, id } of listeners) postAsJson(window, { ...message, id }, this.postOrigin);
   }
 
   private receive({ data, origin, source }: MessageEvent): void {
     if (this.expectedOrigin !== anyOrigin && this.expectedOrigin !== origin) return;
-    if (this.targetWindow && this.targetWindow !== source) return;
+    if (!this.isHeard(source as Window)) return;
     const message = parseMessage<HostMessage>(data);
     if (!message || (this.isEnforced && !this.isAddressed(message))) return;
     if (message.event === 'listening') this.answerListening(message, origin, source as Window);
     else if (message.event === 'command') this.runCommand(message, origin);
+  }
+
+  private isHeard(source: Window): boolean {
+    const { listeners } = this;
+    return !listeners.length || source === window.parent || listeners.some((listener) => listener.window === source);
   }
 
   private isAddressed({ id, channel }: Partial<HostMessage>): boolean {
@@ -57,9 +73,18 @@ export class WindowMessageChannel extends Disposable {
   private answerListening({ id }: Partial<HostMessage>, origin: string, source: Window): void {
     // Windows without an origin of their own can't be addressed by it.
     if (origin !== 'null') this.expectedOrigin = this.postOrigin = origin;
-    this.targetWindow = source;
-    this.sessionId = id;
-    this.onListening?.();
+    this.sessionId ??= id;
+    this.onListening?.(this.addListener(source, id));
+  }
+
+  private addListener(window: Window, id: string | number | undefined): MessageListener | undefined {
+    const { listeners } = this;
+    const ownListeners = listeners.filter((listener) => listener.window === window);
+    if (ownListeners.some((listener) => id === undefined || listener.id === id)) return undefined;
+    const nameless = ownListeners.find((listener) => listener.id === undefined);
+    if (nameless) nameless.id = id;
+    else if (listeners.length < maxListeners) listeners.push({ window, id });
+    return nameless ?? listeners.find((listener) => listener.window === window && listener.id === id);
   }
 
   private runCommand({ func = '', args }: Partial<HostMessage>, origin: string): void {

@@ -1,5 +1,5 @@
 import { getPageGlobal } from '../base/page/page-globals';
-import { isBrisaBrowser, isBrowserVersionAtLeast } from '../base/page/platform-tests';
+import { isBrisaBrowser, isBrowserVersionAtLeast } from '../base/page/user-agent';
 import type { FormatSet } from './format-set';
 import { getItag, isHdrVideo, isVp9HdrFormat, type MediaFormat } from './media-format';
 import { isMimeTypeSupported } from './mime-support';

@@ -1,5 +1,5 @@
 import { addUrlParams } from '../base/net/query-strings';
-import { isIos, isStellinAppleTv, isWebKit600OrLater } from '../base/page/platform-tests';
+import { isIos, isStellinAppleTv, isWebKit600OrLater } from '../base/page/user-agent';
 import { makeRejectedSyncPromise, type SyncPromise } from '../base/timing/sync-promise';
 import {
   type FormatSource,

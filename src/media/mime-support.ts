@@ -8,7 +8,7 @@ import {
   isPlayStation4,
   isStellinAppleTv,
   userAgentContains,
-} from '../base/page/platform-tests';
+} from '../base/page/user-agent';
 
 const HLS_MIME_TYPE = 'application/x-mpegURL';
 const BASELINE_MP4 = 'video/mp4; codecs="avc1.42001E, mp4a.40.2"';

@@ -45,18 +45,8 @@ afterEach(() => {
 });
 
 describe('buildLoaderPolicy', () => {
-  test('without flags the defaults hold, except for numbers that only flags give', () => {
-    expect(build({}).policy).toEqual(
-      Object.assign(new LoaderPolicy(), {
-        initialReadaheadSeconds: 10,
-        parserBufferSeconds: 0,
-        subsegmentTargetBufferHealth: 0,
-        subsegmentTimeoutSeconds: 0,
-        subsegmentMinLoadSpeed: 0,
-        subsegmentLoadSpeedCheckInterval: 0,
-        subsegmentSeekLatencyFudge: 0,
-      }),
-    );
+  test('without flags the defaults hold, but a loader begins carefully', () => {
+    expect(build({}).policy).toEqual(Object.assign(new LoaderPolicy(), { initialReadaheadSeconds: 10 }));
   });
 
   test('a preferred quality is fetched with less headroom', () => {

@@ -6,7 +6,7 @@ import {
   isTridentOrEdge,
   isWebKit600OrLater,
   userAgentContains,
-} from '../base/page/platform-tests';
+} from '../base/page/user-agent';
 import { getPreferredQuality } from '../base/storage/player-settings';
 import { getViewOffset } from '../media/element/shifted-element';
 import { hasMediaSourceTypeCheck } from '../media/mime-support';

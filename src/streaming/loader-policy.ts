@@ -1,4 +1,4 @@
-import { isBrisaOnDravon, userAgentContains } from '../base/page/platform-tests';
+import { isBrisaOnDravon, userAgentContains } from '../base/page/user-agent';
 import type { MediaFormat } from '../media/media-format';
 
 const KIB = 1024;
@@ -10,8 +10,8 @@ function needsZeroFirstFragmentTime(): boolean {
 }
 
 /**
- * Every tunable of one streaming loader. The defaults alone make a working policy; `buildLoaderPolicy` fits one to a
- * video and its device. Sizes are bytes, rates bytes per second and times seconds unless the name says otherwise.
+ * Every tunable of one streaming loader. The defaults are what holds without experiments; `buildLoaderPolicy` fits them to
+ * a video and its device. Sizes are bytes, rates bytes per second and times seconds unless the name says otherwise.
  */
 export class LoaderPolicy {
   // How much is buffered ahead.
@@ -97,7 +97,7 @@ export class LoaderPolicy {
   preferServerBandwidthEstimate = false;
   storeHeadersReadable = false;
   coalesceSliceBuffers = false;
-  parserBufferSeconds = 1;
+  parserBufferSeconds = 0;
   parserBufferExtraBytes = 0;
   noIncompleteParseError = false;
 
@@ -128,13 +128,13 @@ export class LoaderPolicy {
   subsegmentReadahead = false;
   subsegmentRequiresWhitelist = false;
   frameAccurateSeeks = false;
-  subsegmentTargetBufferHealth = 0.5;
-  subsegmentTimeoutSeconds = 2;
+  subsegmentTargetBufferHealth = 0;
+  subsegmentTimeoutSeconds = 0;
   subsegmentMinBufferHealth = 0;
   subsegmentMinBufferHealthOnTimeout = 0;
-  subsegmentMinLoadSpeed = 1.5;
-  subsegmentLoadSpeedCheckInterval = 0.5;
-  subsegmentSeekLatencyFudge = 0.5;
+  subsegmentMinLoadSpeed = 0;
+  subsegmentLoadSpeedCheckInterval = 0;
+  subsegmentSeekLatencyFudge = 0;
   subsegmentMffa = false;
 
   // Switches of the loader itself.

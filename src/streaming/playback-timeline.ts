@@ -1,7 +1,7 @@
 import { DomListenerGroup } from '../base/dom/dom-listener-group';
 import { EventPublisher } from '../base/events/event-publisher';
 import { formatErrorDetails } from '../base/logging/error-with-details';
-import { isStellinAppleTv } from '../base/page/platform-tests';
+import { isStellinAppleTv } from '../base/page/user-agent';
 import { OneShotTimer } from '../base/timing/timers';
 import type { MediaElement } from '../media/element/media-element';
 import type { MediaTime, PlayerTime } from '../media/time-lines';

@@ -8,7 +8,7 @@ import {
 } from '../base/dom/dom-events';
 import { type DomHandler, DomListenerGroup } from '../base/dom/dom-listener-group';
 import { EventPublisher } from '../base/events/event-publisher';
-import { isGecko, isInternetExplorer, isWebKitBrowser } from '../base/page/platform-tests';
+import { isGecko, isInternetExplorer, isWebKitBrowser } from '../base/page/user-agent';
 
 /** Page coordinates and the element concerned. */
 type GestureArguments = [x: number, y: number, element: Element | null];

@@ -2,7 +2,7 @@ import { type DomHandler, DomListenerGroup, type DomListenerRecord } from '../ba
 import { Disposable } from '../base/events/disposable';
 import { EventPublisher } from '../base/events/event-publisher';
 import type { AnyTopics, TopicCallback, TopicMap } from '../base/events/pub-sub';
-import { isInternetExplorer } from '../base/page/platform-tests';
+import { isInternetExplorer } from '../base/page/user-agent';
 import { passFocusOn } from './focus-passing';
 
 const SVG_NAMESPACE = 'http://www.w3.org/2000/svg';

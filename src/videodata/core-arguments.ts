@@ -1,6 +1,6 @@
 import { addUrlParams } from '../base/net/query-strings';
 import { applyPageProtocol } from '../base/net/trusted-urls';
-import { getIosVersion } from '../base/page/platform-tests';
+import { getIosVersion } from '../base/page/user-agent';
 import { makeClientNonce } from '../base/values/nonces';
 import { isMediaSourceAvailable } from '../media/mime-support';
 import { getVideoIdFromArgs, isAbsent, type PlayerArgs } from './argument-parsers';

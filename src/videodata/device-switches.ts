@@ -1,5 +1,6 @@
 import { isFullscreenEnabled } from '../base/page/fullscreen-interface';
 import { pageWindow } from '../base/page/page-globals';
+import { documentsPlayerStyle } from '../base/page/service-settings';
 import {
   defersPlaybackStart,
   dravonVersion,
@@ -11,12 +12,11 @@ import {
   isOpera,
   isWiiU,
   userAgentContains,
-} from '../base/page/platform-tests';
-import { documentsPlayerStyle } from '../base/page/service-settings';
+} from '../base/page/user-agent';
 import { UserPrefs } from '../base/storage/user-preferences';
 import { getSharedVideoElement, isMuteSupported } from '../media/mime-support';
 import { parseBoolArg, parseEnumArg, parseStringArg } from './argument-parsers';
-import type { ControlsMode } from './config-tests';
+import type { ControlsMode } from './config-questions';
 import { PageContext } from './page-context';
 
 export interface ContainerSize {

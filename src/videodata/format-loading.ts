@@ -1,7 +1,7 @@
 import { logWarning } from '../base/logging/error-log';
 import { addUrlParams } from '../base/net/query-strings';
-import { isIos, isStellinAppleTv, isWebKit600OrLater } from '../base/page/platform-tests';
 import { mainWebHost } from '../base/page/service-settings';
+import { isIos, isStellinAppleTv, isWebKit600OrLater } from '../base/page/user-agent';
 import { makeRejectedSyncPromise } from '../base/timing/sync-promise';
 import { probeSmoothDecoding } from '../media/decoder-capabilities';
 import {
@@ -33,7 +33,7 @@ import {
   setVideoManifest,
 } from './loaded-formats';
 import type { PlayerConfig } from './player-config';
-import type { VideoDataTests } from './video-data-tests';
+import type { VideoDataQuestions } from './video-data-questions';
 
 type Loading = PromiseLike<unknown>;
 
@@ -43,7 +43,7 @@ const DEFAULT_HLS_BITRATE = '1369843';
 const FAKE_VIDEO_ID = '0';
 
 /** Parameters of every media address that the media element fetches itself. */
-export function getFormatUrlParams(record: VideoDataTests, { clientInfo }: PlayerConfig): Record<string, string> {
+export function getFormatUrlParams(record: VideoDataQuestions, { clientInfo }: PlayerConfig): Record<string, string> {
   const params: Record<string, string> = { cpn: record.clientPlaybackNonce, c: clientInfo.c, cver: clientInfo.cver };
   if (record.partnerTrackingToken) {
     params.ptk = record.partnerTrackingToken;
@@ -58,7 +58,7 @@ export function getFormatUrlParams(record: VideoDataTests, { clientInfo }: Playe
  * Lets loaded streams go on at the addresses that a newer answer gives them. Changes nothing and answers false when it
  * lacks a stream or has another file for it, whose segments lie elsewhere.
  */
-export function renewStreamUrls(record: VideoDataTests, adaptiveFormats: string): boolean {
+export function renewStreamUrls(record: VideoDataQuestions, adaptiveFormats: string): boolean {
   const entries = parseAdaptiveFormats(adaptiveFormats);
   const found = getRealStreams(record).map((stream) => ({
     stream,
@@ -70,7 +70,7 @@ export function renewStreamUrls(record: VideoDataTests, adaptiveFormats: string)
 }
 
 /** The same with a newer manifest in place of one that was fetched. */
-export function renewManifest(record: VideoDataTests, { streams }: StreamManifest): boolean {
+export function renewManifest(record: VideoDataQuestions, { streams }: StreamManifest): boolean {
   const loaded = getRealStreams(record);
   if (!loaded.every((stream) => describePlace(streams[stream.info.id]) === describePlace(stream))) return false;
   for (const stream of loaded) {
@@ -86,7 +86,7 @@ export function renewManifest(record: VideoDataTests, { streams }: StreamManifes
   return true;
 }
 
-function getRealStreams({ manifest }: VideoDataTests): Representation[] {
+function getRealStreams({ manifest }: VideoDataQuestions): Representation[] {
   return (manifest?.getStreamList() ?? []).filter(({ info }) => info.id !== FAKE_VIDEO_ID);
 }
 
@@ -106,7 +106,7 @@ function describePlace(stream?: Representation): string {
 /** Turns the descriptions of a video into formats that this device can play. */
 export class FormatLoader {
   constructor(
-    private readonly record: VideoDataTests,
+    private readonly record: VideoDataQuestions,
     private readonly config: PlayerConfig,
     private readonly isAirPlayActive: boolean,
   ) {}

@@ -1,6 +1,6 @@
 import { parseQueryStringList } from '../base/net/query-strings';
 import { isTrustedStreamUrl } from '../base/net/trusted-urls';
-import { isStellinAppleTv } from '../base/page/platform-tests';
+import { isStellinAppleTv } from '../base/page/user-agent';
 import { FormatSet } from '../media/format-set';
 import type { FormatSource } from '../media/format-sources';
 import { createManifestFromFormats } from '../media/manifest/adaptive-formats';
@@ -10,7 +10,7 @@ import { createQualityConstraint } from '../media/quality-constraint';
 import type { PlayerArgs } from './argument-parsers';
 import { ExperimentFlags } from './experiment-flags';
 import { attachCaptionTracks } from './tracks';
-import type { VideoDataTests } from './video-data-tests';
+import type { VideoDataQuestions } from './video-data-questions';
 
 export type FormatEntry = Record<string, string>;
 
@@ -32,7 +32,7 @@ export function parseAdaptiveFormats(formatText: string): FormatEntry[] {
 }
 
 /** The last step of a data pass that touches formats: they become a manifest, or one must be fetched. */
-export function readFormats(record: VideoDataTests, args: PlayerArgs): void {
+export function readFormats(record: VideoDataQuestions, args: PlayerArgs): void {
   if (record.isMediaSourceDisabled()) {
     if (isStellinAppleTv() && record.isLivePlayback && record.dashManifestUrl) record.needsManifestFetch = true;
   } else if (record.adaptiveFormats && !record.isLivePlayback) {
@@ -44,7 +44,7 @@ export function readFormats(record: VideoDataTests, args: PlayerArgs): void {
   }
 }
 
-export function setVideoManifest(record: VideoDataTests, manifest: StreamManifest, disposeOld = false): void {
+export function setVideoManifest(record: VideoDataQuestions, manifest: StreamManifest, disposeOld = false): void {
   if (disposeOld) record.manifest?.dispose();
   record.manifest = record.registerDisposable(manifest);
   if (record.hasProjectedStream()) record.requiredModules.push('webgl');
@@ -52,22 +52,22 @@ export function setVideoManifest(record: VideoDataTests, manifest: StreamManifes
 }
 
 /** The manifest with the streams that an outside module puts in place of its own; null when it changes none. */
-export function rewriteManifest(record: VideoDataTests, manifest: StreamManifest): StreamManifest | null {
+export function rewriteManifest(record: VideoDataQuestions, manifest: StreamManifest): StreamManifest | null {
   return record.zenicastStreamRewrite ? manifest.mapStreams(record.zenicastStreamRewrite) : null;
 }
 
-export function setFormatSet(record: VideoDataTests, formatSet: FormatSet): void {
+export function setFormatSet(record: VideoDataQuestions, formatSet: FormatSet): void {
   record.formatSet = formatSet;
   attachCaptionTracks(record);
 }
 
-export function setFormatSources(record: VideoDataTests, sources: FormatSource[]): void {
+export function setFormatSources(record: VideoDataQuestions, sources: FormatSource[]): void {
   record.formatSources = sources;
   setFormatSet(record, new FormatSet(sources.map((source) => source.format)));
 }
 
 /** Holds playback at the largest format that the device decodes in hardware. */
-export function capToAcceleratedQuality(record: VideoDataTests): void {
+export function capToAcceleratedQuality(record: VideoDataQuestions): void {
   let best: VideoInfo | undefined;
   for (const { video } of record.formatSet?.videoInfos ?? []) {
     if (video?.isAccelerated && (!best || video.height > best.height)) best = video;

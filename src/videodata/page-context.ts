@@ -7,7 +7,7 @@ import {
   trustedEmbedderPattern,
 } from '../base/page/service-settings';
 import { isAbsent, type PlayerArgs, parseBoolArg, parseStringArg } from './argument-parsers';
-import { type ClientInfo, ConfigTests, type PageType } from './config-tests';
+import { type ClientInfo, ConfigQuestions, type PageType } from './config-questions';
 import { ExperimentFlags } from './experiment-flags';
 
 const pageTypes: readonly PageType[] = [
@@ -39,7 +39,7 @@ const clientKeys = [
 const MAX_EMBED_URL_LENGTH = 128;
 
 /** Where the player is embedded, whether it may trust that page, and who it says it is. */
-export abstract class PageContext extends ConfigTests {
+export abstract class PageContext extends ConfigQuestions {
   readonly cspNonce = parseStringArg('', this.args.csp_nonce);
   readonly experiments = new ExperimentFlags(this.args.fexp, this.args.fflags);
   readonly forcedExperiments = this.args.forced_experiments ? String(this.args.forced_experiments) : null;

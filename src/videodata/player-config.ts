@@ -3,7 +3,6 @@ import type { CorewireClient } from '../base/net/internal-api-client';
 import { addUrlParams } from '../base/net/query-strings';
 import { isTrustedImageUrl } from '../base/net/trusted-urls';
 import { getPageGlobal } from '../base/page/page-globals';
-import { isIos, isPlayStation3, isPlayStation4 } from '../base/page/platform-tests';
 import {
   defaultStatsHost,
   houseBrandStatsHost,
@@ -11,12 +10,13 @@ import {
   serviceProtocol,
   shortLinkHost,
 } from '../base/page/service-settings';
+import { isIos, isPlayStation3, isPlayStation4 } from '../base/page/user-agent';
 import { DecoderCapabilities } from '../media/decoder-capabilities';
 import { type QualityConstraint, unconstrainedQualityConstraint } from '../media/quality-constraint';
 import { BandwidthEstimator, BandwidthEstimatorPolicy } from '../streaming/bandwidth/bandwidth-estimator';
 import { type PlayerArgs, parseBoolArg, parseEnumArg, parseNumberArg, parseStringArg } from './argument-parsers';
 import { type ArgumentTable, flag, number, readArguments, text } from './argument-table';
-import { getHostWithPort } from './config-tests';
+import { getHostWithPort } from './config-questions';
 import { DeviceSwitches } from './device-switches';
 import { pickClientKeys } from './page-context';
 import { VastInfoCardRegistry } from './vast-info-cards';

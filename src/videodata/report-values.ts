@@ -7,7 +7,7 @@ import { coreArguments } from './core-arguments';
 import { furtherArguments, metadataArguments } from './further-arguments';
 import type { PlayerConfig } from './player-config';
 import { getThumbnailUrl } from './thumbnails';
-import type { VideoDataTests } from './video-data-tests';
+import type { VideoDataQuestions } from './video-data-questions';
 
 /** An ad of this format plays inside the content's own page type. */
 const IN_PAGE_AD_FORMAT = '1_5';
@@ -17,38 +17,38 @@ const DOCUMENTS_PARTNER_ID = 30;
 /** Not every video has an image of these sizes, so their addresses aren't guessed. */
 const OPTIONAL_THUMBNAILS = ['pop1.jpg', 'pop2.jpg', 'sddefault.jpg', 'hq720.jpg', 'maxresdefault.jpg'];
 
-export function getPageType(record: VideoDataTests, config: PlayerConfig): string {
+export function getPageType(record: VideoDataQuestions, config: PlayerConfig): string {
   return record.isAd() && record.adFormat !== IN_PAGE_AD_FORMAT ? 'adunit' : config.pageType;
 }
 
 /** The video that an ad interrupts. */
-export function getContentVideoIdForAd(record: VideoDataTests, config: PlayerConfig): string | undefined {
+export function getContentVideoIdForAd(record: VideoDataQuestions, config: PlayerConfig): string | undefined {
   return record.isAd() && record.videoId !== config.videoId ? config.videoId : undefined;
 }
 
-export function isAutoplayOrDetailPage(record: VideoDataTests, config: PlayerConfig): boolean {
+export function isAutoplayOrDetailPage(record: VideoDataQuestions, config: PlayerConfig): boolean {
   return record.isAutoplay || getPageType(record, config) === 'detailpage';
 }
 
 /** Whether reports count the playback as started without the viewer. */
-export function isAutoplayPlayback(record: VideoDataTests, config: PlayerConfig): boolean {
+export function isAutoplayPlayback(record: VideoDataQuestions, config: PlayerConfig): boolean {
   if (!isAutoplayOrDetailPage(record, config)) return false;
   return getPageType(record, config) !== 'detailpage' || record.autonav || record.reloadCount > 0;
 }
 
 /** Factor for the volume that brings loud videos down to the usual loudness. Quiet ones aren't raised. */
-export function getLoudnessGain(record: VideoDataTests, config: PlayerConfig): number {
+export function getLoudnessGain(record: VideoDataQuestions, config: PlayerConfig): number {
   const gain = Math.min(1, 10 ** (-record.relativeLoudness / 20));
   return gain || (record.isAd() && config.experiments.getNumber('html5_default_ad_gain')) || 1;
 }
 
 /** What the video's arguments are by now, as the request for its information names them. */
-export function getCurrentArgs(record: VideoDataTests): PlayerArgs {
+export function getCurrentArgs(record: VideoDataQuestions): PlayerArgs {
   return describeArguments(record, [...coreArguments, ...furtherArguments, ...metadataArguments]);
 }
 
 /** What every statistics report says about the video. */
-export function getStatsArgs(record: VideoDataTests): Record<string, unknown> {
+export function getStatsArgs(record: VideoDataQuestions): Record<string, unknown> {
   const { videoFormat, audioFormat, videoId, sdetail, partnerId, osid } = record;
   const args: Record<string, unknown> = {
     plid: record.playbackId,
@@ -72,7 +72,7 @@ export function getStatsArgs(record: VideoDataTests): Record<string, unknown> {
   return args;
 }
 
-export function formatLocationInfo(record: VideoDataTests): string | null {
+export function formatLocationInfo(record: VideoDataQuestions): string | null {
   const info = record.nubrelLocationInfo;
   if (!info) return null;
   const { latitudeE7, longitudeE7, locationRadiusMeters, locationOverrideToken } = info;
@@ -82,7 +82,7 @@ export function formatLocationInfo(record: VideoDataTests): string | null {
 }
 
 export function getThumbnailUrlByName(
-  record: VideoDataTests,
+  record: VideoDataQuestions,
   config: PlayerConfig,
   name = 'hqdefault.jpg',
 ): string | undefined {
@@ -92,7 +92,7 @@ export function getThumbnailUrlByName(
   return thumbnails[name] ?? (canBuild ? getThumbnailUrl(config, videoId, name) : undefined);
 }
 
-function getDocumentThumbnailUrl({ videoId, authUser, authKey }: VideoDataTests): string {
+function getDocumentThumbnailUrl({ videoId, authUser, authKey }: VideoDataQuestions): string {
   if (!videoId) return documentsBlankImageUrl;
   return addUrlParams(documentsThumbnailUrl, { id: videoId, authuser: authUser, authkey: authKey });
 }

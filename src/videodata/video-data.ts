@@ -28,12 +28,12 @@ import {
 import * as reportValues from './report-values';
 import type { Storyboard } from './storyboard';
 import { getAudioTrack, getAvailableAudioTracks } from './tracks';
-import { VideoDataTests } from './video-data-tests';
+import { VideoDataQuestions } from './video-data-questions';
 import { VideoInfoRequest } from './video-info-request';
 import type { PlayerResponse } from './video-record-types';
 
 /** One video as one player plays it: reads its arguments, loads its formats, and tells the player when it changed. */
-export class VideoData extends VideoDataTests {
+export class VideoData extends VideoDataQuestions {
   private readonly videoInfoRequest = new VideoInfoRequest(this);
 
   constructor(args?: PlayerArgs | null) {

@@ -9,7 +9,7 @@ import { fetchFollowingRedirects } from '../media/manifest/mpd-request';
 import { isAbsent, type PlayerArgs } from './argument-parsers';
 import { takeEarlyVideoInfo } from './early-video-info';
 import { warnUnknownHouseBrandVars } from './house-brand-arguments';
-import type { VideoDataTests } from './video-data-tests';
+import type { VideoDataQuestions } from './video-data-questions';
 
 const RETRY_DELAY_MS = 5000;
 
@@ -35,7 +35,7 @@ const PRESERVED_ARGUMENTS = [
 ];
 
 /** The video that the answer describes. */
-interface RequestingVideo extends VideoDataTests {
+interface RequestingVideo extends VideoDataQuestions {
   setData(args: PlayerArgs): void;
   notifyDataLoaded(): void;
 }

@@ -1,6 +1,6 @@
 import { Disposable } from '../../base/events/disposable';
 import { isLoggedIn } from '../../base/page/config-registry';
-import { isStellinRuntime } from '../../base/page/platform-tests';
+import { isStellinRuntime } from '../../base/page/user-agent';
 import { AdPlayerApi } from '../../player/api/ad-api';
 import { PlayerTypes } from '../../player/app/player-numbers';
 import type { PlayerStateChange } from '../../player/state/player-state';

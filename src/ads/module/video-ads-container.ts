@@ -1,5 +1,5 @@
 import { getMessage } from '../../base/page/message-table';
-import { isHandheldIos } from '../../base/page/platform-tests';
+import { isHandheldIos } from '../../base/page/user-agent';
 import { OneShotTimer } from '../../base/timing/timers';
 import { UiElement } from '../../ui/ui-component';
 import type { PlayerConfig } from '../../videodata/player-config';

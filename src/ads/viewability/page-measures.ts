@@ -1,4 +1,4 @@
-import { userAgentContains } from '../../base/page/platform-tests';
+import { userAgentContains } from '../../base/page/user-agent';
 import { isWindowAccessible } from '../library/page-windows';
 import type { Rect, Size } from './rectangles';
 

@@ -35,5 +35,6 @@ test('activity starts from the configured age; a burst of scrolling counts once,
   moveMouse([60, 160, 170, 300, 301]);
   vi.advanceTimersByTime(200);
   expect(recorded.mock.calls.length).toBeGreaterThan(2);
+  expect(vi.getTimerCount()).toBe(0);
   vi.useRealTimers();
 });

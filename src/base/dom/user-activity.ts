@@ -3,7 +3,7 @@ import { getConfigValueOrUndefined } from '../page/config-registry';
 import { nowMs } from '../page/page-clock';
 import { getPageGlobal, pageWindow } from '../page/page-globals';
 import { scheduleJob } from '../timing/job-scheduler';
-import { setGuardedInterval } from '../timing/timers';
+import { clearGuardedTimeout, setGuardedInterval, type TimerHandle } from '../timing/timers';
 import { listenDomEvent, type PagePoint, unlistenDomEvent } from './dom-events';
 
 const PASSIVE = { passive: true };
@@ -62,7 +62,12 @@ function recordLater(source: string, delay: number): void {
   }, delay);
 }
 
-/** Calls back while the mouse moves irregularly, as a hand does; a mouse at rest or drifting evenly is no activity. */
+const SAMPLE_INTERVAL = 25;
+
+/**
+ * Calls back while the mouse moves irregularly, as a hand does; a mouse at rest or drifting evenly is no activity. It looks
+ * only at a mouse that moves.
+ */
 export class MouseMoveMonitor extends Disposable {
   private position: PagePoint | undefined;
   private lastPosition: PagePoint | undefined;
@@ -71,23 +76,33 @@ export class MouseMoveMonitor extends Disposable {
   private readonly speedChanges = [0, 0, 0, 0];
   private changeIndex = 0;
   private readonly listenerKey: string;
-  private readonly interval: number;
+  private interval: TimerHandle | undefined;
 
   constructor(private readonly callback: () => void) {
     super();
     this.listenerKey = listenDomEvent(window, 'mousemove', ({ pageX = 0, pageY = 0 }) => {
       this.position = { x: pageX, y: pageY };
+      if (this.interval === undefined) this.start();
     });
-    this.interval = setGuardedInterval(() => this.sample(), 25);
+  }
+
+  private start(): void {
+    this.lastTime = nowMs();
+    this.interval = setGuardedInterval(() => this.sample(), SAMPLE_INTERVAL);
+  }
+
+  private stop(): void {
+    clearGuardedTimeout(this.interval);
+    this.interval = undefined;
   }
 
   private sample(): void {
-    if (!this.position) return;
     const now = nowMs();
-    if (this.lastTime && this.lastPosition) this.compareSpeed(now);
+    if (this.lastPosition) this.compareSpeed(now);
     this.lastTime = now;
     this.lastPosition = this.position;
     this.changeIndex = (this.changeIndex + 1) % this.speedChanges.length;
+    if (this.lastSpeed === 0 && !this.speedChanges.includes(1)) this.stop();
   }
 
   private compareSpeed(now: number): void {
@@ -102,7 +117,7 @@ export class MouseMoveMonitor extends Disposable {
   }
 
   protected override releaseResources(): void {
-    window.clearInterval(this.interval);
+    this.stop();
     unlistenDomEvent(this.listenerKey);
     super.releaseResources();
   }

@@ -1,5 +1,5 @@
 import { getConfigValue } from '../page/config-registry';
-import { isStellinRuntime } from '../page/platform-tests';
+import { isStellinRuntime } from '../page/user-agent';
 import type { HeaderRecord } from './request-headers';
 import { isSafeUrl } from './safe-urls';
 import { sendXhr } from './xhr';

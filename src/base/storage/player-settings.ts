@@ -13,17 +13,22 @@ export function getPresetQuality(): string | undefined {
   return (pageWindow.presetting_video_quality as string) || undefined;
 }
 
-/** The preset quality, which from then on counts as the viewer's own choice; without one, what the viewer chose. */
+/** The preset quality counts as the viewer's own choice. */
 export function getPreferredQuality(): string {
-  const preset = getPresetQuality();
-  if (!preset) return getStoredValue<string>(PREFERRED_QUALITY) || 'auto';
-  console.log(`Preset quality: ${preset}`, PREFERRED_QUALITY);
-  storePreferredQuality(preset);
-  return preset;
+  return getPresetQuality() ?? (getStoredValue<string>(PREFERRED_QUALITY) || 'auto');
 }
 
+/** A preset quality replaces whatever was chosen, for later pages, too. */
 export function storePreferredQuality(quality: string): void {
-  setStoredValue(PREFERRED_QUALITY, quality, THIRTY_DAYS);
+  setStoredValue(PREFERRED_QUALITY, getPresetQuality() ?? quality, THIRTY_DAYS);
+}
+
+/** Once per player. */
+export function storePresetQuality(): void {
+  const preset = getPresetQuality();
+  if (!preset) return;
+  console.log(`Preset quality: ${preset}`, PREFERRED_QUALITY);
+  storePreferredQuality(preset);
 }
 
 /** Remembers a watch-later request until the viewer has signed in; without a value it forgets it. */

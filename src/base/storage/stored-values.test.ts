@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { pageWindow } from '../page/page-globals';
 import { getCookie, removeCookie } from './cookies';
 import { PersistentStore } from './persistent-store';
-import { getPreferredQuality } from './player-settings';
+import { getPreferredQuality, storePreferredQuality, storePresetQuality } from './player-settings';
 import { getStoredValue, getStoredVolume, setStoredValue, THIRTY_DAYS } from './stored-values';
 
 const NOW = 1_700_000_000_000;
@@ -46,6 +46,8 @@ describe('stored values', () => {
     expect(getPreferredQuality()).toBe('small');
     pageWindow.presetting_video_quality = 'hd1080';
     expect(getPreferredQuality()).toBe('hd1080');
+    storePresetQuality();
+    storePreferredQuality('large');
     expect(JSON.parse(localStorage.getItem('zv-player-quality')!)).toMatchObject({
       data: 'hd1080',
       expiration: NOW + THIRTY_DAYS * 1000,

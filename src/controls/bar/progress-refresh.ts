@@ -3,7 +3,7 @@ import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
 import { Throttle } from '../../base/timing/call-limits';
 import { getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
-import { getDevicePixelRatio } from '../../videodata/config-tests';
+import { getDevicePixelRatio } from '../../videodata/config-questions';
 import type { ControlsHost } from '../controls-host';
 import type { ProgressBar } from '../progress/progress-bar';
 import type { TimeDisplay } from './time-display';

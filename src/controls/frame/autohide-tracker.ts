@@ -6,7 +6,7 @@ import {
   type PagePoint,
 } from '../../base/dom/normalized-event';
 import { EventPublisher } from '../../base/events/event-publisher';
-import { isGecko } from '../../base/page/platform-tests';
+import { isGecko } from '../../base/page/user-agent';
 import { OneShotTimer } from '../../base/timing/timers';
 import type { VideoData } from '../../videodata/video-data';
 

@@ -2,7 +2,7 @@ import { DomListenerGroup, type DomListenerRecord } from '../../base/dom/dom-lis
 import { hasElementClass } from '../../base/dom/element-classes';
 import { getEventPathTarget, isPlainLeftClick, preventEventDefault } from '../../base/dom/normalized-event';
 import { Disposable } from '../../base/events/disposable';
-import { isEngineVersionAtLeast, isIos } from '../../base/page/platform-tests';
+import { isEngineVersionAtLeast, isIos } from '../../base/page/user-agent';
 import { OneShotTimer } from '../../base/timing/timers';
 import { PlayerTypes } from '../../player/app/player-numbers';
 import {

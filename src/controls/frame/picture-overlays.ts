@@ -1,5 +1,5 @@
 import { Disposable } from '../../base/events/disposable';
-import { userAgentContains } from '../../base/page/platform-tests';
+import { userAgentContains } from '../../base/page/user-agent';
 import { getModuleManager, getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
 import type { Size } from '../../player/video/player-context';

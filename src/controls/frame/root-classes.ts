@@ -8,7 +8,7 @@ import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
 import type { Size } from '../../player/video/player-context';
-import type { ControlsMode } from '../../videodata/config-tests';
+import type { ControlsMode } from '../../videodata/config-questions';
 
 /** As long as the style sheet's fades. */
 const HIDING_MS = 250;

@@ -1,7 +1,7 @@
 import type { Size } from '../../player/video/player-context';
 import { toBackgroundImage } from '../../ui/background-image';
 import { UiElement } from '../../ui/ui-component';
-import { getDevicePixelRatio } from '../../videodata/config-tests';
+import { getDevicePixelRatio } from '../../videodata/config-questions';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { Playlist } from '../../videodata/playlist';
 import type { VideoData } from '../../videodata/video-data';

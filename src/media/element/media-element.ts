@@ -1,6 +1,6 @@
 import { EventDispatcher, type EventHandler, Event as RaisedEvent } from '../../base/events/event-dispatcher';
 import { logError } from '../../base/logging/error-log';
-import { getIosVersion, offersAirPlay } from '../../base/page/platform-tests';
+import { getIosVersion, offersAirPlay } from '../../base/page/user-agent';
 import { setGuardedTimeout } from '../../base/timing/timers';
 import { createPlatformMediaSource, MediaSourceWrapper, type SourceUrlHandle } from '../media-source';
 import type { MediaTime } from '../time-lines';

@@ -1,6 +1,6 @@
 import { listenDomEvent, unlistenAllDomEvents } from '../../base/dom/dom-events';
 import { adoptPageGlobal } from '../../base/page/page-globals';
-import { getIosVersion, isHandheldIos, offersAirPlay } from '../../base/page/platform-tests';
+import { getIosVersion, isHandheldIos, offersAirPlay } from '../../base/page/user-agent';
 import { toSeekTarget } from './media-element';
 
 const ACTIVATED_TAGS = 4;

@@ -1,6 +1,6 @@
 import { getEventKeyCode } from '../../base/dom/normalized-event';
 import { translateMessage } from '../../base/page/message-table';
-import { isBrisaBrowser, isWebKitBrowser } from '../../base/page/platform-tests';
+import { isBrisaBrowser, isWebKitBrowser } from '../../base/page/user-agent';
 import { KeyCode } from '../../controls/keyboard/key-codes';
 import { handleVideoLinkClick } from '../../controls/link-clicks';
 import type { PlayerModuleApi } from '../../player/api/module-api';

@@ -20,12 +20,7 @@ export class ApplicationState {
   setAppState(state: AppState): void {
     if (state === this.appState) return;
     this.appState = state;
-    if (state === AppStates.Cued) {
-      this.application.players.mainPlayer.states.whenTold(() => {
-        this.reportApiState(API_UNSTARTED);
-        this.reportApiState(API_CUED);
-      });
-    }
+    if (state === AppStates.Cued) this.reportInTurn(API_UNSTARTED, API_CUED);
     // The host may have played the video as soon as it heard of it.
     if (state === this.appState) this.application.events.raiseInternalEvent('appstatechange', state);
   }
@@ -34,6 +29,16 @@ export class ApplicationState {
     this.application.events.raiseInternalEvent('initializingmode');
     this.setAppState(AppStates.Cued);
     this.application.modules.loadRemoteModule();
+  }
+
+  /** After what the main player still has to tell, and before whatever the host's answer brings about. */
+  reportInTurn(...numbers: number[]): void {
+    const { events, players } = this.application;
+    players.mainPlayer.states.whenTold(() =>
+      events.tellAmongStates(() => {
+        for (const number of numbers) this.reportApiState(number);
+      }),
+    );
   }
 
   /** The host never hears the same number twice in a row. */

@@ -3,6 +3,7 @@ import { Disposable } from '../../base/events/disposable';
 import { subscribeGlobalTopic, unsubscribeGlobalKeys } from '../../base/events/global-topics';
 import { logError } from '../../base/logging/error-log';
 import { getFullscreenChangeEventName } from '../../base/page/fullscreen-interface';
+import { storePresetQuality } from '../../base/storage/player-settings';
 import { OneShotTimer } from '../../base/timing/timers';
 import { useFullVp9CodecStrings } from '../../media/manifest/vp9-mime-type';
 import { useInlineFallbackHost } from '../../media/media-url';
@@ -145,6 +146,7 @@ export class Application extends Disposable implements ApplicationContext {
     if (config.experiments.isEnabled('html5_parse_inline_fallback_host')) useInlineFallbackHost();
     if (config.experiments.isEnabled('html5_vp9_new_mime') && navigator.mediaCapabilities) useFullVp9CodecStrings();
     useSpriteIcons(config.useSpriteIcons);
+    storePresetQuality();
   }
 
   private completeApplicationSetup(): void {

@@ -1,6 +1,6 @@
 import { getFirstAvailableProperty } from '../../base/dom/vendor-properties';
 import { exitFullscreen, getFullscreenElement, isFullscreenEnabled } from '../../base/page/fullscreen-interface';
-import { isBrisaBrowser, userAgentContains } from '../../base/page/platform-tests';
+import { isBrisaBrowser, userAgentContains } from '../../base/page/user-agent';
 import { isSameRect } from '../../base/values/geometry';
 import { FullscreenMode } from '../state/player-visibility';
 import type { Size } from '../video/player-context';

@@ -1,4 +1,4 @@
-import { getDevicePixelRatio } from '../../videodata/config-tests';
+import { getDevicePixelRatio } from '../../videodata/config-questions';
 import type { PlaybackStatsOptions } from '../stats/stats-context';
 import type { ApplicationContext } from './application-context';
 

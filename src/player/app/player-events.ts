@@ -6,12 +6,15 @@ import type { PlayerEvent, PlayerEventMap } from './player-event-map';
 /** Internal events that a trusted page hears, too. */
 const SHARED_EVENTS: readonly string[] = ['videodatachange', 'audiotrackchanged', 'resize', 'cardstatechange'];
 
-/** Whoever hears of a state may bring about the next one. It waits until everybody has heard the first. */
+/** Whoever hears of a state or a value may bring about the next one. It waits until everybody has heard the first. */
 const STATE_EVENTS: readonly string[] = [
   'presentingplayerstatechange',
   'applicationplayerstatechange',
   'onStateChange',
   'onAdStateChange',
+  'onPlaybackQualityChange',
+  'onPlaybackRateChange',
+  'onVolumeChange',
 ];
 
 /** Raises player events. API events reach the host's listeners first, then the modules'. */
@@ -40,6 +43,11 @@ export class PlayerEvents extends Disposable {
       if (this.config.isTrustedEmbedder && SHARED_EVENTS.includes(name)) this.publicChannel.publish(name, ...args);
       this.internalChannel.publish(name, ...args);
     });
+  }
+
+  /** Runs at once or, while a player's state is being told, after it. States that `tell` brings about follow. */
+  tellAmongStates(tell: () => void): void {
+    this.tellInTurn('presentingplayerstatechange', tell);
   }
 
   private tellInTurn(name: string, tell: () => void): void {

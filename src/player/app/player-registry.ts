@@ -116,7 +116,10 @@ export class PlayerRegistry {
 
     // As when a video loads: each step counts on the one before.
     this.announceVideoData(player, 'newdata');
-    if (previousState) this.announceState(player.states.state, previousState, previous.playerType);
+    const { videoData } = player;
+    if (previousState) this.announceState(player, previousState, previous.playerType);
+    // Whoever heard of the state may have opened another video, which was announced by itself.
+    if (player !== this.presentingPlayer || player.videoData !== videoData) return;
     this.announceMedia(player);
     if (player.states.state.isEffectivelyPlaying()) player.playback.playVideo();
   }
@@ -129,14 +132,17 @@ export class PlayerRegistry {
   }
 
   /** The last state that was heard of is the previous player's. */
-  private announceState(state: PlayerState, previousState: PlayerState, previousType: PlayerType): void {
-    const { reactions, states } = this.application;
+  private announceState(player: VideoPlayer, previousState: PlayerState, previousType: PlayerType): void {
+    const { events, reactions, states } = this.application;
+    const { state } = player.states;
     if (!state.isSameState(previousState)) {
       reactions.publishUnlessRemote('presentingplayerstatechange', new PlayerStateChange(state, previousState));
     }
     if (previousType !== PlayerTypes.Ad) return;
-    // The host hears of an ad's states apart, and so may have missed the video's.
-    states.reportPlayerState(state);
+    // The host hears of an ad's states apart, and so may have missed the video's. By its turn that may be another one.
+    events.tellAmongStates(() => {
+      if (player === this.presentingPlayer) states.reportPlayerState(player.states.state);
+    });
     reactions.onReturnFromAd();
   }
 

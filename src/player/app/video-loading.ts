@@ -34,7 +34,7 @@ export class VideoLoading {
     }
     players.mainPlayer.loading.requestPlayback();
     if (players.mainPlayer.states.state.isError()) return false;
-    players.mainPlayer.states.whenTold(() => states.reportApiState(API_BUFFERING));
+    states.reportInTurn(API_BUFFERING);
     this.initialPlaybackStarted = true;
     return true;
   }
@@ -63,9 +63,22 @@ export class VideoLoading {
   }
 
   loadVideoIntoPlayer(videoData: VideoData, type?: PlayerType, mayFetchInfo = true): boolean {
-    const { config, players, states } = this.application;
+    const { players } = this.application;
     this.startLatencyAction();
     const playerType = type || (players.presentingPlayer ?? players.mainPlayer).playerType;
+    let isStarted = false;
+    const start = () => {
+      isStarted = this.startVideo(videoData, playerType, mayFetchInfo);
+    };
+    // Whoever hears that the last video is gone may pause or stop this one: it has begun by then.
+    const player = players.getPlayerByType(playerType);
+    if (player) player.states.tellAfter(start);
+    else start();
+    return isStarted;
+  }
+
+  private startVideo(videoData: VideoData, playerType: PlayerType, mayFetchInfo: boolean): boolean {
+    const { config, players, states } = this.application;
     const player = this.givePlayer(videoData, playerType, mayFetchInfo);
     if (!player) return false;
     const isMainPlayer = player === players.mainPlayer;
@@ -91,10 +104,8 @@ export class VideoLoading {
     const player = players.getPlayerByType(type);
     if (!player) return null;
     layoutTimer.stop();
-    player.states.tellAfter(() => {
-      this.abortPlayback(type);
-      player.setVideoData(videoData, getPlaybackStatsArgs, mayFetchInfo);
-    });
+    this.abortPlayback(type);
+    player.setVideoData(videoData, getPlaybackStatsArgs, mayFetchInfo);
     return player;
   }
 
@@ -132,10 +143,10 @@ export class VideoLoading {
     player.states.tellAfter(() => {
       this.abortPlayback(type);
       player.setVideoData(videoData, getPlaybackStatsArgs);
+      if (player !== players.mainPlayer) return;
+      states.setAppState(AppStates.Loading);
+      states.enterCuedMode();
     });
-    if (player !== players.mainPlayer) return;
-    states.setAppState(AppStates.Loading);
-    states.enterCuedMode();
   }
 
   /** Plays a video that was chosen inside the player, or leaves that to the host where it wants to know. */

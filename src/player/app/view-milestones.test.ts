@@ -11,7 +11,8 @@ let application: FakeApplication;
 function start(videoArgs: Record<string, unknown>): CueRange[] {
   application = new FakeApplication();
   const { loading, players } = application;
-  loading.loadVideoFromVars({ video_id: 'a', length_seconds: '200', hlsvp: '//x', ...videoArgs });
+  loading.loadVideoFromVars({ video_id: 'a', length_seconds: '200', ...videoArgs });
+  players.mainPlayer.videoData.hlsvp = '//x';
   players.mainPlayer.raiseVideoDataChange();
   players.mainPlayer.raiseVideoDataChange();
   return players.mainPlayer.cueRanges.getCueRanges().filter(({ namespace }) => namespace === 'appad');

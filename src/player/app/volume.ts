@@ -1,5 +1,5 @@
 import { DomListenerGroup, type DomListenerRecord } from '../../base/dom/dom-listener-group';
-import { isBrisaBrowser } from '../../base/page/platform-tests';
+import { isBrisaBrowser } from '../../base/page/user-agent';
 import { getStoredVolume, setStoredValue, THIRTY_DAYS } from '../../base/storage/stored-values';
 import type { MediaElement } from '../../media/element/media-element';
 import type { ApplicationContext, VolumeState } from './application-context';

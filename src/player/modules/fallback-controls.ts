@@ -47,6 +47,8 @@ export class FallbackControls extends Disposable {
   private clickEndTime = 0;
   private state = new PlayerState();
   private bar: FirstBar | null = null;
+  /** The browser's controls are due as soon as nobody uses the bar. */
+  private isBarOutdated = false;
   /** Of the pointer, in the player's lower half. */
   private isPointerLow = false;
 
@@ -62,7 +64,9 @@ export class FallbackControls extends Disposable {
     root.keepsLastPicture = true;
     listeners.listen(root, 'click', this.onClick);
     listeners.listen(root, 'keydown', this.onKeyDown);
-    this.registerDisposable(new PlayerListeners(api)).listen('presentingplayerstatechange', ({ state }) => {
+    const playerEvents = this.registerDisposable(new PlayerListeners(api));
+    playerEvents.listen('fullscreentoggled', () => this.replaceBar());
+    playerEvents.listen('presentingplayerstatechange', ({ state }) => {
       this.state = state;
       const hasPicture = !state.isNotStarted() && !state.isAwaitingPicture();
       if (hasPicture && !this.bar) this.barTimer.startTimerIfIdle();
@@ -130,7 +134,7 @@ export class FallbackControls extends Disposable {
   private addBar(): void {
     const { config, events } = this.application;
     if (config.controlsMode !== '1' || this.root.usesBrowserControls) return;
-    this.bar = this.registerDisposable(new FirstBar(this.api, this.actions, this.state));
+    this.bar = this.registerDisposable(new FirstBar(this.api, this.actions, this.state, () => this.replaceBar()));
     this.root.insertIntoPlayerLayer(this.bar.element, BAR_LAYER);
     events.raiseApiEvent('onVideoAreaChange');
   }
@@ -148,10 +152,8 @@ export class FallbackControls extends Disposable {
     const isWanted = config.controlsMode === '1' && !config.playbackUiDisabled && !modules.controlsHidden;
     if (!isWanted || root.usesBrowserControls) return;
     // No button may turn into another under the viewer's hand.
-    if (bar && (bar.isSeen || fullscreen.isFullscreen())) {
-      this.lossTimer.start(CHECK_MS);
-      return;
-    }
+    this.isBarOutdated = bar !== null && (bar.isSeen || fullscreen.isFullscreen());
+    if (this.isBarOutdated) return;
     bar?.dispose();
     setElementClass(root.element, 'zvp-autohide', false);
     setElementClass(root.element, 'zvp-hide-controls', true);
@@ -161,6 +163,10 @@ export class FallbackControls extends Disposable {
     });
     this.setBrowserControls(true);
     events.raiseApiEvent('onVideoAreaChange');
+  }
+
+  private replaceBar(): void {
+    if (this.isBarOutdated) this.useBrowserControls();
   }
 
   private setBrowserControls(on: boolean): void {

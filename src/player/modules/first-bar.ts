@@ -52,6 +52,7 @@ export class FirstBar extends UiElement {
     private readonly api: PlayerModuleApi,
     actions: ButtonActions,
     state: PlayerState,
+    private readonly onHide: () => void,
   ) {
     const { config } = api.application;
     super({
@@ -116,10 +117,16 @@ export class FirstBar extends UiElement {
   }
 
   private hideIfIdle(): void {
+    // It stays as long as nothing plays.
+    if (!this.isPlaying) return;
     // A finger leaves nothing there.
     const isHovered = matchMedia('(hover: hover)').matches && this.element.matches(':hover');
-    if (this.isPlaying && !isHovered) setElementClass(this.root, 'zvp-autohide', true);
-    else this.hideTimer.start();
+    if (isHovered) {
+      this.hideTimer.start();
+      return;
+    }
+    setElementClass(this.root, 'zvp-autohide', true);
+    this.onHide();
   }
 
   private followState(state: PlayerState): void {

@@ -1,6 +1,6 @@
 import type { Disposable } from '../../base/events/disposable';
 import { getConfigValueOrUndefined } from '../../base/page/config-registry';
-import { isStellinPs4Vr, isStellinVr } from '../../base/page/platform-tests';
+import { isStellinPs4Vr, isStellinVr } from '../../base/page/user-agent';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerModuleApi } from '../api/module-api';

@@ -335,6 +335,16 @@ test('second screens come at once for a host that listened before the picture, a
   expect(other.manager.slots.remote).toBeInstanceOf(LastingModule);
 });
 
+test('videos that are cued one after the other leave a single wait for a second screen', () => {
+  const { application, manager } = createManager({ ...deferring, el: 'embedded' });
+  const { internalChannel } = application.events;
+  manager.loadRemoteModule();
+  const count = internalChannel.getCount();
+  for (let i = 0; i < 3; i++) manager.loadRemoteModule();
+  expect(internalChannel.getCount('hostinterest')).toBe(1);
+  expect(internalChannel.getCount()).toBe(count);
+});
+
 test('captions wait for the first picture, unless they start switched on', () => {
   register('captions', SampleModule);
   const { manager, application, openVideo } = createManager({});

@@ -106,8 +106,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     for (const key of heldModules) this.updateHold(key);
     this.silenceTimer.start();
 
-    this.waits.dispose();
-    this.waits = this.registerDisposable(new Disposable());
+    this.endWaits();
     // After the ads at its end a video doesn't start again, but its end screen is due.
     const hasEnded = players.presentingPlayer?.states.state.hasStateFlag(StateFlag.Ended);
     const starts = this.isStarting() || videoData.isAutoplayOrDetailPage(config);
@@ -186,7 +185,14 @@ export class ModuleManager extends Disposable implements PlayerModules {
     });
   }
 
+  private endWaits(): void {
+    this.waits.dispose();
+    this.waits = this.registerDisposable(new Disposable());
+  }
+
+  /** For a cued video, which asks for its other modules when it starts. */
   loadRemoteModule(): void {
+    this.endWaits();
     this.loadInTime('remote');
   }
 

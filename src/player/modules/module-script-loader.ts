@@ -3,6 +3,7 @@ import { logError } from '../../base/logging/error-log';
 import { getLargeFilePatience, insertScriptElement } from '../../base/net/page-files';
 import { resolveUrl } from '../../base/net/safe-urls';
 import { loadStylesheetOnce } from '../../base/net/script-loader';
+import { isScriptBuilt } from './built-scripts';
 import type { ModuleKey } from './module-types';
 import { forgetModule, getModuleClass } from './player-module';
 
@@ -31,6 +32,10 @@ export class ModuleScriptLoader extends Disposable {
   }
 
   loadModuleScript(key: ModuleKey): void {
+    if (!isScriptBuilt(getScriptName(key))) {
+      this.onSettled(key, false);
+      return;
+    }
     if (!this.awaited.has(key)) this.awaited.set(key, true);
     if (!this.baseUrl) {
       this.settle(key);

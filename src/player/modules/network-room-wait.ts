@@ -2,16 +2,11 @@ import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
 import type { PlayerRegistry } from '../app/player-registry';
 import { StateFlag } from '../state/player-state';
+import { getScriptBytes } from './built-scripts';
 import type { ModuleKey } from './module-types';
 
 const CHECK_MS = 200;
 const PATIENCE_MS = 30_000;
-
-/** What the scripts and their looks weigh on their way. The build tells it. */
-declare const MODULE_BYTES: Partial<Record<ModuleKey, number>> | undefined;
-const moduleBytes = typeof MODULE_BYTES === 'object' ? MODULE_BYTES : {};
-/** Of a script from another build. */
-const USUAL_BYTES = 30_000;
 
 /** Calls back, possibly at once, when scripts can come without making the video stop, but doesn't wait for ever. */
 export class NetworkRoomWait extends Disposable {
@@ -31,7 +26,7 @@ export class NetworkRoomWait extends Disposable {
     const { presentingPlayer: player } = this.players;
     // A paused video can't stop, and its viewer is about to want the controls.
     const isPaused = player?.states.state.hasStateFlag(StateFlag.Paused);
-    const bytes = this.modules.reduce((sum, key) => sum + (moduleBytes[key] ?? USUAL_BYTES), 0);
+    const bytes = this.modules.reduce((sum, key) => sum + getScriptBytes(key), 0);
     const hasRoom = isPaused || player?.resources.loader?.grantRoomFor(bytes) !== false;
     if (hasRoom || Date.now() - this.start > PATIENCE_MS) this.callback();
     else this.timer.start();

@@ -88,6 +88,25 @@ describe('watch-time pings', () => {
     expect(takeWatchTimes().length).toBeGreaterThan(0);
   });
 
+  test('leave out where the viewer went in a pause, in which nobody looks after the playback', () => {
+    start();
+    play();
+    playback.pass(4);
+    const timerCount = vi.getTimerCount();
+    enter(4);
+    playback.pass(1);
+    expect(vi.getTimerCount()).toBe(timerCount - 1);
+    playback.time = 5.5;
+    playback.pass(1);
+    enter(8);
+    playback.pass(3);
+    enter(14);
+    const [{ st, et }] = takeWatchTimes();
+    expect([st, et]).toEqual(['0,5.5', '4,8.5']);
+    playback.pass(20);
+    expect(vi.getTimerCount()).toBe(0);
+  });
+
   test('go on from now after the device has slept', () => {
     start();
     play();

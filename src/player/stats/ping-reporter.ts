@@ -124,6 +124,7 @@ export class StatsPingReporter extends Disposable {
     const { state } = change;
     const isEnded = state.hasStateFlag(StateFlag.Ended);
     this.watchState = state.hasStateFlag(StateFlag.Playing) && !isEnded ? 'playing' : 'paused';
+    this.watchTime.setPlaying(this.watchState === 'playing');
     if (this.begun && change.getStateFlagChange(StateFlag.Ended) > 0) this.buildWatchTimePing().send();
     if (this.begun && this.watchState === 'playing' && !this.watchTimeTimer) this.scheduleWatchTimePing(false);
     this.qoe.recordQoePlaybackState(state);

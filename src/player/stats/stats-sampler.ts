@@ -59,14 +59,20 @@ export class StatSeries {
   }
 }
 
-/** Reads a few figures of a playback four times a second, for the statistics panel and its graphs. */
+/** Reads a few figures of a playback four times a second, while the statistics panel and its graphs ask for them. */
 export class StatsSampler extends Disposable {
   private readonly sources = new Map<string, () => number>();
   private readonly series = new Map<string, StatSeries>();
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.takeSamples(), SAMPLE_INTERVAL));
+  /** Since somebody asked. */
+  private sampleCount = 0;
 
+  /** Somebody asks. */
   start(): void {
-    this.timer.start();
+    this.sampleCount = 0;
+    if (this.timer.isActive()) return;
+    this.clear();
+    this.takeSamples();
   }
 
   stop(): void {
@@ -86,10 +92,12 @@ export class StatsSampler extends Disposable {
 
   /** The samples that were not taken yet, oldest first. */
   drainStatSamples(name: string): number[] {
+    this.start();
     return this.series.get(name)?.ring.drain() ?? [];
   }
 
   getLatestStatSample(name: string): number {
+    this.start();
     return this.series.get(name)?.ring.getLatestRingValue() ?? 0;
   }
 
@@ -97,6 +105,7 @@ export class StatsSampler extends Disposable {
     this.sources.forEach((source, name) => {
       this.series.get(name)!.update(source());
     });
-    this.timer.start();
+    // No more fit into the series.
+    if (++this.sampleCount < SERIES_LENGTH) this.timer.start();
   }
 }

@@ -66,6 +66,9 @@ export class WatchTimeTracker extends Disposable {
   /** Statistics time of a volume change that hasn't closed its segment yet. */
   private volumeChangeTime = -1;
   private updateInterval: TimerHandle | undefined;
+  private isPlaying = false;
+  /** Paused or ended, the playback stands still: nobody looks until it goes on. */
+  private isResting = false;
 
   constructor(private readonly context: PlaybackStatsContext) {
     super();
@@ -76,10 +79,32 @@ export class WatchTimeTracker extends Disposable {
 
   /** Follows the playback from now on. */
   start(): void {
-    clearGuardedTimeout(this.updateInterval);
-    this.updateInterval = setGuardedInterval(() => this.updateWatchTime(), UPDATE_INTERVAL);
+    this.startUpdates();
     this.lastUpdate = this.context.getStatsClockTime();
     this.current = snapshotWatchTimeSegment(this.context);
+  }
+
+  private startUpdates(): void {
+    clearGuardedTimeout(this.updateInterval);
+    this.isResting = false;
+    this.updateInterval = setGuardedInterval(() => this.followPlayback(), UPDATE_INTERVAL);
+  }
+
+  private followPlayback(): void {
+    const { context } = this;
+    const isStill = this.isPositionStill(context.sources.getCurrentTime() || 0, context.getStatsClockTime());
+    this.updateWatchTime();
+    if (!isStill || this.isPlaying) return;
+    this.isResting = true;
+    clearGuardedTimeout(this.updateInterval);
+  }
+
+  setPlaying(isPlaying: boolean): void {
+    this.isPlaying = isPlaying;
+    if (!isPlaying || !this.isResting) return;
+    // The viewer may have gone elsewhere meanwhile.
+    this.updateWatchTime();
+    this.startUpdates();
   }
 
   /** Takes the current position for the one where watching begins. */
@@ -93,7 +118,7 @@ export class WatchTimeTracker extends Disposable {
   updateWatchTime(): void {
     const position = this.context.sources.getCurrentTime() || 0;
     const time = this.context.getStatsClockTime();
-    const isStill = this.isPositionStill(position, time);
+    const isStill = this.isResting || this.isPositionStill(position, time);
     if (position === this.position && !isStill) return;
 
     const isJump = position < this.position || position - this.position > time - this.lastUpdate + JUMP_SECONDS;
@@ -129,6 +154,7 @@ export class WatchTimeTracker extends Disposable {
   }
 
   getTotalWatchedSeconds(): number {
+    if (this.isResting) return this.watchedSeconds;
     return this.watchedSeconds + this.context.sources.getCurrentTime() - this.segmentStart;
   }
 

@@ -1,7 +1,7 @@
 import type { DomListenerGroup } from '../../base/dom/dom-listener-group';
 import { translateMessage } from '../../base/page/message-table';
 import { nowMs } from '../../base/page/page-clock';
-import { isSafari } from '../../base/page/platform-tests';
+import { isSafari } from '../../base/page/user-agent';
 import type { MediaElement, MediaEvent } from '../../media/element/media-element';
 import { getGpuRendererName, getMediaElementErrorCode, type PlayerErrorInfo } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
@@ -65,6 +65,7 @@ export class ElementEvents {
     ratechange: (element) => this.followPlaybackRate(element.getPlaybackRate()),
     loadedmetadata: (element) => this.onLoadedMetadata(element),
     loadstart: () => this.watchForStart(),
+    play: () => this.watchForStart(),
     progress: (element) => {
       this.startPosition.applyPending(element, this.listeners);
       this.followLoading(element);

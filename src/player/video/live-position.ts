@@ -1,4 +1,4 @@
-import { isStellinAppleTv } from '../../base/page/platform-tests';
+import { isStellinAppleTv } from '../../base/page/user-agent';
 import { LiveSegmentIndex } from '../../media/segments/live-segment-index';
 import type { SegmentIndex } from '../../media/segments/segment-index';
 import type { PlayerTime } from '../../media/time-lines';

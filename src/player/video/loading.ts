@@ -1,6 +1,6 @@
 import { logError } from '../../base/logging/error-log';
 import { hasTimingTick } from '../../base/logging/latency-timing';
-import { isStellinAppleTv } from '../../base/page/platform-tests';
+import { isStellinAppleTv } from '../../base/page/user-agent';
 import { createManifestFromFormats } from '../../media/manifest/adaptive-formats';
 import { parseAdaptiveFormats } from '../../videodata/loaded-formats';
 import { BEFORE_MEDIA_START } from '../cues/cue-range';

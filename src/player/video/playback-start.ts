@@ -55,7 +55,16 @@ export class PlaybackStart {
 
   startPolling(): void {
     this.stopPolling();
-    this.pollInterval = setGuardedInterval(() => this.checkPlaybackStarted(), POLL_INTERVAL);
+    this.pollInterval = setGuardedInterval(() => {
+      this.checkPlaybackStarted();
+      // Its "play" event begins anew.
+      if (this.isPausedAtPicture()) this.stopPolling();
+    }, POLL_INTERVAL);
+  }
+
+  private isPausedAtPicture(): boolean {
+    const { mediaElement } = this.player;
+    return Boolean(mediaElement?.isPaused() && mediaElement.getReadyState() >= HAVE_CURRENT_DATA);
   }
 
   stopPolling(): void {

@@ -100,7 +100,7 @@ export class Quality {
     const { config, videoData } = player;
     const inBackground = player.isPageBackground();
     if (config.experiments.isEnabled('html5_optimality_migration')) {
-      return policy.computeQualityConstraint(videoData, inBackground);
+      return policy.computeOptimalQualityConstraint(videoData, inBackground);
     }
     return [
       policy.getUserQualityConstraint(videoData),

@@ -1,7 +1,7 @@
 import { addUrlParams } from '../../base/net/query-strings';
 import { getMessage } from '../../base/page/message-table';
-import { userAgentContains } from '../../base/page/platform-tests';
 import { mainWebHost } from '../../base/page/service-settings';
+import { userAgentContains } from '../../base/page/user-agent';
 import { isLocked } from '../../media/quality-constraint';
 import { PathProbe } from '../../streaming/requests/path-probe';
 import type { PlayerArgs } from '../../videodata/argument-parsers';
@@ -53,12 +53,15 @@ export class Recovery {
       experiments.isEnabled('enable_brevlo_error_screen') &&
       !experiments.isEnabled('publish_video_data_change_on_error_killswitch');
     if (isChangeRaised) player.raiseVideoDataChange('dataloaderror');
-    player.states.setPlayerState(
-      new PlayerState(StateFlag.Error, { errorCode, errorDetail, message, messageKey, subreason }),
-    );
-    player.resources.disposeLoader();
-    player.progress.cancelProgressCheck();
-    player.playback.stopVideo();
+    // Whoever hears of it may load another video, which nothing here may stop.
+    player.states.tellAfter(() => {
+      player.states.setPlayerState(
+        new PlayerState(StateFlag.Error, { errorCode, errorDetail, message, messageKey, subreason }),
+      );
+      player.resources.disposeLoader();
+      player.progress.cancelProgressCheck();
+      player.playback.stopVideo();
+    });
   }
 
   /** The service refused to describe the video. */

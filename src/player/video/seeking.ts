@@ -1,9 +1,9 @@
-import { isStellinAppleTv } from '../../base/page/platform-tests';
+import { isStellinAppleTv } from '../../base/page/user-agent';
 import { OneShotTimer } from '../../base/timing/timers';
 import type { MediaTime, PlayerTime } from '../../media/time-lines';
 import { PlaybackTimeline } from '../../streaming/playback-timeline';
 import type { StreamingLoader } from '../../streaming/streaming-loader';
-import { getNativeLiveHeadSeconds } from '../../videodata/video-data-tests';
+import { getNativeLiveHeadSeconds } from '../../videodata/video-data-questions';
 import { CueRange, MEDIA_END } from '../cues/cue-range';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';

@@ -95,7 +95,6 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     sampler.addStat('bandwidth', () => this.diagnostics.getBandwidthEstimate());
     sampler.addStat('networkactivity', () => config.schedule.totalBytes, true);
     sampler.addStat('livelatency', () => this.live.getLiveLatency());
-    sampler.start();
   }
 
   private onCueRangeEvent(name: string, range: CueRange): void {

@@ -1,4 +1,4 @@
-import { isBrisaOnDravon } from '../../base/page/platform-tests';
+import { isBrisaOnDravon } from '../../base/page/user-agent';
 import { defaultPlayerSizes } from '../../streaming/quality/quality-constraint-policy';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { ApplicationContext } from '../app/application-context';

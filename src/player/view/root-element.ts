@@ -1,7 +1,7 @@
 import { addElementClasses, setElementClass } from '../../base/dom/element-classes';
 import type { TopicCallback } from '../../base/events/pub-sub';
 import { setMessages } from '../../base/page/message-table';
-import { isIos } from '../../base/page/platform-tests';
+import { isIos } from '../../base/page/user-agent';
 import { UiElement, type UiTemplate } from '../../ui/ui-component';
 import { parseAspectRatio } from '../../videodata/argument-parsers';
 import type { PlayerLaunchConfig } from '../../videodata/launch-config';

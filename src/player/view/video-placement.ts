@@ -6,7 +6,7 @@ import {
   isMacintosh,
   isSafari,
   isWindowsPhone,
-} from '../../base/page/platform-tests';
+} from '../../base/page/user-agent';
 import { isSameRect } from '../../base/values/geometry';
 import type { VideoData } from '../../videodata/video-data';
 import type { ApplicationContext, Rect } from '../app/application-context';

@@ -1,4 +1,4 @@
-import { isTridentOrEdge } from '../../base/page/platform-tests';
+import { isTridentOrEdge } from '../../base/page/user-agent';
 import { isFetchStreamingSupported } from '../requests/streamed-responses';
 import type { StreamingExperiments, StreamingVideoData } from '../streaming-host';
 

@@ -82,7 +82,13 @@ describe('LiveReadahead', () => {
 describe('SubsegmentReadahead', () => {
   /** Tracks a segment that starts at 50 s and whose first frame was made a second ago. */
   function track(canServe = true) {
-    const policy = new LoaderPolicy();
+    const policy = Object.assign(new LoaderPolicy(), {
+      subsegmentTargetBufferHealth: 0.5,
+      subsegmentTimeoutSeconds: 2,
+      subsegmentMinLoadSpeed: 1.5,
+      subsegmentLoadSpeedCheckInterval: 0.5,
+      subsegmentSeekLatencyFudge: 0.5,
+    });
     const estimator = new BandwidthEstimator(new BandwidthEstimatorPolicy());
     const controller = new SubsegmentReadahead(policy, estimator, new EwmaEstimator(5), () => canServe);
     const reports: string[] = [];

@@ -5,7 +5,7 @@ import {
   isMacintosh,
   isWindowsPhone,
   userAgentContains,
-} from '../../base/page/platform-tests';
+} from '../../base/page/user-agent';
 import { getPreferredQuality } from '../../base/storage/player-settings';
 import type { FormatSet } from '../../media/format-set';
 import { getItag, isSphericalVideo, isVp9Format, type MediaFormat } from '../../media/media-format';
@@ -82,7 +82,7 @@ export class QualityConstraintPolicy {
   }
 
   /** The newer rules, which tell the optimal format under an experiment. */
-  computeQualityConstraint(videoData: StreamingVideoData, inBackground: boolean): QualityConstraint {
+  computeOptimalQualityConstraint(videoData: StreamingVideoData, inBackground: boolean): QualityConstraint {
     let constraint = createQualityConstraint('auto', getPreferredQuality(), false, 's');
     if (isAutoQualityConstraint(constraint) || this.breaksStickyQuality(videoData)) {
       constraint = intersectAll(

@@ -5,7 +5,7 @@ import {
   isPlayStation3,
   isPlayStation4,
   userAgentContains,
-} from '../../base/page/platform-tests';
+} from '../../base/page/user-agent';
 import { getPresetQuality } from '../../base/storage/player-settings';
 import { makeRejectedSyncPromise, makeResolvedSyncPromise, type SyncPromise } from '../../base/timing/sync-promise';
 import type { DecoderCapabilities } from '../../media/decoder-capabilities';

@@ -1,7 +1,7 @@
 import { buildQueryString, type QueryValues } from '../../../base/net/query-strings';
 import { rondelHost } from '../../../base/page/ad-server-settings';
 import { getPageGlobal } from '../../../base/page/page-globals';
-import { isDravonDevice, isIos, isPlayStation3, isWiiU, isWindowsPhone } from '../../../base/page/platform-tests';
+import { isDravonDevice, isIos, isPlayStation3, isWiiU, isWindowsPhone } from '../../../base/page/user-agent';
 import type { PlayerConfig } from '../../../videodata/player-config';
 import { AdBreakKind, type AdBreakPosition } from '../../ad-break-position';
 import type { AdConfig } from '../ad-config';

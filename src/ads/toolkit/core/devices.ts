@@ -6,7 +6,7 @@ import {
   isIos,
   isIpad,
   userAgentContains,
-} from '../../../base/page/platform-tests';
+} from '../../../base/page/user-agent';
 import { adsSdkSettings } from './settings';
 
 const tvAndConsoleTokens = [

@@ -1,4 +1,4 @@
-import { isHandheldIos } from '../../../base/page/platform-tests';
+import { isHandheldIos } from '../../../base/page/user-agent';
 
 /** Browsers may keep a bar of their own above a fullscreen element. */
 const BROWSER_BAR = 42;

@@ -1,4 +1,4 @@
-import { isHandheldIos, isMacintosh, isWiiU, userAgentContains } from '../../../base/page/platform-tests';
+import { isHandheldIos, isMacintosh, isWiiU, userAgentContains } from '../../../base/page/user-agent';
 import {
   clearGuardedTimeout,
   setGuardedInterval,

@@ -1,5 +1,5 @@
 import { Disposable, type DisposableLike } from '../../../base/events/disposable';
-import { dravonVersion, isHandheldIos } from '../../../base/page/platform-tests';
+import { dravonVersion, isHandheldIos } from '../../../base/page/user-agent';
 import { isMobileDevice, isTvOrConsoleDevice, mustPlayAdsInContentPlayer } from '../core/devices';
 import { isAdsExperimentActive } from '../core/experiments';
 import { adsSdkSettings } from '../core/settings';

@@ -1,9 +1,4 @@
-import {
-  dravonVersion,
-  getBrisaMajorVersion,
-  isBrowserVersionAtLeast,
-  isFirefox,
-} from '../../../base/page/platform-tests';
+import { dravonVersion, getBrisaMajorVersion, isBrowserVersionAtLeast, isFirefox } from '../../../base/page/user-agent';
 import { getAdsExperimentRegistry } from '../core/experiments';
 import { hasFlashPlugin } from '../core/flash-plugin';
 import { adsSdkSession } from '../core/session';

@@ -1,4 +1,4 @@
-import { getIosVersion, isIos, isWebKitBrowser, userAgentContains } from '../../../base/page/platform-tests';
+import { getIosVersion, isIos, isWebKitBrowser, userAgentContains } from '../../../base/page/user-agent';
 import { flatMap } from '../../../base/values/flat-map';
 import { hasOwn } from '../../../base/values/own-properties';
 import { adErrors, createAdLoadError } from '../core/ad-errors';

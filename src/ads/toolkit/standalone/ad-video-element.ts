@@ -9,7 +9,7 @@ import {
   isSafari,
   isWiiU,
   userAgentContains,
-} from '../../../base/page/platform-tests';
+} from '../../../base/page/user-agent';
 import { OneShotTimer, setGuardedInterval, type TimerHandle } from '../../../base/timing/timers';
 import type { AdError } from '../core/ad-errors';
 import { isElementFullscreen } from '../core/element-measures';

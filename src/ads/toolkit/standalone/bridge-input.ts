@@ -1,5 +1,5 @@
 import { getFullscreenElement } from '../../../base/page/fullscreen-interface';
-import { isIos, isSafari } from '../../../base/page/platform-tests';
+import { isIos, isSafari } from '../../../base/page/user-agent';
 
 type ModifierKeys = Pick<MouseEventInit, 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey'>;
 

@@ -1,4 +1,4 @@
-import { dravonVersion, isDravonDevice, isIos } from '../../../base/page/platform-tests';
+import { dravonVersion, isDravonDevice, isIos } from '../../../base/page/user-agent';
 
 const iosStreamTypes = ['application/x-mpegurl', 'application/vnd.apple.mpegurl'];
 const dravonTypes = ['video/mp4', 'video/3gpp'];

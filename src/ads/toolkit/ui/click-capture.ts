@@ -1,5 +1,5 @@
 import { EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
-import { getIosVersion, isIos } from '../../../base/page/platform-tests';
+import { getIosVersion, isIos } from '../../../base/page/user-agent';
 import { OneShotTimer } from '../../../base/timing/timers';
 
 /** Within this time a second tap makes a double tap, which is no click. */

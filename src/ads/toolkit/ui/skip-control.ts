@@ -1,7 +1,7 @@
 import { addElementClasses, swapElementClass } from '../../../base/dom/element-classes';
 import { EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
 import { formatTime, translateMessage } from '../../../base/page/message-table';
-import { userAgentContains } from '../../../base/page/platform-tests';
+import { userAgentContains } from '../../../base/page/user-agent';
 import { adsSdkSettings, getAdsSdkFlags } from '../core/settings';
 import { renderTemplateToElement } from '../core/templates';
 import { type AdUiConfig, getMessageField, getMessageText, getUxSettings, POSTROLL, UxPart } from './ad-ui-config';

@@ -1,5 +1,5 @@
 import { UiElement } from '../../../ui/ui-component';
-import { getDevicePixelRatio } from '../../../videodata/config-tests';
+import { getDevicePixelRatio } from '../../../videodata/config-questions';
 
 /** Of an element that isn't laid out. */
 const USUAL_HEIGHT = 24;

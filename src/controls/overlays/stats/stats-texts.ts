@@ -1,7 +1,7 @@
 import { getItag, type MediaFormat, type VideoInfo } from '../../../media/media-format';
 import type { ApplicationContext } from '../../../player/app/application-context';
 import type { VideoPlayer } from '../../../player/video/video-player';
-import { getDevicePixelRatio } from '../../../videodata/config-tests';
+import { getDevicePixelRatio } from '../../../videodata/config-questions';
 import type { VideoData } from '../../../videodata/video-data';
 import type { LatencyClass } from '../../../videodata/video-record-types';
 import type { ChartScale } from './horizon-chart';

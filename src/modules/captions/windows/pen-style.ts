@@ -1,5 +1,5 @@
-import { isStellinRuntime } from '../../../base/page/platform-tests';
-import { getDevicePixelRatio } from '../../../videodata/config-tests';
+import { isStellinRuntime } from '../../../base/page/user-agent';
+import { getDevicePixelRatio } from '../../../videodata/config-questions';
 import { type CaptionPenStyle, isColorText } from './caption-cues';
 
 /** What the styles of a window's texts are measured by. Pixels. */

@@ -5,8 +5,8 @@ import {
   unsubscribeGlobalKeys,
 } from '../../../base/events/global-topics';
 import { adoptPageGlobal } from '../../../base/page/page-globals';
-import { isBrisaBrowser, userAgentContains } from '../../../base/page/platform-tests';
 import { castAppId } from '../../../base/page/service-settings';
+import { isBrisaBrowser, userAgentContains } from '../../../base/page/user-agent';
 import { getStoredValue, removeStoredValue, setStoredValue } from '../../../base/storage/stored-values';
 import { writeDebugLog } from '../client/debug-log';
 import type { CastBridge } from '../client/second-screen-client';

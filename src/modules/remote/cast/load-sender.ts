@@ -1,7 +1,7 @@
 import { loadScript } from '../../../base/net/script-loader';
 import { getPageGlobal, pageWindow } from '../../../base/page/page-globals';
-import { getBrisaMajorVersion, isDravonDevice, isEdge, userAgentContains } from '../../../base/page/platform-tests';
 import { castExtensionIds, castSenderUrl, castStaticUrl } from '../../../base/page/service-settings';
+import { getBrisaMajorVersion, isDravonDevice, isEdge, userAgentContains } from '../../../base/page/user-agent';
 import { setGuardedTimeout } from '../../../base/timing/timers';
 
 export type OnSenderAvailable = (isAvailable: boolean, reason?: unknown) => void;

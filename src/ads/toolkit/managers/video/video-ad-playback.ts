@@ -1,7 +1,7 @@
 import { Disposable } from '../../../../base/events/disposable';
 import { type Event, ListenerGroup } from '../../../../base/events/event-dispatcher';
 import { logError } from '../../../../base/logging/error-log';
-import { getIosVersion, isHandheldIos } from '../../../../base/page/platform-tests';
+import { getIosVersion, isHandheldIos } from '../../../../base/page/user-agent';
 import { adErrors, createAdPlayError } from '../../core/ad-errors';
 import { isMobileDevice } from '../../core/devices';
 import { adsSdkSettings, getAdsSdkFlags } from '../../core/settings';

@@ -1,5 +1,5 @@
 import { logError } from '../../../../base/logging/error-log';
-import { isHandheldIos, isIos } from '../../../../base/page/platform-tests';
+import { isHandheldIos, isIos } from '../../../../base/page/user-agent';
 import { type AdError, AdErrorEvent, adErrors, createAdPlayError } from '../../core/ad-errors';
 import { canUseSdkAdUi } from '../../core/devices';
 import { adsSdkSettings, getAdsSdkFlags } from '../../core/settings';

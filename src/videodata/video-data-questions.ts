@@ -1,4 +1,4 @@
-import { isEdge, isStellinRuntime } from '../base/page/platform-tests';
+import { isEdge, isStellinRuntime } from '../base/page/user-agent';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import { isMp4Format, isVp9Format } from '../media/media-format';
 import { isMediaSourceAvailable, isMimeTypeSupported } from '../media/mime-support';
@@ -13,7 +13,7 @@ interface Experiments {
 }
 
 /** The questions that the player asks about a video. None of them changes it. */
-export class VideoDataTests extends VideoRecord {
+export class VideoDataQuestions extends VideoRecord {
   isSeekable(): boolean {
     return !this.isLivePlayback || this.isLiveDvr;
   }

@@ -1,5 +1,6 @@
 import { Disposable } from '../base/events/disposable';
 import { pageWindow } from '../base/page/page-globals';
+import { gamingHost, mainWebHost, privacyEnhancedHost } from '../base/page/service-settings';
 import {
   isBrisaBrowser,
   isBrisaOnDravon,
@@ -15,8 +16,7 @@ import {
   isWiiU,
   isWindowsPhone,
   userAgentContains,
-} from '../base/page/platform-tests';
-import { gamingHost, mainWebHost, privacyEnhancedHost } from '../base/page/service-settings';
+} from '../base/page/user-agent';
 import type { PlayerArgs } from './argument-parsers';
 import type { ExperimentFlags } from './experiment-flags';
 
@@ -51,7 +51,7 @@ const sphericalBrowsers = [
 ];
 
 /** The questions that the player asks about its page, client and device. Subclasses hold the fields. */
-export abstract class ConfigTests extends Disposable {
+export abstract class ConfigQuestions extends Disposable {
   /** A copy of the arguments that the configuration is built from. */
   readonly args: PlayerArgs;
 

@@ -10,7 +10,7 @@ import {
   isPlayStation3,
   isSafari,
   isWebKit600OrLater,
-} from './platform-tests';
+} from './user-agent';
 
 function setUserAgent(text: string) {
   vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue(text);
