@@ -120,6 +120,14 @@ export class Catalogue {
       ['zvSampleVp9', { title: 'Clock in VP9 and Opus', adaptive: webm, progressive: [] }],
       ['zvSampleAv1', { title: 'Clock in three codecs', adaptive: this.clip.adaptive, progressive }],
       ['zvSampleOne', { title: 'Clock in a single file', adaptive: [], progressive }],
+      [
+        'zvSilent',
+        {
+          title: 'Clock without sound',
+          adaptive: adaptive.filter(({ type }) => type.startsWith('video')),
+          progressive,
+        },
+      ],
       ['zvChapters', { title: 'Clock with chapters', adaptive, progressive, ...chapters }],
       ['zvTwoTracks', { title: 'Clock in two languages', adaptive: addGermanTrack(adaptive), progressive }],
       [

@@ -70,6 +70,16 @@ test('every quality plays in its own format from the first request on, however s
   }
 });
 
+test('a video without sound streams at the preset quality to its very end', async () => {
+  await measure('?videoID=zvSilent&quality=hd720');
+  await waitToHear('onPlayerStateChange 1 hd720');
+  await page.evaluate('player.seekTo(58, true)');
+  await waitToHear('onPlayerStateChange 0 hd720');
+  expect(await page.evaluate('player.getCurrentTime()')).toBe(60);
+  const itags = pages.service.getRequests('media').map(({ url }) => url.searchParams.get('itag'));
+  expect([new Set(itags), complaints]).toEqual([new Set(['136']), []]);
+});
+
 test('in the web view of an Android app, AV1 beside other codecs plays at the preset quality', async () => {
   await page.close();
   const device = 'Mozilla/5.0 (Linux; Android 13; Pixel 6; wv) AppleWebKit/537.36 (KHTML, like Gecko)';
@@ -117,6 +127,28 @@ test.each([
   await page.evaluate("player.loadVideoById('zvSampleAll', 20)");
   await waitToHear('onPlayerStateChange 1');
   expect(await page.evaluate('player.getCurrentTime()')).toBeGreaterThanOrEqual(20);
+});
+
+test.each([
+  { trouble: 'a service that is down', answer: { status: 503 } },
+  {
+    trouble: 'the page of a network',
+    answer: { contentType: 'text/html', body: '<a href="?a=1&status=ok">Log in</a>' },
+  },
+])('the app hears of $trouble in time, and that the video plays after all', async ({ answer }) => {
+  await page.route('**/get_video_info*', (route) => route.fulfill(answer));
+  await page.clock.install();
+  const start = Date.now();
+  await startMeasuring();
+  const listen = async () => {
+    await page.clock.runFor(500);
+    return page.evaluate<string[]>('heard');
+  };
+  await expect.poll(listen).toEqual(['onPlayerError 5']);
+  expect((await page.evaluate<number>('Date.now()')) - start).toBeLessThan(20_000);
+  await page.unroute('**/get_video_info*');
+  await expect.poll(listen).toContain('onPlayerStateChange 1 hd1080');
+  expect(await page.evaluate('heard[1]')).toMatch(/^onPlayerReady 60/);
 });
 
 /** Some are asked for ahead, too. */

@@ -23,8 +23,10 @@ async function playList(list: string, options?: BrowserContextOptions): Promise<
 
 const getTitle = () => page.evaluate<string>(`document.querySelector('.html5-video-player').getVideoData().title`);
 
-test('a long list is played by keys alone, also after it was shuffled under the open menu', async () => {
+test('a long list that gets lost at first is played by keys alone, also shuffled under the open menu', async () => {
+  pages.service.misbehave({ kind: 'list', status: 503, count: 1 });
   await playList('PLlocalHundreds');
+  await page.waitForFunction(`document.querySelector('.html5-video-player').getPlaylist()?.length`);
   const button = page.getByRole('button', { name: 'Playlist' });
   await button.press('Enter');
   await page.getByRole('dialog', { name: 'Playlist' }).waitFor();

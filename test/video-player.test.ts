@@ -35,12 +35,15 @@ afterAll(async () => {
   rmSync(buildDir, { recursive: true });
 });
 
-async function openPlayer(videoId: string, { fflags = '', withClock = false } = {}): Promise<void> {
+async function openPlayer(
+  videoId: string,
+  { withClock = false, ...args }: { withClock?: boolean; fflags?: string; deviceHasDisplay?: string } = {},
+): Promise<void> {
   page = await browser.newPage();
   if (withClock) await stopPageTime(page);
   await page.goto(`${service.origin}/vi/zvSampleAll/default.jpg`);
   await page.addScriptTag({ path: path.join(buildDir, 'base.js') });
-  await page.evaluate(`playerPage.create(${JSON.stringify({ fflags })})`);
+  await page.evaluate(`playerPage.create(${JSON.stringify(args)})`);
   await page.evaluate(`playerPage.load({ video_id: '${videoId}' })`);
 }
 
@@ -105,14 +108,19 @@ test.each(['', 'html5_new_seeking=true', 'html5_streaming_debug=true'])(
   },
 );
 
-test.each(['', 'html5_new_seeking=true'])(
-  'a stream that has been live for hours tells its own time: %s',
-  async (seekingFlag) => {
+test.each([
+  ['', '1'],
+  ['html5_new_seeking=true', '1'],
+  // Only its sound is played.
+  ['', '0'],
+])(
+  'a stream that has been live for hours tells its own time: %s, display %s',
+  async (seekingFlag, deviceHasDisplay) => {
     const { liveSource } = service;
     liveSource.startTime -= 6 * 3_600_000;
     const flags = ['manifestless_interpolate', 'shrink_live_timestamps', 'unrewrite_timestamps'];
     const fflags = [...flags.map((name) => `html5_${name}=true`), seekingFlag].join('&');
-    await openPlayer('zvLive', { fflags });
+    await openPlayer('zvLive', { fflags, deviceHasDisplay });
     const getDelay = async () =>
       liveSource.getTime() - (await page.evaluate<number>('playerPage.player.seeking.getCurrentTime()'));
     await playsFrom(18_000.3);

@@ -1,6 +1,8 @@
+export const PLACEHOLDER_FAMILY = 'f';
+
 /** Codec family of each itag. Several itags share one letter code, so the table is kept by family. */
 const itagsByFamily: Readonly<Record<string, string>> = {
-  f: '0',
+  [PLACEHOLDER_FAMILY]: '0',
   h: '133 134 135 136 137 138 160 264 266 298 299 304 305',
   H: '142 143 144 145 146 147 161 222 223 224 225 226 376 377 384 385',
   a: '140',

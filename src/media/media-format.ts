@@ -1,5 +1,5 @@
 import { translateMessage } from '../base/page/message-table';
-import { getCodecFamily } from './codec-families';
+import { getCodecFamily, PLACEHOLDER_FAMILY } from './codec-families';
 import type { CaptionStreamInfo, LanguageInfo } from './language-tracks';
 import { isQualityName, type QualityName, qualityFromSize, qualityHeights } from './quality-names';
 
@@ -172,6 +172,11 @@ export function getItag(format: { readonly id: string }): string {
 
 export function isMp4Format(format: MediaFormat): boolean {
   return format.containerType === ContainerType.MP4;
+}
+
+/** Stands for the picture or the sound of a video that has none: there is nothing to fetch. */
+export function isPlaceholderFormat(format: MediaFormat): boolean {
+  return format.codecFamily === PLACEHOLDER_FAMILY;
 }
 
 export function isHlsFormat(format: MediaFormat): boolean {

@@ -1,6 +1,7 @@
 import { tickVideoToAd } from '../base/logging/latency-timing';
 import { PLAYBACK_PRIORITY, setSchedulerPriorityThreshold } from '../base/timing/job-scheduler';
 import { ManifestLoadState } from '../media/manifest/stream-manifest';
+import { isPlaceholderFormat } from '../media/media-format';
 import type { MediaSourceWrapper } from '../media/media-source';
 import { getLastRangeEnd } from '../media/time-ranges';
 import { AppendGate } from './buffers/append-gate';
@@ -201,8 +202,10 @@ export class LoaderPump {
   private endStreamIfComplete(source: MediaSourceWrapper): void {
     const { videoTrack, audioTrack, bandwidthEstimator, currentTime } = this.loader;
     const isComplete = [videoTrack, audioTrack].every(
-      // Elements that stand in a hole would end there.
-      (track) => track.isLastAppendedEndOfStream() && !track.buffered.hasMediaAfter(currentTime),
+      (track) =>
+        isPlaceholderFormat(track.representation.info) ||
+        // Elements that stand in a hole would end there.
+        (track.isLastAppendedEndOfStream() && !track.buffered.hasMediaAfter(currentTime)),
     );
     if (!isComplete || !source.isMediaSourceOpen() || source.isSourceBufferUpdating()) return;
     source.mediaSource.endOfStream();

@@ -104,7 +104,10 @@ export function takeEarlyVideoInfo(url: string): Promise<XMLHttpRequest> | undef
   const early = getPageGlobal<EarlyRequest>(globalName);
   if (!early) return undefined;
   setPageGlobal(globalName, undefined);
-  if (isSameRequest(early.url, url)) return awaitRequest(early.request);
+  const { readyState, status } = early.request;
+  // Whoever comes after a failure of the network tries anew.
+  const hasFailed = readyState === 4 && status === 0;
+  if (!hasFailed && isSameRequest(early.url, url)) return awaitRequest(early.request);
   early.request.abort();
   return undefined;
 }

@@ -51,11 +51,26 @@ describe('the formats of the sample', () => {
     expect(itags(await load({ ...args, adaptive_fmts: formats }))).toEqual(['136', '135', '134']);
   });
 
-  test('get one fake picture where only sound is played', async () => {
-    const config = new PlayerConfig({ deviceHasDisplay: '0' });
-    const video = await load(sampleArgs(), config);
+  const ladder = ['137', '136', '135', '134'];
+  const unplayable = (formats: string) => formats.replace('mp4a.40.2', 'mp4a.99');
+  const without = (kind: string) => (formats: string) =>
+    formats
+      .split(',')
+      .filter((format) => !format.includes(`type=${kind}`))
+      .join();
+
+  test.each<[string, (formats: string) => string, PlayerArgs, PlayerArgs, string[], string[]]>([
+    ['a device without a display', String, {}, { deviceHasDisplay: '0' }, ['0'], ['140']],
+    ['a video without sound, also beside a file', without('audio'), {}, {}, ladder, ['0']],
+    ['sound that the device lacks', unplayable, { url_encoded_fmt_stream_map: '' }, {}, ladder, ['0']],
+    ['such sound, but a file that has it', unplayable, {}, {}, ['18'], []],
+    ['sound alone', without('video'), { url_encoded_fmt_stream_map: '' }, {}, ['0'], ['140']],
+  ])('have a placeholder for what is missing: %s', async (_, edit, args, device, pictures, sounds) => {
+    const config = new PlayerConfig(device);
+    const all = sampleArgs();
+    const video = await load({ ...all, adaptive_fmts: edit(String(all.adaptive_fmts)), ...args }, config);
     await video.loadVideoFormats(config, false);
-    expect(itags(video)).toEqual(['0']);
+    expect([itags(video), video.formatSet?.audioInfos.map(({ id }) => id)]).toEqual([pictures, sounds]);
   });
 });
 

@@ -14,7 +14,7 @@ import { AudioTrack } from '../media/language-tracks';
 import { createManifestFromFormats, getFormatId } from '../media/manifest/adaptive-formats';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import { makeStreamUrl } from '../media/manifest/stream-url';
-import { MediaFormat, VideoInfo } from '../media/media-format';
+import { AudioInfo, MediaFormat, VideoInfo } from '../media/media-format';
 import { MediaUrl } from '../media/media-url';
 import { ManifestlessRepresentation } from '../media/representations/manifestless';
 import type { Representation } from '../media/representations/representation';
@@ -39,8 +39,8 @@ type Loading = PromiseLike<unknown>;
 
 /** Bits per second that an HLS playlist starts with when the page names no rate. */
 const DEFAULT_HLS_BITRATE = '1369843';
-/** Stands for the picture where only sound is played, so that the loader always has two streams. */
-const FAKE_VIDEO_ID = '0';
+/** Stands for the picture where only sound is played, or for the sound, so that the loader always has two streams. */
+const FAKE_STREAM_ID = '0';
 
 /** Parameters of every media address that the media element fetches itself. */
 export function getFormatUrlParams(record: VideoDataQuestions, { clientInfo }: PlayerConfig): Record<string, string> {
@@ -87,7 +87,7 @@ export function renewManifest(record: VideoDataQuestions, { streams }: StreamMan
 }
 
 function getRealStreams({ manifest }: VideoDataQuestions): Representation[] {
-  return (manifest?.getStreamList() ?? []).filter(({ info }) => info.id !== FAKE_VIDEO_ID);
+  return (manifest?.getStreamList() ?? []).filter(({ info }) => info.id !== FAKE_STREAM_ID);
 }
 
 function isSameFile(stream: Representation, entry: FormatEntry): boolean {
@@ -124,6 +124,7 @@ export class FormatLoader {
       this.loadHlsFormats,
       this.loadExternalMediaFormats,
       this.loadProgressiveFormats,
+      this.loadPictureOrSoundAlone,
     ];
     let loading: Loading = makeRejectedSyncPromise();
     for (const source of sources) loading = loading.then(undefined, () => this.tryOut(source));
@@ -167,8 +168,8 @@ export class FormatLoader {
   private selectFormats(manifest: StreamManifest, preferences: FormatPreferences): Loading {
     const { record, config } = this;
     return selectFormats(config.decoderCapabilities, manifest, {
-      ...preferences,
       audioOnly: this.isAudioOnly(),
+      ...preferences,
       highAac: record.aacHigh && config.isTrustedEmbedder,
     }).then((formatSet) => setFormatSet(record, formatSet));
   }
@@ -197,8 +198,18 @@ export class FormatLoader {
   private loadFormatsFromManifest(): Loading {
     const { manifest } = this.record;
     if (!manifest || !this.usesMediaSource()) return makeRejectedSyncPromise();
-    if (this.isAudioOnly()) addFakeVideoStream(manifest, this.record.isLivePlayback);
+    if (this.isAudioOnly()) addFakeStream(manifest, 'video');
+    else if (!hasStreams(manifest, 'audio')) addFakeStream(manifest, 'audio');
     return this.selectFormats(manifest, { spatialAudio: this.config.isSpatialAudioSupported() });
+  }
+
+  /** Better than nothing, where the device plays no source that has both. */
+  private loadPictureOrSoundAlone(): Loading {
+    const { manifest } = this.record;
+    if (!manifest || !this.usesMediaSource() || this.isAudioOnly()) return makeRejectedSyncPromise();
+    const audioOnly = !hasStreams(manifest, 'video');
+    addFakeStream(manifest, audioOnly ? 'video' : 'audio');
+    return this.selectFormats(manifest, { audioOnly });
   }
 
   private loadHlsFormats(): Loading {
@@ -246,17 +257,26 @@ export class FormatLoader {
   }
 }
 
-function addFakeVideoStream(manifest: StreamManifest, isLive: boolean): void {
-  if (manifest.streams[FAKE_VIDEO_ID]) return;
-  const video = new VideoInfo(0, 0, { quality: 'auto' });
-  const format = new MediaFormat(FAKE_VIDEO_ID, 'fakesb', { video, byteRate: 1 });
+type StreamKind = 'audio' | 'video';
+
+const hasStreams = (manifest: StreamManifest, kind: StreamKind) =>
+  manifest.getStreamList().some(({ info }) => info.mimeType.startsWith(kind));
+
+function addFakeStream(manifest: StreamManifest, kind: StreamKind): void {
+  if (manifest.streams[FAKE_STREAM_ID]) return;
+  const audio = kind === 'audio' ? new AudioInfo() : null;
+  const video = audio ? null : new VideoInfo(0, 0, { quality: 'auto' });
+  const format = new MediaFormat(FAKE_STREAM_ID, 'fakesb', { audio, video, byteRate: 1 });
   const url = new MediaUrl(`//${mainWebHost}/videoplayback`);
+  if (manifest.isManifestless) {
+    manifest.addStream(new ManifestlessRepresentation(url, format, 0));
+    return;
+  }
   const emptyRange = new ByteRange(0, 0);
-  manifest.addStream(
-    isLive
-      ? new ManifestlessRepresentation(url, format, 0)
-      : new SegmentBaseRepresentation(url, format, emptyRange, emptyRange, 0, 0),
-  );
+  const stream = new SegmentBaseRepresentation(url, format, emptyRange, emptyRange, 0, 0);
+  // The other stream alone tells how long the video is.
+  stream.index.cap(0, 0);
+  manifest.addStream(stream);
 }
 
 /** Browsers that play HLS themselves let the viewer choose among the tracks of the playlist. */

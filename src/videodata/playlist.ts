@@ -1,6 +1,7 @@
 import { EventPublisher } from '../base/events/event-publisher';
 import { addUrlParams } from '../base/net/query-strings';
 import { sendAjaxRequest } from '../base/net/requests';
+import { RetryTimer } from '../base/timing/retry-timer';
 import { setGuardedTimeout } from '../base/timing/timers';
 import { getVideoIdFromArgs, type PlayerArgs } from './argument-parsers';
 import type { PlayerConfig } from './player-config';
@@ -47,6 +48,9 @@ const derivedLists = [
 
 /** A text of this length under `api` is the id of a stored list; any other is a list of video ids. */
 const STORED_LIST_ID_LENGTH = 16;
+
+/** Milliseconds without an answer after which the list is asked for again. */
+const TIME_LIMIT = 12_000;
 
 /** An absurd index must not build an endless list. */
 const MAX_INDEX = 100_000;
@@ -153,11 +157,20 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
 
   private fetchPlaylist(path: string, params: Record<string, string | undefined>): void {
     if (!this.fetchAllowed) return;
-    sendAjaxRequest(addUrlParams(path, params), {
-      format: 'JSON',
-      onSuccess: (_request, reply) => this.applyPlaylistResponse(reply as PlaylistResponse | null),
-      onError: () => this.publish('error'),
-    });
+    const send = () =>
+      sendAjaxRequest(addUrlParams(path, params), {
+        format: 'JSON',
+        timeout: TIME_LIMIT,
+        onTimedOut: () => retryTimer.startAfterFailure(),
+        onSuccess: (_request, reply) => this.applyPlaylistResponse(reply as PlaylistResponse | null),
+        onError: ({ status }) => {
+          // Only the service knows that there is no such list.
+          if (status >= 400 && status < 500) this.publish('error');
+          else retryTimer.startAfterFailure();
+        },
+      });
+    const retryTimer = this.registerDisposable(new RetryTimer(send));
+    send();
   }
 
   /** Replaces the items. The current video stays current, unless the answer names another index. */

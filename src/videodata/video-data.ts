@@ -97,6 +97,7 @@ export class VideoData extends VideoDataQuestions {
   onManifestError(response: { status: number }): void {
     if (this.isDisposed()) return;
     this.isLoading = false;
+    this.needsManifestFetch = true;
     const details = { backend: 'manifest', rc: response.status };
     this.publish('dataloaderror', new PlaybackError('manifest.net.retryexhausted', true, details));
   }

@@ -89,6 +89,7 @@ describe('the request for video information', () => {
     ['a refused request is not repeated', [[400, '']], 2, ['manifest.net.retryexhausted true']],
     ['an ad gets one attempt', [[500, '']], 0, ['manifest.net.badstatus true']],
     ['an empty answer is a failure', [[200, '']], 0, ['manifest.net.connect true']],
+    ['so is the page of a network', [[200, '<a href="/login?a=1&status=ok">']], 0, ['manifest.net.connect true']],
     ['an answer without formats is one, too', [[200, 'status=ok&title=x']], 2, ['manifest.net.retryexhausted true']],
     ['a refusal comes with its reason', [[200, 'status=fail&errorcode=150&reason=Private']], 2, ['Private']],
   ])('%s', (_, answers, maxRetries, expected) => {

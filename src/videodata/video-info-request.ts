@@ -4,7 +4,7 @@ import { recordCsiTick, tickVideoToAd } from '../base/logging/latency-timing';
 import { type PromiseAjaxError, sendPromiseRequest } from '../base/net/promise-requests';
 import { addUrlParams, parseSearchString } from '../base/net/query-strings';
 import { type RequestOptions, sendAjaxRequest } from '../base/net/requests';
-import { OneShotTimer } from '../base/timing/timers';
+import { RetryTimer } from '../base/timing/retry-timer';
 import { fetchFollowingRedirects } from '../media/manifest/mpd-request';
 import { isAbsent, type PlayerArgs } from './argument-parsers';
 import { takeEarlyVideoInfo } from './early-video-info';
@@ -50,10 +50,10 @@ export class VideoInfoRequest {
   /** Retries sent so far. */
   private videoInfoRetryCount = 0;
   private videoInfoSendTime = 0;
-  private readonly videoInfoRetryTimer: OneShotTimer;
+  private readonly videoInfoRetryTimer: RetryTimer;
 
   constructor(private readonly video: RequestingVideo) {
-    this.videoInfoRetryTimer = video.registerDisposable(new OneShotTimer(() => this.send(), RETRY_DELAY_MS));
+    this.videoInfoRetryTimer = video.registerDisposable(new RetryTimer(() => this.send(), RETRY_DELAY_MS));
   }
 
   send(): void {
@@ -157,10 +157,10 @@ export class VideoInfoRequest {
   }
 }
 
-/** Nothing when the answer is empty or damaged. */
+/** Nothing when the answer is empty or damaged, or a page that a network sends in place of what was asked for. */
 function parseAnswer(text: string): PlayerArgs | null {
   try {
-    return text ? parseSearchString(text) : null;
+    return /^\??[\w.-]+=/.test(text) ? parseSearchString(text) : null;
   } catch {
     return null;
   }

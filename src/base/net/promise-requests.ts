@@ -1,4 +1,4 @@
-import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../timing/timers';
+import { RetryTimer } from '../timing/retry-timer';
 import { type RequestOptions, sendAjaxRequest } from './requests';
 import { isOkXhrStatus } from './xhr';
 
@@ -65,7 +65,8 @@ export function sendPromiseRequestWithRetry(
 ): CancellablePromise<XMLHttpRequest> {
   return makeCancellable((resolve, reject) => {
     let current: CancellablePromise<XMLHttpRequest>;
-    let timer: TimerHandle | undefined;
+    let next = () => {};
+    const timer = new RetryTimer(() => next());
     const send = (attempt: number, delay: number) => {
       current = sendPromiseRequest(url, options);
       current.then(resolve, (error: Error) => {
@@ -75,12 +76,13 @@ export function sendPromiseRequestWithRetry(
           reject(new PromiseAjaxError('Request retried too many times', 'net.retryexhausted', request));
           return;
         }
-        timer = setGuardedTimeout(() => send(attempt + 1, delay * 2 ** (attempt + 1)), delay);
+        next = () => send(attempt + 1, delay * 2 ** (attempt + 1));
+        timer.start(delay);
       });
     };
     send(1, firstDelay);
     return () => {
-      clearGuardedTimeout(timer);
+      timer.stop();
       current.cancel();
     };
   });

@@ -102,6 +102,18 @@ test('a click does nothing to the video that asks for a new tab, belongs to a co
 });
 
 test.each([
+  [true, ['play']],
+  [false, []],
+])('a click on an error that will pass: %s', (isErrorPassing, expected) => {
+  open(StateFlag.Error);
+  vi.spyOn(application.players.mainPlayer.networkWait, 'isErrorPassing').mockReturnValue(isErrorPassing);
+  root.innerHTML = '<div class="zvp-error"><b></b></div>';
+  root.querySelector('b')!.click();
+  vi.advanceTimersByTime(1000);
+  expect(calls).toEqual(expected);
+});
+
+test.each([
   ['<div class="caption-window"><b></b></div>', ['pause']],
   ['<div class="zvp-pause-overlay"><b></b></div>', ['pause']],
   ['<div class="zvp-pause-overlay"><a><b></b></a></div>', []],

@@ -34,6 +34,8 @@ const PICTURE_OVERLAYS =
   '.zvp-cued-thumbnail-overlay, .zvp-spinner, .zvp-bezel, .zvp-paid-content-overlay, .annotation-no-mouse, .caption-window';
 /** Of these only what can be pressed isn't. */
 const PANELS = '.zvp-pause-overlay';
+/** With an error that will pass: a click tries again. */
+const PANELS_ON_ERROR = `${PANELS}, .zvp-error`;
 const PRESSABLE = 'a, button';
 
 type PinchEvent = Event & { readonly scale: number };
@@ -80,11 +82,13 @@ export class PictureClicks extends Disposable {
     const element = target as Element;
     const { element: root, videoElement } = this.root;
     if (videoElement?.contains(element)) return videoElement.controls;
+    const isErrorPassing = this.api.application.players.mainPlayer.networkWait.isErrorPassing();
+    const panel = element.closest(isErrorPassing ? PANELS_ON_ERROR : PANELS);
     const isPicture =
       element === root ||
       pictureClasses.some((name) => hasElementClass(element, name)) ||
       element.closest(PICTURE_OVERLAYS) !== null ||
-      (element.closest(PANELS) !== null && !element.closest(PRESSABLE));
+      (panel !== null && !element.closest(PRESSABLE));
     return !isPicture;
   }
 

@@ -38,7 +38,11 @@ export class PlaybackCommands {
   }
 
   pausePlayback(type?: PlayerType): void {
-    this.application.players.getPlayerByType(type)?.playback.pauseVideo();
+    const player = this.application.players.getPlayerByType(type);
+    if (!player) return;
+    // Else it would start by itself when the network is back.
+    player.networkWait.isPlayWanted = false;
+    player.playback.pauseVideo();
   }
 
   /** Without seek-ahead the player only shows the target, unless a delay in ms is given after which it goes there. */

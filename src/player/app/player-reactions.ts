@@ -5,6 +5,7 @@ import type { PlayerErrorInfo } from '../state/playback-error';
 import { type PlayerState, type PlayerStateChange, StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
 import type { ApplicationContext, PlayerEventHandlers } from './application-context';
+import { API_BUFFERING } from './application-state';
 import { getPlaybackQuality } from './playback-quality';
 import type { PlayerEvent, PlayerEventMap } from './player-event-map';
 import { AppStates, PlayerTypes } from './player-numbers';
@@ -36,6 +37,7 @@ export class PlayerReactions {
     playbackstarted: () => this.application.startUp.onPlaybackStarted(),
     statechange: (change) => this.handleMainPlayerStateChange(change),
     signatureexpired: () => this.application.loading.reloadVideo('signature'),
+    reloadrequired: () => this.application.loading.reloadVideo('network'),
   };
 
   /** Subscribed to whichever player presents. */
@@ -137,6 +139,10 @@ export class PlayerReactions {
     if (this.isLiveRateTooHigh(change)) this.application.commands.applyPlaybackRate(1, true);
     if (change.getStateFlagChange(StateFlag.Ended) > 0) mainPlayer.states.whenTold(() => this.scheduleVideoEnd());
     if (state.errorInfo) this.reportError(state.errorInfo);
+    else if (change.previous.isError() && state.isEffectivelyPlaying()) {
+      // The network's error has passed.
+      mainPlayer.states.whenTold(() => this.application.states.reportApiState(API_BUFFERING));
+    }
     if (isReallyPlaying(state)) this.recordReturnFromAd();
     this.publish('applicationplayerstatechange', change);
   }

@@ -71,8 +71,9 @@ export class PreloadedPlayers {
     if (!videoData.videoId) return null;
     const player = queue.takeQueuedPlayer(type, videoData.videoId) ?? this.takeCachedPlayer(type, videoData.videoId);
     if (!player || player === players.getPlayerByType(type)) return player;
-    // It was loaded for another viewer.
-    if ((player.videoData.oauthToken || '') !== (videoData.oauthToken || '')) {
+    // It was loaded for another viewer, or failed to load.
+    const isOtherViewer = (player.videoData.oauthToken || '') !== (videoData.oauthToken || '');
+    if (isOtherViewer || player.states.state.isError()) {
       player.dispose();
       return null;
     }

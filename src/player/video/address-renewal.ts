@@ -4,7 +4,6 @@ import { HlsFormatSource } from '../../media/format-sources';
 import { MediaUrl } from '../../media/media-url';
 import { renewManifest, renewStreamUrls } from '../../videodata/format-loading';
 import { VideoData } from '../../videodata/video-data';
-import { formatErrorDetails } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext, PlayerType } from './player-context';
 
@@ -118,8 +117,8 @@ export class AddressRenewal {
     this.answer = answer;
     answer.subscribe('dataloaded', () => this.takeAnswer(answer));
     answer.subscribe('onStatusFail', (refusal) => recovery.onStatusFail(refusal));
-    answer.subscribe('dataloaderror', ({ errorCode, fatal, details }) => {
-      if (fatal) recovery.setPlayerError(errorCode, '', formatErrorDetails(details));
+    answer.subscribe('dataloaderror', (error) => {
+      if (error.fatal) recovery.onFatalError(error);
     });
     // More refusals would only make it doubt the format.
     if (mediaElement) resources.loader?.pauseLoader(true);

@@ -106,7 +106,7 @@ export class InfoRequests {
 
   /** `video` takes the manifest. */
   requestManifest(video = this.player.videoData): void {
-    const { config, seeking } = this.player;
+    const { config, networkWait, seeking } = this.player;
     const { experiments } = config;
     const url = video.dashManifestUrl ?? '';
     video.isLoading = true;
@@ -120,7 +120,8 @@ export class InfoRequests {
     });
     const manifest = new StreamManifest(manifestUrl, experiments, video.isLivePlayback);
     manifest.getPlaybackTime = () => seeking.toMediaTime(seeking.getCurrentTime());
-    manifest.fetchManifest().then(
+    // Behind an error, further tries have a pace of their own.
+    manifest.fetchManifest('', networkWait.isErrorPassing() ? 1 : undefined).then(
       () => video.onManifestLoaded(manifest),
       (request?: XMLHttpRequest) => video.onManifestError({ status: request?.status ?? 0 }),
     );

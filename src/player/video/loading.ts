@@ -66,12 +66,13 @@ export class Loading {
   }
 
   private takeNextStep(): void {
-    const { videoData, states, infoRequests } = this.player;
-    if (videoData.isDisposed() || states.state.isError()) return;
+    const { videoData, states, infoRequests, networkWait } = this.player;
+    if (videoData.isDisposed() || (states.state.isError() && !networkWait.isErrorPassing())) return;
     if (this.buildLiveManifest()) {
       // This comes back here, with a manifest.
       videoData.notifyDataLoaded();
     } else if (videoData.isReadyToPlay()) {
+      networkWait.onAnswer();
       this.loadFormats();
     } else if (videoData.needsManifestFetch) {
       infoRequests.requestManifest();

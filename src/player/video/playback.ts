@@ -17,8 +17,11 @@ export class Playback {
 
   playVideo(): void {
     const { player } = this;
-    const { states, addressRenewal, loading, videoData } = player;
-    if (states.state.isError()) return;
+    const { states, addressRenewal, loading, networkWait, videoData } = player;
+    if (states.state.isError()) {
+      networkWait.playNow();
+      return;
+    }
     if (addressRenewal.isPutOff()) {
       this.leavePause();
       addressRenewal.startIfPutOff();

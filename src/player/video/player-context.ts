@@ -23,6 +23,7 @@ import type { LivePosition } from './live-position';
 import type { LoadTimeout } from './load-timeout';
 import type { Loading } from './loading';
 import type { MediaResources } from './media-resources';
+import type { NetworkWait } from './network-wait';
 import type { Playback } from './playback';
 import type { PlaybackStart } from './playback-start';
 import type { Progress } from './progress';
@@ -60,6 +61,8 @@ export type VideoPlayerEvents = {
   requestmediasource: [player: PlayerContext];
   newelementrequired: [];
   signatureexpired: [];
+  /** After a failure of the network. */
+  reloadrequired: [];
   playbackstalledatstart: [];
   loadsofttimeout: [];
   connectionissue: [];
@@ -107,6 +110,7 @@ export interface PlayerContext extends EventPublisher<VideoPlayerEvents> {
   readonly loadTimeout: LoadTimeout;
   readonly fileSilence: FileSilence;
   readonly infoRequests: InfoRequests;
+  readonly networkWait: NetworkWait;
   readonly states: StateChanges;
   readonly elementEvents: ElementEvents;
   readonly elementWatch: ElementWatch;

@@ -43,6 +43,11 @@ export class Recovery {
   // Failures that end playback
 
   setPlayerError(errorCode: string, keyOrMessage = '', errorDetail?: string, subreason = ''): void {
+    this.player.networkWait.end();
+    this.enterError(errorCode, keyOrMessage, errorDetail, subreason);
+  }
+
+  private enterError(errorCode: string, keyOrMessage: string, errorDetail?: string, subreason = ''): void {
     const { player } = this;
     const { experiments } = player.config;
     player.addressRenewal.cancel();
@@ -79,14 +84,23 @@ export class Recovery {
     if (isExpiredAddressError(error) && this.recoverExpiredAddress(error)) return;
     if (isFormatFallbackError(error) && this.useFallbackFormats(error)) return;
     if (fatal) {
-      const isQualityLocked = this.isQualityLocked() && isFormatFallbackError(error);
-      const messageKey = isQualityLocked ? 'ZVP_ERROR_FORMAT_UNAVALIABLE' : '';
-      this.setPlayerError(errorCode, messageKey, formatErrorDetails(error.details));
+      this.onFatalError(error);
       return;
     }
     this.report(error);
     const isProbed = this.player.videoData.clientPlaybackNonce.startsWith('pp');
     if (isProbed && errorCode === 'manifest.net.connect') this.probeServicePath();
+  }
+
+  /** Playback can't go on, or not until the network does. */
+  onFatalError(error: PlaybackError): void {
+    const { networkWait, states } = this.player;
+    const isQualityLocked = this.isQualityLocked() && isFormatFallbackError(error);
+    const messageKey = isQualityLocked ? 'ZVP_ERROR_FORMAT_UNAVALIABLE' : '';
+    const info = [error.errorCode, messageKey, formatErrorDetails(error.details)] as const;
+    if (!networkWait.begin(error)) this.setPlayerError(...info);
+    // Whoever hears of it may play at once.
+    else if (!states.state.isError()) states.tellAfter(() => this.enterError(...info));
   }
 
   private report({ errorCode, details }: PlaybackError): void {

@@ -23,6 +23,7 @@ import { LivePosition } from './live-position';
 import { LoadTimeout } from './load-timeout';
 import { Loading } from './loading';
 import { MediaResources } from './media-resources';
+import { NetworkWait } from './network-wait';
 import { Playback } from './playback';
 import { PlaybackStart } from './playback-start';
 import type { PlayerContext, PlayerHost, PlayerType, VideoDataChangeReason, VideoPlayerEvents } from './player-context';
@@ -55,6 +56,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   readonly loadTimeout: LoadTimeout = this.registerDisposable(new LoadTimeout(this));
   readonly fileSilence: FileSilence = this.registerDisposable(new FileSilence(this));
   readonly infoRequests = new InfoRequests(this);
+  readonly networkWait: NetworkWait = this.registerDisposable(new NetworkWait(this));
   readonly elementEvents = new ElementEvents(this);
   readonly elementWatch: ElementWatch = this.registerDisposable(new ElementWatch(this));
   readonly progress = new Progress(this);
@@ -128,6 +130,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.recovery.reset();
     this.addressRenewal.reset();
     this.fileSilence.reset();
+    this.networkWait.end();
     this.quality.shown.reset();
     this.mediaElement?.stopAndUnload();
     this.finishStatsReporter();

@@ -1,3 +1,4 @@
+import { isPlaceholderFormat } from '../../media/media-format';
 import type { Cuepoint } from '../../media/segments/live-metadata';
 import type { SegmentRecord } from '../../media/segments/segment-index';
 import type { StreamTrack } from '../buffers/stream-track';
@@ -51,6 +52,11 @@ export class ManifestlessSync {
     if (!track) return;
     const other = this.loader.getOtherTrack(track);
     const { sequenceNumber } = track.processor.output[0].info;
+    if (isPlaceholderFormat(other.representation.info)) {
+      // Nothing of it will ever come, so that it goes where this one goes.
+      other.headPending = false;
+      other.headSequenceNumber = sequenceNumber;
+    }
     if (other.headSequenceNumber !== -1 && other.headSequenceNumber !== sequenceNumber) {
       this.realignTrack(track, sequenceNumber, other.headSequenceNumber);
       return;

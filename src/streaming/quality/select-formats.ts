@@ -8,6 +8,7 @@ import {
 } from '../../base/page/user-agent';
 import { getPresetQuality } from '../../base/storage/player-settings';
 import { makeRejectedSyncPromise, makeResolvedSyncPromise, type SyncPromise } from '../../base/timing/sync-promise';
+import { PLACEHOLDER_FAMILY } from '../../media/codec-families';
 import type { DecoderCapabilities } from '../../media/decoder-capabilities';
 import { FormatSet } from '../../media/format-set';
 import type { StreamManifest } from '../../media/manifest/stream-manifest';
@@ -17,7 +18,6 @@ import { isQualityName, qualityHeights } from '../../media/quality-names';
 // Codec families, best first. The letters are those of the media formats.
 const VIDEO_FAMILIES = ['1', '9h', '9', 'h', '8', '(h', '(', 'H', '*'];
 const VIDEO_FAMILIES_H264_FIRST = ['h', '1', '9', '8', 'H', '(', '*'];
-const AUDIO_ONLY_FAMILIES = ['f'];
 const AUDIO_FAMILIES = ['o', 'M', 'a', 'v', 'A', 'V'];
 const AUDIO_FAMILIES_AAC_FIRST = ['a', 'o', 'M', 'v', 'A', 'V'];
 const AUDIO_FAMILIES_SURROUND_FIRST = ['m', ...AUDIO_FAMILIES];
@@ -53,8 +53,8 @@ export function selectFormats(
   const videoFamily = findClosestToPreset(videoFamilies, groups);
   const video = groups.get(videoFamily)!;
   const audio = groups.get(audioFamily)!;
-  const fallbackVideo = groups.get(videoFamily === 'f' ? 'f' : 'h');
-  const fallbackAudio = groups.get('a');
+  const fallbackVideo = groups.get(videoFamily === PLACEHOLDER_FAMILY ? videoFamily : 'h');
+  const fallbackAudio = groups.get(audioFamily === PLACEHOLDER_FAMILY ? audioFamily : 'a');
   const hasFallback = fallbackVideo && fallbackAudio && (fallbackVideo !== video || fallbackAudio !== audio);
   const fallback = hasFallback ? makeFormatSet(fallbackVideo, fallbackAudio) : null;
   return makeResolvedSyncPromise(makeFormatSet(video, audio, fallback));
@@ -72,18 +72,15 @@ function groupFormatsByFamily(capabilities: DecoderCapabilities, manifest: Strea
   manifest.getStreamList().forEach(({ info }) => {
     if (!allowsOversized && OVERSIZED_ITAGS.includes(getItag(info))) return;
     // The itag tells the family, but only a type that is understood tells what the stream holds.
-    if (!(isVideoFamily(info.codecFamily) ? info.video : info.audio)) return;
+    const { codecFamily: family } = info;
+    if (family !== PLACEHOLDER_FAMILY && !(VIDEO_FAMILIES.includes(family) ? info.video : info.audio)) return;
     if (!capabilities.isFormatSupported(info)) return;
-    const group = groups.get(info.codecFamily);
+    const group = groups.get(family);
     if (group) group.push(info);
-    else groups.set(info.codecFamily, [info]);
+    else groups.set(family, [info]);
   });
   for (const [family, formats] of groups) groups.set(family, filterHighFrameRateFormats(capabilities, formats));
   return groups;
-}
-
-function isVideoFamily(family: string): boolean {
-  return VIDEO_FAMILIES.includes(family) || AUDIO_ONLY_FAMILIES.includes(family);
 }
 
 /** Moves families back whose pictures are much smaller than those of another. H.264 stays where it comes first. */
@@ -118,7 +115,7 @@ function isSpherical(manifest: StreamManifest): boolean {
 }
 
 function getVideoFamilies(manifest: StreamManifest, { audioOnly, preferH264 }: FormatPreferences): string[] {
-  if (audioOnly) return AUDIO_ONLY_FAMILIES;
+  if (audioOnly) return [PLACEHOLDER_FAMILY];
   const isOldWindows = userAgentContains('windows nt 5.1') && !isFirefox();
   const isSlowWithSpherical = dravonVersion() <= 6 && isSpherical(manifest);
   return preferH264 || isOldWindows || isSlowWithSpherical ? VIDEO_FAMILIES_H264_FIRST : VIDEO_FAMILIES;
@@ -127,14 +124,15 @@ function getVideoFamilies(manifest: StreamManifest, { audioOnly, preferH264 }: F
 function getAudioFamilies(
   capabilities: DecoderCapabilities,
   manifest: StreamManifest,
-  { preferH264, spatialAudio, highAac }: FormatPreferences,
+  { audioOnly, preferH264, spatialAudio, highAac }: FormatPreferences,
 ): string[] {
   let families = preferH264 ? AUDIO_FAMILIES_AAC_FIRST : AUDIO_FAMILIES;
   if (isPlayStation3() || isPlayStation4() || capabilities.isCodecAttributeHonoured('channels')) {
     families = AUDIO_FAMILIES_SURROUND_FIRST;
   }
   if (spatialAudio && isSpherical(manifest)) families = ['so', 'sa', ...families];
-  return highAac ? ['ah', ...families] : families;
+  if (highAac) families = ['ah', ...families];
+  return audioOnly ? families : [...families, PLACEHOLDER_FAMILY];
 }
 
 /** Of each quality above 480p keeps either the high or the standard frame rates, as the device can play them. */

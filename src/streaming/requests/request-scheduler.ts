@@ -1,3 +1,4 @@
+import { isPlaceholderFormat } from '../../media/media-format';
 import { getRepresentation, type Representation } from '../../media/representations/representation';
 import { SegmentRequestInfo } from '../../media/segment-request-info';
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
@@ -8,8 +9,6 @@ import { FRAME_STEP, type LoaderContext } from '../loader-context';
 import { PICTURE_READAHEAD_SECONDS, ReadaheadLimits } from './readahead-limits';
 import { RequestState, SegmentRequest } from './segment-request';
 
-/** Codec family of the format that stands for no picture: there is nothing to fetch. */
-const PLACEHOLDER_FAMILY = 'f';
 /** With less buffered than this, a format switch doesn't wait any longer. */
 const MAX_SWITCH_DELAY_SECONDS = 15;
 /** A request doesn't begin a segment for less than this share of its bytes. */
@@ -47,7 +46,7 @@ export class RequestScheduler {
     if (representation.isInitialized() || representation.headersRequested) return;
     if (!representation.urlFallback.isBackoffOver()) return;
     const mediaBytes = atStart ? this.loader.requestSizer.getFirstRequestBytes(representation.info) : 0;
-    if (representation.info.codecFamily !== PLACEHOLDER_FAMILY) {
+    if (!isPlaceholderFormat(representation.info)) {
       for (const info of representation.getHeaderRequests(mediaBytes)) this.startHeaderRequest(track, info);
     }
     representation.headersRequested = true;
@@ -81,7 +80,7 @@ export class RequestScheduler {
   /** Whether the track may start a request now. Finds the track's next fragment when it has none. */
   canRequestNext(track: StreamTrack, other: StreamTrack): boolean {
     const { manifest } = this.loader;
-    if (!this.mayFetchWhilePaused()) return false;
+    if (!this.mayFetchWhilePaused() || isPlaceholderFormat(track.representation.info)) return false;
     if (manifest.isManifestless) {
       if (this.isHeldByLivePipeline(track)) return false;
       if (track.headPending) {
@@ -182,7 +181,7 @@ export class RequestScheduler {
 
   /** The track that is further behind goes first. */
   private isAheadOf(next: FragmentInfo, { nextFragment: otherNext }: StreamTrack): boolean {
-    if (!otherNext || otherNext.endOfStream) return false;
+    if (!otherNext || otherNext.endOfStream || isPlaceholderFormat(otherNext.stream.info)) return false;
     if (this.loader.manifest.isManifestless && !(next.pieceEnd && otherNext.pieceEnd)) return false;
     return otherNext.pieceEnd < next.pieceEnd;
   }

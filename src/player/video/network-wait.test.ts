@@ -1,0 +1,105 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { parseQueryString } from '../../base/net/query-strings';
+import { sampleVideoInfo } from '../../videodata/sample-video-info';
+import { VideoData } from '../../videodata/video-data';
+import { type ErrorDetails, PlaybackError } from '../state/playback-error';
+import { makeTestPlayer, type TestPlayer } from './test-player';
+
+let made: TestPlayer;
+/** Asks the service for the video. */
+let request: ReturnType<typeof vi.fn>;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  // Waits last as long as they may.
+  vi.spyOn(Math, 'random').mockReturnValue(0);
+  made = makeTestPlayer();
+  const { infoRequests } = made.player;
+  request = vi.spyOn(infoRequests, 'requestVideoInfo').mockImplementation(() => {
+    made.player.videoData.isLoading = true;
+  });
+  load();
+});
+
+afterEach(() => {
+  made.player.dispose();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+function load(args = {}): void {
+  made.player.setVideoData(new VideoData({ video_id: 'v', dash: '0', ...args }), () => ({}));
+  made.player.playback.playVideo();
+  request.mockClear();
+}
+
+const fail = (details: ErrorDetails = { rc: 0 }, errorCode = 'manifest.net.retryexhausted') =>
+  made.player.recovery.onPlaybackError(new PlaybackError(errorCode, true, details));
+const isError = () => made.player.states.state.isError();
+
+test('behind the error the service is asked again, less and less often, until the video plays', () => {
+  const { player } = made;
+  const errors = vi.fn();
+  player.subscribe('statechange', ({ state }) => state.isError() && errors());
+  for (const seconds of [5, 10, 20]) {
+    fail();
+    vi.advanceTimersByTime(1000 * seconds - 1);
+    expect([request.mock.calls.length, isError()]).toEqual([0, true]);
+    vi.advanceTimersByTime(1);
+    expect(request).toHaveBeenCalledOnce();
+    request.mockClear();
+  }
+  expect(errors).toHaveBeenCalledOnce();
+  player.videoData.setData(parseQueryString(sampleVideoInfo));
+  player.videoData.notifyDataLoaded();
+  expect([isError(), player.states.state.isEffectivelyPlaying(), player.loading.playbackReady]).toEqual([
+    false,
+    true,
+    true,
+  ]);
+});
+
+test('whoever plays is heard at once, the impatient once in a second', () => {
+  const { playback } = made.player;
+  fail();
+  playback.playVideo();
+  playback.playVideo();
+  vi.advanceTimersByTime(0);
+  expect([request.mock.calls.length, isError()]).toEqual([1, false]);
+  fail();
+  playback.playVideo();
+  vi.advanceTimersByTime(999);
+  expect([request.mock.calls.length, isError()]).toEqual([1, false]);
+  vi.advanceTimersByTime(1);
+  expect(request).toHaveBeenCalledTimes(2);
+});
+
+test.each<[string, () => void, number]>([
+  ['the browser is back online', () => {}, 1],
+  ['the player has gone', () => made.player.dispose(), 0],
+  ['another video was wanted', () => load({ video_id: 'other' }), 0],
+  ['the request was a bad one', () => fail({ rc: 400 }), 0],
+  ['the service has refused the video', () => made.player.recovery.onStatusFail({ errorcode: '150' }), 0],
+])('after a failure of the network, when %s', (_, act, expected) => {
+  fail();
+  act();
+  window.dispatchEvent(new Event('online'));
+  vi.advanceTimersByTime(600_000);
+  expect(request).toHaveBeenCalledTimes(expected);
+});
+
+test.each<[string, ErrorDetails, boolean, number]>([
+  ['silence', { e: 'net.timeout' }, false, 1],
+  ['a busy server', { e: 'net.badstatus', rc: '503' }, false, 1],
+  ['a refusal', { e: 'net.badstatus', rc: '404' }, false, 0],
+  ['silence in a pause', { e: 'net.timeout' }, true, 0],
+])('media that ended in %s', (_, details, isPaused, reloads) => {
+  const { player } = made;
+  const reload = vi.fn();
+  player.subscribe('reloadrequired', reload);
+  load(parseQueryString(sampleVideoInfo));
+  if (isPaused) player.playback.pauseVideo();
+  fail(details, 'net.retryexhausted');
+  vi.advanceTimersByTime(5000);
+  expect(reload).toHaveBeenCalledTimes(reloads);
+});
