@@ -21,6 +21,8 @@ const startRounds = 21;
 const playbackRounds = 7;
 /** Milliseconds that a request takes on a real network. */
 const requestDelay = 50;
+/** How many times slower a phone's processor is. */
+const phoneSlowdown = 6;
 const clipSeconds = 60;
 /** Seconds: into the middle, and into what the end screen shows over. */
 const seekTargets = [30, 57];
@@ -36,6 +38,7 @@ let scripts = [];
 /** @type {(figures: Figures) => void} */
 let onReport = () => {};
 let delayMs = 0;
+let slowdown = 1;
 
 mkdirSync(buildDir, { recursive: true });
 await provideClip(mediaDir, clipSeconds, makeClip);
@@ -70,6 +73,15 @@ report(
   ({ firstFrame }) => firstFrame,
 );
 delayMs = 0;
+slowdown = phoneSlowdown;
+const slowStart = await compare(appPage, startRounds, true);
+report(
+  `First frame of the app's page, the processor ${slowdown} times slower`,
+  'ms',
+  slowStart,
+  ({ firstFrame }) => firstFrame,
+);
+slowdown = 1;
 const playback = await compare(embedPage, playbackRounds);
 report('Seek', 'ms', playback, ({ seek = 0 }) => seek);
 report('Far seek', 'ms', playback, ({ farSeek = 0 }) => farSeek);
@@ -192,12 +204,27 @@ async function visit(url, endsWithFirstFrame = false) {
     onReport = (figures) => (endsWithFirstFrame || figures.heap) && resolve(figures);
   });
   const { browserContextId } = await session.send('Target.createBrowserContext');
-  await session.send('Target.createTarget', { url, browserContextId, width: 1920, height: 1080 });
+  const startUrl = slowdown > 1 ? 'about:blank' : url;
+  const target = { url: startUrl, browserContextId, width: 1920, height: 1080 };
+  const { targetId } = await session.send('Target.createTarget', target);
+  if (slowdown > 1) await openSlowed(targetId, url);
   const timer = setTimeout(() => giveUp(`The video doesn't play: ${url}`), 60_000);
   const figures = await reported;
   clearTimeout(timer);
   await session.send('Target.disposeBrowserContext', { browserContextId });
   return figures;
+}
+
+/** Only the scripts and the layout are slowed down; pictures are decoded as fast as ever. @param {string} targetId @param {string} url */
+async function openSlowed(targetId, url) {
+  const { sessionId } = await session.send('Target.attachToTarget', { targetId });
+  const commands = [
+    { id: 1, method: 'Emulation.setCPUThrottlingRate', params: { rate: slowdown } },
+    { id: 2, method: 'Page.navigate', params: { url } },
+  ];
+  for (const command of commands) {
+    await session.send('Target.sendMessageToTarget', { sessionId, message: JSON.stringify(command) });
+  }
 }
 
 /**

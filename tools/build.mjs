@@ -25,6 +25,12 @@ const localPageScripts = {
  */
 const unlessLoaded = ['if(!(document.currentScript||{dataset:{}}).dataset.loaded){', '}'];
 
+/**
+ * Chrome compiles all of a script that begins with this line while it comes in, beside the page, instead of each function in
+ * the page when it is first called. Not for the core: it would come later, and so would the first picture.
+ */
+const compileAhead = '//# allFunctionsCalledOnLoad\n';
+
 /** Page global through which the core hands its functions and classes to the module scripts. */
 const sharedValues = 'zv.player.shared_';
 
@@ -101,7 +107,11 @@ export async function buildPlayer(settings, core, modules) {
     const moduleOptions = { ...options, banner, entryPoints: modules, outdir: settings.outdir };
     const held = await listBundledFiles(options, core);
     shared = await listSharedNames(moduleOptions, held);
-    await esbuild.build({ ...moduleOptions, plugins: [lookUpSharedNames(held, shared)] });
+    const plugins = [lookUpSharedNames(held, shared)];
+    const isControls = (/** @type {string} */ entry) => path.parse(entry).name === 'ux';
+    await esbuild.build({ ...moduleOptions, plugins, entryPoints: modules.filter((entry) => !isControls(entry)) });
+    const controlsBanner = { js: compileAhead + banner.js };
+    await esbuild.build({ ...moduleOptions, plugins, entryPoints: modules.filter(isControls), banner: controlsBanner });
   }
   const moduleBytes = Object.fromEntries(modules.map((entry) => measureModule(settings.outdir, entry)));
   await esbuild.build({

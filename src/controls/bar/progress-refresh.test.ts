@@ -48,7 +48,8 @@ function countRefreshes(): number {
 }
 
 test.each([
-  { title: 'a short video that plays', seconds: 300, flags: StateFlag.Playing, count: 10 },
+  { title: 'a short video that plays', seconds: 10, flags: StateFlag.Playing, count: 10 },
+  { title: 'one whose play head moves in every third frame', seconds: 60, flags: StateFlag.Playing, count: 4 },
   { title: 'a long one, whose play head hardly moves', seconds: 600, flags: StateFlag.Playing, count: 2 },
   { title: 'a paused one', seconds: 300, flags: StateFlag.Paused, count: 2 },
 ])('$title is drawn $count times', ({ seconds, flags, count }) => {
@@ -57,7 +58,7 @@ test.each([
 });
 
 test('hidden controls are drawn every few seconds until they come back', () => {
-  watch(300, StateFlag.Playing);
+  watch(10, StateFlag.Playing);
   autohide.activityFlags = 0;
   autohide.publish('autohideupdate', true);
   expect(countRefreshes()).toBe(1);

@@ -1,6 +1,7 @@
 import { Disposable } from '../../base/events/disposable';
 import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
 import { Throttle } from '../../base/timing/call-limits';
+import { OneShotTimer } from '../../base/timing/timers';
 import { getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { getDevicePixelRatio } from '../../videodata/config-questions';
@@ -8,18 +9,17 @@ import type { ControlsHost } from '../controls-host';
 import type { ProgressBar } from '../progress/progress-bar';
 import type { TimeDisplay } from './time-display';
 
-/** When the play head needs longer for half a pixel, nobody sees that it doesn't move in every frame. */
+/** The player's own reports come about as often: they are enough for a play head that needs longer for half a pixel. */
 const SLOW_MOVE_MS = 300;
 const HIDDEN_INTERVAL_MS = 5000;
+/** A slow processor spends at most this share of its time on it. */
+const MAX_DRAWING_SHARE = 0.05;
 
 /** Keeps the times and the progress bar current, as often as that can be seen. */
 export class ProgressRefresh extends Disposable {
-  private readonly frameTimer = this.registerDisposable(
-    new AnimationFrameTimer(() => {
-      this.refresh();
-      this.frameTimer.start();
-    }),
-  );
+  private readonly frameTimer = this.registerDisposable(new AnimationFrameTimer(() => this.drawMovement()));
+  /** Until the play head has moved on. */
+  private readonly moveTimer = this.registerDisposable(new OneShotTimer(() => this.frameTimer.start()));
   /** Screen readers read hidden controls, too. */
   private readonly hiddenRefresh = this.registerDisposable(new Throttle(() => this.refresh(), HIDDEN_INTERVAL_MS));
   private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.host.api));
@@ -41,9 +41,18 @@ export class ProgressRefresh extends Disposable {
     // First: the video's length decides about the rest.
     if (isShown) this.refresh();
     const usesFrames = isShown && this.isMovementVisible();
-    if (usesFrames) this.frameTimer.startIfIdle();
-    else this.frameTimer.stop();
+    if (!usesFrames) {
+      this.moveTimer.stop();
+      this.frameTimer.stop();
+    } else if (!this.moveTimer.isActive()) this.frameTimer.startIfIdle();
     this.followProgress(!usesFrames);
+  }
+
+  private drawMovement(): void {
+    const start = performance.now();
+    this.refresh();
+    const duration = performance.now() - start;
+    this.moveTimer.start(Math.max(this.getMoveTime(), duration / MAX_DRAWING_SHARE));
   }
 
   private areControlsShown(): boolean {
@@ -64,9 +73,14 @@ export class ProgressRefresh extends Disposable {
   private isMovementVisible(): boolean {
     const { api } = this.host;
     if (getPlayerConfig(api).isMobile || !getPresentingPlayerState(api).isPlaying()) return false;
+    return this.getMoveTime() < SLOW_MOVE_MS;
+  }
+
+  /** Milliseconds that the play head needs for half a pixel. */
+  private getMoveTime(): number {
     const { range, width } = this.progressBar;
-    const seconds = range.getLength() / api.getPlaybackRate();
-    return (1000 * seconds) / (2 * width * getDevicePixelRatio()) < SLOW_MOVE_MS;
+    const seconds = range.getLength() / this.host.api.getPlaybackRate();
+    return (1000 * seconds) / (2 * width * getDevicePixelRatio());
   }
 
   private refresh(): void {

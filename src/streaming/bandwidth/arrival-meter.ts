@@ -104,8 +104,8 @@ export class ArrivalMeter {
     if (this.undisturbedRates.length > STEADINESS_MEMORY) this.undisturbedRates.shift();
   }
 
-  isQuiet(): boolean {
-    return Date.now() - this.lastArrival > QUIET_MS;
+  isQuiet(milliseconds = QUIET_MS): boolean {
+    return Date.now() - this.lastArrival > milliseconds;
   }
 
   /** Bytes per second; NaN while too little has arrived. */

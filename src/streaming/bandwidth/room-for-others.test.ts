@@ -26,3 +26,19 @@ test.each([
   expect(grantRoomFor(bytes, loader as unknown as LoaderContext)).toBe(hasRoom);
   expect(arrivals.restEnd > Date.now()).toBe(mediaRests);
 });
+
+test.each([
+  ['nobody waits for a picture that comes no nearer', 0, 500, true],
+  ['one whose media is there has the processor to itself', 1, 500, false],
+  ['but not for ever', 1, 3000, true],
+])('%s', (_, pictureAhead, quietMs, hasRoom) => {
+  const track = { buffered: { getSecondsAfter: () => pictureAhead } };
+  const arrivals = { isQuiet: (milliseconds = 300) => quietMs > milliseconds };
+  const loader = {
+    awaitsPicture: true,
+    bandwidthEstimator: { arrivals },
+    videoTrack: track,
+    audioTrack: track,
+  };
+  expect(grantRoomFor(500, loader as unknown as LoaderContext)).toBe(hasRoom);
+});

@@ -6,6 +6,8 @@ const SHARED_MS = 3000;
 const SHORT_SECONDS = 1;
 const LONG_SHARE = 1.35;
 const RESERVE_SECONDS = 0.8;
+/** In which a slow processor makes a picture of its media, if it has nothing else to do. */
+const DECODING_MS = 2000;
 
 /**
  * Lets the page fetch so many bytes of something else, unless playback would have to wait. The share that these take for a
@@ -14,14 +16,14 @@ const RESERVE_SECONDS = 0.8;
 export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
   const { bandwidthEstimator, mediaSource, currentTime, manifest } = loader;
   const { arrivals } = bandwidthEstimator;
-  // A picture that doesn't come any nearer needn't be waited for.
-  if (loader.awaitsPicture) return arrivals.isQuiet();
-  const byteRate = bandwidthEstimator.getPredictedByteRate();
-  const seconds = bytes / byteRate;
-  const isShort = seconds < SHORT_SECONDS;
   const [pictureAhead, soundAhead] = [loader.videoTrack, loader.audioTrack].map(({ buffered }) =>
     buffered.getSecondsAfter(currentTime),
   );
+  // A picture that doesn't come any nearer needn't be waited for.
+  if (loader.awaitsPicture) return arrivals.isQuiet(pictureAhead > 0 ? DECODING_MS : undefined);
+  const byteRate = bandwidthEstimator.getPredictedByteRate();
+  const seconds = bytes / byteRate;
+  const isShort = seconds < SHORT_SECONDS;
   const ample = LONG_SHARE * seconds + RESERVE_SECONDS;
   // The next picture is asked for when the sound that is on its way has come.
   const soundSeconds = loader.audioTrack.getExpectedBytes() / byteRate;

@@ -106,9 +106,14 @@ export class FetchStreamRequest implements MediaTransport {
     const isDue = this.isAwaited && Date.now() - this.lastFlushTime > MAX_GATHER_MS;
     this.bytesReceived += block.length;
     if (!this.flushedOnce) {
-      this.copyToBuffer(block);
       const firstBytes = isDue ? this.headerBytes : Math.max(MIN_BUFFER_BYTES, this.headerBytes);
-      if (this.bytesReceived >= (isEager ? 1 : firstBytes)) this.flush();
+      const isEnough = this.bytesReceived >= (isEager ? 1 : firstBytes);
+      if (isEnough && !this.filled) {
+        this.passOn(block);
+        return;
+      }
+      this.copyToBuffer(block);
+      if (isEnough) this.flush();
       return;
     }
     const isLarge = block.length >= (isEager ? 1 : Math.max(this.bufferSize / 2, MIN_BUFFER_BYTES));
@@ -128,10 +133,14 @@ export class FetchStreamRequest implements MediaTransport {
     this.filled = end;
   }
 
-  private flush(): void {
+  private passOn(block: Uint8Array): void {
     this.flushedOnce = true;
     this.lastFlushTime = Date.now();
-    this.blocks.push(this.buffer.subarray(0, this.filled));
+    this.blocks.push(block);
+  }
+
+  private flush(): void {
+    this.passOn(this.buffer.subarray(0, this.filled));
     this.buffer = new Uint8Array(this.finished ? 0 : this.bufferSize);
     this.filled = 0;
   }
