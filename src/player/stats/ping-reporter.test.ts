@@ -88,7 +88,10 @@ describe('watch-time pings', () => {
     expect(takeWatchTimes().length).toBeGreaterThan(0);
   });
 
-  test('leave out where the viewer went in a pause, in which nobody looks after the playback', () => {
+  test.each([
+    ['leave out where the viewer went in a pause, in which nobody looks after the playback', 5.5, ['0,5.5', '4,8.5']],
+    ['count what played after a pause before its event came', 4.1, ['0,4', '4,7.1']],
+  ])('%s', (_, time, expected) => {
     start();
     play();
     playback.pass(4);
@@ -96,13 +99,13 @@ describe('watch-time pings', () => {
     enter(4);
     playback.pass(1);
     expect(vi.getTimerCount()).toBe(timerCount - 1);
-    playback.time = 5.5;
+    playback.time = time;
     playback.pass(1);
     enter(8);
     playback.pass(3);
     enter(14);
     const [{ st, et }] = takeWatchTimes();
-    expect([st, et]).toEqual(['0,5.5', '4,8.5']);
+    expect([st, et]).toEqual(expected);
     playback.pass(20);
     expect(vi.getTimerCount()).toBe(0);
   });

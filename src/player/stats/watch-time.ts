@@ -102,8 +102,11 @@ export class WatchTimeTracker extends Disposable {
   setPlaying(isPlaying: boolean): void {
     this.isPlaying = isPlaying;
     if (!isPlaying || !this.isResting) return;
-    // The viewer may have gone elsewhere meanwhile.
+    const restPosition = this.position;
     this.updateWatchTime();
+    // Unless the viewer has gone elsewhere meanwhile, the first moments have played already.
+    const played = this.position - restPosition;
+    if (played > 0 && played < STILL_SECONDS) this.segmentStart = restPosition;
     this.startUpdates();
   }
 
