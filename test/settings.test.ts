@@ -45,17 +45,23 @@ test('speed and language can be chosen by keyboard alone', async () => {
   expect(await button.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
-test('only what is chosen has a tick, also in the colours of who has his own for all pages', async () => {
+test('who has colours of his own for all pages reads menus in them, with a tick at what is chosen', async () => {
   await play('zvSampleAll');
-  await page.emulateMedia({ forcedColors: 'active' });
+  // Black on white, unlike the player's.
+  await page.emulateMedia({ forcedColors: 'active', colorScheme: 'light' });
   await page.getByRole('button', { name: 'Settings' }).click();
   await page.getByRole('menuitem', { name: 'Speed' }).click();
   const rows = page.getByRole('menuitemradio');
   await rows.first().waitFor();
-  const ticked = await rows.evaluateAll((elements) =>
-    elements.filter((row) => getComputedStyle(row, '::before').borderRightColor !== 'rgba(0, 0, 0, 0)'),
+  const looks = await rows.evaluateAll((elements) =>
+    elements.map((row) => {
+      const { borderRightColor, opacity } = getComputedStyle(row, '::before');
+      const hasTick = opacity !== '0' && borderRightColor !== 'rgba(0, 0, 0, 0)';
+      return `${getComputedStyle(row).color}${hasTick ? ' ticked' : ''}`;
+    }),
   );
-  expect(ticked).toHaveLength(1);
+  expect(new Set(looks)).toEqual(new Set(['rgb(0, 0, 0)', 'rgb(0, 0, 0) ticked']));
+  expect(looks.filter((look) => look.endsWith('ticked'))).toHaveLength(1);
 });
 
 test('another camera goes on at the same moment and speed, and so does the first one again', async () => {

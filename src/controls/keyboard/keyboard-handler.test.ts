@@ -4,7 +4,7 @@ import { FakeApplication } from '../../player/app/fake-application';
 import type { CaptionsModule } from '../../player/modules/module-types';
 import { PlayerState, StateFlag } from '../../player/state/player-state';
 import { UiElement } from '../../ui/ui-component';
-import { makeFakeHost } from '../fake-host';
+import { bringMenus, makeFakeHost } from '../fake-host';
 import { KeyboardHandler } from './keyboard-handler';
 
 let application: FakeApplication;
@@ -180,6 +180,20 @@ test('keys of a menu that is still on its way do nothing to the video, unless it
   vi.advanceTimersByTime(3000);
   press(37);
   expect(host.api.seekBy).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  ['seeks', 37, 0],
+  ['seeks', 'J', 0],
+  ['pauses', 'K', 1],
+])('who %s by key (%s) while a menu is on its way gets it %i times', (_, key, times) => {
+  vi.useFakeTimers();
+  const open = vi.fn();
+  host.menus.use(root, open);
+  vi.advanceTimersByTime(3000);
+  press(key);
+  bringMenus(application, { dispose() {} });
+  expect(open).toHaveBeenCalledTimes(times);
 });
 
 test('caption styles go from value to value, with a sample until a second after the last change', () => {

@@ -45,8 +45,14 @@ export function runShortcut(
       shortcut.keyCode === keyCode &&
       (shortcut.shift ?? shift) === shift &&
       (!shortcut.when || shortcut.when(host)) &&
-      ((shortcut.once && isKeyHeld()) || shortcut.run(host) !== false),
+      ((shortcut.once && isKeyHeld()) || act(shortcut, host)),
   );
+}
+
+function act({ when, run }: Shortcut, host: ControlsHost): boolean {
+  // Who goes on to seek no longer waits for a menu: it would open in the middle, and take the next arrows.
+  if (when === isSeekable) host.menus.takeBack();
+  return run(host) !== false;
 }
 
 const isUiEnabled = ({ api }: ControlsHost) => !getPlayerConfig(api).playbackUiDisabled;
