@@ -20,16 +20,21 @@ export class HoleWatch {
 
   onMediaLost({ representation: { index } }: StreamTrack, spans: readonly MediaSpan[]): void {
     const { currentTime } = this.loader;
-    const [next] = spans.filter(({ end }) => end > currentTime);
-    const time = Math.max(next.start, currentTime);
+    const start = Math.min(...spans.map((span) => span.start));
+    const time = Math.max(start, currentTime);
     const segmentStart = index.getSegmentStartTime(index.getSegmentNumberAt(time));
-    if (segmentStart < Math.min(time, currentTime + READ_AHEAD_SECONDS)) this.breakTime = time;
+    const isBegun = segmentStart < time && segmentStart < currentTime + READ_AHEAD_SECONDS;
+    if (isBegun || start <= currentTime) this.breakTime = time;
+  }
+
+  /** Playback goes on elsewhere. */
+  reset(): void {
+    this.breakTime = Number.NaN;
   }
 
   /** Due with each update of the position, and whenever the buffers have changed. */
   look(): void {
     const { loader } = this;
-    if (loader.seeking) this.breakTime = Number.NaN;
     // A live stream may still be sent to where both tracks begin.
     const hole = loader.awaitsPicture && loader.syncSeekPending ? null : this.findHole(loader.currentTime);
     if (!hole || hole.start > loader.currentTime + LOOK_AHEAD * loader.requestSizer.playbackRate) return;

@@ -118,11 +118,8 @@ export class LoaderPump {
   private lookAtBuffers(): void {
     const { videoTrack, audioTrack, currentTime } = this.loader;
     for (const track of [videoTrack, audioTrack]) {
-      const thrownAway = track.buffered.look();
-      if (thrownAway.some(({ end }) => end > currentTime)) {
-        this.appender.onMediaThrownAway(track);
-        this.holes.onMediaLost(track, thrownAway);
-      }
+      const thrownAway = track.buffered.look(currentTime);
+      if (thrownAway.length) this.holes.onMediaLost(track, thrownAway);
       track.returnToLostMedia(currentTime);
     }
     this.holes.look();
@@ -201,12 +198,11 @@ export class LoaderPump {
 
   private endStreamIfComplete(source: MediaSourceWrapper): void {
     const { videoTrack, audioTrack, bandwidthEstimator, currentTime } = this.loader;
-    const isComplete = [videoTrack, audioTrack].every(
-      (track) =>
-        isPlaceholderFormat(track.representation.info) ||
-        // Elements that stand in a hole would end there.
-        (track.isLastAppendedEndOfStream() && !track.buffered.hasMediaAfter(currentTime)),
-    );
+    const tracks = [videoTrack, audioTrack].filter(({ representation }) => !isPlaceholderFormat(representation.info));
+    // Elements that stand in a hole would end there, and the end of an empty media source is 0.
+    const isComplete =
+      tracks.every(({ buffered }) => buffered.isCompleteFrom(currentTime)) &&
+      tracks.some(({ buffered }) => buffered.hasEnd());
     if (!isComplete || !source.isMediaSourceOpen() || source.isSourceBufferUpdating()) return;
     source.mediaSource.endOfStream();
     bandwidthEstimator.storeEstimate();

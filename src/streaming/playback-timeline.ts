@@ -318,7 +318,8 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
 
   private listenToLoader(loader: TimelineLoader): void {
     this.loaderSubscriptions = [
-      loader.subscribe('seekelementrequired', (hole) => this.nudgeElementSeek(hole)),
+      // The player takes the element over holes.
+      loader.subscribe('seekelementrequired', (hole) => hole || this.nudgeElementSeek()),
       loader.subscribe('seekplayerrequired', (time, upToLiveHead) =>
         this.startSeek(this.toPlayerTime(time), true, upToLiveHead),
       ),
@@ -330,9 +331,9 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     this.loaderSubscriptions.push(key);
   }
 
-  /** Moves the element a little, or over a hole, without asking the loader. */
-  private nudgeElementSeek(hole?: MediaSpan): void {
-    const time = hole ? this.toPlayerTime(hole.end) : this.getCurrentTime() + NUDGE_SECONDS;
+  /** Moves the element a little without asking the loader. */
+  private nudgeElementSeek(): void {
+    const time = this.getCurrentTime() + NUDGE_SECONDS;
     this.resetSeek();
     this.loaderSeek = Promise.resolve(this.toMediaTime(time));
     this.startSeek(time);

@@ -7,6 +7,8 @@ import type { PlayerContext } from './player-context';
 
 /** Seconds by which elements stop before the end of their media. */
 const STOP_MARGIN = 0.5;
+/** Sound and picture don't begin in the same instant. */
+const LEAST_LENGTH = 0.05;
 /** Timers are about as exact. */
 const TIMER_MARGIN = 0.05;
 
@@ -39,7 +41,7 @@ export class HoleJump extends Disposable {
     const element = this.player.mediaElement;
     if (!element || !hole) return;
     const seconds = (hole.start - element.getCurrentTime()) / element.getPlaybackRate();
-    if (hole.start > 0) this.timer.start(1000 * Math.max(0, seconds));
+    if (!isLateBeginning(hole)) this.timer.start(1000 * Math.max(0, seconds));
     else this.timer.startTimerIfIdle(BEGINNING_PATIENCE_MS);
   }
 
@@ -66,10 +68,14 @@ export class HoleJump extends Disposable {
   }
 }
 
-function isStoppedBy({ start, end }: MediaSpan, element: MediaElement): boolean {
+/** A hole without length is a place where the element has to begin anew. */
+const isBreak = ({ start, end }: MediaSpan) => end < start + LEAST_LENGTH;
+const isLateBeginning = (hole: MediaSpan) => hole.start === 0 && !isBreak(hole);
+
+function isStoppedBy(hole: MediaSpan, element: MediaElement): boolean {
+  const { start, end } = hole;
   const time = element.getCurrentTime();
-  // A hole without length is a place where the element has to begin anew.
-  if (time > end && end > start) return false;
+  if (time > end && !isBreak(hole)) return false;
   if (element.isSeeking() || element.getReadyState() < HAVE_FUTURE_DATA) return time > start - STOP_MARGIN;
-  return start > 0 && !element.isPaused() && time > start - TIMER_MARGIN;
+  return !isLateBeginning(hole) && !element.isPaused() && time > start - TIMER_MARGIN;
 }

@@ -121,9 +121,12 @@ export class MediaResources {
     loader.subscribe('error', (error) => recovery.onPlaybackError(error));
     loader.subscribe('reattachrequired', () => recovery.onReattachRequired());
     loader.subscribe('ctmp', (key, value, once) => diagnostics.logQoeValue(key, value, once));
+    loader.subscribe('seekelementrequired', (hole) => {
+      if (hole) holeJump.expect(hole);
+      else if (!seeking.timeline) this.nudgeElement();
+    });
     // A timeline listens for itself.
     if (seeking.timeline) return;
-    loader.subscribe('seekelementrequired', (hole) => (hole ? holeJump.expect(hole) : this.nudgeElement()));
     loader.subscribe('seekplayerrequired', (time, mayReachHead) =>
       seeking.seekTo(seeking.toPlayerTime(time), true, undefined, mayReachHead),
     );

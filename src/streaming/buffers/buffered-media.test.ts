@@ -7,7 +7,7 @@ import { makeFileStream } from '../test-streams';
 import { StreamTrack } from './stream-track';
 
 /** Segments of 5 seconds and 1000 bytes each are appended; then the buffer holds what it tells. */
-function makeTrack(segments: readonly number[], ...ranges: [start: number, end: number][][]) {
+function makeTrack(time: number, segments: readonly number[], ...ranges: [start: number, end: number][][]) {
   const stream = makeFileStream();
   const track = new StreamTrack(new LoaderPolicy(), stream, (timestamp) => timestamp);
   let held: [number, number][] = [];
@@ -22,7 +22,7 @@ function makeTrack(segments: readonly number[], ...ranges: [start: number, end: 
     [track.nextFragment] = fragments;
     track.recordAppended(Object.assign(makeChunk(stream, new Uint8Array(1000)), { info: fragments[0] }));
   }
-  for (held of ranges) track.buffered.look();
+  for (held of ranges) track.buffered.look(time);
   return track;
 }
 
@@ -83,6 +83,6 @@ test.each<[string, number, number[], [number, number][][], number, number]>([
   ],
   ['so is all of it', 7, [0, 1, 2], [[[0, 15]], []], Number.NaN, 7],
 ])('%s', (_, time, segments, ranges, next, lost) => {
-  const { buffered } = makeTrack(segments, ...ranges);
+  const { buffered } = makeTrack(time, segments, ...ranges);
   expect([buffered.findMedia(time), buffered.findLost(time, 15)]).toEqual([next, lost]);
 });

@@ -11,6 +11,10 @@ export interface MediaSpan {
 /** Seconds. Less isn't missed: browsers play over it, and the times of media and index differ that much. */
 const TOLERANCE = 0.05;
 
+/** A browser that is short of memory gets as many seconds ahead as it last kept, at least so many, and slowly more again. */
+const LEAST_KEPT_SECONDS = 10;
+const KEPT_GROWTH = 0.25;
+
 /**
  * What a track has in its source buffer. What was once put there doesn't count: browsers short of memory throw media away,
  * and some media leaves holes.
@@ -25,12 +29,16 @@ export class BufferedMedia {
   private replaced: MediaSpan[] = [];
   /** No longer there, and not appended again. */
   private lost: readonly MediaSpan[] = [];
+  /** Missing right after it was appended, in a browser that throws media away: fetched once more to make sure. */
+  private doubted: readonly MediaSpan[] = [];
+  private keptSeconds = Number.POSITIVE_INFINITY;
+  private lastLossTime = 0;
 
   constructor(private readonly track: StreamTrack) {}
 
   attach(buffer: MediaSourceBuffer): void {
     this.buffer = buffer;
-    this.present = this.lost = [];
+    this.present = this.lost = this.doubted = [];
     this.added = [];
     this.replaced = [];
   }
@@ -48,8 +56,10 @@ export class BufferedMedia {
     this.present = left;
   }
 
-  /** Due before each use: learns what the buffer holds by now. Answers what the browser has thrown away meanwhile. */
-  look(): readonly MediaSpan[] {
+  /**
+   * Due before each use: learns what the buffer holds by now. Answers what the browser has thrown away of the media to come.
+   */
+  look(currentTime: MediaTime): readonly MediaSpan[] {
     if (!this.buffer || this.buffer.isUpdating()) return [];
     const buffered = this.buffer.getBuffered();
     const present = Array.from({ length: buffered.length }, (_, i) => ({
@@ -57,12 +67,28 @@ export class BufferedMedia {
       end: buffered.end(i),
     }));
     const gone = subtract(this.present, present);
-    const thrownAway = subtract(gone, this.replaced);
+    const thrownAway = subtract(gone, this.replaced).filter(({ end }) => end > currentTime);
     this.lost = subtract([...this.lost, ...gone], [...present, ...this.added]);
+    if (thrownAway.length) {
+      this.keptSeconds = Math.max(LEAST_KEPT_SECONDS, Math.min(...thrownAway.map(({ start }) => start)) - currentTime);
+      this.lastLossTime = Date.now();
+    }
+    if (this.lastLossTime) this.doubt(subtract(this.added, present));
     this.present = present;
     this.added = [];
     this.replaced = [];
     return thrownAway;
+  }
+
+  private doubt(missing: readonly MediaSpan[]): void {
+    const doubted = subtract(missing, this.doubted);
+    this.doubted = [...this.doubted, ...doubted];
+    this.lost = [...this.lost, ...doubted];
+  }
+
+  /** How far ahead the browser is likely to keep media. */
+  getKeptSeconds(): number {
+    return this.keptSeconds + (KEPT_GROWTH * (Date.now() - this.lastLossTime)) / 1000;
   }
 
   /** Where the first media begins, from `time` up to `limit`, that has to be fetched again; NaN when none has. */
@@ -116,8 +142,15 @@ export class BufferedMedia {
     return this.getPlayableEnd(time) - time || 0;
   }
 
-  hasMediaAfter(time: MediaTime): boolean {
-    return this.present.some(({ start }) => start > time);
+  /** From `time` on nothing is missing up to the end, nor is there another hole to go over. */
+  isCompleteFrom(time: MediaTime): boolean {
+    const isAllThere = Number.isNaN(this.findLost(time, Number.POSITIVE_INFINITY));
+    return this.track.isLastAppendedEndOfStream() && isAllThere && !this.present.some(({ start }) => start > time);
+  }
+
+  hasEnd(): boolean {
+    const last = this.present[this.present.length - 1];
+    return !!last && this.lost.every(({ end }) => end <= last.end);
   }
 
   /** All that the index knows there was appended, and still nothing is there. */

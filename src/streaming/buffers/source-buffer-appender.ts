@@ -40,8 +40,6 @@ const ERROR_CODES: Readonly<Partial<Record<AppendOutcome, string>>> = {
 
 /** What a full buffer leaves of the limits. */
 const QUOTA_SHRINK_FACTOR = 0.8;
-/** That much a browser short of memory is still given. */
-const LEAST_BUFFER_SECONDS = 15;
 /** What browsers may have decoded already of the picture to come. */
 const DECODED_AHEAD_SECONDS = 2;
 /** Played media that stays when a full buffer makes room. */
@@ -279,16 +277,9 @@ export class SourceBufferAppender {
     this.loader.publish('reattachrequired');
   }
 
-  /** A browser that is short of memory throws away what lies ahead. It gets less, but enough to play on. */
-  onMediaThrownAway(track: StreamTrack): void {
-    this.lowerBufferLimits(track, LEAST_BUFFER_SECONDS);
-  }
-
-  private lowerBufferLimits(track: StreamTrack, leastSeconds = 0): void {
+  private lowerBufferLimits(track: StreamTrack): void {
     const { policy, videoTrack } = this.loader;
-    const leastBytes = leastSeconds * track.representation.info.byteRate;
-    const shrink = (limit: number, least = leastBytes) =>
-      Math.max(Math.floor(limit * QUOTA_SHRINK_FACTOR), Math.min(limit, least));
+    const shrink = (limit: number) => Math.floor(limit * QUOTA_SHRINK_FACTOR);
     if (track === videoTrack) {
       policy.videoBufferBytes = shrink(policy.videoBufferBytes);
       policy.lockedVideoBufferBytes = shrink(policy.lockedVideoBufferBytes);
@@ -296,7 +287,7 @@ export class SourceBufferAppender {
       policy.audioBufferBytes = shrink(policy.audioBufferBytes);
       policy.lockedAudioBufferBytes = shrink(policy.lockedAudioBufferBytes);
     }
-    policy.maxBufferSeconds = shrink(policy.maxBufferSeconds, leastSeconds);
+    policy.maxBufferSeconds = shrink(policy.maxBufferSeconds);
   }
 
   /** Drops what lies beyond the piece that didn't fit, else what has been played. */

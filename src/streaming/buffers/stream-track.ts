@@ -10,7 +10,9 @@ import { fixInitSegment } from './init-segment-fixes';
 import { MediaDataProcessor } from './media-data-processor';
 
 /** A browser that throws everything away at once isn't fed at the speed of the network. */
-const RETURN_PAUSE_MS = 1000;
+const RETURN_PAUSE_MS = 300;
+/** What lies further ahead, as part of what the browser keeps, would soon be thrown away again. */
+const RETURN_SHARE = 0.7;
 
 /** The audio or the video of one playback, between its requests and its source buffer. */
 export class StreamTrack {
@@ -161,7 +163,8 @@ export class StreamTrack {
   /** What the browser has thrown away of the media to come is the next that is fetched. */
   returnToLostMedia(currentTime: number): void {
     const lost = this.buffered.findLost(currentTime, this.getFeedTime());
-    if (Number.isNaN(lost) || this.headPending || Date.now() < this.lastReturnTime + RETURN_PAUSE_MS) return;
+    const isNear = lost < currentTime + RETURN_SHARE * this.buffered.getKeptSeconds();
+    if (!isNear || this.headPending || Date.now() < this.lastReturnTime + RETURN_PAUSE_MS) return;
     this.lastReturnTime = Date.now();
     this.clearTrack();
     this.setNextFragmentForTime(lost);

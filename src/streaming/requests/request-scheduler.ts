@@ -315,7 +315,9 @@ export class RequestScheduler {
     // Once the network carries more, a better one shall follow soon.
     const isLowered = !!representation.info.video && this.loader.formatSelector.isLowered();
     const isReplacing = this.getReplacementBytes(track.nextFragment!, representation) > 0;
-    if (awaitsSwitch || isLowered || isReplacing || representation.urlFallback.failureCount > 0) {
+    // What reaches too far would be thrown away again.
+    const isForgetful = Number.isFinite(track.buffered.getKeptSeconds());
+    if (awaitsSwitch || isLowered || isReplacing || isForgetful || representation.urlFallback.failureCount > 0) {
       return new SegmentRequestInfo(fragments.slice(0, 1), info.urlText);
     }
     const last = fragments[fragments.length - 1];
