@@ -58,11 +58,26 @@ export function provideChromium(isForTests = true) {
 /** @param {string[]} names */
 function installChromium(names) {
   console.log('Installing Chromium ...');
-  const options = /** @type {const} */ ({
-    stdio: 'ignore',
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-  });
-  spawnSync('apt-get', ['update'], options);
+  runAptGet('update');
   // Not every system has each. The caller says if none came.
-  names.some((name) => spawnSync('apt-get', ['install', '-y', '--no-install-recommends', name], options).status === 0);
+  names.some((name) => runAptGet('install', '-y', '--no-install-recommends', name));
+}
+
+/** Finds packages of Debian or, where that is allowed, installs them. @param {string[]} names */
+export function provideDebianPackages(names) {
+  const findMissing = () => names.filter((name) => spawnSync('dpkg', ['-s', name]).status !== 0);
+  const missing = findMissing();
+  if (missing.length === 0) return;
+  if (process.getuid?.() === 0) {
+    console.log(`Installing ${missing.join(', ')} ...`);
+    runAptGet('update');
+    runAptGet('install', '-y', '--no-install-recommends', ...missing);
+  }
+  if (findMissing().length > 0) giveUp(`This needs Debian's packages ${findMissing().join(', ')}.`);
+}
+
+/** @param {string[]} args */
+function runAptGet(...args) {
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  return spawnSync('apt-get', args, { stdio: 'ignore', env }).status === 0;
 }

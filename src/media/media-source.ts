@@ -1,6 +1,6 @@
 import { DomListenerGroup } from '../base/dom/dom-listener-group';
 import { Disposable } from '../base/events/disposable';
-import { hasMediaSourceTypeCheck } from './mime-support';
+import { getMediaSourceClass, hasMediaSourceTypeCheck } from './mime-support';
 import { PrefixedMediaSource, type PrefixedSourceElement } from './prefixed-media-source';
 import { BufferFeature, FakeSourceBuffer, type MediaSourceBuffer, type PlatformSourceBuffer } from './source-buffers';
 
@@ -37,9 +37,9 @@ export class SourceUrlHandle {
 
 /** The best media source that the platform offers for the element. */
 export function createPlatformMediaSource(element: HTMLMediaElement): PlatformMediaSource {
-  const { MediaSource, WebKitMediaSource } = window as typeof window & { WebKitMediaSource?: typeof MediaSource };
-  if (MediaSource) return new MediaSource();
-  return WebKitMediaSource ? new WebKitMediaSource() : new PrefixedMediaSource(element as PrefixedSourceElement);
+  const { WebKitMediaSource } = window as typeof window & { WebKitMediaSource?: typeof MediaSource };
+  const MediaSourceClass = getMediaSourceClass() ?? WebKitMediaSource;
+  return MediaSourceClass ? new MediaSourceClass() : new PrefixedMediaSource(element as PrefixedSourceElement);
 }
 
 /** A media source with its address and its two buffers. Disposes itself when the media source closes. */
@@ -79,6 +79,11 @@ export class MediaSourceWrapper extends Disposable {
 
   isMediaSourceClosed(): boolean {
     return this.readState('closed') === 'closed';
+  }
+
+  /** A managed one says when it would rather rest: that saves the battery. */
+  isRestWanted(): boolean {
+    return (this.mediaSource as { streaming?: boolean }).streaming === false;
   }
 
   isSourceBufferUpdating(): boolean {

@@ -26,14 +26,29 @@ export function getSharedVideoElement(): HTMLVideoElement {
   return adoptPageGlobal('zv.player.utils.videoElement_', () => document.createElement('video'));
 }
 
+interface MediaSourceClasses {
+  MediaSource?: typeof MediaSource;
+  /** All that iPhones have. It says when it wants media, and may throw some away. */
+  ManagedMediaSource?: typeof MediaSource;
+}
+
+export function getMediaSourceClass(): typeof MediaSource | undefined {
+  const { MediaSource, ManagedMediaSource }: MediaSourceClasses = window;
+  return MediaSource ?? ManagedMediaSource;
+}
+
+export function isMediaSourceManaged(): boolean {
+  return !window.MediaSource && Boolean(getMediaSourceClass());
+}
+
 export function hasMediaSourceTypeCheck(): boolean {
-  return Boolean(window.MediaSource?.isTypeSupported);
+  return Boolean(getMediaSourceClass()?.isTypeSupported);
 }
 
 export function isMimeTypeSupported(mimeType: string): boolean {
   const isOldForOpus = () => isBrisaBrowser() && (!isBrowserVersionAtLeast(38) || userAgentContains('bdkey'));
   if (mimeType.includes('opus') && isOldForOpus()) return false;
-  if (hasMediaSourceTypeCheck()) return MediaSource.isTypeSupported(mimeType);
+  if (hasMediaSourceTypeCheck()) return getMediaSourceClass()!.isTypeSupported(mimeType);
   if (mimeType.includes('webm') && !isPlayStation4()) return false;
   // Old platforms deny plain AAC, though they play it wherever they play H.264.
   return Boolean(getSharedVideoElement().canPlayType(mimeType === AAC_MP4 ? H264_MP4 : mimeType));
@@ -54,7 +69,8 @@ export function isMediaSourceAvailable(): boolean {
   if (isBrisaOnDravon() && !isBrowserVersionAtLeast(29)) return false;
   if (userAgentContains('norbix tv') && userAgentContains('chrome') && !isBrowserVersionAtLeast(30)) return false;
   if (isStellinAppleTv()) return false;
-  return 'MediaSource' in window || 'WebKitMediaSource' in window || 'webkitSourceAddId' in HTMLMediaElement.prototype;
+  if (getMediaSourceClass()) return true;
+  return 'WebKitMediaSource' in window || 'webkitSourceAddId' in HTMLMediaElement.prototype;
 }
 
 export function isLivePlaybackSupported(): boolean {

@@ -10,6 +10,7 @@ import type { StreamTrack } from './buffers/stream-track';
 import type { HoleWatch } from './hole-watch';
 import type { ManifestlessSync } from './live/manifestless-sync';
 import { FRAME_STEP, type LoaderContext } from './loader-context';
+import { MAX_FIRST_TIMESTAMP_SECONDS } from './loader-seeks';
 import { PictureQuality } from './quality/picture-quality';
 import { PathProbe } from './requests/path-probe';
 import type { RequestScheduler } from './requests/request-scheduler';
@@ -65,7 +66,9 @@ export class LoaderPump {
     const hasEnded = policy.lastSliceTransition && videoTrack.isLastAppendedEndOfStream();
     if (manifest.isLive && !hasEnded) {
       const extended = currentTime + LIVE_DURATION_SECONDS;
-      if (Number.isNaN(mediaSourceDuration)) this.setDuration(source, extended);
+      // The live head may turn out to lie there: browsers seek no further than the duration.
+      const latestHead = policy.shrinkLiveTimestamps && this.loader.syncSeekPending ? MAX_FIRST_TIMESTAMP_SECONDS : 0;
+      if (Number.isNaN(mediaSourceDuration)) this.setDuration(source, extended + latestHead);
       else if (mediaSourceDuration <= currentTime + LIVE_DURATION_SECONDS / 2) {
         this.setDuration(source, Math.max(mediaSourceDuration + LIVE_DURATION_SECONDS / 2, extended));
       }

@@ -7,7 +7,7 @@ import { FRAME_STEP, type LoaderContext } from './loader-context';
 import type { RequestScheduler } from './requests/request-scheduler';
 
 /** Timestamps are shrunk so that the first one lies no later than this. */
-const MAX_FIRST_TIMESTAMP_SECONDS = 18_000;
+export const MAX_FIRST_TIMESTAMP_SECONDS = 18_000;
 const HEAD_MARGIN_SECONDS = 0.1;
 
 /** Moves the tracks of a loader in time. */

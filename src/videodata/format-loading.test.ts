@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest';
+import { afterEach, describe, expect, test, vi } from 'vitest';
 import { parseQueryString } from '../base/net/query-strings';
 import { StreamManifest } from '../media/manifest/stream-manifest';
 import type { SegmentListRepresentation } from '../media/representations/segment-list';
@@ -16,6 +16,10 @@ async function load(args: PlayerArgs, config = new PlayerConfig(), isAirPlayActi
 
 const sampleArgs = () => parseQueryString(sampleVideoInfo);
 const itags = (video: VideoData) => video.formatSet?.videoInfos.map((format) => format.id);
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+});
 
 describe('the formats of the sample', () => {
   test('come as the whole ladder, with the captions of the audio track', async () => {
@@ -43,6 +47,15 @@ describe('the formats of the sample', () => {
     expect(itags(video)).toEqual(['18']);
     expect(video.formatSet?.videoInfos[0].video).toMatchObject({ width: 640, height: 360 });
     expect(video.formatSources?.[0].getSourceUrlHandle()?.url).toContain(`cpn=${video.clientPlaybackNonce}`);
+  });
+
+  test.each<[PlayerArgs, string[]]>([
+    [{}, ['137', '136', '135', '134']],
+    [{ hls_formats: 'url=x' }, ['18']],
+  ])('with %o go to a managed media source only where AirPlay would not be lost', async (args, expected) => {
+    vi.stubGlobal('ManagedMediaSource', MediaSource);
+    vi.stubGlobal('MediaSource', undefined);
+    expect(itags(await load({ ...sampleArgs(), ...args }))).toEqual(expected);
   });
 
   test('leave out one whose address leads elsewhere', async () => {

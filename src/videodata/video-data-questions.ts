@@ -1,7 +1,8 @@
 import { isEdge, isStellinRuntime } from '../base/page/user-agent';
+import { getPresetQuality } from '../base/storage/player-settings';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import { isMp4Format, isVp9Format } from '../media/media-format';
-import { isMediaSourceAvailable, isMimeTypeSupported } from '../media/mime-support';
+import { isMediaSourceAvailable, isMediaSourceManaged, isMimeTypeSupported } from '../media/mime-support';
 import type { MediaTime } from '../media/time-lines';
 import { VideoRecord } from './video-record';
 
@@ -43,7 +44,12 @@ export class VideoDataQuestions extends VideoRecord {
   }
 
   isMediaSourceDisabled(): boolean {
-    return this.dashDisabled || !isMediaSourceAvailable();
+    return this.dashDisabled || !isMediaSourceAvailable() || (isMediaSourceManaged() && this.hasPlaylist());
+  }
+
+  /** What the element plays by itself has AirPlay. A live playlist chooses its quality alone. */
+  private hasPlaylist(): boolean {
+    return Boolean(this.hlsFormats || (this.hlsvp && !getPresetQuality()));
   }
 
   hasVideoIdOrMedia(): boolean {

@@ -1,5 +1,6 @@
 import { DomListenerGroup } from '../../base/dom/dom-listener-group';
 import { exitFullscreen } from '../../base/page/fullscreen-interface';
+import { isMediaSourceManaged } from '../mime-support';
 import { createTimeRanges } from '../time-ranges';
 import { type ElementPosition, type ElementSize, MediaElement } from './media-element';
 
@@ -41,9 +42,16 @@ export class Html5MediaElement extends MediaElement {
   }
 
   setSrc(url: string): void {
+    if (isMediaSourceManaged()) this.allowAirPlay(!url.startsWith('blob:'));
     this.keepPlaybackRate(() => {
       this.element.src = url;
     });
+  }
+
+  /** A managed media source opens only in an element that plays nowhere else. */
+  private allowAirPlay(isAllowed: boolean): void {
+    this.element.toggleAttribute('disableremoteplayback', !isAllowed);
+    this.element.setAttribute('x-webkit-airplay', isAllowed ? 'allow' : 'deny');
   }
 
   removeSrc(): void {

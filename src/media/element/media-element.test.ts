@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { SourceUrlHandle } from '../media-source';
+import { isMimeTypeSupported } from '../mime-support';
 import { createTimeRanges, formatTimeRanges } from '../time-ranges';
 import { ClippedMediaElement } from './clipped-element';
 import { Html5MediaElement } from './html5-element';
@@ -18,6 +19,7 @@ beforeEach(() => {
 afterEach(() => {
   element.dispose();
   vi.restoreAllMocks();
+  vi.unstubAllGlobals();
   vi.useRealTimers();
 });
 
@@ -51,6 +53,17 @@ describe('sources', () => {
     await Promise.resolve();
     expect(late).toBe(true);
     expect(element.takeMediaSource()).not.toBe(mediaSource);
+  });
+
+  test('a managed media source opens where there is no other, and the element plays nowhere else meanwhile', () => {
+    const ManagedMediaSource = class extends MediaSource {};
+    vi.stubGlobal('MediaSource', undefined);
+    vi.stubGlobal('ManagedMediaSource', ManagedMediaSource);
+    expect(isMimeTypeSupported('video/mp4; codecs="avc1.4d401f"')).toBe(true);
+    expect(element.takeMediaSource().mediaSource).toBeInstanceOf(ManagedMediaSource);
+    expect(page.disableRemotePlayback).toBe(true);
+    element.setSource(new SourceUrlHandle('data:video/mp4,1'));
+    expect(page.disableRemotePlayback).toBe(false);
   });
 
   test('unloading gives the address back', () => {

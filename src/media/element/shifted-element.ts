@@ -1,4 +1,5 @@
 import type { MediaSourceWrapper, SourceUrlHandle } from '../media-source';
+import { getMediaSourceClass } from '../mime-support';
 import { ClippedMediaElement } from './clipped-element';
 import type { MediaElement } from './media-element';
 
@@ -9,7 +10,7 @@ interface ViewExperiments {
 
 /** Seconds that media lies later in the element than the player tells. Only element and buffers together can shift it. */
 export function getViewOffset(experiments: ViewExperiments): number {
-  const canShift = window.MediaSource && window.SourceBuffer && 'timestampOffset' in SourceBuffer.prototype;
+  const canShift = getMediaSourceClass() && window.SourceBuffer && 'timestampOffset' in SourceBuffer.prototype;
   const areBothViews = ['html5_use_media_element_view', 'html5_use_media_source_view'].every((flag) =>
     experiments.isEnabled(flag),
   );

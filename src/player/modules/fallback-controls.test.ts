@@ -161,11 +161,12 @@ test('keys do the same, unless they are disabled, belong to a shortcut or to ano
   expect(isPlaying()).toBe(true);
 });
 
-test('the keyboard’s focus shows, and goes on to the same button of the controls', () => {
+test('the keyboard’s focus shows, and with a finger goes on to the same button of the controls', () => {
   create();
   setState(Playing);
   vi.advanceTimersByTime(1000);
-  root.querySelector<HTMLElement>('.zvp-mute-button')!.focus();
+  const first = root.querySelector<HTMLElement>('.zvp-mute-button')!;
+  first.focus();
   const hasRing = () => root.matches('.zvp-probably-keyboard-focus');
   press(9);
   expect(hasRing()).toBe(true);
@@ -174,9 +175,15 @@ test('the keyboard’s focus shows, and goes on to the same button of the contro
   root.dispatchEvent(new KeyboardEvent('keyup', { keyCode: 9 }));
   const full = document.createElement('button');
   full.className = 'zvp-mute-button zvp-button';
+  full.onclick = vi.fn();
   root.append(full);
   controls.dispose();
   expect([document.activeElement, hasRing()]).toEqual([full, true]);
+  const end = new TouchEvent('touchend', { bubbles: true, cancelable: true });
+  first.dispatchEvent(end);
+  expect(full.onclick).toHaveBeenCalledOnce();
+  // Else some browsers click by themselves as well.
+  expect(end.defaultPrevented).toBe(true);
 });
 
 test('lost controls are replaced by those of the browser as soon as nobody uses the bar', () => {

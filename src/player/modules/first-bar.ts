@@ -164,10 +164,18 @@ export class FirstBar extends UiElement {
 
   /** The controls are there: who is about to press a button, or has the keyboard's focus on it, finds theirs. */
   handOver(): void {
+    const findSuccessor = (button: Element) => this.root.querySelector<HTMLElement>(`.${button.className}`);
     const focused = this.element.contains(document.activeElement) ? document.activeElement : null;
     // Browsers take no press for a click that ends on another element.
-    this.element.querySelector<HTMLElement>(':active')?.click();
+    const pressed = this.element.querySelector<HTMLElement>(':active');
+    pressed?.click();
+    // The old button still hears when a finger leaves it. Only some browsers take that for a click on the new one.
+    this.element.addEventListener('touchend', (event) => {
+      event.preventDefault();
+      const touched = (event.target as Element).closest('button');
+      if (touched && touched !== pressed) findSuccessor(touched)?.click();
+    });
     this.dispose();
-    if (focused) this.root.querySelector<HTMLElement>(`.${focused.className}`)?.focus();
+    if (focused) findSuccessor(focused)?.focus();
   }
 }

@@ -53,6 +53,8 @@ export class ElementEvents {
   private readonly dismissals: Readonly<Record<string, EventTest>> = {
     error: (element) => this.isErrorHandled(element),
     timeupdate: (element) => !element.getCurrentTime() && (!this.timeSeen || !element.getReadyState()),
+    // Some browsers tell it before the jump is over.
+    playing: (element) => this.player.holeJump.isUnderWay(element),
     waiting: (element) => this.isStartingToPlay(element) || this.player.holeJump.onWaiting(element),
     // Browsers pause an element that has failed, which nobody wished.
     pause: (element) => Boolean(element.getErrorCode()) || this.isPlayRefusedByBrowser(),
@@ -167,6 +169,7 @@ export class ElementEvents {
       isEnded: element.isEnded(),
       isAtEnd: element.isEnded() || element.getCurrentTime() >= element.getDuration() - END_TOLERANCE,
       isPaused: element.isPaused(),
+      isSeeking: element.isSeeking(),
       hasMedia: element.getNetworkState() > 0 && Boolean(element.getSrc()),
       hasError: getMediaElementErrorCode(element) !== undefined,
       isNearLast: progress.stallDetector.isNearStallPosition(position),

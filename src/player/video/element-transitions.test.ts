@@ -17,6 +17,7 @@ const atEnd = { isAtEnd: true, isEnded: true };
 test.each<[string, Case]>([
   ['playing ends the buffering once the position moves', { event: 'playing', from: 9, to: 8, element: near }],
   ['playing keeps buffering while the position stands', { event: 'playing', from: 9, to: 9, element: stalled }],
+  ['playing told in mid-seek', { event: 'playing', from: 4 | 16, to: 8 | 16 | 1, element: { isSeeking: true } }],
   ['playing takes back a pause by the page', { event: 'playing', from: 4 | 1024, to: 8 }],
   ['a time update settles the state', { event: 'timeupdate', from: 8 | 1 | 16, to: 8, element: near }],
   ['a time update leaves a pause alone', { event: 'timeupdate', from: 4, to: 4, element: { ...near, ...stalled } }],
@@ -54,6 +55,7 @@ test.each<[string, Case]>([
     isAtEnd: false,
     isEnded: false,
     isPaused: false,
+    isSeeking: false,
     hasMedia: true,
     hasError: false,
     isNearLast: false,

@@ -9,6 +9,7 @@ export interface ElementCondition {
   readonly isAtEnd: boolean;
   readonly isEnded: boolean;
   readonly isPaused: boolean;
+  readonly isSeeking: boolean;
   /** It still has a source that it works with. */
   readonly hasMedia: boolean;
   /** It failed in a way that has an error code. */
@@ -44,6 +45,8 @@ const transitions: Readonly<Record<string, Transition>> = {
   playing: (flags, element) => {
     if (element.isPaused) return flags;
     const playing = (flags | Playing) & ~(Paused | PausedByPage);
+    // Some browsers tell it before they get there.
+    if (element.isSeeking) return playing | Buffering;
     const settled = element.isNearLast ? playing & ~Buffering : playing;
     return flags & Buffering && element.isStalled() ? settled | Buffering : settled;
   },

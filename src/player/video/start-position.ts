@@ -5,6 +5,8 @@ import type { PlayerContext } from './player-context';
 
 /** Starts beyond this are seconds of the wall clock, not of the media. */
 const FIRST_UTC_START = 1_000_000_000;
+/** Seconds. An element that is so close to the start can play: a seek while its first media comes breaks some. */
+const START_TOLERANCE = 0.1;
 
 /** Seconds by which a seek may end beside its target. */
 const TOLERANCE = 1;
@@ -29,6 +31,7 @@ export class StartPosition {
     if (!config.experiments.isEnabled('html5_utc_start_seconds_killswitch') && this.seekToUtcStart()) return false;
 
     const start = seeking.toMediaTime(videoData.startSeconds);
+    if (Math.abs(start - element.getCurrentTime()) <= START_TOLERANCE) return true;
     const seekable = element.getSeekable();
     if (seekable.length) {
       this.target = this.limitToSeekable(start, seekable);

@@ -2,6 +2,7 @@ import { addElementClasses, setElementClass } from '../../base/dom/element-class
 import type { TopicCallback } from '../../base/events/pub-sub';
 import { setMessages } from '../../base/page/message-table';
 import { isIos } from '../../base/page/user-agent';
+import { isMediaSourceManaged } from '../../media/mime-support';
 import { UiElement, type UiTemplate } from '../../ui/ui-component';
 import { parseAspectRatio } from '../../videodata/argument-parsers';
 import type { PlayerLaunchConfig } from '../../videodata/launch-config';
@@ -175,12 +176,13 @@ export class PlayerRootElement extends UiElement {
 
   private applyVideoAttributes(element: HTMLMediaElement, videoData: VideoData): void {
     const { config } = this.application;
-    if (isIos()) {
-      element.setAttribute('x-webkit-airplay', 'allow');
-      setAttribute(element, 'title', videoData.title || null);
-    }
-    if (!config.experiments.isEnabled('html5_no_360_remote_killswitch')) {
-      setAttribute(element, 'disableremoteplayback', videoData.hasProjectedStream() ? '' : null);
+    if (isIos()) setAttribute(element, 'title', videoData.title || null);
+    // Else it depends on the element's source.
+    if (!isMediaSourceManaged()) {
+      if (isIos()) element.setAttribute('x-webkit-airplay', 'allow');
+      if (!config.experiments.isEnabled('html5_no_360_remote_killswitch')) {
+        setAttribute(element, 'disableremoteplayback', videoData.hasProjectedStream() ? '' : null);
+      }
     }
     element.setAttribute('controlslist', 'nodownload');
     if (config.showsPosterOnElement && videoData.videoId) {

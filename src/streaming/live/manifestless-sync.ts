@@ -63,14 +63,15 @@ export class ManifestlessSync {
     }
     track.headSequenceNumber = sequenceNumber;
     track.headStartTime = Number.NaN;
-    if (other.headSequenceNumber !== -1) this.announceStart(Math.max(getHeadStart(track), getHeadStart(other)));
+    if (other.headSequenceNumber !== -1) this.announceStart([track, other]);
   }
 
-  private announceStart(startTime: number): void {
+  private announceStart(tracks: StreamTrack[]): void {
     const { loader } = this;
+    const startTime = Math.max(...tracks.map(getHeadStart));
     loader.pendingHeadSeek?.resolve(startTime + START_MARGIN_SECONDS);
     loader.pendingHeadSeek = null;
-    this.requestSyncSeek(startTime);
+    this.requestSyncSeek(startTime, Math.min(...tracks.map(getHeadEnd)));
   }
 
   /** The server had moved on between the two requests for the live head. */
@@ -93,7 +94,7 @@ export class ManifestlessSync {
    * Later, so that the pass that found the start can end first. Playback that stands before `endTime` already has its
    * place in the new media.
    */
-  private requestSyncSeek(startTime: number, endTime = startTime): void {
+  private requestSyncSeek(startTime: number, endTime: number): void {
     Promise.resolve().then(() => {
       const { loader } = this;
       const areBothFound = loader.videoTrack.headSequenceNumber !== -1 && loader.audioTrack.headSequenceNumber !== -1;
@@ -119,4 +120,8 @@ export class ManifestlessSync {
 
 function getHeadStart({ representation, headSequenceNumber }: StreamTrack): number {
   return representation.index.getSegmentStartTime(headSequenceNumber);
+}
+
+function getHeadEnd(track: StreamTrack): number {
+  return getHeadStart(track) + track.representation.index.getDuration(track.headSequenceNumber);
 }

@@ -5,6 +5,8 @@ import type { StreamTrack } from '../buffers/stream-track';
 import type { LoaderContext } from '../loader-context';
 
 const PAUSED_READAHEAD_SECONDS = 1;
+/** With less left to play, a platform that wants no more media gets some all the same. */
+const RESERVE_SECONDS = 5;
 /** A slow network never limits the readahead to less. */
 const MIN_CAPPED_SECONDS = 15;
 
@@ -76,6 +78,7 @@ export class ReadaheadLimits {
   /** The media time up to which the track may fetch now. */
   getRequestLimit(track: StreamTrack): number {
     const { policy, currentTime, lastSeekTime } = this.loader;
+    if (this.isResting(track)) return currentTime;
     let seconds = this.getTrackReadaheadSeconds(track, true);
     if (!this.isQualityLocked() && policy.initialReadaheadSeconds > 0) {
       // Who has just sought may soon seek again: the readahead grows with the time that playback stays.
@@ -85,6 +88,12 @@ export class ReadaheadLimits {
     }
     if (this.isPictureDue()) seconds = Math.min(seconds, PICTURE_READAHEAD_SECONDS);
     return this.limitToNextAd(currentTime + seconds);
+  }
+
+  private isResting(track: StreamTrack): boolean {
+    const { mediaSource, currentTime } = this.loader;
+    if (!mediaSource?.isRestWanted()) return false;
+    return track.buffered.getSecondsAfter(currentTime) > RESERVE_SECONDS;
   }
 
   /** The element has yet to show the place that playback was sent to: what that picture doesn't need would delay it. */

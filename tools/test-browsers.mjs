@@ -1,0 +1,171 @@
+// Plays the app's page in Firefox and WebKit, and checks what viewers see and the app hears. The last line counts.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { giveUp, installPackages, provideDebianPackages } from './set-up.mjs';
+
+installPackages();
+provideDebianPackages([
+  ...['firefox-esr', 'webkit2gtk-driver', 'xvfb', 'pulseaudio'],
+  // The codecs of iPhones.
+  ...['gstreamer1.0-libav', 'gstreamer1.0-plugins-bad'],
+]);
+// Whatever was started ends with this process.
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
+setTimeout(() => giveUp('The browsers take too long.'), 600_000).unref();
+const { build, loadService, playerFolder, projectDir } = await import('./build.mjs');
+const { launchFirefox, launchWebKit, startDesktop } = await import('./web-drivers.mjs');
+
+/** WebKit's port for Linux freezes at one seek in some thirty, whatever plays. Faults of the player fail each time. */
+const tries = 3;
+const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-browsers-'));
+const { HostPageServer, LocalService } = await loadService(buildDir);
+const service = new LocalService({ projectDir, buildDir, playerFolder });
+const host = new HostPageServer(buildDir, service);
+await Promise.all([service.listen(), host.listen()]);
+await build({ localService: service.origin, outdir: buildDir });
+const desktop = await startDesktop();
+
+/** @typedef {import('./web-drivers.mjs').WebDriver} WebDriver */
+/** @typedef {{ name: string, launch: () => Promise<WebDriver>, check: (page: WebDriver) => Promise<void>, isManaged?: boolean }} Playback */
+const launchWebKitThere = () => launchWebKit(desktop.env);
+/** @type {Playback[]} */
+const playbacks = [
+  { name: 'Firefox, a video', launch: launchFirefox, check: checkVideo },
+  { name: 'Firefox, a live stream', launch: launchFirefox, check: checkLive },
+  { name: 'WebKit, a video', launch: launchWebKitThere, check: checkVideo },
+  { name: 'WebKit, a live stream', launch: launchWebKitThere, check: checkLive },
+  { name: 'WebKit as on iPhones, a video', launch: launchWebKitThere, check: checkPhoneVideo, isManaged: true },
+];
+
+let isManagedAlone = false;
+for (const server of [host, service]) prepareFrames(server);
+let failed = 0;
+try {
+  for (const playback of playbacks) if (!(await succeeds(playback))) failed++;
+} finally {
+  await Promise.all([desktop.close(), host.close(), service.close()]);
+  rmSync(buildDir, { recursive: true });
+}
+console.log(`${playbacks.length - failed} passed, ${failed} failed`);
+process.exit(failed ? 1 : 0);
+
+/** @param {Playback} playback */
+async function succeeds(playback) {
+  isManagedAlone = playback.isManaged ?? false;
+  for (let attempt = 1; attempt <= tries; attempt++) {
+    const start = performance.now();
+    const error = await play(playback).catch((reason) => reason);
+    const seconds = ((performance.now() - start) / 1000).toFixed();
+    console.log(`${playback.name}: ${error ? `FAILED, ${error.message}` : 'passed'} (${seconds} s)`);
+    if (!error) return true;
+  }
+  return false;
+}
+
+/** @param {Playback} playback */
+async function play({ launch, check }) {
+  const page = await launch();
+  try {
+    await check(page);
+  } finally {
+    await page.close();
+  }
+}
+
+/** @param {WebDriver} page */
+async function checkVideo(page) {
+  await open(page, 'zvSampleAll', 'hd1080');
+  // WebKit's port for Linux stands still for a second before.
+  await page.waitFor('document.querySelector("video").currentTime > 3', true);
+  await expectHeard(page, /^ready 60, state 3 hd1080, quality hd1080, state 1 hd1080/);
+  await expectValue(page, 'document.querySelector("video").videoHeight', 1080);
+
+  await page.evaluate('heard.splice(0)');
+  await page.click(await findPlace(page, '.zvp-progress-bar'));
+  await expectHeard(page, /^state 2 hd1080, state 3 hd1080, state 1 hd1080/);
+  await page.waitFor('Math.abs(document.querySelector("video").currentTime - 32) < 2', true);
+
+  await page.click(await findPlace(page, '.zvp-settings-button'));
+  // Firefox has a button of its own under this row.
+  await page.click(await findPlace(page, '.zvp-settings-menu [aria-haspopup="true"]'));
+  await page.click(await findPlace(page, '.zvp-settings-menu [role="menuitemradio"]:last-child'));
+  await page.waitFor('document.querySelector("video").playbackRate === 2', true);
+
+  await page.evaluate('player.seekTo(58, true)');
+  await expectHeard(page, /state 0 hd1080$/);
+}
+
+/** @param {WebDriver} page */
+async function checkPhoneVideo(page) {
+  await checkVideo(page);
+  // Without it the media source of real iPhones doesn't open.
+  await expectValue(page, 'document.querySelector("video").hasAttribute("disableremoteplayback")', true);
+}
+
+/** @param {WebDriver} page */
+async function checkLive(page) {
+  await open(page, 'zvLive', 'hd720');
+  await page.waitFor('document.querySelector("video").currentTime > 3', true);
+  await expectHeard(page, /^ready 0, state 3 hd720, quality hd720, state 1 hd720/);
+  await expectValue(page, 'document.querySelector("video").videoHeight', 720);
+}
+
+/** @param {WebDriver} page @param {string} video @param {string} quality */
+async function open(page, video, quality) {
+  await page.open(`${host.origin}/test?videoID=${video}&quality=${quality}`);
+  await page.waitFor('document.querySelector(".zvp-settings-button")', true);
+}
+
+/** @param {WebDriver} page @param {RegExp} expected */
+async function expectHeard(page, expected) {
+  await page.waitFor(`${expected}.test(heard.join(", "))`).catch(async () => {
+    throw new Error(`the app heard ${await page.evaluate('heard.join(", ")')}`);
+  });
+}
+
+/** @param {WebDriver} page @param {string} expression @param {unknown} expected */
+async function expectValue(page, expression, expected) {
+  const value = await page.evaluate(expression, true);
+  if (value !== expected) throw new Error(`${expression} is ${value}`);
+}
+
+/** The middle of it, once it is there and stands still. @param {WebDriver} page @param {string} selector */
+async function findPlace(page, selector) {
+  const isThere = `document.querySelector(${JSON.stringify(selector)})?.offsetWidth`;
+  await page.waitFor(`${isThere} && !document.querySelector(".zvp-popup-animating")`, true);
+  return page.evaluate(
+    `(({ x, y, width, height }) => ({ x: Math.round(x + width / 2), y: Math.round(y + height / 2) }))(
+      document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect())`,
+    true,
+  );
+}
+
+/** @param {import('../service').LocalService | import('../service').HostPageServer} server */
+function prepareFrames(server) {
+  const answer = server.answer.bind(server);
+  server.answer = (request) => {
+    const result = answer(request);
+    const { type, body } = result.answer;
+    if (!type?.startsWith('text/html')) return result;
+    const script = `<script>(${preparePage})(${isManagedAlone})</script>`;
+    return { ...result, answer: { ...result.answer, body: String(body).replace('<head>', () => `<head>${script}`) } };
+  };
+}
+
+/** Runs in each page first: the app's end of the bridge, and an iPhone's media source. @param {boolean} isManagedAlone */
+function preparePage(isManagedAlone) {
+  /** @type {any} */
+  const page = window;
+  /** @type {string[]} */
+  const heard = [];
+  page.heard = heard;
+  page.injectedObject = {
+    onPlayerReady: (/** @type {number} */ duration) => heard.push(`ready ${duration}`),
+    onPlayerStateChange: (/** @type {number} */ state, /** @type {string} */ quality) =>
+      heard.push(`state ${state} ${quality}`),
+    onPlaybackQualityChange: (/** @type {string} */ quality) => heard.push(`quality ${quality}`),
+    onPlayerError: (/** @type {number} */ code) => heard.push(`error ${code}`),
+  };
+  if (isManagedAlone) delete page.MediaSource;
+}
