@@ -98,6 +98,18 @@ test('the API answers as the playback stands', async () => {
   }
 });
 
+test('who pauses a video as soon as it is loaded sees where it will go on', async () => {
+  const found = await page.evaluate(`(async () => {
+    await play();
+    root().loadVideoById('${sampleVideoId}', 40);
+    root().pauseVideo();
+    while (root().getPlayerState() !== 2) await sleep(10);
+    const { paused, currentTime, readyState } = root().querySelector('video');
+    return [paused, currentTime, readyState > 1];
+  })()`);
+  expect(found).toEqual([true, 40, true]);
+});
+
 test('players that come and go leave nothing behind', async () => {
   const client = await page.context().newCDPSession(page);
   await client.send('Performance.enable');

@@ -96,7 +96,10 @@ export class PlayerReactions {
     const { commands, states, volume } = this.application;
     if (states.isRemotePlaybackLoaded()) return;
     volume.applyVolumeToElement();
-    if (player.states.state.isEffectivelyPlaying()) commands.startPlayback();
+    const { state } = player.states;
+    if (state.isEffectivelyPlaying()) commands.startPlayback();
+    // Whoever pauses a video that is still being loaded sees where it will go on.
+    else if (state.isPausedByViewer()) player.resources.ensureElementSource();
   }
 
   private onSeek(player: PlayerContext, seconds: number): void {
