@@ -22,8 +22,11 @@ function makeTrack(time: number, segments: readonly number[], ...ranges: [start:
     [track.nextFragment] = fragments;
     track.recordAppended(Object.assign(makeChunk(stream, new Uint8Array(1000)), { info: fragments[0] }));
   }
+  const hold = (next: [number, number][]) => {
+    held = next;
+  };
   for (held of ranges) track.buffered.look(time);
-  return track;
+  return Object.assign(track, { hold });
 }
 
 test.each<[string, number, number[], [number, number][][], number, number]>([
@@ -85,4 +88,22 @@ test.each<[string, number, number[], [number, number][][], number, number]>([
 ])('%s', (_, time, segments, ranges, next, lost) => {
   const { buffered } = makeTrack(time, segments, ...ranges);
   expect([buffered.findMedia(time), buffered.findLost(time, 15)]).toEqual([next, lost]);
+});
+
+test('the rest of a segment that is begun anew is awaited, but not lost', () => {
+  const held: [number, number][][] = [
+    [[0, 15]],
+    [
+      [0, 5.8],
+      [10, 15],
+    ],
+  ];
+  const track = makeTrack(5, [0, 1, 2], held[0]);
+  const stream = makeFileStream();
+  const [info] = stream.buildRangeRequest(1, 1580, 100).fragments;
+  track.recordAppended(Object.assign(makeChunk(stream, new Uint8Array(100)), { info }));
+  track.hold(held[1]);
+  expect([track.buffered.look(5), track.buffered.findLost(5, 8), track.buffered.findMedia(6)]).toEqual([
+    ...[[], Number.NaN, Number.NaN],
+  ]);
 });

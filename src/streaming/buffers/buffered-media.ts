@@ -23,11 +23,15 @@ export class BufferedMedia {
   private buffer: MediaSourceBuffer | null = null;
   /** As the buffer was at the last look, in ascending order. */
   private present: readonly MediaSpan[] = [];
-  /** Appended since then. */
+  /** Appended since then. Where a piece of a segment lies is only estimated. */
   private added: MediaSpan[] = [];
-  /** What that may have taken the place of: the browser forgets the rest of a segment that is begun anew. */
-  private replaced: MediaSpan[] = [];
-  /** No longer there, and not appended again. */
+  /** The segments that those pieces belong to, and which of them are complete. */
+  private begun: MediaSpan[] = [];
+  private finished: MediaSpan[] = [];
+  /** What the browser forgot because its segment was begun anew, in another format: the rest of that is to follow. */
+  private overwritten: readonly MediaSpan[] = [];
+  private lastSegmentStart: MediaTime = Number.NaN;
+  /** Otherwise no longer there, and not appended again. */
   private lost: readonly MediaSpan[] = [];
   /** Missing right after it was appended, in a browser that throws media away: fetched once more to make sure. */
   private doubted: readonly MediaSpan[] = [];
@@ -38,14 +42,25 @@ export class BufferedMedia {
 
   attach(buffer: MediaSourceBuffer): void {
     this.buffer = buffer;
-    this.present = this.lost = this.doubted = [];
-    this.added = [];
-    this.replaced = [];
+    this.present = this.lost = this.overwritten = this.doubted = [];
+    this.forgetAppended();
   }
 
-  noteAppended(piece: MediaSpan, segmentEnd: MediaTime): void {
+  private forgetAppended(): void {
+    this.added = [];
+    this.begun = [];
+    this.finished = [];
+  }
+
+  noteAppended(piece: MediaSpan, segment: MediaSpan, isFinished: boolean): void {
     this.added.push(piece);
-    this.replaced.push({ start: piece.start, end: Math.max(piece.end, segmentEnd) });
+    this.begun.push(segment);
+    if (isFinished) this.finished.push(segment);
+    if (segment.start === this.lastSegmentStart) return;
+    this.lastSegmentStart = segment.start;
+    // The rest of the segment before won't follow any more.
+    this.lost = [...this.lost, ...this.overwritten];
+    this.overwritten = [];
   }
 
   /** Makes room. What the loader itself removes is no sign of a browser that is short of memory. */
@@ -67,16 +82,17 @@ export class BufferedMedia {
       end: buffered.end(i),
     }));
     const gone = subtract(this.present, present);
-    const thrownAway = subtract(gone, this.replaced).filter(({ end }) => end > currentTime);
-    this.lost = subtract([...this.lost, ...gone], [...present, ...this.added]);
+    const removed = subtract(gone, this.begun);
+    this.overwritten = subtract([...this.overwritten, ...subtract(gone, removed)], present);
+    this.lost = subtract([...this.lost, ...removed], [...present, ...this.added]);
+    const thrownAway = removed.filter(({ end }) => end > currentTime);
     if (thrownAway.length) {
       this.keptSeconds = Math.max(LEAST_KEPT_SECONDS, Math.min(...thrownAway.map(({ start }) => start)) - currentTime);
       this.lastLossTime = Date.now();
     }
-    if (this.lastLossTime) this.doubt(subtract(this.added, present));
+    if (this.lastLossTime) this.doubt(subtract(this.finished, present));
     this.present = present;
-    this.added = [];
-    this.replaced = [];
+    this.forgetAppended();
     return thrownAway;
   }
 
@@ -156,7 +172,7 @@ export class BufferedMedia {
   /** All that the index knows there was appended, and still nothing is there. */
   private isEmptyForGood(from: MediaTime, to: MediaTime): boolean {
     const isAwaited = ({ start, end }: MediaSpan) => start < to - TOLERANCE && end > from + TOLERANCE;
-    if (this.lost.some(isAwaited) || this.added.some(isAwaited)) return false;
+    if ([...this.lost, ...this.overwritten, ...this.added].some(isAwaited)) return false;
     const { appendedFormats, representation } = this.track;
     const { index } = representation;
     for (let time = from; time < to - TOLERANCE; ) {

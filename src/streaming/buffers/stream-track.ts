@@ -113,7 +113,8 @@ export class StreamTrack {
 
   recordAppended(chunk: MediaChunk): void {
     const { info } = chunk;
-    this.buffered.noteAppended(this.appendedFormats.add(chunk), info.startTime + info.duration);
+    const { startTime: start, duration, endsSegment } = info;
+    this.buffered.noteAppended(this.appendedFormats.add(chunk), { start, end: start + duration }, endsSegment);
     if (this.lastAppended) this.previousAppended = this.lastAppended;
     this.lastAppended = info;
     this.maxAppendedBitrate = Math.max(this.maxAppendedBitrate, info.stream.info.byteRate);
