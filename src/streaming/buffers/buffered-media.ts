@@ -1,5 +1,6 @@
 import type { MediaSourceBuffer } from '../../media/source-buffers';
 import type { MediaTime } from '../../media/time-lines';
+import { MemoryLimit } from './memory-limit';
 import type { StreamTrack } from './stream-track';
 
 /** A stretch of media. */
@@ -11,15 +12,12 @@ export interface MediaSpan {
 /** Seconds. Less isn't missed: browsers play over it, and the times of media and index differ that much. */
 const TOLERANCE = 0.05;
 
-/** A browser that is short of memory gets as many seconds ahead as it last kept, at least so many, and slowly more again. */
-const LEAST_KEPT_SECONDS = 10;
-const KEPT_GROWTH = 0.25;
-
 /**
  * What a track has in its source buffer. What was once put there doesn't count: browsers short of memory throw media away,
  * and some media leaves holes.
  */
 export class BufferedMedia {
+  readonly memoryLimit = new MemoryLimit();
   private buffer: MediaSourceBuffer | null = null;
   /** As the buffer was at the last look, in ascending order. */
   private present: readonly MediaSpan[] = [];
@@ -35,8 +33,6 @@ export class BufferedMedia {
   private lost: readonly MediaSpan[] = [];
   /** Missing right after it was appended, in a browser that throws media away: fetched once more to make sure. */
   private doubted: readonly MediaSpan[] = [];
-  private keptSeconds = Number.POSITIVE_INFINITY;
-  private lastLossTime = 0;
 
   constructor(private readonly track: StreamTrack) {}
 
@@ -86,11 +82,8 @@ export class BufferedMedia {
     this.overwritten = subtract([...this.overwritten, ...subtract(gone, removed)], present);
     this.lost = subtract([...this.lost, ...removed], [...present, ...this.added]);
     const thrownAway = removed.filter(({ end }) => end > currentTime);
-    if (thrownAway.length) {
-      this.keptSeconds = Math.max(LEAST_KEPT_SECONDS, Math.min(...thrownAway.map(({ start }) => start)) - currentTime);
-      this.lastLossTime = Date.now();
-    }
-    if (this.lastLossTime) this.doubt(subtract(this.finished, present));
+    if (thrownAway.length) this.memoryLimit.noteLoss(Math.min(...thrownAway.map(({ start }) => start)) - currentTime);
+    if (this.memoryLimit.isKnown()) this.doubt(subtract(this.finished, present));
     this.present = present;
     this.forgetAppended();
     return thrownAway;
@@ -100,11 +93,6 @@ export class BufferedMedia {
     const doubted = subtract(missing, this.doubted);
     this.doubted = [...this.doubted, ...doubted];
     this.lost = [...this.lost, ...doubted];
-  }
-
-  /** How far ahead the browser is likely to keep media. */
-  getKeptSeconds(): number {
-    return this.keptSeconds + (KEPT_GROWTH * (Date.now() - this.lastLossTime)) / 1000;
   }
 
   /** Where the first media begins, from `time` up to `limit`, that has to be fetched again; NaN when none has. */

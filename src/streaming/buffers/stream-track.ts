@@ -164,7 +164,7 @@ export class StreamTrack {
   /** What the browser has thrown away of the media to come is the next that is fetched. */
   returnToLostMedia(currentTime: number): void {
     const lost = this.buffered.findLost(currentTime, this.getFeedTime());
-    const isNear = lost < currentTime + RETURN_SHARE * this.buffered.getKeptSeconds();
+    const isNear = lost < currentTime + RETURN_SHARE * this.buffered.memoryLimit.getSeconds();
     if (!isNear || this.headPending || Date.now() < this.lastReturnTime + RETURN_PAUSE_MS) return;
     this.lastReturnTime = Date.now();
     this.clearTrack();

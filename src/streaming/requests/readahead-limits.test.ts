@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { MemoryLimit } from '../buffers/memory-limit';
 import type { StreamTrack } from '../buffers/stream-track';
 import type { LoaderContext } from '../loader-context';
 import { LoaderPolicy } from '../loader-policy';
@@ -20,7 +21,7 @@ test.each([
     lastSeekTime: 0,
   };
   const limits = new ReadaheadLimits(loader as unknown as LoaderContext);
-  const buffered = { getSecondsAfter: () => bufferedEnd - currentTime, getKeptSeconds: () => Number.POSITIVE_INFINITY };
+  const buffered = { getSecondsAfter: () => bufferedEnd - currentTime, memoryLimit: new MemoryLimit() };
   const limit = limits.getRequestLimit({ maxAppendedBitrate: 1000, buffered } as unknown as StreamTrack);
   expect(limit > bufferedEnd).toBe(getsMedia);
 });

@@ -25,7 +25,7 @@ export class ReadaheadLimits {
     if (paused) return PAUSED_READAHEAD_SECONDS;
     let seconds = this.getBufferBytes(track, withBudget) / this.getPlannedByteRate(track);
     seconds += this.getReadBehindBonus(track);
-    seconds = Math.min(seconds, track.buffered.getKeptSeconds());
+    seconds = Math.min(seconds, track.buffered.memoryLimit.getSeconds());
     if (policy.maxBufferSeconds > 0) seconds = Math.min(seconds, policy.maxBufferSeconds);
     return withBudget && policy.readaheadBandwidthCap && !this.isQualityLocked()
       ? this.capByBandwidth(seconds)

@@ -316,7 +316,7 @@ export class RequestScheduler {
     const isLowered = !!representation.info.video && this.loader.formatSelector.isLowered();
     const isReplacing = this.getReplacementBytes(track.nextFragment!, representation) > 0;
     // What reaches too far would be thrown away again.
-    const isForgetful = Number.isFinite(track.buffered.getKeptSeconds());
+    const isForgetful = track.buffered.memoryLimit.isKnown();
     if (awaitsSwitch || isLowered || isReplacing || isForgetful || representation.urlFallback.failureCount > 0) {
       return new SegmentRequestInfo(fragments.slice(0, 1), info.urlText);
     }
