@@ -62,19 +62,26 @@ function requestFile<Tag extends 'script' | 'link'>(
 ): void {
   const tries: HTMLElementTagNameMap[Tag][] = [];
   let timer: number;
+  const stopWaiting = () => {
+    clearTimeout(timer);
+    window.removeEventListener('online', askAgain);
+  };
+  const askAgain = () => {
+    stopWaiting();
+    if (tries[0].parentNode) ask();
+  };
   const ask = () => {
     const count = tries.length;
     const element = document.createElement(tag);
     const [first = element] = tries;
     const retryAfter = (delay: number) => {
       clearTimeout(timer);
-      timer = window.setTimeout(
-        () => first.parentNode && ask(),
-        delay + Math.min(FIRST_RETRY_DELAY * 2 ** count, LAST_RETRY_DELAY),
-      );
+      timer = window.setTimeout(askAgain, delay + Math.min(FIRST_RETRY_DELAY * 2 ** count, LAST_RETRY_DELAY));
     };
     const onLost = () => {
-      if (element === tries[tries.length - 1] && !element.dataset.loaded) retryAfter(0);
+      if (element !== tries[tries.length - 1] || element.dataset.loaded) return;
+      retryAfter(0);
+      window.addEventListener('online', askAgain);
     };
     element.addEventListener('load', (event) => {
       if (!element.dataset.loaded && !isWhole(element)) {
@@ -83,7 +90,7 @@ function requestFile<Tag extends 'script' | 'link'>(
         onLost();
         return;
       }
-      clearTimeout(timer);
+      stopWaiting();
       // A script of this player that finds the mark on its element does nothing.
       for (const other of tries) if (other !== element) other.dataset.loaded = 'true';
       if (element !== first) first.dispatchEvent(new Event('load'));
