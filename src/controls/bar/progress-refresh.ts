@@ -12,8 +12,8 @@ import type { TimeDisplay } from './time-display';
 /** The player's own reports come about as often: they are enough for a play head that needs longer for half a pixel. */
 const SLOW_MOVE_MS = 300;
 const HIDDEN_INTERVAL_MS = 5000;
-/** A slow processor spends at most this share of its time on it. */
-const MAX_DRAWING_SHARE = 0.05;
+/** A slow processor spends at most this share of its time on it. The browser's part of the work takes three times as long. */
+const MAX_DRAWING_SHARE = 0.02;
 
 /** Keeps the times and the progress bar current, as often as that can be seen. */
 export class ProgressRefresh extends Disposable {

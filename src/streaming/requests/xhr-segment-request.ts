@@ -2,6 +2,8 @@ import { logError } from '../../base/logging/error-log';
 import type { MediaTransport, TransportCallbacks } from './media-transport';
 
 const HEADERS_RECEIVED = 2;
+/** Browsers receive a blob beside the page. Taking its bytes afterwards costs the page a third of receiving them itself. */
+const RESPONSE_TYPE = window.Blob && 'arrayBuffer' in Blob.prototype ? 'blob' : 'arraybuffer';
 
 /** A plain request: hands out its body as one block, at the end. */
 export class XhrSegmentRequest implements MediaTransport {
@@ -17,7 +19,7 @@ export class XhrSegmentRequest implements MediaTransport {
   ) {
     const { request } = this;
     request.open('GET', url);
-    request.responseType = 'arraybuffer';
+    request.responseType = RESPONSE_TYPE;
     request.withCredentials = true;
     request.onreadystatechange = () => {
       if (!this.aborted && request.readyState === HEADERS_RECEIVED) callbacks.onHeaders();
@@ -39,8 +41,18 @@ export class XhrSegmentRequest implements MediaTransport {
     if (this.aborted) return;
     const { status, response } = this.request;
     this.status = status;
+    if (response instanceof Blob) {
+      response.arrayBuffer().then(
+        (buffer) => this.takeResponse(buffer),
+        () => this.takeResponse(new ArrayBuffer(0)),
+      );
+    } else this.takeResponse(response);
+  }
+
+  private takeResponse(response: ArrayBuffer | null): void {
+    if (this.aborted) return;
     if (response) {
-      this.body = new Uint8Array(response as ArrayBuffer);
+      this.body = new Uint8Array(response);
       this.bytesReceived = this.body.length;
     }
     this.callbacks.onDone();
