@@ -179,8 +179,17 @@ test('the keyboard’s focus shows, and with a finger goes on to the same button
   root.append(full);
   controls.dispose();
   expect([document.activeElement, hasRing()]).toEqual([full, true]);
-  const end = new TouchEvent('touchend', { bubbles: true, cancelable: true });
-  first.dispatchEvent(end);
+  full.style.cssText = 'position: fixed; top: 0; left: 0; width: 50px; height: 50px';
+  const lift = (clientX: number) => {
+    const touch = new Touch({ identifier: 1, target: first, clientX, clientY: 20 });
+    const event = new TouchEvent('touchend', { bubbles: true, cancelable: true, changedTouches: [touch] });
+    first.dispatchEvent(event);
+    return event;
+  };
+  // The finger has slid off the button.
+  lift(200);
+  expect(full.onclick).not.toHaveBeenCalled();
+  const end = lift(20);
   expect(full.onclick).toHaveBeenCalledOnce();
   // Else some browsers click by themselves as well.
   expect(end.defaultPrevented).toBe(true);

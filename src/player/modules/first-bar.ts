@@ -173,7 +173,9 @@ export class FirstBar extends UiElement {
     this.element.addEventListener('touchend', (event) => {
       event.preventDefault();
       const touched = (event.target as Element).closest('button');
-      if (touched && touched !== pressed) findSuccessor(touched)?.click();
+      const successor = touched === pressed ? null : touched && findSuccessor(touched);
+      const { clientX, clientY } = event.changedTouches[0];
+      if (successor?.contains(document.elementFromPoint(clientX, clientY))) successor.click();
     });
     this.dispose();
     if (focused) findSuccessor(focused)?.focus();

@@ -117,8 +117,13 @@ export class SourceBufferAppender {
   /** What doesn't continue a segment in the middle makes the platform forget the rest of it. */
   private closeGap(track: StreamTrack, buffer: MediaSourceBuffer): void {
     const { lastAppended, processor } = track;
-    if (!lastAppended || lastAppended.endsSegment) return;
+    if (!lastAppended) return;
     const { info } = processor.output[0];
+    if (lastAppended.endsSegment) {
+      // WebKit loses the sound of a live stream that goes back without a word.
+      if (!info.range && info.startTime < lastAppended.startTime) buffer.abort();
+      return;
+    }
     if (lastAppended.isContiguousFragment(info)) return;
     const { currentTime, seeking, videoTrack } = this.loader;
     const isPlayed = ({ startTime, duration }: FragmentInfo) =>

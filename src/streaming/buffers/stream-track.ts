@@ -1,6 +1,7 @@
 import { getRepresentation, type Representation } from '../../media/representations/representation';
 import { FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import type { MediaChunk } from '../../media/segments/media-chunk';
+import { FRAME_STEP } from '../loader-context';
 import type { LoaderPolicy } from '../loader-policy';
 import { RequestState, type SegmentRequest } from '../requests/segment-request';
 import { AppendedFormats } from './appended-formats';
@@ -168,7 +169,8 @@ export class StreamTrack {
     if (!isNear || this.headPending || Date.now() < this.lastReturnTime + RETURN_PAUSE_MS) return;
     this.lastReturnTime = Date.now();
     this.clearTrack();
-    this.setNextFragmentForTime(lost);
+    // Some browsers cut a frame off the segment before: to fetch that again would stop its playback.
+    this.setNextFragmentForTime(lost + FRAME_STEP);
   }
 
   /** Up to here all media was appended, except for holes. */
