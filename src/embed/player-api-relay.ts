@@ -1,7 +1,7 @@
 import { Disposable } from '../base/events/disposable';
 import { getConfigValueOrUndefined } from '../base/page/config-registry';
 import { normalizePlaylistLoadArgs, normalizeVideoLoadArgs, parseVideoUrlArgs } from '../base/page/load-arguments';
-import { whenIdle } from '../base/timing/timers';
+import { OneShotTimer } from '../base/timing/timers';
 import { EarlyEvents } from './early-events';
 import { type ApiListener, canCallPlayer, type PlayerApi } from './embed-player-api';
 import { attachTwoStageToken } from './two-stage-tokens';
@@ -26,16 +26,12 @@ import { type MessageListener, WidgetChannel } from './window-message-channel';
  */
 const earlyEventNames: readonly string[] = ['onStateChange', 'onPlaybackQualityChange', 'onError'];
 
-/** Milliseconds for which a busy page may keep the host waiting for what it needs to begin. */
-const DELIVERY_PATIENCE = 300;
-
 /** After these the options of modules have new values. */
 const optionEvents: readonly string[] = ['onApiChange', 'captionschanged'];
 
 /** Makes the player in this frame work for a widget in the host page. */
 export class PlayerApiRelay extends Disposable {
   private isPlayerReady = false;
-  private isDeliveryDue = false;
   /** The host listens and has got everything that was there before. */
   private isDelivered = false;
   /** Many pages never listen: for them nothing is read. */
@@ -43,6 +39,7 @@ export class PlayerApiRelay extends Disposable {
   private readonly forwardedEvents = new Set<string>();
   private readonly earlyEvents = this.registerDisposable(new EarlyEvents((event, info) => this.send(event, info)));
   private readonly channel = this.registerDisposable(new WidgetChannel());
+  private readonly deliveryTimer = this.registerDisposable(new OneShotTimer(() => this.deliverAll(), 0));
 
   constructor(private readonly api: PlayerApi) {
     super();
@@ -69,7 +66,8 @@ export class PlayerApiRelay extends Disposable {
     this.isPlayerReady = true;
     // The player begins while it is created, before anybody can listen to it.
     for (const { event, info } of this.getCurrentEvents()) this.earlyEvents.add(event, info);
-    if (this.channel.isConnected()) this.deliverSoon();
+    // The player is about to ask for its media, which goes first.
+    if (this.channel.isConnected()) this.deliveryTimer.start();
   }
 
   /** That tell how the player stands. */
@@ -86,24 +84,14 @@ export class PlayerApiRelay extends Disposable {
 
   /** The host goes on calling until it hears something. */
   private answerListening(newcomer: MessageListener | undefined): void {
-    if (this.isDeliveryDue) return;
     if (this.isPlayerReady && !this.isDelivered) this.deliverAll();
     else if (this.isDelivered && newcomer) this.informNewcomer(newcomer);
     else this.channel.send({ event: connectedNotice, info: null });
   }
 
-  /** The player is about to ask for its media and to show the first picture, which go first. */
-  private deliverSoon(): void {
-    this.isDeliveryDue = true;
-    whenIdle(() => {
-      this.isDeliveryDue = false;
-      this.deliverAll();
-    }, DELIVERY_PATIENCE);
-  }
-
   /** Gives the host all that it needs to begin. */
   private deliverAll(): void {
-    if (this.isDelivered || this.isDisposed()) return;
+    if (this.isDelivered) return;
     this.isDelivered = true;
     this.deliverValues();
     this.missedUpdates.forEach((update) => {

@@ -13,13 +13,6 @@ export function setGuardedInterval(callback: () => void, delay?: number): TimerH
   return window.setInterval(wrapWithErrorLogging(callback), delay);
 }
 
-/** Calls back once the page has nothing more urgent to do; after `patience` milliseconds in any case. */
-export function whenIdle(callback: () => void, patience: number): void {
-  // Safari doesn't know it.
-  if (!window.requestIdleCallback) setGuardedTimeout(callback, 0);
-  else window.requestIdleCallback(wrapWithErrorLogging(callback), { timeout: patience });
-}
-
 /** Tells the page's own error handling of what a listener threw, as browsers do, while everything else goes on. */
 export function throwLater(error: unknown): void {
   setGuardedTimeout(() => {
