@@ -1,4 +1,3 @@
-import { getMsSinceLastActivity } from '../../base/dom/user-activity';
 import { getMessage } from '../../base/page/message-table';
 import { isHandheldIos } from '../../base/page/user-agent';
 import { OneShotTimer } from '../../base/timing/timers';
@@ -30,8 +29,6 @@ export class VideoAdsContainer extends UiElement {
 
   /** Whoever has skipped an ad means the ad, not what comes in its place. */
   coverPicture(): void {
-    // An ad that can't play is skipped without a click.
-    if (getMsSinceLastActivity() > SECOND_CLICK_MS) return;
     this.element.classList.add('ad-skipped');
     this.coverTimer.start();
   }

@@ -10,7 +10,7 @@ export interface MediaSpan {
 }
 
 /** Seconds. Less isn't missed: browsers play over it, and the times of media and index differ that much. */
-const TOLERANCE = 0.05;
+export const TOLERANCE = 0.05;
 
 /**
  * What a track has in its source buffer. What was once put there doesn't count: browsers short of memory throw media away,

@@ -119,9 +119,10 @@ export class SourceBufferAppender {
     const { lastAppended, processor } = track;
     if (!lastAppended) return;
     const { info } = processor.output[0];
+    const isOpen = this.loader.mediaSource?.isMediaSourceOpen();
     if (lastAppended.endsSegment) {
-      // WebKit loses the sound of a live stream that goes back without a word.
-      if (!info.range && info.startTime < lastAppended.startTime) buffer.abort();
+      // Else WebKit silently drops the sound of a live stream after a seek back.
+      if (isOpen && !info.range && info.startTime < lastAppended.startTime) buffer.abort();
       return;
     }
     if (lastAppended.isContiguousFragment(info)) return;
@@ -132,7 +133,7 @@ export class SourceBufferAppender {
       this.replacedPictureEnd = getRangeEndAt(buffer.getBuffered(), currentTime) || currentTime;
     }
     track.lastAppended = null;
-    if (this.loader.mediaSource?.isMediaSourceOpen()) buffer.abort();
+    if (isOpen) buffer.abort();
     buffer.setLastInitSegment(null);
   }
 

@@ -1,11 +1,10 @@
 import { getRepresentation, type Representation } from '../../media/representations/representation';
 import { FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import type { MediaChunk } from '../../media/segments/media-chunk';
-import { FRAME_STEP } from '../loader-context';
 import type { LoaderPolicy } from '../loader-policy';
 import { RequestState, type SegmentRequest } from '../requests/segment-request';
 import { AppendedFormats } from './appended-formats';
-import { BufferedMedia } from './buffered-media';
+import { BufferedMedia, TOLERANCE } from './buffered-media';
 import type { TimestampMapper } from './fmp4-timestamp-processor';
 import { fixInitSegment } from './init-segment-fixes';
 import { MediaDataProcessor } from './media-data-processor';
@@ -170,7 +169,7 @@ export class StreamTrack {
     this.lastReturnTime = Date.now();
     this.clearTrack();
     // Some browsers cut a frame off the segment before: to fetch that again would stop its playback.
-    this.setNextFragmentForTime(lost + FRAME_STEP);
+    this.setNextFragmentForTime(lost + TOLERANCE);
   }
 
   /** Up to here all media was appended, except for holes. */
