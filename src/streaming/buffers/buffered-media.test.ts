@@ -107,3 +107,16 @@ test('the rest of a segment that is begun anew is awaited, but not lost', () => 
     ...[[], Number.NaN, Number.NaN],
   ]);
 });
+
+test.each([
+  ['only the next segment, if a frame less is left of the one before', 9.96, 2],
+  ['both, if more is gone', 9.9, 1],
+])('of lost media is fetched again: %s', (_, end, expected) => {
+  const lost: [number, number][] = [
+    [0, end],
+    [15, 20],
+  ];
+  const track = makeTrack(8, [0, 1, 2, 3], [[0, 20]], lost);
+  track.returnToLostMedia(8);
+  expect(track.nextFragment?.sequenceNumber).toBe(expected);
+});
