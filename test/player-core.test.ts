@@ -146,3 +146,26 @@ test('players that come and go leave nothing behind', async () => {
   await playAndLeave(5);
   await expect.poll(countRemains).toEqual(first);
 });
+
+test('a replay shows its picture, though the browser has kept hardly a frame of the beginning', async () => {
+  const script = `(async () => {
+    const buffers = [];
+    const { addSourceBuffer } = MediaSource.prototype;
+    MediaSource.prototype.addSourceBuffer = function (type) {
+      buffers.push(addSourceBuffer.call(this, type));
+      return buffers[buffers.length - 1];
+    };
+    await play();
+    MediaSource.prototype.addSourceBuffer = addSourceBuffer;
+    root().seekTo(59.5, true);
+    while (root().getPlayerState() !== 0) await sleep(50);
+    for (const buffer of buffers) buffer.remove(0.02, 59);
+    await sleep(200);
+    root().playVideo();
+    const video = root().querySelector('video');
+    const getPictureTime = () =>
+      new Promise((resolve) => video.requestVideoFrameCallback((now, { mediaTime }) => resolve(mediaTime)));
+    for (let time = 0; time < 1 || time > 50; ) time = await getPictureTime();
+  })()`;
+  await page.evaluate(script);
+});

@@ -27,9 +27,17 @@ export class HoleWatch {
     if (isBegun || start <= currentTime) this.breakTime = time;
   }
 
-  /** Playback goes on elsewhere. */
-  reset(): void {
+  /** Playback has been sent elsewhere. What was thrown away there earlier is missed only now. */
+  onSeek(): void {
+    const { audioTrack, currentTime, mediaSource, videoTrack } = this.loader;
     this.breakTime = Number.NaN;
+    if (!mediaSource) return;
+    for (const track of [videoTrack, audioTrack]) {
+      const { buffered } = track;
+      const end = buffered.getPlayableEnd(currentTime);
+      const isLost = buffered.findLost(currentTime, Number.POSITIVE_INFINITY) <= end;
+      if (isLost && buffered.findNextHole(currentTime) >= end) this.onMediaLost(track, [{ start: end, end }]);
+    }
   }
 
   /** Due with each update of the position, and whenever the buffers have changed. */

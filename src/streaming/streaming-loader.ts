@@ -336,8 +336,9 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
 
   /** Resolves with the target, without a value while the live head is still awaited; rejects once disposed. */
   seek(target: MediaTime): Promise<MediaTime | undefined> {
-    this.holes.reset();
-    return this.seeks.seek(target);
+    const arrival = this.seeks.seek(target);
+    this.holes.onSeek();
+    return arrival;
   }
 
   /** Answers the position from which playback will go on. */
