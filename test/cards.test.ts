@@ -36,8 +36,9 @@ const getVotes = () =>
 
 test('by keyboard alone: the drawer opens, takes a vote and gives the focus back, while the video plays on', async () => {
   await openPlayer('zvCards');
-  await waitForCards();
+  // On a busy machine the controls come after the cards.
   const button = page.locator('.zvp-cards-button');
+  await button.waitFor();
   for (let stop = 0; stop < 10 && !(await page.locator('.zvp-cards-button:focus').count()); stop++) {
     await page.keyboard.press('Tab');
   }
