@@ -10,7 +10,9 @@ export const projectDir = path.resolve(path.dirname(fileURLToPath(import.meta.ur
 const srcDir = path.join(projectDir, 'src');
 
 /** Scripts that stand alone in their page. The player core is `base`; the module scripts extend it. */
-const pageScripts = ['player_api', 'www-widgetapi', 'early-request', 'www-embed-player', 'test'];
+const pageScripts = ['player_api', 'www-widgetapi', 'www-embed-player'];
+/** They stand in the text of their pages. */
+const inlineScripts = ['early-request', 'test'];
 const moduleScripts = ['ux', 'menus', 'captions', 'annotations_module', 'endscreen', 'remote', 'ad', 'reports'];
 
 /** The scripts of pages that only the local service has. */
@@ -66,8 +68,14 @@ export async function build({ outdir = path.join(projectDir, 'build'), localServ
   await mkdir(playerDir, { recursive: true });
   await Promise.all([
     removeOldBuilds(playerDir),
+    esbuild.build({
+      ...baseOptions(settings),
+      entryPoints: pageScripts.map(getEntryFile),
+      outdir,
+      banner: { js: compileAhead },
+    }),
     esbuild
-      .build({ ...baseOptions(settings), entryPoints: pageScripts.map(getEntryFile), outdir })
+      .build({ ...baseOptions(settings), entryPoints: inlineScripts.map(getEntryFile), outdir })
       .then(() => writeHostPage(outdir, localService)),
     localService && esbuild.build({ ...baseOptions(settings), entryPoints: localPageScripts, outdir }),
     buildStyleSheets(playerDir, minify).then(() =>
