@@ -125,6 +125,7 @@ test.each([
 ])('%s: viewers subscribe by the keyboard alone, and have the bell next to it', async (id, button) => {
   const page = await openPlayer(id);
   await page.locator('.zvp-title-channel-name').waitFor();
+  await page.locator(button).waitFor({ state: 'attached' });
   await tabTo(page, button);
   await page.keyboard.press('Enter');
   await page.keyboard.press('Tab');
