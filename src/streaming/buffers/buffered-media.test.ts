@@ -17,16 +17,17 @@ function makeTrack(time: number, segments: readonly number[], ...ranges: [start:
       held.map(([, end]) => end),
     );
   track.buffered.attach({ getBuffered, isUpdating: () => false } as unknown as MediaSourceBuffer);
-  for (const n of segments) {
+  const append = (n: number) => {
     const { fragments } = stream.buildRangeRequest(n, 180 + 1000 * n, 1000);
     [track.nextFragment] = fragments;
     track.recordAppended(Object.assign(makeChunk(stream, new Uint8Array(1000)), { info: fragments[0] }));
-  }
+  };
+  segments.forEach(append);
   const hold = (next: [number, number][]) => {
     held = next;
   };
   for (held of ranges) track.buffered.look(time);
-  return Object.assign(track, { hold });
+  return Object.assign(track, { append, hold });
 }
 
 test.each<[string, number, number[], [number, number][][], number, number]>([
@@ -119,4 +120,12 @@ test.each([
   const track = makeTrack(8, [0, 1, 2, 3], [[0, 20]], lost);
   track.returnToLostMedia(8);
   expect(track.nextFragment?.sequenceNumber).toBe(expected);
+});
+
+test('what a browser short of memory lacks right after a seek was thrown away, too, and is no hole', () => {
+  const track = makeTrack(10, [0], [[0, 5]], []);
+  [2, 3].forEach(track.append);
+  track.hold([[15, 20]]);
+  track.buffered.look(10);
+  expect([track.buffered.findMedia(10), track.buffered.findLost(10, 15)]).toEqual([Number.NaN, 10]);
 });
