@@ -31,8 +31,8 @@ export class BufferedMedia {
   private lastSegmentStart: MediaTime = Number.NaN;
   /** Otherwise no longer there, and not appended again. */
   private lost: readonly MediaSpan[] = [];
-  /** The browser throws media away, if only played one so far. */
-  private hasLostMedia = false;
+  /** The browser has thrown away all at once, not only what was played long ago. */
+  private wasEmptied = false;
   /** Missing right after it was appended, in a browser that throws media away: fetched once more to make sure. */
   private doubted: readonly MediaSpan[] = [];
 
@@ -85,8 +85,8 @@ export class BufferedMedia {
     this.lost = subtract([...this.lost, ...removed], [...present, ...this.added]);
     const thrownAway = removed.filter(({ end }) => end > currentTime);
     if (thrownAway.length) this.memoryLimit.noteLoss(Math.min(...thrownAway.map(({ start }) => start)) - currentTime);
-    this.hasLostMedia ||= removed.length > 0;
-    if (this.hasLostMedia) this.doubt(subtract(this.finished, present));
+    this.wasEmptied ||= removed.length > 0 && !present.length;
+    if (this.wasEmptied || this.memoryLimit.isKnown()) this.doubt(subtract(this.finished, present));
     this.present = present;
     this.forgetAppended();
     return thrownAway;
