@@ -51,7 +51,7 @@ export function answerEmbedPage(
 <head>
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>Zuvio</title>
-<link rel="preload" href="${playerUrl}/base.js" as="script">
+${preloadCore(playerUrl)}
 ${waitsForViewer(url) && hasModule('ux') ? preloadControls(playerUrl) : ''}
 <style>html, body, #player { width: 100%; height: 100%; margin: 0; overflow: hidden; background: #000 }</style>
 ${waitsForViewer(url) && video ? showPoster(url.origin, videoId) : ''}
@@ -71,6 +71,11 @@ ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
 `,
   };
 }
+
+const preloadCore = (playerUrl: string) =>
+  ['media', 'streaming', 'base']
+    .map((name) => `<link rel="preload" href="${playerUrl}/${name}.js" as="script">`)
+    .join('\n');
 
 const preloadControls = (playerUrl: string) => `<link rel="preload" href="${playerUrl}/ux.js" as="script">
 <link rel="preload" href="${playerUrl}/ux.css" as="style">`;
@@ -115,7 +120,7 @@ export function answerWatchPage(
     privembed: undefined,
     use_fast_sizing_on_watch_default: '0',
   });
-  return makeWatchPage(toScriptValue(page), scripts, !url.searchParams.has('plain'));
+  return makeWatchPage(toScriptValue(page), scripts, preloadCore(playerUrl), !url.searchParams.has('plain'));
 }
 
 /** A video that waits for the viewer shows them first; one that starts by itself shows its picture first. */

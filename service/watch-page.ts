@@ -45,10 +45,11 @@ zv.www = { watch: { ads: {
 } } };`;
 
 /** The page of a video: the player in the page itself, a slot of 300x250 beside it, a shelf below. */
-export function makeWatchPage(config: string, scriptFolder: string, hasFunctions: boolean): Answer {
+export function makeWatchPage(config: string, scriptFolder: string, preloads: string, hasFunctions: boolean): Answer {
   return makePage(
     'The page of a video',
-    `<style>${sheet}</style>
+    `${preloads}
+<style>${sheet}</style>
 <div id="page"><div id="player"></div><div><div id="slot"></div><div id="reasons"></div></div><div id="shelf"></div></div>
 <p><a href="/">All samples</a></p>
 <script>

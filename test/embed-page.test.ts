@@ -167,6 +167,8 @@ test.each([
   { lost: 'the player script, which comes empty,', lose: () => emptyFile('base.js') },
   { lost: 'the player script, for a minute,', lose: () => loseScript('base.js', 9) },
   { lost: 'the player script, without a word,', lose: () => silenceScript('base.js') },
+  { lost: 'the script below it, for a minute,', lose: () => loseScript('streaming.js', 9) },
+  { lost: 'the lowest script, which comes empty,', lose: () => emptyFile('media.js') },
   {
     lost: 'the answer about the video',
     lose: () => pages.service.misbehave({ kind: 'videoinfo', noAnswer: true, count: 1 }),

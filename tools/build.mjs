@@ -29,16 +29,25 @@ const unlessLoaded = ['if(!(document.currentScript||{dataset:{}}).dataset.loaded
 
 /**
  * Chrome compiles all of a script that begins with this line while it comes in, beside the page, instead of each function in
- * the page when it is first called. Not for the core: it would come later, and so would the first picture.
+ * the page when it is first called. It does so for several scripts at once: as one script the core would come later, and so
+ * would the first picture.
  */
 const compileAhead = '//# allFunctionsCalledOnLoad\n';
 
 /** Page global through which the core hands its functions and classes to the module scripts. */
 const sharedValues = 'zv.player.shared_';
 
+/** The core stands on the layers below it. These scripts hold what it uses of them, the lowest first. */
+const lowerScripts = [
+  { name: 'media', layers: /^src\/(base|ui|media)\// },
+  { name: 'streaming', layers: /^src\/(streaming|videodata)\// },
+];
+export const coreScripts = [...lowerScripts.map(({ name }) => name), 'base'];
+
 const { version } = JSON.parse(await readFile(path.join(projectDir, 'package.json'), 'utf8'));
 /** Browsers keep scripts for long, and those of one build fit only each other: each build has a folder of its own. */
-export const playerFolder = `player-${version}-${hashSources()}`;
+const sourceHash = hashSources();
+export const playerFolder = `player-${version}-${sourceHash}`;
 
 function hashSources() {
   const sources = readdirSync(srcDir, { recursive: true, encoding: 'utf8' })
@@ -79,7 +88,7 @@ export async function build({ outdir = path.join(projectDir, 'build'), localServ
       .then(() => writeHostPage(outdir, localService)),
     localService && esbuild.build({ ...baseOptions(settings), entryPoints: localPageScripts, outdir }),
     buildStyleSheets(playerDir, minify).then(() =>
-      buildPlayer({ ...settings, outdir: playerDir }, getEntryFile('base'), moduleScripts.map(getEntryFile)),
+      buildPlayer({ ...settings, outdir: playerDir }, getEntryFile('base'), moduleScripts.map(getEntryFile), true),
     ),
   ]);
 }
@@ -103,8 +112,9 @@ async function removeOldBuilds(/** @type {string} */ playerDir) {
  * @param {BuildSettings} settings
  * @param {string} core
  * @param {string[]} modules
+ * @param {boolean} [isLayered] Whether the layers below the core become scripts of their own.
  */
-export async function buildPlayer(settings, core, modules) {
+export async function buildPlayer(settings, core, modules, isLayered) {
   const [start, end] = unlessLoaded;
   const options = { ...baseOptions(settings), banner: { js: start }, footer: { js: end } };
   /** @type {SharedNames} */
@@ -113,7 +123,7 @@ export async function buildPlayer(settings, core, modules) {
     // Inside the block the modules' own directive has no effect.
     const banner = { js: `"use strict";${start}` };
     const moduleOptions = { ...options, banner, entryPoints: modules, outdir: settings.outdir };
-    const held = await listBundledFiles(options, core);
+    const held = await listBundledFiles({ ...options, entryPoints: [core] });
     shared = await listSharedNames(moduleOptions, held);
     const plugins = [lookUpSharedNames(held, shared)];
     const isControls = (/** @type {string} */ entry) => path.parse(entry).name === 'ux';
@@ -122,12 +132,33 @@ export async function buildPlayer(settings, core, modules) {
     await esbuild.build({ ...moduleOptions, plugins, entryPoints: modules.filter(isControls), banner: controlsBanner });
   }
   const moduleBytes = Object.fromEntries(modules.map((entry) => measureModule(settings.outdir, entry)));
-  await esbuild.build({
+  const coreOptions = {
     ...options,
     define: { ...options.define, MODULE_BYTES: JSON.stringify(moduleBytes) },
-    stdin: { contents: coreWithSharedValues(core, shared), resolveDir: projectDir, sourcefile: 'core.ts' },
+    stdin: withSharedValues(core, shared, sharedValues),
     outfile: path.join(settings.outdir, 'base.js'),
-  });
+  };
+  if (isLayered) await buildInLayers(coreOptions);
+  else await esbuild.build(coreOptions);
+}
+
+/** @param {esbuild.BuildOptions & { outfile: string }} options Those of the core. */
+async function buildInLayers(options) {
+  const files = [...(await listBundledFiles(options))];
+  const banner = { js: compileAhead + options.banner?.js };
+  /** @type {esbuild.Plugin[]} */
+  const plugins = [];
+  for (const { name, layers } of lowerScripts) {
+    const held = new Set(files.filter((file) => layers.test(file)));
+    const shared = await listSharedNames(options, held);
+    // What a page has of another build must not serve.
+    const values = `zv.player.layers_.${name}.v${sourceHash}`;
+    const stdin = withSharedValues(getEntryFile(name), shared, values);
+    const outfile = path.join(path.dirname(options.outfile), `${name}.js`);
+    await esbuild.build({ ...options, banner, stdin, outfile, plugins: [...plugins] });
+    plugins.push(lookUpSharedNames(held, shared, values));
+  }
+  await esbuild.build({ ...options, banner, plugins });
 }
 
 /** The script and its looks, as they travel. @param {string} outdir @param {string} entry @returns {[string, number]} */
@@ -168,11 +199,11 @@ function getEntryFile(name) {
   return path.join(srcDir, 'scripts', `${name}.ts`);
 }
 
-/** @param {esbuild.BuildOptions} options @param {string} entry */
-async function listBundledFiles(options, entry) {
+/** @param {esbuild.BuildOptions} options */
+async function listBundledFiles(options) {
   const result = await esbuild.build({
     ...options,
-    entryPoints: [entry],
+    outfile: undefined,
     outdir: projectDir,
     sourcemap: false,
     write: false,
@@ -183,7 +214,7 @@ async function listBundledFiles(options, entry) {
 }
 
 /**
- * What module scripts import of the files that the core holds. The core hands it over in this order.
+ * What scripts import of the files that another one holds. That one hands it over in this order.
  * @typedef {{ file: string, name: string }[]} SharedNames
  * @param {esbuild.BuildOptions} options
  * @param {Set<string>} held
@@ -206,11 +237,12 @@ async function listSharedNames(options, held) {
 }
 
 /**
- * @param {Set<string>} held Files that the core holds.
+ * @param {Set<string>} held Files that another script holds.
  * @param {SharedNames} [shared] What is imported of them. Without it, the imports stay as they are.
+ * @param {string} [values] The page global with what is shared.
  * @returns {esbuild.Plugin}
  */
-function lookUpSharedNames(held, shared) {
+function lookUpSharedNames(held, shared, values = sharedValues) {
   return {
     name: 'look-up-shared-names',
     setup({ onResolve, onLoad, resolve }) {
@@ -220,29 +252,34 @@ function lookUpSharedNames(held, shared) {
         const name = path.relative(projectDir, resolved.path);
         // What a plugin has resolved is compiled without tsconfig.json: longer, and with other class fields.
         if (resolved.errors.length > 0 || !held.has(name)) return undefined;
-        return shared ? { path: name, namespace: 'shared' } : { path: `shared:${name}`, external: true };
+        return shared ? { path: name, namespace: values } : { path: `shared:${name}`, external: true };
       });
-      onLoad({ filter: /./, namespace: 'shared' }, ({ path: loaded }) => {
+      // By a short name, as it is used hundreds of times.
+      onResolve({ filter: /^values$/, namespace: values }, () => ({ path: 'values', namespace: values }));
+      onLoad({ filter: /./, namespace: values }, ({ path: loaded }) => {
+        if (loaded === 'values') return { contents: `export const values = ${values};` };
         // The marked functions go: what is used stands alone, what isn't goes with them.
-        const values = (shared ?? []).map(({ file, name }, i) =>
-          file === loaded ? `export const ${name} = /* @__PURE__ */ (() => ${sharedValues}[${i}])();` : '',
+        const lines = (shared ?? []).map(({ file, name }, i) =>
+          file === loaded ? `export const ${name} = /* @__PURE__ */ (() => values[${i}])();` : '',
         );
-        return { contents: values.join('\n') };
+        return { contents: `import { values } from 'values';\n${lines.join('\n')}` };
       });
     },
   };
 }
 
-/** @param {string} core @param {SharedNames} shared */
-function coreWithSharedValues(core, shared) {
-  const entry = `import ${JSON.stringify(core)};`;
-  if (shared.length === 0) return entry;
-  return [
-    entry,
+/**
+ * The script's own entry, and what hands over the values.
+ * @param {string} entry @param {SharedNames} shared @param {string} values @returns {esbuild.StdinOptions}
+ */
+function withSharedValues(entry, shared, values) {
+  const lines = shared.length > 0 && [
     ...shared.map(({ file, name }, i) => `import { ${name} as shared${i} } from ${JSON.stringify(`./${file}`)};`),
     "import { setPageGlobal } from './src/base/page/page-globals';",
-    `setPageGlobal('${sharedValues}', [${shared.map((_, i) => `shared${i}`).join(', ')}]);`,
-  ].join('\n');
+    `setPageGlobal('${values}', [${shared.map((_, i) => `shared${i}`).join(', ')}]);`,
+  ];
+  const contents = [`import ${JSON.stringify(entry)};`, ...(lines || [])].join('\n');
+  return { contents, resolveDir: projectDir, sourcefile: `${path.parse(entry).name}-entry.ts` };
 }
 
 /** The first picture needs little of the style sheets below src/. The rest comes after it, that of the ads with their script. */

@@ -127,10 +127,9 @@ export class PlayerLoader extends Disposable {
       this.createPlayer();
     };
     this.pendingCreation = create;
-    const hasRun = () => Boolean(getPageGlobal(createFunctionName));
-    loadScript(js, create, getLargeFilePatience(Date.now()), hasRun);
+    loadCore(js, create);
     // A page's first core calls back at once. The browser tells of its script some milliseconds later.
-    if (!hasRun()) callCore('run', create);
+    if (!hasCore()) callCore('run', create);
     if (css) loadStylesheet(css);
     // The old script's function must not serve in the meantime.
     if (this.pendingCreation !== undefined && this.mustDestroyOldVersion()) setPageGlobal(createFunctionName, null);
@@ -244,6 +243,21 @@ export class PlayerLoader extends Disposable {
     this.events.dispose();
     super.releaseResources();
   }
+}
+
+const hasCore = () => Boolean(getPageGlobal(createFunctionName));
+
+/** Beside the core lie the scripts on which it stands. Each needs the one before it. */
+function loadCore(url: string, onLoaded: () => void): void {
+  const patience = getLargeFilePatience(Date.now());
+  const layers = url.endsWith('/base.js') ? ['media', 'streaming'] : [];
+  const loadNext = () => {
+    const name = layers.shift();
+    if (!name) return loadScript(url, onLoaded, patience, hasCore);
+    const hasRun = () => Boolean(getPageGlobal(`zv.player.layers_.${name}`));
+    loadScript(url.replace(/base\.js$/, `${name}.js`), loadNext, patience, hasRun);
+  };
+  loadNext();
 }
 
 function callMethod(element: PlayerElement, name: string, ...args: unknown[]): unknown {

@@ -3,11 +3,8 @@ import { publishGlobalTopic } from '../base/events/global-topics';
 import { getCurrentCsn, getRootVeType } from '../base/logging/screen-state';
 import { receiveCoreCalls } from '../base/page/core-functions';
 import { pageWindow, setPageGlobal } from '../base/page/page-globals';
-import { getVideoTagPool } from '../media/element/video-tag-pool';
 import { createApplication } from '../player/app/create-application';
 
-// The page fills the pool inside a gesture of the viewer, before there is a player.
-getVideoTagPool();
 setPageGlobal('zv.pubsub.publish', publishGlobalTopic);
 setPageGlobal('zv.logging.screen.getCurrentCsn', getCurrentCsn);
 setPageGlobal('zv.logging.screen.getRootVeType', getRootVeType);

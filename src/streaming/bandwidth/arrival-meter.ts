@@ -29,7 +29,7 @@ const LONG_LOAD_ROUND_TRIPS = 10;
 const LOAD_WINDOWS = 4;
 const PAUSES_FACTOR = 1.15;
 
-/** What a thin network has shown already: it carried the player's core, and whatever came beside it. */
+/** What a thin network has shown already: it carried the player's largest script, and whatever came beside it. */
 function getScriptRates(): number[] {
   const loads = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
   const scripts = loads
@@ -38,9 +38,10 @@ function getScriptRates(): number[] {
   if (!scripts.length) return [];
   const [{ requestStart, responseStart, responseEnd }] = scripts;
   const ms = responseEnd - responseStart;
-  const bytes = loads
-    .filter((load) => load.responseStart >= responseStart && load.responseEnd <= responseEnd)
-    .reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0);
+  const bytes = loads.reduce((sum, load) => {
+    const sharedMs = Math.min(load.responseEnd, responseEnd) - Math.max(load.responseStart, responseStart);
+    return sharedMs > 0 ? sum + (load.encodedBodySize * sharedMs) / (load.responseEnd - load.responseStart) : sum;
+  }, 0);
   const isLong = ms > Math.max(LONG_LOAD_MS, LONG_LOAD_ROUND_TRIPS * (responseStart - requestStart));
   return isLong && bytes ? Array(LOAD_WINDOWS).fill((1000 * bytes) / ms) : [];
 }

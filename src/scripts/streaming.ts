@@ -1,0 +1,2 @@
+/** The layers between `media.ts` and the player, filled in like that. */
+export {};
