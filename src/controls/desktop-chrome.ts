@@ -21,7 +21,6 @@ import { Activity, AutohideTracker } from './frame/autohide-tracker';
 import { FocusWrap } from './frame/focus-wrap';
 import { isInfoBarWanted } from './frame/info-bar';
 import { LateMenus } from './frame/late-menus';
-import { findFreeMediaSession, MediaSessionBridge } from './frame/media-session-bridge';
 import { closeModuleInFront, isPlaceOfBarsTaken } from './frame/modules-in-front';
 import { OpenPopups } from './frame/open-popups';
 import { PictureClicks } from './frame/picture-clicks';
@@ -73,8 +72,6 @@ export class DesktopChrome implements ControlsHost {
   /** All parts go with the owner, even those of a frame that failed halfway. */
   constructor(private readonly owner: PlayerModule) {
     const { api, config } = this;
-    const session = config.experiments.isEnabled('disable_mediasession2') ? null : findFreeMediaSession();
-    if (session) this.own(new MediaSessionBridge(api, session));
     if (config.color === 'white') this.classes.setClass('zvp-color-white', true);
 
     this.listenToPlayer();

@@ -1,8 +1,10 @@
 import { logWarning } from '../base/logging/error-log';
+import { OneShotTimer } from '../base/timing/timers';
 import { isCssClassHidden } from '../media/mime-support';
 import { getModuleManager, getPlayerConfig } from '../player/modules/player-facade';
 import { PlayerModule } from '../player/modules/player-module';
 import { DesktopChrome } from './desktop-chrome';
+import { findFreeMediaSession, MediaSessionBridge } from './frame/media-session-bridge';
 import { whenStyled } from './style-sheet-wait';
 
 /** The style sheet hides it if it has brought the icons as images. */
@@ -26,6 +28,15 @@ export class UxModule extends PlayerModule {
     this.layout = new DesktopChrome(this);
     getModuleManager(this.api).removeFallbackControls();
     this.api.application.events.raiseInternalEvent('controlsready');
+    // On a slow phone that has taken a while, in which nothing was answered.
+    this.registerDisposable(new OneShotTimer(() => this.addUnseenParts())).start();
+  }
+
+  private addUnseenParts(): void {
+    const { experiments } = getPlayerConfig(this.api);
+    const session = experiments.isEnabled('disable_mediasession2') ? null : findFreeMediaSession();
+    if (session) this.registerDisposable(new MediaSessionBridge(this.api, session));
+    getModuleManager(this.api).prefetchNearbyModules();
     this.checkIconMode();
   }
 

@@ -178,6 +178,9 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   removeFallbackControls(): void {
     this.fallbackControls?.dispose();
+  }
+
+  prefetchNearbyModules(): void {
     this.whenRoomFor(nearbyModules, () => {
       for (const key of nearbyModules) {
         if (moduleRules[key].isWanted(this.getSituation())) this.scripts.prefetchModuleScript(key);

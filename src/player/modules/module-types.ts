@@ -197,6 +197,8 @@ export interface PlayerModules extends DisposableLike, PendingTimings {
   whenControlsMayChange(callback: () => void): void;
   /** The player's own controls are there. */
   removeFallbackControls(): void;
+  /** What viewers open from the controls comes before they do. */
+  prefetchNearbyModules(): void;
   loadRemoteModule(): void;
   /** Brings what opens over the controls. "menusready" tells when it is there. */
   loadMenus(): void;
