@@ -31,7 +31,9 @@ test('overlays leave video and controls usable, a large one stops the video, and
   const time = await page.evaluate<number>(`document.querySelector('video').currentTime`);
   await waitForTime(page, time + 0.5);
   // While the video stands, neither the bars nor the overlay go before a slow machine has clicked.
-  await command(page, 'pauseVideo()');
+  const room = (await page.locator('.ad-overlay .image-container').boundingBox())!;
+  await page.mouse.click(room.x + room.width - 5, room.y + room.height - 20);
+  await page.waitForFunction(`document.querySelector('video').paused`);
   const [advertiser] = await Promise.all([page.waitForEvent('popup'), picture.click()]);
   await advertiser.close();
   await page.locator('.zvp-play-button').click();

@@ -65,7 +65,8 @@ const texts: [title: string, line: string][] = [
 
 /** What the tag answers to these names. */
 export const adKindAnswers: Record<string, (url: URL) => string> = {
-  overlay: ({ origin }) => writeVast(writeOverlay(origin, 'banner', 'Local ads', 468, 60)),
+  // Somewhat larger than its picture
+  overlay: ({ origin }) => writeVast(writeOverlay(origin, 'banner', 'Local ads', 480, 70)),
   texts: ({ origin }) => writeVast(...texts.map((_, index) => writeTextAd(origin, index))),
   largeoverlay: ({ origin }) => writeVast(writeOverlay(origin, 'large', 'ADLUME', 300, 100)),
   hugeoverlay: ({ origin }) => writeVast(writeOverlay(origin, 'huge', 'Local ads', 5000, 60)),
