@@ -37,10 +37,10 @@ const compileAhead = '//# allFunctionsCalledOnLoad\n';
 /** Page global through which the core hands its functions and classes to the module scripts. */
 const sharedValues = 'zv.player.shared_';
 
-/** The core stands on the layers below it. These scripts hold what it uses of them, the lowest first. */
+/** The core stands on the layers below it. These scripts hold what it uses of them: the first what it can, the next the rest. */
 const lowerScripts = [
   { name: 'media', layers: /^src\/(base|ui|media)\// },
-  { name: 'streaming', layers: /^src\/(streaming|videodata)\// },
+  { name: 'streaming', layers: /^src\/(?!player\/|scripts\/)/ },
 ];
 export const coreScripts = [...lowerScripts.map(({ name }) => name), 'base'];
 
@@ -144,12 +144,13 @@ export async function buildPlayer(settings, core, modules, isLayered) {
 
 /** @param {esbuild.BuildOptions & { outfile: string }} options Those of the core. */
 async function buildInLayers(options) {
-  const files = [...(await listBundledFiles(options))];
+  const files = await listBundledFiles(options);
   const banner = { js: compileAhead + options.banner?.js };
   /** @type {esbuild.Plugin[]} */
   const plugins = [];
   for (const { name, layers } of lowerScripts) {
-    const held = new Set(files.filter((file) => layers.test(file)));
+    const held = new Set([...files].filter((file) => layers.test(file)));
+    for (const file of held) files.delete(file);
     const shared = await listSharedNames(options, held);
     // What a page has of another build must not serve.
     const values = `zv.player.layers_.${name}.v${sourceHash}`;
