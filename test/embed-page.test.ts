@@ -167,7 +167,10 @@ test.each([
   { lost: 'the player script, which comes empty,', lose: () => emptyFile('base.js') },
   { lost: 'the player script, for a minute,', lose: () => loseScript('base.js', 9) },
   { lost: 'the player script, without a word,', lose: () => silenceScript('base.js') },
-  { lost: 'the script below it, for a minute,', lose: () => loseScript('streaming.js', 9) },
+  {
+    lost: 'the player script, with those on which it stands,',
+    lose: () => Promise.all(['media.js', 'streaming.js', 'base.js'].map((name) => loseScript(name, 9))),
+  },
   { lost: 'the lowest script, which comes empty,', lose: () => emptyFile('media.js') },
   {
     lost: 'the answer about the video',

@@ -145,21 +145,40 @@ export async function buildPlayer(settings, core, modules, isLayered) {
 /** @param {esbuild.BuildOptions & { outfile: string }} options Those of the core. */
 async function buildInLayers(options) {
   const files = await listBundledFiles(options);
-  const banner = { js: compileAhead + options.banner?.js };
   /** @type {esbuild.Plugin[]} */
   const plugins = [];
+  /** @type {string | undefined} */
+  let below;
   for (const { name, layers } of lowerScripts) {
     const held = new Set([...files].filter((file) => layers.test(file)));
     for (const file of held) files.delete(file);
     const shared = await listSharedNames(options, held);
-    // What a page has of another build must not serve.
-    const values = `zv.player.layers_.${name}.v${sourceHash}`;
+    const values = nameLayer(name);
     const stdin = withSharedValues(getEntryFile(name), shared, values);
     const outfile = path.join(path.dirname(options.outfile), `${name}.js`);
-    await esbuild.build({ ...options, banner, stdin, outfile, plugins: [...plugins] });
+    await esbuild.build({ ...options, ...runInTurn(name, below), stdin, outfile, plugins: [...plugins] });
     plugins.push(lookUpSharedNames(held, shared, values));
+    below = name;
   }
-  await esbuild.build({ ...options, banner, plugins });
+  await esbuild.build({ ...options, ...runInTurn('base', below), plugins });
+}
+
+/** Page global for what a script of the core holds. What a page has of another build must not serve. @param {string} name */
+const nameLayer = (name) => `zvlayers.${name}_${sourceHash}`;
+
+/**
+ * Stands around a script of the core. They come in any order: each waits for the one below it, and wakes the one above.
+ * The mark with its plain name tells `src/embed/player-loader.ts` that it has come.
+ * @param {string} name @param {string} [below]
+ */
+function runInTurn(name, below) {
+  const [start, end] = unlessLoaded;
+  const wake = `${nameLayer(name)}_next`;
+  const run = below ? `${nameLayer(below)}?run():${nameLayer(below)}_next=run` : 'run()';
+  return {
+    banner: { js: `${compileAhead}${start}window.zvlayers=window.zvlayers||{};const run=()=>{` },
+    footer: { js: `${wake}&&${wake}()};zvlayers.${name}=1;${run}${end}` },
+  };
 }
 
 /** The script and its looks, as they travel. @param {string} outdir @param {string} entry @returns {[string, number]} */

@@ -247,17 +247,22 @@ export class PlayerLoader extends Disposable {
 
 const hasCore = () => Boolean(getPageGlobal(createFunctionName));
 
-/** Beside the core lie the scripts on which it stands. Each needs the one before it. */
+/** The player script is the last of three, which may come in any order. */
 function loadCore(url: string, onLoaded: () => void): void {
   const patience = getLargeFilePatience(Date.now());
-  const layers = url.endsWith('/base.js') ? ['media', 'streaming'] : [];
-  const loadNext = () => {
-    const name = layers.shift();
-    if (!name) return loadScript(url, onLoaded, patience, hasCore);
-    const hasRun = () => Boolean(getPageGlobal(`zv.player.layers_.${name}`));
-    loadScript(url.replace(/base\.js$/, `${name}.js`), loadNext, patience, hasRun);
-  };
-  loadNext();
+  if (!url.endsWith('/base.js')) {
+    loadScript(url, onLoaded, patience, hasCore);
+    return;
+  }
+  const missing = new Set(['media', 'streaming', 'base']);
+  for (const name of [...missing]) {
+    const onCome = () => {
+      missing.delete(name);
+      if (!missing.size) onLoaded();
+    };
+    const hasCome = () => Boolean(getPageGlobal(`zvlayers.${name}`));
+    loadScript(url.replace(/base\.js$/, `${name}.js`), onCome, patience, hasCome);
+  }
 }
 
 function callMethod(element: PlayerElement, name: string, ...args: unknown[]): unknown {
