@@ -9,17 +9,13 @@ const types: Record<string, string> = {
   '.map': 'application/json',
 };
 
-/** Each build of the player has a folder of its own, so browsers may keep its files, and what they compiled of them. */
-const foreverHeaders = { 'Cache-Control': 'public, max-age=31536000, immutable' };
-
 /** Scripts stand in the build's own folder, those of the player one folder deeper; whatever precedes is a version. */
 export function answerBuiltFile(buildDir: string, address: string): Answer {
   const match = /(player-[\w.-]+\/)?(?:[\w-]+\/)?([\w-]+(?:\.[\w-]+)+)$/.exec(address);
   const type = match && types[path.extname(match[0])];
   if (!type) return notFound;
-  const headers = match[1] ? foreverHeaders : undefined;
   try {
-    return { status: 200, type, headers, body: readFileSync(path.join(buildDir, match[1] ?? '', match[2] ?? '')) };
+    return { status: 200, type, body: readFileSync(path.join(buildDir, match[1] ?? '', match[2] ?? '')) };
   } catch {
     return notFound;
   }

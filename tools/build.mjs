@@ -147,6 +147,8 @@ async function buildInLayers(options) {
   const files = await listBundledFiles(options);
   /** @type {esbuild.Plugin[]} */
   const plugins = [];
+  /** @type {esbuild.BuildOptions[]} */
+  const scripts = [];
   /** @type {string | undefined} */
   let below;
   for (const { name, layers } of lowerScripts) {
@@ -156,11 +158,12 @@ async function buildInLayers(options) {
     const values = nameLayer(name);
     const stdin = withSharedValues(getEntryFile(name), shared, values);
     const outfile = path.join(path.dirname(options.outfile), `${name}.js`);
-    await esbuild.build({ ...options, ...runInTurn(name, below), stdin, outfile, plugins: [...plugins] });
+    scripts.push({ ...options, ...runInTurn(name, below), stdin, outfile, plugins: [...plugins] });
     plugins.push(lookUpSharedNames(held, shared, values));
     below = name;
   }
-  await esbuild.build({ ...options, ...runInTurn('base', below), plugins });
+  scripts.push({ ...options, ...runInTurn('base', below), plugins });
+  await Promise.all(scripts.map((script) => esbuild.build(script)));
 }
 
 /** Page global for what a script of the core holds. What a page has of another build must not serve. @param {string} name */
