@@ -46,7 +46,7 @@ test('the app hears of a whole playback, and nothing is asked for in vain', asyn
   await waitToHear('onPlayerStateChange 1 hd1080');
   // A busy machine may not keep up with 1080p at first.
   expect((await getStates()).trim()).toMatch(/^3 +(-1 +)?1( +3 +1)*$/);
-  expect(await page.evaluate('heard.slice(0, 2)')).toEqual(['onPlayerReady 60', 'onPlayerStateChange 3 hd1080']);
+  expect(await page.evaluate('heard.join()')).toMatch(/^onPlayerReady 60(\.\d+)?,onPlayerStateChange 3 hd1080/);
   await page.evaluate('player.seekTo(59, true)');
   await waitToHear('onPlayerStateChange 0 hd1080');
   expect(complaints).toEqual([]);

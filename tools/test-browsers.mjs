@@ -78,7 +78,8 @@ async function checkVideo(page) {
   await open(page, 'zvSampleAll', 'hd1080');
   // WebKit's port for Linux stands still for a second before.
   await page.waitFor('document.querySelector("video").currentTime > 3', true);
-  await expectHeard(page, /^ready 60, state 3 hd1080, quality hd1080, state 1 hd1080/);
+  // The duration may already be that of the media: 8 ms more.
+  await expectHeard(page, /^ready 60(\.\d+)?, state 3 hd1080, quality hd1080, state 1 hd1080/);
   await expectValue(page, 'document.querySelector("video").videoHeight', 1080);
 
   await page.evaluate('heard.splice(0)');
