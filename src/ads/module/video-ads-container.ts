@@ -11,6 +11,7 @@ const SECOND_CLICK_MS = 500;
 export class VideoAdsContainer extends UiElement {
   readonly adContainer = this.namedElements['ad-container'];
   private clickTrackingElement: HTMLElement | undefined;
+  private lastClickTime = 0;
   private readonly coverTimer = this.registerDisposable(
     new OneShotTimer(() => this.element.classList.remove('ad-skipped'), SECOND_CLICK_MS),
   );
@@ -25,10 +26,19 @@ export class VideoAdsContainer extends UiElement {
     if (!config.allowsMultipleMediaElements && playsInPage) {
       this.adContainer.classList.add('ad-container-single-media-element-annotations');
     }
+    // Before the ad hears of it, and goes.
+    const noteClick = () => (this.lastClickTime = Date.now());
+    this.element.addEventListener('click', noteClick, true);
   }
 
-  /** Whoever has skipped an ad means the ad, not what comes in its place. */
+  /**
+   * Whoever has skipped an ad means the ad, not what comes in its place. Some ads go by themselves, or can't play: then
+   * the first click is the video's.
+   */
   coverPicture(): void {
+    // A program's own button may lie in a frame, which keeps its clicks to itself.
+    const isInFrame = document.activeElement instanceof HTMLIFrameElement;
+    if (Date.now() - this.lastClickTime > SECOND_CLICK_MS && !isInFrame) return;
     this.element.classList.add('ad-skipped');
     this.coverTimer.start();
   }
