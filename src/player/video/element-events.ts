@@ -29,7 +29,8 @@ const ELEMENT_EVENTS: readonly string[] = [
   'resize',
 ];
 
-/** Error code of an element that can't play its source. */
+// Error codes of an element that can't play its source.
+const NETWORK_FAILURE = 2;
 const UNPLAYABLE = 4;
 /** Asking for the renderer costs a WebGL context, so that only few errors tell it. */
 const GPU_SAMPLE = 0.001;
@@ -200,6 +201,7 @@ export class ElementEvents {
     if (fileSilence.awaitsNetwork()) return true;
     const details = { msg: element.getErrorMessage() };
     if (code > 0 && recovery.tryRestartPlayback(getMediaElementErrorCode(element) ?? '', details)) return true;
+    if ((code === NETWORK_FAILURE || code === UNPLAYABLE) && fileSilence.isServerSuspected(element)) return true;
     if (code !== UNPLAYABLE || !this.player.isPageBackground()) return false;
     // Some systems take the media away from a page in the background.
     playback.stopVideo();

@@ -56,3 +56,30 @@ test('without a network nothing is an error, and the file is asked for again whe
   expect(load).toHaveBeenCalled();
   expect([made.page.video.src !== '', made.page.video.paused, getError()]).toEqual([true, false, undefined]);
 });
+
+test('while the server fails the file is tried again, and only its own fault is told at once', async () => {
+  const ask = vi.spyOn(window, 'fetch').mockResolvedValue(new Response(null, { status: 503 }));
+  const fail = () => made.page.raise('error', { error: { code: 4 } });
+  // The first failure brings a new element.
+  fail();
+  for (const wait of [1000, 2000, 4000, 8000]) {
+    fail();
+    await vi.advanceTimersByTimeAsync(wait - 1);
+    load.mockClear();
+    await vi.advanceTimersByTimeAsync(1);
+    expect(load).toHaveBeenCalled();
+  }
+  expect(getError()).toBeUndefined();
+  fail();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(getError()).toBe('progressive.net.retryexhausted');
+
+  made.player.dispose();
+  made = makeTestPlayer();
+  made.player.playback.playVideo();
+  ask.mockResolvedValue(new Response());
+  fail();
+  fail();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(getError()).toBe('fmt.unplayable');
+});

@@ -1,13 +1,16 @@
 import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
-import { HAVE_FUTURE_DATA } from '../../media/element/media-element';
+import { HAVE_FUTURE_DATA, type MediaElement } from '../../media/element/media-element';
 import { isHlsFormat } from '../../media/media-format';
-import { PlaybackError } from '../state/playback-error';
+import { type ErrorDetails, PlaybackError } from '../state/playback-error';
 import type { PlayerContext, PlayerType } from './player-context';
 
 /** Milliseconds without a byte after which a file is asked for once more, and then given up. */
 const PATIENCE = 15_000;
 const NETWORK_LOADING = 2;
+/** Milliseconds, doubled at each further try, and their number: together as long as for a silent file. */
+const FIRST_WAIT = 1000;
+const TRIES = 4;
 /** Ads have a patience of their own. */
 const AD_PLAYER: PlayerType = 2;
 
@@ -15,12 +18,16 @@ const AD_PLAYER: PlayerType = 2;
 const signs: readonly string[] = ['loadstart', 'play', 'progress', 'seeking', 'waiting'];
 
 /**
- * A media element that fetches a single file by itself would wait for an answer for ever, and takes a network that is away
- * for a broken file. The streaming loader looks after all other media.
+ * A media element that fetches a single file by itself would wait for an answer for ever, and takes a network that is away,
+ * or a busy server, for a broken file. The streaming loader looks after all other media.
  */
 export class FileSilence extends Disposable {
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.onSilence(), PATIENCE));
   private isSecondTry = false;
+  private readonly retryTimer = this.registerDisposable(new OneShotTimer(() => this.askAgain()));
+  private failureCount = 0;
+  /** The server has it, and yet the element can't play it. */
+  private brokenFile = '';
   private readonly onOnline = () => this.askAgain();
 
   constructor(private readonly player: PlayerContext) {
@@ -30,13 +37,19 @@ export class FileSilence extends Disposable {
   /** A new video begins. */
   reset(): void {
     this.timer.stop();
+    this.retryTimer.stop();
     this.isSecondTry = false;
+    this.failureCount = 0;
+    this.brokenFile = '';
     window.removeEventListener('online', this.onOnline);
   }
 
   onElementEvent(type: string): void {
     // What a cache still has of the file is no answer.
-    if (type === 'playing' || type === 'seeked') this.isSecondTry = false;
+    if (type === 'playing' || type === 'seeked') {
+      this.isSecondTry = false;
+      this.failureCount = 0;
+    }
     if (signs.includes(type) && this.isSingleFile()) this.timer.start();
   }
 
@@ -45,6 +58,32 @@ export class FileSilence extends Disposable {
     if (navigator.onLine !== false || !this.isFetchedByElement()) return false;
     window.addEventListener('online', this.onOnline, { once: true });
     return true;
+  }
+
+  /** Answers whether the server may be to blame. That is asked, and the file is tried again or has failed for good. */
+  isServerSuspected(element: MediaElement): boolean {
+    const url = element.getSrc();
+    if (!this.isFetchedByElement() || url === this.brokenFile) return false;
+    isServerFailing(url).then((isFailing) => {
+      const isCurrent = this.player.mediaElement === element && element.getSrc() === url && element.getErrorCode();
+      if (this.isDisposed() || !isCurrent) return;
+      if (isFailing) {
+        this.onServerFailure();
+      } else {
+        this.brokenFile = url;
+        element.dispatchEvent('error');
+      }
+    });
+    return true;
+  }
+
+  private onServerFailure(): void {
+    if (this.failureCount < TRIES) this.retryTimer.start(FIRST_WAIT * 2 ** this.failureCount++);
+    else this.fail({ server: '1' });
+  }
+
+  private fail(details: ErrorDetails): void {
+    this.player.recovery.onPlaybackError(new PlaybackError('progressive.net.retryexhausted', true, details));
   }
 
   private isFetchedByElement(): boolean {
@@ -63,7 +102,7 @@ export class FileSilence extends Disposable {
     if (navigator.onLine === false) {
       this.timer.start();
     } else if (this.isSecondTry) {
-      this.player.recovery.onPlaybackError(new PlaybackError('progressive.net.retryexhausted', true, { silence: '1' }));
+      this.fail({ silence: '1' });
     } else {
       this.isSecondTry = true;
       this.askAgain();
@@ -90,4 +129,15 @@ export class FileSilence extends Disposable {
     this.reset();
     super.releaseResources();
   }
+}
+
+/** Pages may not read what every server answers, but always learn whether it does. */
+async function isServerFailing(url: string): Promise<boolean> {
+  const ask = (mode: RequestMode) => fetch(url, { method: 'HEAD', mode });
+  const answer = ask('cors').then(
+    ({ status }) => status >= 500,
+    () => ask('no-cors').then(() => false),
+  );
+  const silence = new Promise<boolean>((resolve) => setTimeout(resolve, PATIENCE, true));
+  return Promise.race([answer, silence]).catch(() => true);
 }
