@@ -9,6 +9,8 @@ import { formatTimeRanges, getBufferedAhead, getLastRangeEnd, getRangeEndAt } fr
 /** Ready states from which an element shows a picture, and from which it plays on. */
 export const HAVE_CURRENT_DATA = 2;
 export const HAVE_FUTURE_DATA = 3;
+/** The network state of an element that is fetching its media. */
+export const NETWORK_LOADING = 2;
 
 const PLAY_RETRY_MS = 500;
 const MAX_PLAY_RETRIES = 10;

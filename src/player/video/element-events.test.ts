@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { createTimeRanges } from '../../media/time-ranges';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { makeTestPlayer, type TestPlayer } from './test-player';
 
@@ -117,6 +118,19 @@ test('a standing position buffers, and ends the playback near its end', () => {
   page.playOn(61.5);
   vi.advanceTimersByTime(2500);
   expect(player.states.state.flags).toBe(14);
+});
+
+test('a paused video buffers only while its file still comes', () => {
+  const { player, page } = startPlaying();
+  page.playOn(20);
+  player.playback.pauseVideo();
+  page.raise('seeking', { currentTime: 30, seeking: true });
+  page.raise('seeked', { seeking: false, buffered: createTimeRanges([30], [33]) });
+  vi.advanceTimersByTime(1000);
+  expect(player.states.state.isBuffering()).toBe(true);
+  page.raise('suspend', { networkState: 1 });
+  vi.advanceTimersByTime(1000);
+  expect(player.states.state.flags).toBe(StateFlag.Paused);
 });
 
 test('a browser that pauses the video at once has refused to play it', async () => {

@@ -57,6 +57,11 @@ test.each<[fault: string, report: string, cause: (made: TestPlayer) => void, isP
 
 test('an element that does as it is told is left alone', () => {
   const { player, page } = made;
+  // One that has failed can't do more.
+  page.set({ error: { code: 2 }, paused: true });
+  player.progress.syncProgress();
+  vi.advanceTimersByTime(3000);
+  page.set({ error: null, paused: false });
   player.playback.pauseVideo();
   page.raise('pause');
   vi.advanceTimersByTime(3000);

@@ -85,7 +85,7 @@ export class ElementWatch extends Disposable {
 
   private findFault(): Fault | undefined {
     const { mediaElement, states } = this.player;
-    if (!mediaElement?.getReadyState() || states.state.isError()) return undefined;
+    if (!mediaElement?.getReadyState() || mediaElement.getErrorCode() || states.state.isError()) return undefined;
     return faults.find((fault) => fault.isThere(this.player, mediaElement));
   }
 

@@ -1,16 +1,21 @@
 import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
-import { HAVE_FUTURE_DATA, type MediaElement } from '../../media/element/media-element';
+import { HAVE_FUTURE_DATA, type MediaElement, NETWORK_LOADING } from '../../media/element/media-element';
 import { isHlsFormat } from '../../media/media-format';
 import { type ErrorDetails, PlaybackError } from '../state/playback-error';
+import { StateFlag } from '../state/player-state';
 import type { PlayerContext, PlayerType } from './player-context';
 
 /** Milliseconds without a byte after which a file is asked for once more, and then given up. */
 const PATIENCE = 15_000;
-const NETWORK_LOADING = 2;
 /** Milliseconds, doubled at each further try, and their number: together as long as for a silent file. */
 const FIRST_WAIT = 1000;
 const TRIES = 4;
+/** Seconds. */
+const SAME_PLACE = 1;
+// The first status of each kind.
+const REFUSAL = 400;
+const SERVER_FAILURE = 500;
 /** Ads have a patience of their own. */
 const AD_PLAYER: PlayerType = 2;
 
@@ -24,9 +29,11 @@ const signs: readonly string[] = ['loadstart', 'play', 'progress', 'seeking', 'w
 export class FileSilence extends Disposable {
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.onSilence(), PATIENCE));
   private isSecondTry = false;
-  private readonly retryTimer = this.registerDisposable(new OneShotTimer(() => this.askAgain()));
+  private readonly retryTimer = this.registerDisposable(new OneShotTimer(() => this.retry()));
   private failureCount = 0;
-  /** The server has it, and yet the element can't play it. */
+  /** Where playback stood when the file failed although the server had it. */
+  private doubtfulTime = Number.NaN;
+  /** The server is not to blame. */
   private brokenFile = '';
   private readonly onOnline = () => this.askAgain();
 
@@ -40,6 +47,7 @@ export class FileSilence extends Disposable {
     this.retryTimer.stop();
     this.isSecondTry = false;
     this.failureCount = 0;
+    this.doubtfulTime = Number.NaN;
     this.brokenFile = '';
     window.removeEventListener('online', this.onOnline);
   }
@@ -57,6 +65,7 @@ export class FileSilence extends Disposable {
   awaitsNetwork(): boolean {
     if (navigator.onLine !== false || !this.isFetchedByElement()) return false;
     window.addEventListener('online', this.onOnline, { once: true });
+    this.showWaiting();
     return true;
   }
 
@@ -64,17 +73,35 @@ export class FileSilence extends Disposable {
   isServerSuspected(element: MediaElement): boolean {
     const url = element.getSrc();
     if (!this.isFetchedByElement() || url === this.brokenFile) return false;
-    isServerFailing(url).then((isFailing) => {
+    this.showWaiting();
+    askStatus(url).then((status) => {
       const isCurrent = this.player.mediaElement === element && element.getSrc() === url && element.getErrorCode();
       if (this.isDisposed() || !isCurrent) return;
-      if (isFailing) {
+      if (status >= SERVER_FAILURE) {
         this.onServerFailure();
+      } else if (status < REFUSAL && this.isFirstFailureHere()) {
+        this.askAgain();
       } else {
         this.brokenFile = url;
         element.dispatchEvent('error');
       }
     });
     return true;
+  }
+
+  /** A failed element stands still, whatever it has of the file, and tells nothing of it. */
+  private showWaiting(): void {
+    const { progress, seeking, states } = this.player;
+    progress.stallDetector.lastPosition = seeking.getCurrentTime();
+    if (states.state.isEffectivelyPlaying()) states.setPlayerState(states.state.addStateFlags(StateFlag.Buffering));
+  }
+
+  /** A server that fails only now and then may answer well when it is asked what was wrong. */
+  private isFirstFailureHere(): boolean {
+    const time = this.player.seeking.getCurrentTime();
+    const isFirst = !(Math.abs(time - this.doubtfulTime) < SAME_PLACE);
+    this.doubtfulTime = time;
+    return isFirst;
   }
 
   private onServerFailure(): void {
@@ -117,6 +144,11 @@ export class FileSilence extends Disposable {
     return isLoading && (states.state.isEffectivelyPlaying() || states.state.isAwaitingPicture());
   }
 
+  /** Meanwhile the element may have got another source, which nothing here may stop. */
+  private retry(): void {
+    if (this.player.mediaElement?.getErrorCode()) this.askAgain();
+  }
+
   private askAgain(): void {
     const { mediaElement, recovery } = this.player;
     if (!mediaElement) return;
@@ -132,12 +164,8 @@ export class FileSilence extends Disposable {
 }
 
 /** Pages may not read what every server answers, but always learn whether it does. */
-async function isServerFailing(url: string): Promise<boolean> {
-  const ask = (mode: RequestMode) => fetch(url, { method: 'HEAD', mode });
-  const answer = ask('cors').then(
-    ({ status }) => status >= 500,
-    () => ask('no-cors').then(() => false),
-  );
-  const silence = new Promise<boolean>((resolve) => setTimeout(resolve, PATIENCE, true));
-  return Promise.race([answer, silence]).catch(() => true);
+async function askStatus(url: string): Promise<number> {
+  const ask = (mode: RequestMode) => fetch(url, { method: 'HEAD', mode }).then(({ status }) => status);
+  const silence = new Promise<number>((resolve) => setTimeout(resolve, PATIENCE, SERVER_FAILURE));
+  return Promise.race([ask('cors').catch(() => ask('no-cors')), silence]).catch(() => SERVER_FAILURE);
 }

@@ -1,6 +1,6 @@
 import { nowMs } from '../../base/page/page-clock';
 import { cancelScheduledJob, scheduleJob } from '../../base/timing/job-scheduler';
-import { HAVE_FUTURE_DATA, type MediaElement } from '../../media/element/media-element';
+import { HAVE_FUTURE_DATA, type MediaElement, NETWORK_LOADING } from '../../media/element/media-element';
 import { isHlsFormat } from '../../media/media-format';
 import type { PlayerTime } from '../../media/time-lines';
 import { type PlayerState, StateFlag } from '../state/player-state';
@@ -54,7 +54,9 @@ export class Progress {
     const ahead = element.getBufferedAheadOfCurrentTime();
     // Close to the end, or to a gap between two formats, there will never be that much.
     const left = videoData.isLivePlayback ? Number.POSITIVE_INFINITY : seeking.getDuration() - seeking.getCurrentTime();
-    const isMoreComing = resources.loader?.videoTrack.requests.length !== 0;
+    const { loader } = resources;
+    // A single file is fetched by the element, which takes no more of it in a pause than it likes.
+    const isMoreComing = loader ? loader.videoTrack.requests.length > 0 : element.getNetworkState() === NETWORK_LOADING;
     return ahead > ENOUGH_AHEAD || (ahead > 0 && (ahead > left - END_TOLERANCE || !isMoreComing));
   }
 

@@ -45,6 +45,16 @@ test('what has ended stays so when its media break afterwards', () => {
   expect([published, play.mock.calls, player.states.state.flags]).toEqual([['newelementrequired'], [], 14]);
 });
 
+test('what is paused when its media break keeps a picture, and stays paused', () => {
+  const { player, page } = start();
+  page.loadMetadata();
+  page.raise('playing');
+  player.playback.pauseVideo();
+  player.mediaElement?.stopAndUnload();
+  player.recovery.onPlaybackError(new PlaybackError('fmt.unplayable', false));
+  expect([page.video.src !== '', page.video.paused]).toEqual([true, true]);
+});
+
 test.each([
   ['ZVP_ERROR_GEO_FAILURE', 'Not in your country', 'ZVP_ERROR_GEO_FAILURE'],
   ['Gone fishing', 'Gone fishing', undefined],

@@ -228,8 +228,11 @@ export class Recovery {
     const { player } = this;
     player.resources.disposeLoader();
     player.publish('newelementrequired');
+    const { state } = player.states;
     // What has ended stays so.
-    if (player.states.state.isEffectivelyPlaying()) player.playback.playVideo();
+    if (state.isEffectivelyPlaying()) player.playback.playVideo();
+    // A paused video keeps its picture. In the background some systems would take it away again.
+    else if (state.isPausedByViewer() && !player.isPageBackground()) player.resources.ensureElementSource();
   }
 
   reattachResource(): void {
