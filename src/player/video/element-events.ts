@@ -196,12 +196,12 @@ export class ElementEvents {
   // Events that need no new state
 
   private isErrorHandled(element: MediaElement): boolean {
-    const { fileSilence, playback, recovery, states } = this.player;
+    const { fileFailure, playback, recovery, states } = this.player;
     const code = element.getErrorCode() ?? 0;
-    if (fileSilence.awaitsNetwork()) return true;
+    if (fileFailure.awaitsNetwork()) return true;
     const details = { msg: element.getErrorMessage() };
     if (code > 0 && recovery.tryRestartPlayback(getMediaElementErrorCode(element) ?? '', details)) return true;
-    if ((code === NETWORK_FAILURE || code === UNPLAYABLE) && fileSilence.isServerSuspected(element)) return true;
+    if ((code === NETWORK_FAILURE || code === UNPLAYABLE) && fileFailure.isServerSuspected(element)) return true;
     if (code !== UNPLAYABLE || !this.player.isPageBackground()) return false;
     // Some systems take the media away from a page in the background.
     playback.stopVideo();

@@ -1,41 +1,21 @@
 import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
-import { HAVE_FUTURE_DATA, type MediaElement, NETWORK_LOADING } from '../../media/element/media-element';
+import { HAVE_CURRENT_DATA, HAVE_FUTURE_DATA, NETWORK_LOADING } from '../../media/element/media-element';
 import { isHlsFormat } from '../../media/media-format';
-import { type ErrorDetails, PlaybackError } from '../state/playback-error';
-import { StateFlag } from '../state/player-state';
-import type { PlayerContext, PlayerType } from './player-context';
+import type { PlayerContext } from './player-context';
 
 /** Milliseconds without a byte after which a file is asked for once more, and then given up. */
 const PATIENCE = 15_000;
-/** Milliseconds, doubled at each further try, and their number: together as long as for a silent file. */
-const FIRST_WAIT = 1000;
-const TRIES = 4;
-/** Seconds. */
-const SAME_PLACE = 1;
-// The first status of each kind.
-const REFUSAL = 400;
-const SERVER_FAILURE = 500;
-/** Ads have a patience of their own. */
-const AD_PLAYER: PlayerType = 2;
 
 /** After these the element waits for its file, or has got some of it. */
 const signs: readonly string[] = ['loadstart', 'play', 'progress', 'seeking', 'waiting'];
 
-/**
- * A media element that fetches a single file by itself would wait for an answer for ever, and takes a network that is away,
- * or a busy server, for a broken file. The streaming loader looks after all other media.
- */
+/** A media element that fetches a single file by itself would wait for an answer for ever. */
 export class FileSilence extends Disposable {
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.onSilence(), PATIENCE));
+  /** Where the element stood when it was last heard of. */
+  private lastPosition = Number.NaN;
   private isSecondTry = false;
-  private readonly retryTimer = this.registerDisposable(new OneShotTimer(() => this.retry()));
-  private failureCount = 0;
-  /** Where playback stood when the file failed although the server had it. */
-  private doubtfulTime = Number.NaN;
-  /** The server is not to blame. */
-  private brokenFile = '';
-  private readonly onOnline = () => this.askAgain();
 
   constructor(private readonly player: PlayerContext) {
     super();
@@ -44,95 +24,39 @@ export class FileSilence extends Disposable {
   /** A new video begins. */
   reset(): void {
     this.timer.stop();
-    this.retryTimer.stop();
     this.isSecondTry = false;
-    this.failureCount = 0;
-    this.doubtfulTime = Number.NaN;
-    this.brokenFile = '';
-    window.removeEventListener('online', this.onOnline);
   }
 
   onElementEvent(type: string): void {
     // What a cache still has of the file is no answer.
     if (type === 'playing' || type === 'seeked') {
       this.isSecondTry = false;
-      this.failureCount = 0;
+      this.player.fileFailure.onSuccess();
     }
-    if (signs.includes(type) && this.isSingleFile()) this.timer.start();
-  }
-
-  /** Answers whether a failure is only the missing network's: then the file is asked for again when that is back. */
-  awaitsNetwork(): boolean {
-    if (navigator.onLine !== false || !this.isFetchedByElement()) return false;
-    window.addEventListener('online', this.onOnline, { once: true });
-    this.showWaiting();
-    return true;
-  }
-
-  /** Answers whether the server may be to blame. That is asked, and the file is tried again or has failed for good. */
-  isServerSuspected(element: MediaElement): boolean {
-    const url = element.getSrc();
-    if (!this.isFetchedByElement() || url === this.brokenFile) return false;
-    this.showWaiting();
-    askStatus(url).then((status) => {
-      const isCurrent = this.player.mediaElement === element && element.getSrc() === url && element.getErrorCode();
-      if (this.isDisposed() || !isCurrent) return;
-      if (status >= SERVER_FAILURE) {
-        this.onServerFailure();
-      } else if (status < REFUSAL && this.isFirstFailureHere()) {
-        this.askAgain();
-      } else {
-        this.brokenFile = url;
-        element.dispatchEvent('error');
-      }
-    });
-    return true;
-  }
-
-  /** A failed element stands still, whatever it has of the file, and tells nothing of it. */
-  private showWaiting(): void {
-    const { progress, seeking, states } = this.player;
-    progress.stallDetector.lastPosition = seeking.getCurrentTime();
-    if (states.state.isEffectivelyPlaying()) states.setPlayerState(states.state.addStateFlags(StateFlag.Buffering));
-  }
-
-  /** A server that fails only now and then may answer well when it is asked what was wrong. */
-  private isFirstFailureHere(): boolean {
-    const time = this.player.seeking.getCurrentTime();
-    const isFirst = !(Math.abs(time - this.doubtfulTime) < SAME_PLACE);
-    this.doubtfulTime = time;
-    return isFirst;
-  }
-
-  private onServerFailure(): void {
-    if (this.failureCount < TRIES) this.retryTimer.start(FIRST_WAIT * 2 ** this.failureCount++);
-    else this.fail({ server: '1' });
-  }
-
-  private fail(details: ErrorDetails): void {
-    this.player.recovery.onPlaybackError(new PlaybackError('progressive.net.retryexhausted', true, details));
-  }
-
-  private isFetchedByElement(): boolean {
-    const { playerType, videoData } = this.player;
-    return playerType !== AD_PLAYER && videoData.formatSet?.isAdaptive() === false;
+    if (signs.includes(type) && this.isSingleFile()) this.startWaiting();
   }
 
   /** Platforms that play HLS have a patience of their own, and tell little of what comes. */
   private isSingleFile(): boolean {
-    const { videoFormat } = this.player.videoData;
-    return this.isFetchedByElement() && !(videoFormat && isHlsFormat(videoFormat));
+    const { fileFailure, videoData } = this.player;
+    return fileFailure.isFetchedByElement() && !(videoData.videoFormat && isHlsFormat(videoData.videoFormat));
+  }
+
+  private startWaiting(): void {
+    this.lastPosition = this.player.mediaElement?.getCurrentTime() ?? Number.NaN;
+    this.timer.start();
   }
 
   private onSilence(): void {
+    const { fileFailure } = this.player;
     if (!this.isFileMissing()) return;
-    if (navigator.onLine === false) {
-      this.timer.start();
+    if (navigator.onLine === false || this.hasPlayed()) {
+      this.startWaiting();
     } else if (this.isSecondTry) {
-      this.fail({ silence: '1' });
+      fileFailure.giveUp({ silence: '1' });
     } else {
       this.isSecondTry = true;
-      this.askAgain();
+      fileFailure.askAgain();
     }
   }
 
@@ -144,28 +68,10 @@ export class FileSilence extends Disposable {
     return isLoading && (states.state.isEffectivelyPlaying() || states.state.isAwaitingPicture());
   }
 
-  /** Meanwhile the element may have got another source, which nothing here may stop. */
-  private retry(): void {
-    if (this.player.mediaElement?.getErrorCode()) this.askAgain();
+  /** After a seek some elements play on, yet never say again that they have what they play. */
+  private hasPlayed(): boolean {
+    const { mediaElement: element } = this.player;
+    if (!element || element.getReadyState() < HAVE_CURRENT_DATA) return false;
+    return element.getCurrentTime() !== this.lastPosition;
   }
-
-  private askAgain(): void {
-    const { mediaElement, recovery } = this.player;
-    if (!mediaElement) return;
-    recovery.keepPosition();
-    mediaElement.stopAndUnload();
-    recovery.restorePlayback();
-  }
-
-  protected override releaseResources(): void {
-    this.reset();
-    super.releaseResources();
-  }
-}
-
-/** Pages may not read what every server answers, but always learn whether it does. */
-async function askStatus(url: string): Promise<number> {
-  const ask = (mode: RequestMode) => fetch(url, { method: 'HEAD', mode }).then(({ status }) => status);
-  const silence = new Promise<number>((resolve) => setTimeout(resolve, PATIENCE, SERVER_FAILURE));
-  return Promise.race([ask('cors').catch(() => ask('no-cors')), silence]).catch(() => SERVER_FAILURE);
 }

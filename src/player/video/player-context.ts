@@ -16,6 +16,7 @@ import type { BackgroundPlayback } from './background-playback';
 import type { Diagnostics } from './diagnostics';
 import type { ElementEvents } from './element-events';
 import type { ElementWatch } from './element-watch';
+import type { FileFailure } from './file-failure';
 import type { FileSilence } from './file-silence';
 import type { HoleJump } from './hole-jump';
 import type { InfoRequests } from './info-requests';
@@ -108,6 +109,7 @@ export interface PlayerContext extends EventPublisher<VideoPlayerEvents> {
   readonly background: BackgroundPlayback;
   readonly resources: MediaResources;
   readonly loadTimeout: LoadTimeout;
+  readonly fileFailure: FileFailure;
   readonly fileSilence: FileSilence;
   readonly infoRequests: InfoRequests;
   readonly networkWait: NetworkWait;

@@ -120,10 +120,13 @@ describe('a seek', () => {
     expect(player.states.state.hasStateFlag(2)).toBe(false);
   });
 
-  test('back from the end plays also where a new source stands there already', () => {
+  test.each([
+    ['a new source stands there already', { readyState: 0, seeking: false }],
+    ['the element leaves its end only to play', { readyState: 2, seeking: true }],
+  ])('back from the end plays also where %s', (_, element) => {
     const { player, page } = startPlaying();
     player.seeking.seekTo(62, true);
-    page.set({ readyState: 0, seeking: false, paused: true });
+    page.set({ ...element, paused: true });
     player.seeking.seekTo(0, true);
     expect(page.video.paused).toBe(false);
   });

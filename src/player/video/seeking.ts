@@ -113,8 +113,9 @@ export class Seeking {
     if (this.timeline) this.timeline.startSeek(target, immediate, useDataEnd, delayMs);
     else if (mediaElement && loading.playbackReady) this.startSeek(target, immediate, delayMs, useDataEnd);
     else this.moveStart(target);
-    // A new source stands at its start already, so that no event of a seek would have it play on.
-    if (isEnded && immediate && states.state.isEffectivelyPlaying() && !mediaElement?.isSeeking()) playback.playVideo();
+    // No event of the seek would have it play on: a new source stands at its start already, and some elements leave
+    // their end only to play.
+    if (isEnded && immediate && states.state.isEffectivelyPlaying()) playback.playVideo();
   }
 
   /** The last wish counts, also when an earlier seek lost its element, or when the video was over. */

@@ -59,3 +59,18 @@ test('the target of a seek is no stall until playback has left it', () => {
   expect(detector.isPlaybackStalled(30.2, 11000, 0)).toBe(true);
   expect([30.2, 35.2, 20].some((position) => detector.isNearStallPosition(position))).toBe(false);
 });
+
+test('a seek into the last second may take a moment to play on, whatever lay ahead before', () => {
+  const detector = new StallDetector();
+  detector.isPlaybackStalled(10, 0, 3);
+  detector.lastPosition = 59;
+  detector.seekPending = true;
+  const steps: [number, number][] = [
+    [59, 1000],
+    [59.01, 1100],
+    [59.01, 2400],
+    [59.01, 2700],
+  ];
+  const answers = steps.map(([position, ms]) => detector.isPlaybackStalled(position, ms, 0.9));
+  expect(answers).toEqual([false, false, false, true]);
+});

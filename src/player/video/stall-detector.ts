@@ -24,6 +24,8 @@ export class StallDetector {
     const hasBufferAhead = bufferedAhead > ENOUGH_AHEAD;
     if (hasBufferAhead) this.hadBufferAhead = true;
     if (this.seekPending) {
+      // What lay ahead elsewhere hasn't run out here: near the end there is never enough.
+      this.hadBufferAhead = hasBufferAhead;
       if (position !== this.lastPosition) this.seekPending = false;
     } else if (position > 0 && position === this.lastPosition) {
       const limit = hasBufferAhead || !this.hadBufferAhead ? STALL_MS : DRAINED_STALL_MS;

@@ -16,6 +16,7 @@ import { BackgroundPlayback } from './background-playback';
 import { Diagnostics } from './diagnostics';
 import { ElementEvents } from './element-events';
 import { ElementWatch } from './element-watch';
+import { FileFailure } from './file-failure';
 import { FileSilence } from './file-silence';
 import { HoleJump } from './hole-jump';
 import { InfoRequests } from './info-requests';
@@ -54,6 +55,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   readonly background = new BackgroundPlayback(this);
   readonly resources = new MediaResources(this);
   readonly loadTimeout: LoadTimeout = this.registerDisposable(new LoadTimeout(this));
+  readonly fileFailure: FileFailure = this.registerDisposable(new FileFailure(this));
   readonly fileSilence: FileSilence = this.registerDisposable(new FileSilence(this));
   readonly infoRequests = new InfoRequests(this);
   readonly networkWait: NetworkWait = this.registerDisposable(new NetworkWait(this));
@@ -129,6 +131,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.elementEvents.reset();
     this.recovery.reset();
     this.addressRenewal.reset();
+    this.fileFailure.reset();
     this.fileSilence.reset();
     this.networkWait.end();
     this.quality.shown.reset();
