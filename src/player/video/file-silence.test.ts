@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { makeTestPlayer, type TestPlayer } from './test-player';
 
 let made: TestPlayer;
@@ -54,4 +54,72 @@ test('what moves on is not silent, though the element says that it lacks media',
   expect(load).not.toHaveBeenCalled();
   vi.advanceTimersByTime(15_000);
   expect(load).toHaveBeenCalled();
+});
+
+test('without a network nothing is an error, and the file is asked for again when that is back', () => {
+  const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+  vi.advanceTimersByTime(60_000);
+  made.page.raise('error', { error: { code: 2 } });
+  made.page.raise('error', { error: { code: 4 } });
+  expect([load.mock.calls, getError()]).toEqual([[], undefined]);
+  onLine.mockReturnValue(true);
+  window.dispatchEvent(new Event('online'));
+  expect(load).toHaveBeenCalled();
+  expect([made.page.video.src !== '', made.page.video.paused, getError()]).toEqual([true, false, undefined]);
+});
+
+describe('a file that fails', () => {
+  const fail = async (code = 4) => {
+    made.page.raise('error', { error: { code } });
+    await vi.advanceTimersByTimeAsync(0);
+  };
+  const answer = (status: number) =>
+    vi.spyOn(window, 'fetch').mockImplementation(async () => new Response(null, { status }));
+
+  // The first failure brings a new element.
+  beforeEach(() => fail());
+
+  test('is tried again while its server fails', async () => {
+    answer(503);
+    for (const wait of [1000, 2000, 4000, 8000]) {
+      await fail();
+      await vi.advanceTimersByTimeAsync(wait - 1);
+      load.mockClear();
+      await vi.advanceTimersByTimeAsync(1);
+      expect(load).toHaveBeenCalled();
+    }
+    expect(getError()).toBeUndefined();
+    await fail();
+    expect(getError()).toBe('progressive.net.retryexhausted');
+  });
+
+  test.each([
+    ['at once', 404, 1],
+    ['after one more try', 200, 2],
+  ])('is given up %s where its server answers %i', async (_, status, failures) => {
+    answer(status);
+    for (let i = 1; i < failures; i++) {
+      await fail();
+      expect([load.mock.calls.length > 0, getError()]).toEqual([true, undefined]);
+    }
+    await fail();
+    expect(getError()).toBe('fmt.unplayable');
+  });
+
+  test('buffers until it is tried again, unless another source has come meanwhile', async () => {
+    answer(503);
+    made.page.loadMetadata();
+    made.page.raise('playing', { error: null });
+    made.page.playOn(10);
+    made.page.playOn(10.2);
+    expect(made.player.states.state.isBuffering()).toBe(false);
+    made.page.set({ currentTime: 10.4 });
+    await fail(2);
+    made.page.playOn(10.4);
+    expect(made.player.states.state.isBuffering()).toBe(true);
+    made.page.set({ error: null });
+    load.mockClear();
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(load).not.toHaveBeenCalled();
+  });
 });
