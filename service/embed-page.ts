@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
+import { coreScripts } from '../src/embed/core-scripts';
 import { type Answer, badRequest } from './answers';
 import { type Catalogue, sampleVideoId, type Video } from './catalogue';
 import type { ReceivedRequest } from './received-request';
@@ -73,9 +74,7 @@ ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
 }
 
 const preloadCore = (playerUrl: string) =>
-  ['media', 'streaming', 'base']
-    .map((name) => `<link rel="preload" href="${playerUrl}/${name}.js" as="script">`)
-    .join('\n');
+  coreScripts.map((name) => `<link rel="preload" href="${playerUrl}/${name}.js" as="script">`).join('\n');
 
 const preloadControls = (playerUrl: string) => `<link rel="preload" href="${playerUrl}/ux.js" as="script">
 <link rel="preload" href="${playerUrl}/ux.css" as="style">`;

@@ -9,6 +9,7 @@ import { nowMs } from '../base/page/page-clock';
 import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
 import { PlayerLaunchConfig } from '../videodata/launch-config';
+import { coreScripts } from './core-scripts';
 import { ElementMethods, type PlayerElement } from './element-methods';
 import type { ApiListener, PlayerApi, PlayerMethod } from './embed-player-api';
 import { LoaderEvents } from './loader-events';
@@ -247,15 +248,15 @@ export class PlayerLoader extends Disposable {
 
 const hasCore = () => Boolean(getPageGlobal(createFunctionName));
 
-/** The player script is the last of three, which may come in any order. */
+/** The player script is the last of several, which may come in any order. */
 function loadCore(url: string, onLoaded: () => void): void {
   const patience = getLargeFilePatience(Date.now());
   if (!url.endsWith('/base.js')) {
     loadScript(url, onLoaded, patience, hasCore);
     return;
   }
-  const missing = new Set(['media', 'streaming', 'base']);
-  for (const name of [...missing]) {
+  const missing = new Set<string>(coreScripts);
+  for (const name of coreScripts) {
     const onCome = () => {
       missing.delete(name);
       if (!missing.size) onLoaded();
