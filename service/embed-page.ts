@@ -74,7 +74,10 @@ ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
 }
 
 const preloadCore = (playerUrl: string) =>
-  coreScripts.map((name) => `<link rel="preload" href="${playerUrl}/${name}.js" as="script">`).join('\n');
+  [
+    ...coreScripts.map((name) => `<link rel="preload" href="${playerUrl}/${name}.js" as="script">`),
+    `<link rel="preload" href="${playerUrl}/base.css" as="style">`,
+  ].join('\n');
 
 const preloadControls = (playerUrl: string) => `<link rel="preload" href="${playerUrl}/ux.js" as="script">
 <link rel="preload" href="${playerUrl}/ux.css" as="style">`;

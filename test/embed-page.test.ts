@@ -94,7 +94,10 @@ test('a browser that plays nothing by itself: the app hears so, and the viewer s
   const browser = await launchBrowser([]);
   try {
     await openPage(browser);
+    // Whatever a test runs in the page counts as a touch.
+    const refusal = page.waitForEvent('console', (message) => message.text().startsWith('onPlayerStateChange -1'));
     await measure();
+    await refusal;
     await waitToHear('onPlayerStateChange -1');
     expect(await page.evaluate('player.getPlayerState()')).toBe(-1);
     await page.mouse.click(500, 300);
@@ -103,6 +106,26 @@ test('a browser that plays nothing by itself: the app hears so, and the viewer s
   } finally {
     await browser.close();
   }
+});
+
+test('the first picture is there before the player, which goes on with it', async () => {
+  // No patience runs out on a busy machine.
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 1000);
+  await measure();
+  const describePicture = () =>
+    page.frames()[1].evaluate(() => {
+      const element = document.querySelector('video');
+      const isInPlayer = Boolean(element?.closest('.html5-video-player'));
+      return element && element.readyState > 2 && { isInPlayer, source: element.src };
+    });
+  await expect.poll(describePicture, { timeout: 10_000 }).toMatchObject({ isInPlayer: false });
+  const picture = await describePicture();
+  await page.clock.resume();
+  await waitToHear('onPlayerStateChange 1 hd1080');
+  expect(await describePicture()).toEqual({ ...picture, isInPlayer: true });
+  const media = pages.service.requests.filter(({ url }) => url.searchParams.get('range')?.startsWith('0-'));
+  expect(media.map(({ url }) => url.searchParams.get('itag'))).toEqual(['137', '251']);
 });
 
 test.each([

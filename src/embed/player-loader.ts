@@ -8,6 +8,7 @@ import { callCore } from '../base/page/core-calls';
 import { nowMs } from '../base/page/page-clock';
 import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
+import { waitForEarlyPicture } from '../videodata/early-picture-start';
 import { PlayerLaunchConfig } from '../videodata/launch-config';
 import { coreScripts } from './core-scripts';
 import { ElementMethods, type PlayerElement } from './element-methods';
@@ -128,10 +129,14 @@ export class PlayerLoader extends Disposable {
       this.createPlayer();
     };
     this.pendingCreation = create;
-    loadCore(js, create);
-    // A page's first core calls back at once. The browser tells of its script some milliseconds later.
-    if (!hasCore()) callCore('run', create);
+    const load = () => {
+      if (this.pendingCreation !== create) return;
+      loadCore(js, create);
+      // A page's first core calls back at once. The browser tells of its script some milliseconds later.
+      if (!hasCore()) callCore('run', create);
+    };
     if (css) loadStylesheet(css);
+    if (!waitForEarlyPicture(load)) load();
     // The old script's function must not serve in the meantime.
     if (this.pendingCreation !== undefined && this.mustDestroyOldVersion()) setPageGlobal(createFunctionName, null);
   }

@@ -2,7 +2,7 @@ import { DomListenerGroup } from '../base/dom/dom-listener-group';
 import { Disposable } from '../base/events/disposable';
 import { getMediaSourceClass, hasMediaSourceTypeCheck } from './mime-support';
 import { PrefixedMediaSource, type PrefixedSourceElement } from './prefixed-media-source';
-import { BufferFeature, FakeSourceBuffer, type MediaSourceBuffer, type PlatformSourceBuffer } from './source-buffers';
+import { BufferFeature, FakeSourceBuffer, type MediaSourceBuffer, SourceBufferWrapper } from './source-buffers';
 
 /** MIME type of the placeholder format of a video that is played without a picture. */
 const PLACEHOLDER_MIME_TYPE = 'fakesb';
@@ -49,12 +49,13 @@ export class MediaSourceWrapper extends Disposable {
   videoBuffer: MediaSourceBuffer | null = null;
   private openCallback: ((wrapper: MediaSourceWrapper) => void) | null = null;
 
-  constructor(readonly mediaSource: PlatformMediaSource) {
+  constructor(
+    readonly mediaSource: PlatformMediaSource,
+    url = mediaSource instanceof PrefixedMediaSource
+      ? mediaSource.element.webkitMediaSourceURL
+      : URL.createObjectURL(mediaSource),
+  ) {
     super();
-    const url =
-      mediaSource instanceof PrefixedMediaSource
-        ? mediaSource.element.webkitMediaSourceURL
-        : URL.createObjectURL(mediaSource);
     this.sourceUrl = new SourceUrlHandle(url, true);
 
     const listeners = this.registerDisposable(new DomListenerGroup(this));
@@ -69,8 +70,9 @@ export class MediaSourceWrapper extends Disposable {
     else this.openCallback = callback;
   }
 
-  addSourceBuffer(mimeType: string): PlatformSourceBuffer {
-    return mimeType === PLACEHOLDER_MIME_TYPE ? new FakeSourceBuffer() : this.mediaSource.addSourceBuffer(mimeType);
+  createBuffer(mimeType: string): SourceBufferWrapper {
+    const isPlaceholder = mimeType === PLACEHOLDER_MIME_TYPE;
+    return new SourceBufferWrapper(isPlaceholder ? new FakeSourceBuffer() : this.mediaSource.addSourceBuffer(mimeType));
   }
 
   isMediaSourceOpen(): boolean {

@@ -23,7 +23,8 @@ export interface PlatformSourceBuffer {
 
 /** The same operations over every source buffer, whatever the platform offers. Times are seconds. */
 export interface MediaSourceBuffer {
-  append(data: BufferSource, isInitSegment?: boolean): void;
+  /** `position`: where the data lies in its file, if that is known. */
+  append(data: BufferSource, isInitSegment?: boolean, position?: number): void;
   abort(): void;
   remove(start: number, end: number): void;
   setTimestampOffset(seconds: number): void;
@@ -43,7 +44,7 @@ export class SourceBufferWrapper implements MediaSourceBuffer {
 
   constructor(private readonly buffer: PlatformSourceBuffer) {}
 
-  append(data: BufferSource): void {
+  append(data: BufferSource, _isInitSegment?: boolean, _position?: number): void {
     if (this.supports(BufferFeature.APPEND_BUFFER)) this.buffer.appendBuffer!(data);
     else this.buffer.append!(data);
   }

@@ -4,6 +4,7 @@ import { rescuePageScript } from '../embed/page-script-rescue';
 import { completeArguments } from '../embed/player-arguments';
 import { mayHaveToken } from '../embed/two-stage-tokens';
 import type { PlayerArgs } from '../videodata/argument-parsers';
+import { showPictureEarly } from '../videodata/early-picture-start';
 import { requestVideoInfoEarly } from '../videodata/early-video-info';
 
 rescuePageScript();
@@ -11,5 +12,7 @@ const { args } = getPlayerConfigValue() as { args?: PlayerArgs };
 if (args) {
   completeArguments(args);
   // The player takes the token, and asks with it.
-  if (!mayHaveToken(args.video_id)) requestVideoInfoEarly(args);
+  const start = performance.now();
+  const sent = mayHaveToken(args.video_id) ? undefined : requestVideoInfoEarly(args);
+  if (sent) showPictureEarly(sent.request, args, sent.nonce!, performance.now() - start);
 }

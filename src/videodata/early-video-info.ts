@@ -30,11 +30,11 @@ interface EarlyRequest {
 }
 
 /** Asks for the information of a video that is to play at once, while the page's scripts are still on their way. */
-export function requestVideoInfoEarly(args: PlayerArgs): void {
+export function requestVideoInfoEarly(args: PlayerArgs): EarlyRequest | undefined {
   const baseUrl = `${location.origin}/`;
   const videoId = getVideoIdFromArgs(args);
   const isWanted = isSet(args.autoplay) && isSet(args.is_embed) && videoId && args.el === 'embedded';
-  if (!isWanted || args.BASE_ZV_URL !== baseUrl || isLeftToPlayer(args)) return;
+  if (!isWanted || args.BASE_ZV_URL !== baseUrl || isLeftToPlayer(args)) return undefined;
   const nonce = String(args.cpn || makeClientNonce());
   const params = buildInfoParams({
     ...args,
@@ -53,7 +53,7 @@ export function requestVideoInfoEarly(args: PlayerArgs): void {
     content_v: undefined,
     ancestor_origins: Array.from(location.ancestorOrigins ?? []).join(),
   });
-  send(`${baseUrl}get_video_info?${buildQueryString(params)}`, nonce);
+  return send(`${baseUrl}get_video_info?${buildQueryString(params)}`, nonce);
 }
 
 const isSet = (value: unknown) => parseBoolArg(false, value);
@@ -92,11 +92,13 @@ export function sendVideoInfoRequestEarly(url: string): void {
   if (!early || !isSameRequest(early.url, url)) send(url);
 }
 
-function send(url: string, nonce?: string): void {
+function send(url: string, nonce?: string): EarlyRequest | undefined {
   const request = sendXhr(url);
-  if (!request) return;
+  if (!request) return undefined;
   request.timeout = TIME_LIMIT_MS;
-  setPageGlobal(globalName, { url, request, nonce } satisfies EarlyRequest);
+  const early: EarlyRequest = { url, request, nonce };
+  setPageGlobal(globalName, early);
+  return early;
 }
 
 /** The answer to the same request, when it was sent early. Whatever else the player asks for, nobody waits for it now. */

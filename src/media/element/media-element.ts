@@ -2,6 +2,7 @@ import { EventDispatcher, type EventHandler, Event as RaisedEvent } from '../../
 import { logError } from '../../base/logging/error-log';
 import { getIosVersion, offersAirPlay } from '../../base/page/user-agent';
 import { setGuardedTimeout } from '../../base/timing/timers';
+import { takeEarlyMediaSource } from '../early-picture';
 import { createPlatformMediaSource, MediaSourceWrapper, type SourceUrlHandle } from '../media-source';
 import type { MediaTime } from '../time-lines';
 import { formatTimeRanges, getBufferedAhead, getLastRangeEnd, getRangeEndAt } from '../time-ranges';
@@ -156,7 +157,8 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
   /** Opening a media source takes time, so it may be made before the loader asks. */
   ensureMediaSource(): void {
     if (this.pendingMediaSource && !this.pendingMediaSource.isDisposed()) return;
-    const mediaSource = new MediaSourceWrapper(createPlatformMediaSource(this.getElement()));
+    const element = this.getElement();
+    const mediaSource = takeEarlyMediaSource(element) ?? new MediaSourceWrapper(createPlatformMediaSource(element));
     this.setSource(mediaSource.sourceUrl);
     this.pendingMediaSource = mediaSource;
   }

@@ -1,6 +1,7 @@
 import { listenDomEvent, unlistenAllDomEvents } from '../../base/dom/dom-events';
 import { adoptPageGlobal } from '../../base/page/page-globals';
 import { getIosVersion, isHandheldIos, offersAirPlay } from '../../base/page/user-agent';
+import { takeEarlyElement } from '../early-picture';
 import { toSeekTarget } from './media-element';
 
 const ACTIVATED_TAGS = 4;
@@ -35,7 +36,8 @@ export class VideoTagPool {
   /** `waiting` and `audio` tell how to make an element; one that stands ready comes as it is. */
   getTag(waiting = false, audio = false): HTMLMediaElement {
     const ready = this.available.filter((element) => !this.inUse.has(element)).pop();
-    const element = ready ?? this.createPooledTag(waiting, audio);
+    const early = takeEarlyElement();
+    const element = ready ?? this.createPooledTag(waiting, audio, audio ? undefined : early);
     remove(this.available, element);
     this.inUse.add(element);
     return element;
@@ -71,8 +73,8 @@ export class VideoTagPool {
     for (const element of this.owned) this.makeTagAvailable(element);
   }
 
-  private createPooledTag(waiting: boolean, audio: boolean): HTMLMediaElement {
-    const element = document.createElement(audio ? 'audio' : 'video');
+  private createPooledTag(waiting: boolean, audio: boolean, early?: HTMLMediaElement): HTMLMediaElement {
+    const element = early ?? document.createElement(audio ? 'audio' : 'video');
     Object.assign(element, mediaElementMixin);
     listenDomEvent(element, 'loadeddata', showControls);
     if (isHandheldIos() && getIosVersion() >= 6) listenDomEvent(element, 'webkitbeginfullscreen', playElement);

@@ -63,9 +63,12 @@ export class RequestTiming {
     this.snapshot = bandwidthEstimator.getBandwidthSnapshot();
   }
 
-  /** Starts a fresh measurement; a redirect sends the request again. */
-  onRequestSent(): void {
-    const now = Date.now();
+  /**
+   * Starts a fresh measurement; a redirect sends the request again. Of one that was sent early, only the whole tells
+   * something: what is there comes at once.
+   */
+  onRequestSent(earlyTime?: number): void {
+    const now = earlyTime ?? Date.now();
     this.startTime = this.lastProgressTime = this.lastTraceTime = now;
     this.bytesLoaded = this.lastTraceKb = this.stallSeconds = 0;
     if (this.trace) this.trace = [];
@@ -76,7 +79,7 @@ export class RequestTiming {
     this.resetFirstByteDeadline();
     this.predictEndTime(now);
     this.predictedSeconds = (this.predictedEndTime - now) / 1000;
-    this.mode = null;
+    this.mode = earlyTime ? TimingMode.Unmeasured : null;
     this.packetTrain = null;
   }
 

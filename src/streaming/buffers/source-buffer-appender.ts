@@ -84,7 +84,9 @@ export class SourceBufferAppender {
     if (this.framePackingFilter && chunk.info.stream.info.video && isMp4Format(chunk.info.stream.info)) {
       this.framePackingFilter.filterFramePackingSei(chunk.info, bytes);
     }
-    const outcome = this.appendToSourceBuffer(buffer, bytes);
+    const { range, offset } = chunk.info;
+    const position = range ? range.start + offset + span.range.start - chunk.range.start : undefined;
+    const outcome = this.appendToSourceBuffer(buffer, bytes, false, position);
     if (outcome !== AppendOutcome.Appended) {
       this.handleFailedAppend(track, buffer, chunk, outcome);
       return false;
@@ -184,7 +186,7 @@ export class SourceBufferAppender {
   appendInitSegment(buffer: MediaSourceBuffer, { info }: MediaChunk): boolean {
     const { initData } = info.stream;
     if (!initData || buffer.getLastInitSegment() === initData) return false;
-    const outcome = this.appendToSourceBuffer(buffer, initData, true);
+    const outcome = this.appendToSourceBuffer(buffer, initData, true, 0);
     if (outcome !== AppendOutcome.Appended) {
       this.reportAppendError('sepInit', outcome, info);
       return true;
@@ -249,9 +251,14 @@ export class SourceBufferAppender {
     );
   }
 
-  private appendToSourceBuffer(buffer: MediaSourceBuffer, bytes: Uint8Array, isInitSegment = false): AppendOutcome {
+  private appendToSourceBuffer(
+    buffer: MediaSourceBuffer,
+    bytes: Uint8Array,
+    isInitSegment = false,
+    position?: number,
+  ): AppendOutcome {
     try {
-      buffer.append(bytes as Uint8Array<ArrayBuffer>, isInitSegment);
+      buffer.append(bytes as Uint8Array<ArrayBuffer>, isInitSegment, position);
     } catch (error) {
       const outcome = classifyException(error as DOMException);
       if (outcome === AppendOutcome.OtherError) logError(error);

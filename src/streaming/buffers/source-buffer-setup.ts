@@ -1,6 +1,6 @@
 import type { MediaSourceWrapper } from '../../media/media-source';
 import type { Representation } from '../../media/representations/representation';
-import { type MediaSourceBuffer, ShiftedSourceBuffer, SourceBufferWrapper } from '../../media/source-buffers';
+import { type MediaSourceBuffer, ShiftedSourceBuffer } from '../../media/source-buffers';
 import type { LoaderPolicy } from '../loader-policy';
 
 export function createSourceBuffer(
@@ -8,7 +8,7 @@ export function createSourceBuffer(
   { info }: Representation,
   { useMediaSourceView, viewOffset }: LoaderPolicy,
 ): MediaSourceBuffer {
-  const buffer = new SourceBufferWrapper(source.addSourceBuffer(info.mimeType));
+  const buffer = source.createBuffer(info.mimeType);
   return useMediaSourceView ? new ShiftedSourceBuffer(buffer, viewOffset) : buffer;
 }
 

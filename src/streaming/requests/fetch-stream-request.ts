@@ -1,3 +1,4 @@
+import { takeEarlyAnswer } from '../../media/early-picture';
 import type { LoaderPolicy } from '../loader-policy';
 import type { MediaTransport, TransportCallbacks } from './media-transport';
 import { isStreamedMp4Response } from './streamed-responses';
@@ -39,11 +40,12 @@ export class FetchStreamRequest implements MediaTransport {
     private readonly headerBytes = 0,
     private readonly isAwaited = false,
   ) {
-    fetch(url, { method: 'GET', credentials: 'include' }).then(
+    const early = takeEarlyAnswer(url);
+    (early?.response ?? fetch(url, { method: 'GET', credentials: 'include' })).then(
       (response) => this.handleResponse(response),
       (error) => this.failStream(error),
     );
-    callbacks.onSent();
+    callbacks.onSent(early?.sentTime);
   }
 
   private handleResponse(response: Response): void {

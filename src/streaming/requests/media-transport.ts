@@ -22,7 +22,8 @@ export interface MediaTransport {
 }
 
 export interface TransportCallbacks {
-  onSent(): void;
+  /** `earlyTime` is when the page had sent it already, in milliseconds of the clock. */
+  onSent(earlyTime?: number): void;
   /** `time` is milliseconds, possibly counted from another start than the clock's. */
   onProgress(time: number, bytesReceived: number, highResolutionTime?: number): void;
   onDone(): void;

@@ -150,7 +150,7 @@ export class SegmentRequest {
 
   private createTransport(url: string): MediaTransport {
     const callbacks: TransportCallbacks = {
-      onSent: () => this.onRequestSent(),
+      onSent: (earlyTime) => this.onRequestSent(earlyTime),
       onProgress: (time, bytes, highResolutionTime) => this.onResponseProgress(time, bytes, highResolutionTime),
       onDone: () => this.onResponseDone(),
       onHeaders: () => this.onResponseHeaders(),
@@ -173,7 +173,7 @@ export class SegmentRequest {
     return this.info.fragments.some(({ type }) => type === FragmentType.Media);
   }
 
-  private onRequestSent(): void {
+  private onRequestSent(earlyTime?: number): void {
     const now = Date.now();
     this.watchdogMisses = 0;
     this.info.urlFallback.lastRequestTime = now;
@@ -182,7 +182,7 @@ export class SegmentRequest {
       host.lastAttemptTime = now;
       host.attempts++;
     }
-    this.timing.onRequestSent();
+    this.timing.onRequestSent(earlyTime);
   }
 
   private onResponseHeaders(): void {

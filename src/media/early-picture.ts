@@ -1,0 +1,121 @@
+import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
+import { MediaSourceWrapper } from './media-source';
+import { SourceBufferWrapper } from './source-buffers';
+
+/** What an element has told before anybody listened, in its order. */
+const toldEvents = ['loadstart', 'durationchange', 'loadedmetadata', 'loadeddata', 'canplay'];
+const globalName = 'zv.player.earlyPicture_';
+
+export interface EarlyAnswer {
+  /** Milliseconds of the clock. */
+  readonly sentTime: number;
+  readonly response: Promise<Response>;
+}
+
+/** A source buffer with the beginning of a file. */
+export interface BegunFile {
+  readonly buffer: SourceBuffer;
+  /** Bytes that it has of the file. */
+  appended: number;
+  /** With the index, after which the media begins. */
+  readonly headerBytes: number;
+}
+
+/** The beginning of a video that the page has asked for while the player was on its way, in an element that shows it. */
+export interface EarlyPicture {
+  readonly element: HTMLVideoElement;
+  isElementTaken?: boolean;
+  readonly mediaSource: MediaSource;
+  /** By address. Who asks for the same gets them. */
+  readonly answers: Map<string, EarlyAnswer>;
+  /** The picture, then the sound. */
+  readonly files: readonly BegunFile[];
+  /** Nobody goes on with answers that are still there. Resolves when nothing more is appended. */
+  end(): Promise<unknown>;
+}
+
+export function setEarlyPicture(picture: EarlyPicture | undefined): void {
+  setPageGlobal(globalName, picture);
+}
+
+const getEarlyPicture = () => getPageGlobal<EarlyPicture>(globalName);
+
+/** The page's element, out of the page: the player has a place of its own for it. */
+export function takeEarlyElement(): HTMLVideoElement | undefined {
+  const picture = getEarlyPicture();
+  if (!picture || picture.isElementTaken) return undefined;
+  picture.isElementTaken = true;
+  picture.element.remove();
+  picture.element.removeAttribute('style');
+  return picture.element;
+}
+
+export function takeEarlyAnswer(url: string): EarlyAnswer | undefined {
+  const answers = getEarlyPicture()?.answers;
+  const answer = answers?.get(url);
+  answers?.delete(url);
+  return answer;
+}
+
+/** For who plays in the page's element what the page has asked for. Whatever else plays there begins anew. */
+export function takeEarlyMediaSource(element: HTMLMediaElement): MediaSourceWrapper | undefined {
+  const picture = getEarlyPicture();
+  if (!picture) return undefined;
+  setEarlyPicture(undefined);
+  const isWanted = picture.element === element && !picture.answers.size && picture.files.length > 0;
+  const hasEnded = picture.end();
+  if (!isWanted || picture.mediaSource.readyState !== 'open') return undefined;
+  return new BegunMediaSource(picture, hasEnded);
+}
+
+/** Has its source buffers already, with the first media. */
+class BegunMediaSource extends MediaSourceWrapper {
+  constructor(
+    private readonly picture: EarlyPicture,
+    private readonly isIdle: Promise<unknown>,
+  ) {
+    super(picture.mediaSource, picture.element.src);
+  }
+
+  override whenMediaSourceOpen(callback: (wrapper: MediaSourceWrapper) => void): void {
+    this.isIdle.then(() => {
+      if (this.isDisposed()) return;
+      callback(this);
+      for (const type of toldEvents) this.picture.element.dispatchEvent(new Event(type));
+    });
+  }
+
+  override createBuffer(mimeType: string): SourceBufferWrapper {
+    return new BegunSourceBuffer(this.picture.files[mimeType.startsWith('video') ? 0 : 1]);
+  }
+}
+
+/**
+ * Passes over what it has already of the file that is appended to it: browsers drop the rest of a picture whose beginning
+ * comes again, though it may be playing.
+ */
+class BegunSourceBuffer extends SourceBufferWrapper {
+  /** Where in the file the next append continues; NaN once something else has come. */
+  private next = 0;
+
+  constructor(private readonly file: BegunFile) {
+    super(file.buffer);
+  }
+
+  override append(data: Uint8Array<ArrayBuffer>, isInitSegment?: boolean, position?: number): void {
+    const { appended, buffer, headerBytes } = this.file;
+    let known = 0;
+    if (position === this.next) {
+      known = Math.max(0, appended - position);
+      this.next = isInitSegment ? headerBytes : position + data.length;
+      // What is there may end amid a frame.
+    } else if (this.next >= 0) this.abort();
+    if (known < data.length) super.append(data.subarray(known));
+    else setTimeout(() => buffer.dispatchEvent(new Event('updateend')));
+  }
+
+  override abort(): void {
+    this.next = Number.NaN;
+    super.abort();
+  }
+}

@@ -1,0 +1,177 @@
+import { isTrustedStreamUrl } from '../base/net/trusted-urls';
+import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
+import { isWebKitBrowser, userAgentContains } from '../base/page/user-agent';
+import { getPresetQuality } from '../base/storage/player-settings';
+import { type BegunFile, type EarlyAnswer, type EarlyPicture, setEarlyPicture } from '../media/early-picture';
+import type { QualityName } from '../media/quality-names';
+import { type PlayerArgs, parseBoolArg } from './argument-parsers';
+import { chooseFormatsEarly, type FormatRecord } from './early-format-choice';
+
+/** What the player asks for first: so much media beside the headers. */
+const FIRST_SECONDS = 2;
+const MIN_FIRST_BYTES = 65_536;
+/** The player's start takes about so many times as long as asking for the video's information. */
+const PLAYER_START_RATIO = 10;
+/** Milliseconds, wherever that took unusually long. */
+const MAX_WAIT = 1000;
+/** Milliseconds in which the player's scripts must follow the answer. Else the network is too thin to share it. */
+const MAX_SCRIPT_DELAY = 100;
+const waitName = 'zv.player.earlyPictureWait_';
+/** With one of these something else may come first, or the video is played in another way. */
+const obstacles = [
+  ...['ad_module', 'ad3_module', 'live_playback', 'start', 'vesko_preroll'],
+  ...['zenicast_playback', 'zpc_module', 'zpc_clickwrap_module'],
+];
+/** In the player's response, which is part of the answer. */
+const interstitials = '"interstitialPods"';
+
+interface EarlyPictureWait {
+  /** The picture shows, or won't. */
+  readonly isOver: Promise<unknown>;
+  /** Milliseconds. */
+  readonly limit: number;
+}
+
+/**
+ * Shows the first picture of a video that plays in the page's preset quality, while the player is still on its way. The
+ * player asks for the same media, and so gets what is there.
+ * @param info brings the answer about the video @param infoCost how long it took to ask for it, in milliseconds
+ */
+export function showPictureEarly(info: XMLHttpRequest, args: PlayerArgs, cpn: string, infoCost: number): void {
+  if (!isPossibleHere() || !startsByItself(args)) return;
+  const params = `alr=yes&cpn=${cpn}&c=${args.c ?? 'web'}&cver=${args.cver ?? 'html5'}`;
+  const isOver = new Promise((resolve) => info.addEventListener('loadend', resolve)).then(async () => {
+    const video = new URLSearchParams(info.responseText);
+    const formats = chooseFormats(video);
+    if (!formats || !(await isNetworkFree())) return;
+    const start = new PictureStart(formats, Number(video.get('length_seconds')), params);
+    setEarlyPicture(start);
+    await start.show();
+  });
+  setPageGlobal(waitName, { isOver: isOver.catch(() => {}), limit: Math.min(MAX_WAIT, PLAYER_START_RATIO * infoCost) });
+}
+
+/**
+ * A player that starts keeps a slow phone too busy to show the picture. Who waits for that no longer than the start takes
+ * loses little. Answers whether the callback runs later.
+ */
+export function waitForEarlyPicture(callback: () => void): boolean {
+  const wait = getPageGlobal<EarlyPictureWait>(waitName);
+  if (!wait) return false;
+  setPageGlobal(waitName, undefined);
+  Promise.race([wait.isOver, delay(wait.limit)]).then(callback);
+  return true;
+}
+
+const delay = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/** In WebKit what the player takes over doesn't play on. */
+function isPossibleHere(): boolean {
+  const isPureWebKit = isWebKitBrowser() && !userAgentContains('chrome/');
+  return 'MediaSource' in window && 'requestVideoFrameCallback' in HTMLVideoElement.prototype && !isPureWebKit;
+}
+
+/** Phones start nothing unless they are told to. */
+function startsByItself(args: PlayerArgs): boolean {
+  const isSet = (name: string) => parseBoolArg(false, args[name]);
+  return !(isSet('is_html5_mobile_device') && !isSet('autoplayoverride')) && !args.start;
+}
+
+function chooseFormats(video: URLSearchParams): [FormatRecord, FormatRecord] | undefined {
+  const list = video.get('adaptive_fmts');
+  const isObstructed =
+    obstacles.some((name) => video.has(name)) || video.get('player_response')?.includes(interstitials);
+  if (!list || isObstructed) return undefined;
+  const formats = list.split(',').map((text) => new URLSearchParams(text));
+  return chooseFormatsEarly(formats, getPresetQuality() as QualityName);
+}
+
+/** On a thin network the player's scripts, which the page has asked for, are still on their way for long. */
+function isNetworkFree(): Promise<boolean> {
+  const scripts = [...document.querySelectorAll<HTMLLinkElement>('link[rel=preload][as=script]')];
+  const missing = scripts.filter(({ href }) => !performance.getEntriesByName(href).length);
+  const loads = missing.map((link) => new Promise((resolve) => link.addEventListener('load', resolve)));
+  return Promise.race([Promise.all(loads).then(() => true), delay(MAX_SCRIPT_DELAY).then(() => false)]);
+}
+
+/** Asks for the first media as the player would, and appends what comes until the player goes on with it. */
+class PictureStart implements EarlyPicture {
+  readonly element = document.createElement('video');
+  readonly mediaSource = new MediaSource();
+  readonly answers = new Map<string, EarlyAnswer>();
+  files: BegunFile[] = [];
+  private hasEnded = false;
+  private readonly appends: Promise<void>[] = [];
+
+  constructor(
+    private readonly formats: readonly FormatRecord[],
+    private readonly seconds: number,
+    /** Media servers hear whose playback they serve. */
+    private readonly params: string,
+  ) {}
+
+  /** Resolves when the picture shows, and could move. */
+  async show(): Promise<void> {
+    const { element, mediaSource } = this;
+    const bodies = this.formats.map((format, i) => this.send(format, i));
+    const isOpen = new Promise((resolve) => mediaSource.addEventListener('sourceopen', resolve, { once: true }));
+    mediaSource.addEventListener('sourceclose', () => this.end());
+    const isShown = new Promise((resolve) => element.requestVideoFrameCallback(resolve));
+    const isPlayable = new Promise((resolve) => element.addEventListener('canplay', resolve, { once: true }));
+    element.src = URL.createObjectURL(mediaSource);
+    element.style.cssText = 'position: absolute; inset: 0; width: 100%; height: 100%';
+    document.body.append(element);
+    await isOpen;
+    if (this.seconds) mediaSource.duration = this.seconds;
+    // Browsers take no second one once the first has media.
+    this.files = this.formats.map((format) => ({
+      buffer: mediaSource.addSourceBuffer(format.get('type')!),
+      appended: 0,
+      headerBytes: getHeaderBytes(format),
+    }));
+    this.files.forEach((file, i) => {
+      this.feed(file, bodies[i]).catch(() => {});
+    });
+    await Promise.all([isShown, isPlayable]);
+  }
+
+  /** Answers a copy of the answer, which the player gets whole. */
+  private send(format: FormatRecord, index: number): Promise<Response> {
+    const address = format.get('url')!;
+    if (!isTrustedStreamUrl(address)) throw new Error(`Untrusted URL: ${address}`);
+    const bytes = Math.ceil(Math.max(MIN_FIRST_BYTES, (FIRST_SECONDS * Number(format.get('bitrate'))) / 8));
+    const end = Math.min(getHeaderBytes(format) + bytes, Number(format.get('clen')));
+    const url = `${address}&${this.params}&range=0-${end - 1}&rn=${index}&rbuf=0`;
+    const response = fetch(url, { credentials: 'include' });
+    this.answers.set(url, { sentTime: Date.now(), response });
+    return response.then((answer) => answer.clone());
+  }
+
+  private async feed(file: BegunFile, response: Promise<Response>): Promise<void> {
+    const { body, headers } = await response;
+    // A server that sends its clients elsewhere may say so in a text.
+    if (!/^(audio|video)\//.test(headers.get('content-type') ?? '')) return;
+    const reader = body!.getReader();
+    for (let part = await reader.read(); !part.done && !this.hasEnded; part = await reader.read()) {
+      const append = appendPart(file, part.value);
+      this.appends.push(append.catch(() => {}));
+      await append;
+    }
+    reader.cancel();
+  }
+
+  end(): Promise<unknown> {
+    this.hasEnded = true;
+    for (const { response } of this.answers.values()) response.then(({ body }) => body?.cancel()).catch(() => {});
+    return Promise.all(this.appends);
+  }
+}
+
+/** Resolves when the part is counted. The buffer itself says a moment earlier that it is ready for more. */
+async function appendPart(file: BegunFile, data: Uint8Array<ArrayBuffer>): Promise<void> {
+  file.buffer.appendBuffer(data);
+  await new Promise((resolve) => file.buffer.addEventListener('updateend', resolve, { once: true }));
+  file.appended += data.length;
+}
+
+const getHeaderBytes = (format: FormatRecord) => Number(format.get('index')!.split('-')[1]) + 1;
