@@ -27,9 +27,11 @@ const interstitials = '"interstitialPods"';
 
 interface EarlyPictureWait {
   /** The picture shows, or won't. */
-  readonly isOver: Promise<unknown>;
+  isOver?: Promise<unknown>;
   /** Milliseconds. */
   readonly limit: number;
+  /** From then on it asks for the media itself. */
+  hasPlayerStarted?: boolean;
 }
 
 /**
@@ -40,15 +42,18 @@ interface EarlyPictureWait {
 export function showPictureEarly(info: XMLHttpRequest, args: PlayerArgs, cpn: string, infoCost: number): void {
   if (!isPossibleHere() || !startsByItself(args)) return;
   const params = `alr=yes&cpn=${cpn}&c=${args.c ?? 'web'}&cver=${args.cver ?? 'html5'}`;
-  const isOver = new Promise((resolve) => info.addEventListener('loadend', resolve)).then(async () => {
+  const wait: EarlyPictureWait = { limit: Math.min(MAX_WAIT, PLAYER_START_RATIO * infoCost) };
+  const startPicture = async () => {
     const video = new URLSearchParams(info.responseText);
     const formats = chooseFormats(video);
-    if (!formats || !(await isNetworkFree())) return;
+    if (!formats || !(await isNetworkFree()) || wait.hasPlayerStarted) return;
     const start = new PictureStart(formats, Number(video.get('length_seconds')), params);
     setEarlyPicture(start);
     await start.show();
-  });
-  setPageGlobal(waitName, { isOver: isOver.catch(() => {}), limit: Math.min(MAX_WAIT, PLAYER_START_RATIO * infoCost) });
+  };
+  const isAnswered = new Promise((resolve) => info.addEventListener('loadend', resolve));
+  wait.isOver = isAnswered.then(startPicture).catch(() => {});
+  setPageGlobal(waitName, wait);
 }
 
 /**
@@ -59,7 +64,10 @@ export function waitForEarlyPicture(callback: () => void): boolean {
   const wait = getPageGlobal<EarlyPictureWait>(waitName);
   if (!wait) return false;
   setPageGlobal(waitName, undefined);
-  Promise.race([wait.isOver, delay(wait.limit)]).then(callback);
+  Promise.race([wait.isOver, delay(wait.limit)]).then(() => {
+    wait.hasPlayerStarted = true;
+    callback();
+  });
   return true;
 }
 
