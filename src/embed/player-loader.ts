@@ -129,14 +129,15 @@ export class PlayerLoader extends Disposable {
       this.createPlayer();
     };
     this.pendingCreation = create;
-    const load = () => {
+    const load = (onLoaded: () => void) => {
       if (this.pendingCreation !== create) return;
-      loadCore(js, create);
+      loadCore(js, onLoaded);
       // A page's first core calls back at once. The browser tells of its script some milliseconds later.
-      if (!hasCore()) callCore('run', create);
+      if (!hasCore()) callCore('run', onLoaded);
     };
     if (css) loadStylesheet(css);
-    if (!waitForEarlyPicture(load)) load();
+    // While a picture shows, the page must answer: nothing may take long at once.
+    if (!waitForEarlyPicture(() => load(() => setGuardedTimeout(create, 0)))) load(create);
     // The old script's function must not serve in the meantime.
     if (this.pendingCreation !== undefined && this.mustDestroyOldVersion()) setPageGlobal(createFunctionName, null);
   }

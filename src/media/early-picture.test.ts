@@ -4,7 +4,7 @@ import { type EarlyPicture, setEarlyPicture, takeEarlyAnswer, takeEarlyMediaSour
 const address = 'https://media.test/videoplayback?range=0-299';
 
 /** Of a file whose headers take 100 bytes, 200 are appended. */
-function beginPicture() {
+function beginPicture(appended = 200) {
   const calls: string[] = [];
   const buffer = Object.assign(new EventTarget(), {
     abort: () => calls.push('abort'),
@@ -14,7 +14,7 @@ function beginPicture() {
     element: document.createElement('video'),
     mediaSource: Object.assign(new EventTarget(), { readyState: 'open' }) as unknown as MediaSource,
     answers: new Map([[address, { sentTime: 1, response: Promise.resolve(new Response('media')) }]]),
-    files: [{ buffer, appended: 200, headerBytes: 100 }],
+    files: [{ buffer, appended, headerBytes: 100 }],
     end: async () => calls.push('end'),
   } satisfies EarlyPicture;
   setEarlyPicture(picture);
@@ -50,6 +50,15 @@ test.each([
   buffer.append(readFile(0, 60), true, 0);
   for (const [start, end] of pieces) buffer.append(readFile(start, end), false, start);
   expect(begun.calls).toEqual(['end', ...calls]);
+});
+
+test('a beginning that ends amid the headers is of no use', () => {
+  const { calls, element } = beginPicture(80);
+  takeEarlyAnswer(address);
+  const buffer = takeEarlyMediaSource(element)!.createBuffer('video/mp4');
+  buffer.append(readFile(0, 60), true, 0);
+  buffer.append(readFile(100, 150), false, 100);
+  expect(calls).toEqual(['end', 'abort', '60 from 0', '50 from 100']);
 });
 
 test('who asks for other media, or plays in another element, begins anew', () => {

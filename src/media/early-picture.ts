@@ -2,13 +2,21 @@ import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { MediaSourceWrapper } from './media-source';
 import { SourceBufferWrapper } from './source-buffers';
 
-/** What an element has told before anybody listened, in its order. */
-const toldEvents = ['loadstart', 'durationchange', 'loadedmetadata', 'loadeddata', 'canplay'];
+/** What an element has told before anybody listened, with the ready state that it had then. */
+const toldEvents: readonly [type: string, readyState: number][] = [
+  ['loadstart', 0],
+  ['durationchange', 1],
+  ['loadedmetadata', 1],
+  ['loadeddata', 2],
+  ['canplay', 3],
+];
 const globalName = 'zv.player.earlyPicture_';
 
 export interface EarlyAnswer {
   /** Milliseconds of the clock. */
   readonly sentTime: number;
+  /** It has begun to come. */
+  hasCome?: boolean;
   readonly response: Promise<Response>;
 }
 
@@ -39,6 +47,8 @@ export function setEarlyPicture(picture: EarlyPicture | undefined): void {
 }
 
 const getEarlyPicture = () => getPageGlobal<EarlyPicture>(globalName);
+/** Until the player plays something. */
+export const hasEarlyPicture = () => Boolean(getEarlyPicture());
 
 /** The page's element, out of the page: the player has a place of its own for it. */
 export function takeEarlyElement(): HTMLVideoElement | undefined {
@@ -81,7 +91,9 @@ class BegunMediaSource extends MediaSourceWrapper {
     this.isIdle.then(() => {
       if (this.isDisposed()) return;
       callback(this);
-      for (const type of toldEvents) this.picture.element.dispatchEvent(new Event(type));
+      const { element } = this.picture;
+      const told = toldEvents.filter(([, readyState]) => readyState <= element.readyState);
+      for (const [type] of told) element.dispatchEvent(new Event(type));
     });
   }
 
@@ -105,7 +117,8 @@ class BegunSourceBuffer extends SourceBufferWrapper {
   override append(data: Uint8Array<ArrayBuffer>, isInitSegment?: boolean, position?: number): void {
     const { appended, buffer, headerBytes } = this.file;
     let known = 0;
-    if (position === this.next) {
+    // Half an index is of no use.
+    if (position === this.next && appended >= headerBytes) {
       known = Math.max(0, appended - position);
       this.next = isInitSegment ? headerBytes : position + data.length;
       // What is there may end amid a frame.

@@ -21,6 +21,7 @@ const describeFormat = (family: string, itag: number, height = 0, bitrate = 1000
   bitrate: String(bitrate),
   init: '0-99',
   index: '100-199',
+  clen: '9999999',
   url: 'https://r1.zuviovideo.com/videoplayback?id=1',
   ...(height && { size: `${Math.round((height * 16) / 9)}x${height}` }),
 });
@@ -41,6 +42,7 @@ test.each([
   { offer: 'a codec with much larger pictures', formats: [...h264, ...largeVp9, ...av1, ...sound], chosen: '248 251' },
   { offer: 'the preset in one codec only', formats: [...h264, vp9[0], ...sound], chosen: '137 251' },
   { offer: 'no such quality', formats: [h264[0], ...sound], chosen: undefined },
+  { offer: 'an index elsewhere', formats: [{ ...h264[1], index: '500-599' }, ...sound], chosen: undefined },
   { offer: 'no sound', formats: h264, chosen: undefined },
 ])('of $offer the page chooses what the player will', ({ formats, chosen }) => {
   const preset: QualityName = 'hd1080';

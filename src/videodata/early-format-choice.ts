@@ -36,5 +36,11 @@ export function chooseFormatsEarly(
   if (fitting?.length !== 1 || !sounds) return undefined;
   const best = sounds.sort((a, b) => Number(b.get('bitrate')) - Number(a.get('bitrate')));
   const sound = best.find((format) => format.get('isDefault') === '1') ?? best[0];
-  return [fitting[0], sound];
+  return [fitting[0], sound].every(beginsWithHeaders) ? [fitting[0], sound] : undefined;
+}
+
+/** Else the first request doesn't bring them with the first media. */
+function beginsWithHeaders(format: FormatRecord): boolean {
+  const [initStart, initEnd, indexStart] = `${format.get('init')}-${format.get('index')}`.split('-').map(Number);
+  return initStart === 0 && indexStart === initEnd + 1 && format.has('clen');
 }

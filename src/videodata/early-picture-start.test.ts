@@ -8,7 +8,14 @@ const descriptions: Record<string, string>[] = [
   { type: 'audio/mp4; codecs="mp4a.40.2"' },
 ];
 const formats = descriptions.map(
-  (format) => new URLSearchParams({ ...format, index: '0-99', clen: '999', url: 'https://r1.zuviovideo.com/v?id=1' }),
+  (format) =>
+    new URLSearchParams({
+      ...format,
+      init: '0-49',
+      index: '50-99',
+      clen: '999',
+      url: 'https://r1.zuviovideo.com/v?id=1',
+    }),
 );
 
 afterEach(() => {

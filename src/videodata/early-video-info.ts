@@ -4,6 +4,7 @@ import { buildQueryString } from '../base/net/query-strings';
 import { sendXhr } from '../base/net/xhr';
 import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { makeClientNonce } from '../base/values/nonces';
+import { hasEarlyPicture } from '../media/early-picture';
 import { getVideoIdFromArgs, type PlayerArgs, parseBoolArg, parseEnumArg } from './argument-parsers';
 import { VISITOR_HEADER_EXPERIMENT } from './experiment-flags';
 import { buildInfoParams, needsPlayer } from './video-info-params';
@@ -109,7 +110,11 @@ export function takeEarlyVideoInfo(url: string): Promise<XMLHttpRequest> | undef
   const { readyState, status } = early.request;
   // Whoever comes after a failure of the network tries anew.
   const hasFailed = readyState === 4 && status === 0;
-  if (!hasFailed && isSameRequest(early.url, url)) return awaitRequest(early.request);
+  if (!hasFailed && isSameRequest(early.url, url)) {
+    const answer = awaitRequest(early.request);
+    // The player's start takes long on a phone. Where a picture shows meanwhile, the page must answer in between.
+    return hasEarlyPicture() ? new Promise((resolve) => setTimeout(resolve, 0, answer)) : answer;
+  }
   early.request.abort();
   return undefined;
 }

@@ -108,6 +108,16 @@ test('a pause before the first picture is a pause once that shows, and the start
   expect(states.map((flags) => new PlayerState(flags).toApiPlayerState())).toEqual([-1, -1, 2, 1]);
 });
 
+test('a wait from before the start that is told late is no stop', () => {
+  const { page, states } = start();
+  page.loadMetadata();
+  page.set({ currentTime: 0.01 });
+  vi.advanceTimersByTime(100);
+  page.raise('waiting');
+  page.raise('playing');
+  expect(states.map((flags) => new PlayerState(flags).toApiPlayerState())).toEqual([-1, 1]);
+});
+
 test('a standing position buffers, and ends the playback near its end', () => {
   const { player, page } = startPlaying();
   page.playOn(20);

@@ -2,7 +2,7 @@ import type { DomListenerGroup } from '../../base/dom/dom-listener-group';
 import { translateMessage } from '../../base/page/message-table';
 import { nowMs } from '../../base/page/page-clock';
 import { isSafari } from '../../base/page/user-agent';
-import type { MediaElement, MediaEvent } from '../../media/element/media-element';
+import { HAVE_FUTURE_DATA, type MediaElement, type MediaEvent } from '../../media/element/media-element';
 import { getGpuRendererName, getMediaElementErrorCode, type PlayerErrorInfo } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
 import { type ElementCondition, END_TOLERANCE, getFlagsAfterEvent } from './element-transitions';
@@ -209,11 +209,15 @@ export class ElementEvents {
     return true;
   }
 
-  /** Right after the start an element may wait with nothing buffered although the loader feeds it. */
+  /**
+   * Right after the start an element may tell of a wait that is over, or wait with nothing buffered although the loader
+   * feeds it.
+   */
   private isStartingToPlay(element: MediaElement): boolean {
     const time = element.getCurrentTime();
+    const isOver = !this.timeSeen && time > 0 && element.getReadyState() >= HAVE_FUTURE_DATA;
     const hasRunDry = element.getPlayed().length > 0 && !element.getBuffered().length;
-    return hasRunDry && time > 0 && time < 5 && this.player.resources.loader !== null;
+    return isOver || (hasRunDry && time > 0 && time < 5 && this.player.resources.loader !== null);
   }
 
   private isPlayRefusedByBrowser(): boolean {

@@ -64,11 +64,11 @@ export class RequestTiming {
   }
 
   /**
-   * Starts a fresh measurement; a redirect sends the request again. Of one that was sent early, only the whole tells
-   * something: what is there comes at once.
+   * Starts a fresh measurement; a redirect sends the request again. Of an early one whose answer is there, only the whole
+   * tells something: its parts come at once.
    */
-  onRequestSent(earlyTime?: number): void {
-    const now = earlyTime ?? Date.now();
+  onRequestSent(early?: { sentTime: number; hasCome?: boolean }): void {
+    const now = early?.sentTime ?? Date.now();
     this.startTime = this.lastProgressTime = this.lastTraceTime = now;
     this.bytesLoaded = this.lastTraceKb = this.stallSeconds = 0;
     if (this.trace) this.trace = [];
@@ -79,7 +79,7 @@ export class RequestTiming {
     this.resetFirstByteDeadline();
     this.predictEndTime(now);
     this.predictedSeconds = (this.predictedEndTime - now) / 1000;
-    this.mode = earlyTime ? TimingMode.Unmeasured : null;
+    this.mode = early?.hasCome ? TimingMode.Unmeasured : null;
     this.packetTrain = null;
   }
 

@@ -45,7 +45,7 @@ export class FetchStreamRequest implements MediaTransport {
       (response) => this.handleResponse(response),
       (error) => this.failStream(error),
     );
-    callbacks.onSent(early?.sentTime);
+    callbacks.onSent(early);
   }
 
   private handleResponse(response: Response): void {

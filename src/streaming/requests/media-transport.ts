@@ -1,3 +1,5 @@
+import type { EarlyAnswer } from '../../media/early-picture';
+
 /** One transfer of a request's body. It is sent by its construction and reports through its callbacks. */
 export interface MediaTransport {
   /** 0 until a response arrives. */
@@ -21,9 +23,11 @@ export interface MediaTransport {
   getErrorText(): string;
 }
 
+export type EarlySend = Pick<EarlyAnswer, 'sentTime' | 'hasCome'>;
+
 export interface TransportCallbacks {
-  /** `earlyTime` is when the page had sent it already, in milliseconds of the clock. */
-  onSent(earlyTime?: number): void;
+  /** `early`: the page had sent it already. */
+  onSent(early?: EarlySend): void;
   /** `time` is milliseconds, possibly counted from another start than the clock's. */
   onProgress(time: number, bytesReceived: number, highResolutionTime?: number): void;
   onDone(): void;

@@ -12,7 +12,7 @@ import type { LoaderPolicy } from '../loader-policy';
 import { FetchStreamRequest } from './fetch-stream-request';
 import type { HostStats, HostStatsMap } from './host-stats';
 import { applyMediaRedirect, buildFragmentRequestUrl, type MediaRequestUrl } from './media-request-url';
-import type { MediaTransport, TransportCallbacks } from './media-transport';
+import type { EarlySend, MediaTransport, TransportCallbacks } from './media-transport';
 import {
   getStatusError,
   isFormatUnavailable,
@@ -150,7 +150,7 @@ export class SegmentRequest {
 
   private createTransport(url: string): MediaTransport {
     const callbacks: TransportCallbacks = {
-      onSent: (earlyTime) => this.onRequestSent(earlyTime),
+      onSent: (early) => this.onRequestSent(early),
       onProgress: (time, bytes, highResolutionTime) => this.onResponseProgress(time, bytes, highResolutionTime),
       onDone: () => this.onResponseDone(),
       onHeaders: () => this.onResponseHeaders(),
@@ -173,7 +173,7 @@ export class SegmentRequest {
     return this.info.fragments.some(({ type }) => type === FragmentType.Media);
   }
 
-  private onRequestSent(earlyTime?: number): void {
+  private onRequestSent(early?: EarlySend): void {
     const now = Date.now();
     this.watchdogMisses = 0;
     this.info.urlFallback.lastRequestTime = now;
@@ -182,7 +182,7 @@ export class SegmentRequest {
       host.lastAttemptTime = now;
       host.attempts++;
     }
-    this.timing.onRequestSent(earlyTime);
+    this.timing.onRequestSent(early);
   }
 
   private onResponseHeaders(): void {

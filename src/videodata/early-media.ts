@@ -1,0 +1,96 @@
+import { isTrustedStreamUrl } from '../base/net/trusted-urls';
+import type { BegunFile, EarlyAnswer, EarlyPicture } from '../media/early-picture';
+import type { FormatRecord } from './early-format-choice';
+
+/** What the player asks for first: so much media beside the headers. */
+const FIRST_SECONDS = 2;
+const MIN_FIRST_BYTES = 65_536;
+
+/** Asks for the first media as the player would, and appends what comes until the player goes on with it. */
+export class EarlyMedia implements EarlyPicture {
+  readonly element = document.createElement('video');
+  readonly mediaSource = new MediaSource();
+  readonly answers = new Map<string, EarlyAnswer>();
+  files: BegunFile[] = [];
+  private hasEnded = false;
+  private readonly appends: Promise<void>[] = [];
+
+  constructor(
+    private readonly formats: readonly FormatRecord[],
+    private readonly seconds: number,
+    /** Media servers hear whose playback they serve. */
+    private readonly params: string,
+  ) {}
+
+  /** Resolves when the picture shows, and could move. */
+  async show(): Promise<void> {
+    const { element, mediaSource } = this;
+    const bodies = this.formats.map((format, i) => this.send(format, i));
+    const isOpen = new Promise((resolve) => mediaSource.addEventListener('sourceopen', resolve, { once: true }));
+    mediaSource.addEventListener('sourceclose', () => this.end());
+    const isShown = new Promise((resolve) => element.requestVideoFrameCallback(resolve));
+    const isPlayable = new Promise((resolve) => element.addEventListener('canplay', resolve, { once: true }));
+    element.src = URL.createObjectURL(mediaSource);
+    element.style.cssText = 'position: absolute; inset: 0; width: 100%; height: 100%';
+    document.body.append(element);
+    await isOpen;
+    if (this.seconds) mediaSource.duration = this.seconds;
+    // Browsers take no second one once the first has media.
+    this.files = this.formats.map((format) => ({
+      buffer: mediaSource.addSourceBuffer(format.get('type')!),
+      appended: 0,
+      headerBytes: getHeaderBytes(format),
+    }));
+    this.files.forEach((file, i) => {
+      this.feed(file, bodies[i]).catch(() => {});
+    });
+    await Promise.all([isShown, isPlayable]);
+  }
+
+  /** Answers a copy of the answer, which the player gets whole. */
+  private send(format: FormatRecord, index: number): Promise<Response> {
+    const address = format.get('url')!;
+    if (!isTrustedStreamUrl(address)) throw new Error(`Untrusted URL: ${address}`);
+    const bytes = Math.ceil(Math.max(MIN_FIRST_BYTES, (FIRST_SECONDS * Number(format.get('bitrate'))) / 8));
+    const end = Math.min(getHeaderBytes(format) + bytes, Number(format.get('clen')));
+    const url = `${address}&${this.params}&range=0-${end - 1}&rn=${index}&rbuf=0`;
+    const response = fetch(url, { credentials: 'include' });
+    const answer: EarlyAnswer = { sentTime: Date.now(), response };
+    this.answers.set(url, answer);
+    const copy = response.then((whole) => {
+      answer.hasCome = true;
+      return whole.clone();
+    });
+    // The player hears of a failure, too.
+    copy.catch(() => {});
+    return copy;
+  }
+
+  private async feed(file: BegunFile, response: Promise<Response>): Promise<void> {
+    const { body, headers } = await response;
+    // A server that sends its clients elsewhere may say so in a text.
+    if (!/^(audio|video)\//.test(headers.get('content-type') ?? '')) return;
+    const reader = body!.getReader();
+    for (let part = await reader.read(); !part.done && !this.hasEnded; part = await reader.read()) {
+      const append = appendPart(file, part.value);
+      this.appends.push(append.catch(() => {}));
+      await append;
+    }
+    reader.cancel();
+  }
+
+  end(): Promise<unknown> {
+    this.hasEnded = true;
+    for (const { response } of this.answers.values()) response.then(({ body }) => body?.cancel()).catch(() => {});
+    return Promise.all(this.appends);
+  }
+}
+
+/** Resolves when the part is counted. The buffer itself says a moment earlier that it is ready for more. */
+async function appendPart(file: BegunFile, data: Uint8Array<ArrayBuffer>): Promise<void> {
+  file.buffer.appendBuffer(data);
+  await new Promise((resolve) => file.buffer.addEventListener('updateend', resolve, { once: true }));
+  file.appended += data.length;
+}
+
+const getHeaderBytes = (format: FormatRecord) => Number(format.get('index')!.split('-')[1]) + 1;
