@@ -12,11 +12,15 @@ const toldEvents: readonly [type: string, readyState: number][] = [
 ];
 const globalName = 'zv.player.earlyPicture_';
 
-export interface EarlyAnswer {
+/** A request that the page has sent before the player was there. */
+export interface EarlyMediaRequest {
   /** Milliseconds of the clock. */
   readonly sentTime: number;
-  /** It has begun to come. */
+  /** Its answer has begun to come. */
   hasCome?: boolean;
+}
+
+export interface EarlyAnswer extends EarlyMediaRequest {
   readonly response: Promise<Response>;
 }
 
@@ -118,11 +122,13 @@ class BegunSourceBuffer extends SourceBufferWrapper {
     const { appended, buffer, headerBytes } = this.file;
     let known = 0;
     // Half an index is of no use.
-    if (position === this.next && appended >= headerBytes) {
+    const goesOn = position === this.next && appended >= headerBytes;
+    if (goesOn) {
       known = Math.max(0, appended - position);
       this.next = isInitSegment ? headerBytes : position + data.length;
-      // What is there may end amid a frame.
-    } else if (this.next >= 0) this.abort();
+    }
+    // What is there may end amid a frame, which other media doesn't continue.
+    if (!goesOn && this.next >= 0) this.abort();
     if (known < data.length) super.append(data.subarray(known));
     else setTimeout(() => buffer.dispatchEvent(new Event('updateend')));
   }

@@ -1,5 +1,6 @@
 import { isBrisaOnDravon, userAgentContains } from '../base/page/user-agent';
 import type { MediaFormat } from '../media/media-format';
+import { FIRST_REQUEST_SECONDS } from './requests/request-sizer';
 
 const KIB = 1024;
 const MIB = 1024 * KIB;
@@ -47,8 +48,8 @@ export class LoaderPolicy {
   stopOverlappingRequests = false;
   allowNonStreamingManifestlessPipeline = false;
   /** Media fetched together with a format's header. */
-  audioRequestSeconds = 2;
-  videoRequestSeconds = 2;
+  audioRequestSeconds = FIRST_REQUEST_SECONDS;
+  videoRequestSeconds = FIRST_REQUEST_SECONDS;
   minVideoRequestBytes = 0;
   /** Readahead kept in reserve when a request is sized. */
   requestPaddingSeconds = 3;

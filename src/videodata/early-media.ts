@@ -1,10 +1,7 @@
 import { isTrustedStreamUrl } from '../base/net/trusted-urls';
 import type { BegunFile, EarlyAnswer, EarlyPicture } from '../media/early-picture';
+import { FIRST_REQUEST_SECONDS, MIN_REQUEST_BYTES } from '../streaming/requests/request-sizer';
 import type { FormatRecord } from './early-format-choice';
-
-/** What the player asks for first: so much media beside the headers. */
-const FIRST_SECONDS = 2;
-const MIN_FIRST_BYTES = 65_536;
 
 /** Asks for the first media as the player would, and appends what comes until the player goes on with it. */
 export class EarlyMedia implements EarlyPicture {
@@ -51,7 +48,7 @@ export class EarlyMedia implements EarlyPicture {
   private send(format: FormatRecord, index: number): Promise<Response> {
     const address = format.get('url')!;
     if (!isTrustedStreamUrl(address)) throw new Error(`Untrusted URL: ${address}`);
-    const bytes = Math.ceil(Math.max(MIN_FIRST_BYTES, (FIRST_SECONDS * Number(format.get('bitrate'))) / 8));
+    const bytes = Math.ceil(Math.max(MIN_REQUEST_BYTES, (FIRST_REQUEST_SECONDS * Number(format.get('bitrate'))) / 8));
     const end = Math.min(getHeaderBytes(format) + bytes, Number(format.get('clen')));
     const url = `${address}&${this.params}&range=0-${end - 1}&rn=${index}&rbuf=0`;
     const response = fetch(url, { credentials: 'include' });

@@ -1,3 +1,4 @@
+import type { EarlyMediaRequest } from '../../media/early-picture';
 import type { SegmentRequestInfo } from '../../media/segment-request-info';
 import type { HeadArrivalPredictor } from '../live/head-arrival-predictor';
 import type { BandwidthEstimator, BandwidthSnapshot } from './bandwidth-estimator';
@@ -67,7 +68,7 @@ export class RequestTiming {
    * Starts a fresh measurement; a redirect sends the request again. Of an early one whose answer is there, only the whole
    * tells something: its parts come at once.
    */
-  onRequestSent(early?: { sentTime: number; hasCome?: boolean }): void {
+  onRequestSent(early?: EarlyMediaRequest): void {
     const now = early?.sentTime ?? Date.now();
     this.startTime = this.lastProgressTime = this.lastTraceTime = now;
     this.bytesLoaded = this.lastTraceKb = this.stallSeconds = 0;

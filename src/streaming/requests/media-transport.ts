@@ -1,4 +1,4 @@
-import type { EarlyAnswer } from '../../media/early-picture';
+import type { EarlyMediaRequest } from '../../media/early-picture';
 
 /** One transfer of a request's body. It is sent by its construction and reports through its callbacks. */
 export interface MediaTransport {
@@ -23,11 +23,9 @@ export interface MediaTransport {
   getErrorText(): string;
 }
 
-export type EarlySend = Pick<EarlyAnswer, 'sentTime' | 'hasCome'>;
-
 export interface TransportCallbacks {
   /** `early`: the page had sent it already. */
-  onSent(early?: EarlySend): void;
+  onSent(early?: EarlyMediaRequest): void;
   /** `time` is milliseconds, possibly counted from another start than the clock's. */
   onProgress(time: number, bytesReceived: number, highResolutionTime?: number): void;
   onDone(): void;

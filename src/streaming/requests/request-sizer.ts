@@ -2,7 +2,9 @@ import type { MediaFormat } from '../../media/media-format';
 import type { BandwidthEstimator } from '../bandwidth/bandwidth-estimator';
 import type { LoaderPolicy } from '../loader-policy';
 
-const MIN_REQUEST_BYTES = 65_536;
+export const MIN_REQUEST_BYTES = 65_536;
+/** So much media comes with the headers of a format. The page asks for it early, too. */
+export const FIRST_REQUEST_SECONDS = 2;
 /** Keeps a delay of nothing from being divided by. */
 const TINY_DELAY_SECONDS = 1e-9;
 

@@ -1,6 +1,7 @@
 import { logWarning } from '../../base/logging/error-log';
 import { areHeadersReadable, getPreferredQuality, storeHeadersReadable } from '../../base/storage/player-settings';
 import { OneShotTimer, setGuardedTimeout } from '../../base/timing/timers';
+import type { EarlyMediaRequest } from '../../media/early-picture';
 import { getItag } from '../../media/media-format';
 import { getRepresentation } from '../../media/representations/representation';
 import type { SegmentRequestInfo } from '../../media/segment-request-info';
@@ -12,7 +13,7 @@ import type { LoaderPolicy } from '../loader-policy';
 import { FetchStreamRequest } from './fetch-stream-request';
 import type { HostStats, HostStatsMap } from './host-stats';
 import { applyMediaRedirect, buildFragmentRequestUrl, type MediaRequestUrl } from './media-request-url';
-import type { EarlySend, MediaTransport, TransportCallbacks } from './media-transport';
+import type { MediaTransport, TransportCallbacks } from './media-transport';
 import {
   getStatusError,
   isFormatUnavailable,
@@ -173,7 +174,7 @@ export class SegmentRequest {
     return this.info.fragments.some(({ type }) => type === FragmentType.Media);
   }
 
-  private onRequestSent(early?: EarlySend): void {
+  private onRequestSent(early?: EarlyMediaRequest): void {
     const now = Date.now();
     this.watchdogMisses = 0;
     this.info.urlFallback.lastRequestTime = now;
