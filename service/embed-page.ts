@@ -53,6 +53,7 @@ export function answerEmbedPage(
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>Zuvio</title>
 ${preloadCore(playerUrl)}
+<link rel="preload" href="${scripts}/www-embed-player.js" as="script">
 ${waitsForViewer(url) && hasModule('ux') ? preloadControls(playerUrl) : ''}
 <style>html, body, #player { width: 100%; height: 100%; margin: 0; overflow: hidden; background: #000 }</style>
 ${waitsForViewer(url) && video ? showPoster(url.origin, videoId) : ''}
@@ -65,8 +66,6 @@ var zverr = true;
 ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
 </script>
 <script>${readScript(path.join(buildDir, 'early-request.js'))}</script>
-<script src="${scripts}/www-embed-player.js"></script>
-<script>writeEmbed();</script>
 </body>
 </html>
 `,
@@ -98,7 +97,7 @@ addEventListener('loadstart', () => document.querySelector('.poster').remove(), 
 </script>`;
 }
 
-/** The page works without it, only later. */
+/** Before the first build there is no player to start. */
 const readScript = (file: string) => (existsSync(file) ? readFileSync(file, 'utf8') : '');
 
 const findModules = (buildDir: string, playerFolder: string) => (name: string) =>

@@ -85,7 +85,7 @@ export async function build({ outdir = path.join(projectDir, 'build'), localServ
     }),
     esbuild
       .build({ ...baseOptions(settings), entryPoints: inlineScripts.map(getEntryFile), outdir })
-      .then(() => writeHostPage(outdir, localService)),
+      .then(() => writeHostPage(outdir)),
     localService && esbuild.build({ ...baseOptions(settings), entryPoints: localPageScripts, outdir }),
     buildStyleSheets(playerDir, minify).then(() =>
       buildPlayer({ ...settings, outdir: playerDir }, getEntryFile('base'), moduleScripts.map(getEntryFile), true),
@@ -343,16 +343,12 @@ async function buildStyleSheet(sheets, outfile, minify) {
   });
 }
 
-/**
- * The page's head asks for scripts of the service. Its own script stands in it: what comes at all comes whole.
- * @param {string} outdir @param {string} [localService]
- */
-async function writeHostPage(outdir, localService) {
+/** The page's script stands in it: what comes at all comes whole. @param {string} outdir */
+async function writeHostPage(outdir) {
   const [page, script] = await Promise.all(
     [path.join(srcDir, 'scripts/test.html'), path.join(outdir, 'test.js')].map((file) => readFile(file, 'utf8')),
   );
-  const linked = localService ? page.replace(/https:\/\/[^/]+/g, localService) : page;
-  const inline = linked.replace('<script src="test.js">', () => `<script>${script}`);
+  const inline = page.replace('<script src="test.js">', () => `<script>${script}`);
   await writeFile(path.join(outdir, 'test.html'), inline);
 }
 

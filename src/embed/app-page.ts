@@ -1,8 +1,8 @@
 /** The page that the phone app opens for one measurement: it plays one video and tells the app what happens. */
 import { insertScriptElement } from '../base/net/page-files';
-import { PLAYER_PATIENCE, SMALL_FILE_PATIENCE } from '../base/net/patience';
+import { FRAME_ANSWER_PATIENCE, PLAYER_PATIENCE, SMALL_FILE_PATIENCE } from '../base/net/patience';
 import { pageWindow } from '../base/page/page-globals';
-import { mainWebHost, serviceProtocol } from '../base/page/service-settings';
+import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/page/service-settings';
 import { buildMessagingParams, buildPlayerParams, createWidgetFrame } from './widget-frame';
 import { WidgetHostConfig } from './widget-host-config';
 import { unknownQuality } from './widget-messages';
@@ -76,10 +76,13 @@ Object.assign(pageWindow, {
 insertPlayerFrame();
 console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
 const interfaceLoader = `${serviceProtocol}://${mainWebHost}/player_api`;
-insertScriptElement(interfaceLoader, undefined, SMALL_FILE_PATIENCE, () => 'ZV' in window);
+const interfaceScript = `${serviceProtocol}://${staticContentHost}${widgetApiPath}`;
+for (const href of [interfaceLoader, interfaceScript]) preloadScript(href);
+// On a slow phone the first picture comes sooner when the scripting interface lets the frame begin.
+let interfaceTimer = window.setTimeout(loadInterface, FRAME_ANSWER_PATIENCE);
 let silenceTimer = setTimeout(reportSilence, PLAYER_PATIENCE);
 // Only the player's frame talks to this page.
-window.addEventListener('message', waitForCore, { once: true });
+window.addEventListener('message', onFirstWord, { once: true });
 
 /** Names match in any case. */
 function getQueryString(name: string): string | null {
@@ -216,6 +219,24 @@ function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void 
   const isKnown = isSilenceTold && code === otherError;
   isSilenceTold = false;
   if (page.isDravon && !isKnown) page.injectedObject!.onPlayerError(code);
+}
+
+function preloadScript(href: string): void {
+  const link = document.createElement('link');
+  Object.assign(link, { rel: 'preload', href, as: 'script' });
+  document.head.appendChild(link);
+}
+
+function loadInterface(): void {
+  if (!interfaceTimer) return;
+  clearTimeout(interfaceTimer);
+  interfaceTimer = 0;
+  insertScriptElement(interfaceLoader, undefined, SMALL_FILE_PATIENCE, () => 'ZV' in window);
+}
+
+function onFirstWord(): void {
+  loadInterface();
+  waitForCore();
 }
 
 /** On a thin network a player can be on its way for longer than others may be silent. */

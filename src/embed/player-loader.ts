@@ -8,7 +8,7 @@ import { callCore } from '../base/page/core-calls';
 import { nowMs } from '../base/page/page-clock';
 import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
-import { waitForEarlyPicture } from '../videodata/early-picture-start';
+import { hasEarlyPicture } from '../videodata/early-picture-start';
 import { PlayerLaunchConfig } from '../videodata/launch-config';
 import { coreScripts } from './core-scripts';
 import { ElementMethods, type PlayerElement } from './element-methods';
@@ -129,15 +129,12 @@ export class PlayerLoader extends Disposable {
       this.createPlayer();
     };
     this.pendingCreation = create;
-    const load = (onLoaded: () => void) => {
-      if (this.pendingCreation !== create) return;
-      loadCore(js, onLoaded);
-      // A page's first core calls back at once. The browser tells of its script some milliseconds later.
-      if (!hasCore()) callCore('run', onLoaded);
-    };
     if (css) loadStylesheet(css);
     // While a picture shows, the page must answer: nothing may take long at once.
-    if (!waitForEarlyPicture(() => load(() => setGuardedTimeout(create, 0)))) load(create);
+    const onLoaded = () => (hasEarlyPicture() ? setGuardedTimeout(create, 0) : create());
+    loadCore(js, onLoaded);
+    // A page's first core calls back at once. The browser tells of its script some milliseconds later.
+    if (!hasCore()) callCore('run', onLoaded);
     // The old script's function must not serve in the meantime.
     if (this.pendingCreation !== undefined && this.mustDestroyOldVersion()) setPageGlobal(createFunctionName, null);
   }

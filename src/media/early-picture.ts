@@ -20,8 +20,15 @@ export interface EarlyMediaRequest {
   hasCome?: boolean;
 }
 
+export type BodyReader = Pick<ReadableStreamDefaultReader<Uint8Array<ArrayBuffer>>, 'read' | 'cancel'>;
+
+/** What readers of media need of an answer. */
+export interface MediaAnswer extends Pick<Response, 'ok' | 'status' | 'headers'> {
+  readonly body: { getReader(): BodyReader } | null;
+}
+
 export interface EarlyAnswer extends EarlyMediaRequest {
-  readonly response: Promise<Response>;
+  readonly response: Promise<MediaAnswer>;
 }
 
 /** A source buffer with the beginning of a file. */

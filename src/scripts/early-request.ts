@@ -1,18 +1,25 @@
-/** Stands in the frame's page itself: the answer comes while the page's other scripts are still on their way. */
+/** Stands in the frame's page itself: what the first picture needs comes before the page's other scripts. */
 import { getPlayerConfigValue } from '../base/page/config-registry';
-import { rescuePageScript } from '../embed/page-script-rescue';
+import { startPageScript } from '../embed/page-script';
 import { completeArguments } from '../embed/player-arguments';
 import { mayHaveToken } from '../embed/two-stage-tokens';
 import type { PlayerArgs } from '../videodata/argument-parsers';
 import { showPictureEarly } from '../videodata/early-picture-start';
 import { requestVideoInfoEarly } from '../videodata/early-video-info';
 
-rescuePageScript();
-const { args } = getPlayerConfigValue() as { args?: PlayerArgs };
-if (args) {
+const { nonce } = document.currentScript as HTMLScriptElement;
+const picture = beginPlayback();
+// A player that starts keeps a slow phone too busy to show the picture.
+if (picture) picture.then(() => startPageScript(nonce));
+else startPageScript(nonce);
+
+/** Resolves when the picture shows, or isn't worth the wait; nothing where none comes early. */
+function beginPlayback(): Promise<unknown> | undefined {
+  const { args } = getPlayerConfigValue() as { args?: PlayerArgs };
+  if (!args) return undefined;
   completeArguments(args);
-  // The player takes the token, and asks with it.
   const start = performance.now();
+  // The player takes the token, and asks with it.
   const sent = mayHaveToken(args.video_id) ? undefined : requestVideoInfoEarly(args);
-  if (sent) showPictureEarly(sent.request, args, sent.nonce!, performance.now() - start);
+  return sent && showPictureEarly(sent.request, args, sent.nonce!, performance.now() - start);
 }

@@ -9,7 +9,7 @@ import { callCore } from '../base/page/core-calls';
 import type { CoreFunctions } from '../base/page/core-functions';
 import { setMessages } from '../base/page/message-table';
 import { nowMs } from '../base/page/page-clock';
-import { adoptPageGlobal, setPageGlobal } from '../base/page/page-globals';
+import { adoptPageGlobal, pageWindow, setPageGlobal } from '../base/page/page-globals';
 import { EmbedPage } from '../embed/embed-page';
 
 const page = new EmbedPage();
@@ -35,16 +35,25 @@ const sharedGlobals: Record<string, unknown> = {
   'zv.util.activity.setTimestamp': () => callCore('recordUserActivity'),
 };
 
-for (const name of Object.keys(ownGlobals)) setPageGlobal(name, ownGlobals[name]);
-for (const name of Object.keys(sharedGlobals)) adoptPageGlobal(name, () => sharedGlobals[name]);
-runOnce('load', () => {
-  callCore('recordCsiTick', 'ol', nowMs());
-  callCore('updateLogoDensity');
-});
-runOnce('unload', () => page.unload());
+// A script that came late is there twice.
+if (!pageWindow.writeEmbed) servePage();
+
+function servePage(): void {
+  for (const name of Object.keys(ownGlobals)) setPageGlobal(name, ownGlobals[name]);
+  for (const name of Object.keys(sharedGlobals)) adoptPageGlobal(name, () => sharedGlobals[name]);
+  // Where a picture shows early, the page can have loaded before.
+  if (document.readyState === 'complete') onLoad();
+  else runOnce('load', onLoad);
+  runOnce('unload', () => page.unload());
+}
 
 function runOnce(event: string, handler: () => void): void {
   window.addEventListener(event, wrapWithErrorLogging(handler), { once: true });
+}
+
+function onLoad(): void {
+  callCore('recordCsiTick', 'ol', nowMs());
+  callCore('updateLogoDensity');
 }
 
 /** Answers whether the page moves. */

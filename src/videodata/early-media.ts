@@ -1,5 +1,5 @@
 import { isTrustedStreamUrl } from '../base/net/trusted-urls';
-import type { BegunFile, EarlyAnswer, EarlyPicture } from '../media/early-picture';
+import type { BegunFile, EarlyAnswer, EarlyPicture, MediaAnswer } from '../media/early-picture';
 import { FIRST_REQUEST_SECONDS, MIN_REQUEST_BYTES } from '../streaming/requests/request-sizer';
 import type { FormatRecord } from './early-format-choice';
 
@@ -11,6 +11,7 @@ export class EarlyMedia implements EarlyPicture {
   files: BegunFile[] = [];
   private hasEnded = false;
   private readonly appends: Promise<void>[] = [];
+  private readonly isShown = new Promise((resolve) => this.element.requestVideoFrameCallback(resolve));
 
   constructor(
     private readonly formats: readonly FormatRecord[],
@@ -25,7 +26,6 @@ export class EarlyMedia implements EarlyPicture {
     const bodies = this.formats.map((format, i) => this.send(format, i));
     const isOpen = new Promise((resolve) => mediaSource.addEventListener('sourceopen', resolve, { once: true }));
     mediaSource.addEventListener('sourceclose', () => this.end());
-    const isShown = new Promise((resolve) => element.requestVideoFrameCallback(resolve));
     const isPlayable = new Promise((resolve) => element.addEventListener('canplay', resolve, { once: true }));
     element.src = URL.createObjectURL(mediaSource);
     element.style.cssText = 'position: absolute; inset: 0; width: 100%; height: 100%';
@@ -41,29 +41,29 @@ export class EarlyMedia implements EarlyPicture {
     this.files.forEach((file, i) => {
       this.feed(file, bodies[i]).catch(() => {});
     });
-    await Promise.all([isShown, isPlayable]);
+    await Promise.all([this.isShown, isPlayable]);
   }
 
-  /** Answers a copy of the answer, which the player gets whole. */
-  private send(format: FormatRecord, index: number): Promise<Response> {
+  private send(format: FormatRecord, index: number): Promise<MediaAnswer> {
     const address = format.get('url')!;
     if (!isTrustedStreamUrl(address)) throw new Error(`Untrusted URL: ${address}`);
     const bytes = Math.ceil(Math.max(MIN_REQUEST_BYTES, (FIRST_REQUEST_SECONDS * Number(format.get('bitrate'))) / 8));
     const end = Math.min(getHeaderBytes(format) + bytes, Number(format.get('clen')));
     const url = `${address}&${this.params}&range=0-${end - 1}&rn=${index}&rbuf=0`;
-    const response = fetch(url, { credentials: 'include' });
+    const response = fetch(url, { credentials: 'include' }).then(shareBody);
     const answer: EarlyAnswer = { sentTime: Date.now(), response };
     this.answers.set(url, answer);
-    const copy = response.then((whole) => {
-      answer.hasCome = true;
-      return whole.clone();
-    });
-    // The player hears of a failure, too.
-    copy.catch(() => {});
-    return copy;
+    response.then(
+      () => {
+        answer.hasCome = true;
+      },
+      // The player hears of it, too.
+      () => {},
+    );
+    return response;
   }
 
-  private async feed(file: BegunFile, response: Promise<Response>): Promise<void> {
+  private async feed(file: BegunFile, response: Promise<MediaAnswer>): Promise<void> {
     const { body, headers } = await response;
     // A server that sends its clients elsewhere may say so in a text.
     if (!/^(audio|video)\//.test(headers.get('content-type') ?? '')) return;
@@ -72,15 +72,31 @@ export class EarlyMedia implements EarlyPicture {
       const append = appendPart(file, part.value);
       this.appends.push(append.catch(() => {}));
       await append;
+      // What comes after the picture would only hold it up.
+      if (this.element.readyState > HTMLMediaElement.HAVE_CURRENT_DATA) await this.isShown;
     }
-    reader.cancel();
   }
 
   end(): Promise<unknown> {
     this.hasEnded = true;
-    for (const { response } of this.answers.values()) response.then(({ body }) => body?.cancel()).catch(() => {});
+    for (const { response } of this.answers.values()) {
+      response.then(({ body }) => body?.getReader().cancel()).catch(() => {});
+    }
     return Promise.all(this.appends);
   }
+}
+
+/** The picture and the player read the same body, each at its own pace. A copy would hold up the picture. */
+function shareBody({ ok, status, headers, body }: Response): MediaAnswer {
+  const source = body?.getReader();
+  if (!source) return { ok, status, headers, body: null };
+  const parts: ReturnType<typeof source.read>[] = [];
+  const getReader = () => {
+    let count = 0;
+    const read = () => (parts[count++] ??= source.read());
+    return { read, cancel: (reason?: string) => source.cancel(reason) };
+  };
+  return { ok, status, headers, body: { getReader } };
 }
 
 /** Resolves when the part is counted. The buffer itself says a moment earlier that it is ready for more. */

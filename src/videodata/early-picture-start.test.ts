@@ -1,7 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { pageWindow } from '../base/page/page-globals';
+import { coreCallsName } from '../base/page/core-calls';
+import { receiveCoreCalls } from '../base/page/core-functions';
+import { pageWindow, setPageGlobal } from '../base/page/page-globals';
 import { takeEarlyElement } from '../media/early-picture';
-import { showPictureEarly, waitForEarlyPicture } from './early-picture-start';
+import { showPictureEarly } from './early-picture-start';
 
 const descriptions: Record<string, string>[] = [
   { type: 'video/mp4; codecs="avc1.640028"', size: '1920x1080' },
@@ -21,6 +23,7 @@ const formats = descriptions.map(
 afterEach(() => {
   vi.unstubAllGlobals();
   pageWindow.presetting_video_quality = undefined;
+  setPageGlobal(coreCallsName, undefined);
 });
 
 test.each([
@@ -38,11 +41,8 @@ test.each([
     const responseText = `adaptive_fmts=${encodeURIComponent(formats.join())}&${answer}`;
     const info = Object.assign(new EventTarget(), { responseText }) as unknown as XMLHttpRequest;
 
-    showPictureEarly(info, args, 'nonce', 0);
-    const playerStart = new Promise<void>((resolve) => {
-      if (!waitForEarlyPicture(resolve)) resolve();
-    });
-    if (isLate) await playerStart;
+    const playerStart = showPictureEarly(info, args, 'nonce', 0);
+    if (isLate) receiveCoreCalls();
     info.dispatchEvent(new Event('loadend'));
     await playerStart;
     await new Promise((resolve) => setTimeout(resolve));

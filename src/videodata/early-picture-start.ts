@@ -1,4 +1,4 @@
-import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
+import { hasCore } from '../base/page/core-calls';
 import { isWebKitBrowser, userAgentContains } from '../base/page/user-agent';
 import { getPresetQuality } from '../base/storage/player-settings';
 import { setEarlyPicture } from '../media/early-picture';
@@ -7,13 +7,14 @@ import { type PlayerArgs, parseBoolArg } from './argument-parsers';
 import { chooseFormatsEarly, type FormatRecord } from './early-format-choice';
 import { EarlyMedia } from './early-media';
 
+export { hasEarlyPicture } from '../media/early-picture';
+
 /** The player's start takes about so many times as long as asking for the video's information. */
-const PLAYER_START_RATIO = 10;
+const PLAYER_START_RATIO = 15;
 /** Milliseconds, wherever that took unusually long. */
 const MAX_WAIT = 1000;
-/** Milliseconds in which the player's scripts must follow the answer. Else the network is too thin to share it. */
+/** Milliseconds in which a script of the player must follow the answer. Else the network is too thin to share it. */
 const MAX_SCRIPT_DELAY = 100;
-const waitName = 'zv.player.earlyPictureWait_';
 /** With one of these something else may come first, or the video is played in another way. */
 const obstacles = [
   ...['ad_module', 'ad3_module', 'live_playback', 'start', 'vesko_preroll'],
@@ -22,50 +23,34 @@ const obstacles = [
 /** In the player's response, which is part of the answer. */
 const interstitials = '"interstitialPods"';
 
-interface EarlyPictureWait {
-  /** The picture shows, or won't. */
-  isOver?: Promise<unknown>;
-  /** Milliseconds. */
-  readonly limit: number;
-  /** From then on it asks for the media itself. */
-  hasPlayerStarted?: boolean;
-}
-
 /**
  * Shows the first picture of a video that plays in the page's preset quality, while the player is still on its way. The
  * player asks for the same media, and so gets what is there.
+ *
+ * A player that starts keeps a slow phone too busy to show the picture. So it had better wait for the answer of this, which
+ * comes when the picture shows or the wait has taken as long as that start. Answers nothing where no picture comes early.
  * @param info brings the answer about the video @param infoCost how long it took to ask for it, in milliseconds
  */
-export function showPictureEarly(info: XMLHttpRequest, args: PlayerArgs, cpn: string, infoCost: number): void {
-  if (!isPossibleHere() || !startsByItself(args)) return;
+export function showPictureEarly(
+  info: XMLHttpRequest,
+  args: PlayerArgs,
+  cpn: string,
+  infoCost: number,
+): Promise<unknown> | undefined {
+  if (!isPossibleHere() || !startsByItself(args)) return undefined;
   const params = `alr=yes&cpn=${cpn}&c=${args.c ?? 'web'}&cver=${args.cver ?? 'html5'}`;
-  const wait: EarlyPictureWait = { limit: Math.min(MAX_WAIT, PLAYER_START_RATIO * infoCost) };
   const startPicture = async () => {
     const video = new URLSearchParams(info.responseText);
     const formats = chooseFormats(video);
-    if (!formats || !(await isNetworkFree()) || wait.hasPlayerStarted) return;
+    // A player that is there asks for the media itself.
+    if (!formats || !(await isNetworkFree()) || hasCore()) return;
     const media = new EarlyMedia(formats, Number(video.get('length_seconds')), params);
     setEarlyPicture(media);
     await media.show();
   };
   const isAnswered = new Promise((resolve) => info.addEventListener('loadend', resolve));
-  wait.isOver = isAnswered.then(startPicture).catch(() => {});
-  setPageGlobal(waitName, wait);
-}
-
-/**
- * A player that starts keeps a slow phone too busy to show the picture. Who waits for that no longer than the start takes
- * loses little. Answers whether the callback runs later.
- */
-export function waitForEarlyPicture(callback: () => void): boolean {
-  const wait = getPageGlobal<EarlyPictureWait>(waitName);
-  if (!wait) return false;
-  setPageGlobal(waitName, undefined);
-  Promise.race([wait.isOver, delay(wait.limit)]).then(() => {
-    wait.hasPlayerStarted = true;
-    callback();
-  });
-  return true;
+  const isOver = isAnswered.then(startPicture).catch(() => {});
+  return Promise.race([isOver, delay(Math.min(MAX_WAIT, PLAYER_START_RATIO * infoCost))]);
 }
 
 const delay = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -91,10 +76,10 @@ function chooseFormats(video: URLSearchParams): [FormatRecord, FormatRecord] | u
   return chooseFormatsEarly(formats, getPresetQuality() as QualityName);
 }
 
-/** On a thin network the player's scripts, which the page has asked for, are still on their way for long. */
+/** On a thin network not even the first of the player's scripts is there, which the page has asked for. */
 function isNetworkFree(): Promise<boolean> {
-  const scripts = [...document.querySelectorAll<HTMLLinkElement>('link[rel=preload][as=script]')];
-  const missing = scripts.filter(({ href }) => !performance.getEntriesByName(href).length);
-  const loads = missing.map((link) => new Promise((resolve) => link.addEventListener('load', resolve)));
-  return Promise.race([Promise.all(loads).then(() => true), delay(MAX_SCRIPT_DELAY).then(() => false)]);
+  const script = document.querySelector<HTMLLinkElement>('link[rel=preload][as=script]');
+  if (!script || performance.getEntriesByName(script.href).length) return Promise.resolve(true);
+  const isThere = new Promise<boolean>((resolve) => script.addEventListener('load', () => resolve(true)));
+  return Promise.race([isThere, delay(MAX_SCRIPT_DELAY).then(() => false)]);
 }

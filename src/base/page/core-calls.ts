@@ -1,5 +1,5 @@
 import type { CoreFunctions } from './core-functions';
-import { adoptPageGlobal } from './page-globals';
+import { adoptPageGlobal, getPageGlobal } from './page-globals';
 
 export type CoreCall = [name: keyof CoreFunctions, args: unknown[]];
 
@@ -9,4 +9,9 @@ export const coreCallsName = 'zv.player.coreCalls_';
 /** Has the player core do something that a page needs only together with a player: now, or as soon as it is there. */
 export function callCore<Name extends keyof CoreFunctions>(name: Name, ...args: Parameters<CoreFunctions[Name]>): void {
   adoptPageGlobal<{ push(call: CoreCall): void }>(coreCallsName, () => []).push([name, args]);
+}
+
+export function hasCore(): boolean {
+  const receiver = getPageGlobal(coreCallsName);
+  return Boolean(receiver) && !Array.isArray(receiver);
 }

@@ -1,4 +1,4 @@
-import { takeEarlyAnswer } from '../../media/early-picture';
+import { type BodyReader, type MediaAnswer, takeEarlyAnswer } from '../../media/early-picture';
 import type { LoaderPolicy } from '../loader-policy';
 import type { MediaTransport, TransportCallbacks } from './media-transport';
 import { isStreamedMp4Response } from './streamed-responses';
@@ -9,8 +9,6 @@ const MAX_GATHER_MS = 100;
 const CANCEL_REASON = 'Cancelling';
 /** An empty MP4 box that players pass over. */
 const SKIP_BOX = [0, 0, 0, 8, 0x73, 0x6b, 0x69, 0x70];
-
-type BodyReader = ReadableStreamDefaultReader<Uint8Array>;
 
 /**
  * Hands out the body while it arrives. Small network blocks are gathered into few large ones, since the parser and the
@@ -41,14 +39,15 @@ export class FetchStreamRequest implements MediaTransport {
     private readonly isAwaited = false,
   ) {
     const early = takeEarlyAnswer(url);
-    (early?.response ?? fetch(url, { method: 'GET', credentials: 'include' })).then(
-      (response) => this.handleResponse(response),
+    const response: Promise<MediaAnswer> = early?.response ?? fetch(url, { method: 'GET', credentials: 'include' });
+    response.then(
+      (answer) => this.handleResponse(answer),
       (error) => this.failStream(error),
     );
     callbacks.onSent(early);
   }
 
-  private handleResponse(response: Response): void {
+  private handleResponse(response: MediaAnswer): void {
     this.status = response.status;
     if (!response.ok || !response.body) {
       this.finish();
