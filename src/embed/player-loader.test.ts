@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Disposable } from '../base/events/disposable';
 import { pageWindow, setPageGlobal } from '../base/page/page-globals';
 import type { PlayerLaunchConfig } from '../videodata/launch-config';
 import type { PlayerApi } from './embed-player-api';
@@ -114,4 +115,21 @@ test('after a failed creation the next configuration plays, and a player that fa
   api.loadNewVideoConfig(makeConfig('refused'));
   api.loadNewVideoConfig(makeConfig('b'));
   expect(log).toEqual(['create refused', 'ready', 'error 5', 'load b']);
+});
+
+test('a player that takes its place later can be given up before, and fail', async () => {
+  const created: Disposable[] = [];
+  setPageGlobal(createName, () => {
+    created.push(new Disposable());
+    return created[created.length - 1];
+  });
+  api = loadPlayer(root, makeConfig('a'));
+  await vi.waitFor(() => expect(created).toHaveLength(1));
+  created[0].dispose();
+  await vi.waitFor(() => {
+    api.loadNewVideoConfig(makeConfig('b'));
+    expect(created).toHaveLength(2);
+  });
+  api.destroy();
+  expect(created[1].isDisposed()).toBe(true);
 });

@@ -21,7 +21,7 @@ const pollInterval = 50;
 /** What the host hears when this device can't play the video. */
 const playerFailure = 5;
 
-type CreateFunction = (root: HTMLElement, config: PlayerLaunchConfig) => unknown;
+type CreateFunction = (root: HTMLElement, config: PlayerLaunchConfig) => Disposable | undefined;
 
 /** Brings the player into an element of the page, and another one when a new configuration asks for it. */
 export class PlayerLoader extends Disposable {
@@ -41,6 +41,8 @@ export class PlayerLoader extends Disposable {
   private onPlayerReady: ((api: PlayerApi) => void) | undefined;
   /** Runs when the player script is there. */
   private pendingCreation: (() => void) | undefined;
+  /** Where a picture shows already, it takes its place in the page in the task after its creation. */
+  private application: Disposable | undefined;
   /** A player that was taken out of the page and may come back. */
   private keptElement: PlayerElement | undefined;
   private pollTimer: TimerHandle | undefined;
@@ -148,7 +150,7 @@ export class PlayerLoader extends Disposable {
     this.keptElement = undefined;
     this.config.loaded = true;
     try {
-      getPageGlobal<CreateFunction>(createFunctionName)!(this.root, this.config.clone());
+      this.application = getPageGlobal<CreateFunction>(createFunctionName)!(this.root, this.config.clone());
     } catch (error) {
       this.isCreating = false;
       throw error;
@@ -163,12 +165,14 @@ export class PlayerLoader extends Disposable {
     return (element as PlayerElement | null) ?? undefined;
   }
 
-  private waitForApi(): void {
+  private waitForApi(delay = 0): void {
     clearGuardedTimeout(this.pollTimer);
     if (this.isDisposed()) return;
     const element = this.findElement();
     if (!element || !callMethod(element, 'getApiInterface')) {
-      this.pollTimer = setGuardedTimeout(() => this.waitForApi(), pollInterval);
+      // The next configuration may have more luck.
+      if (this.application?.isDisposed()) this.isCreating = false;
+      else this.pollTimer = setGuardedTimeout(() => this.waitForApi(pollInterval), delay);
       return;
     }
     this.isCreating = false;
@@ -232,6 +236,7 @@ export class PlayerLoader extends Disposable {
     if (this.pendingCreation) cancelScriptCallback(this.config.assets.js ?? '', this.pendingCreation);
     this.pendingCreation = undefined;
     clearGuardedTimeout(this.pollTimer);
+    if (this.isCreating) this.application?.dispose();
     this.isCreating = false;
   }
 

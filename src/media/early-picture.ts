@@ -1,4 +1,5 @@
 import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
+import { runInNextTask } from '../base/timing/timers';
 import { MediaSourceWrapper } from './media-source';
 import { SourceBufferWrapper } from './source-buffers';
 
@@ -60,6 +61,15 @@ export function setEarlyPicture(picture: EarlyPicture | undefined): void {
 const getEarlyPicture = () => getPageGlobal<EarlyPicture>(globalName);
 /** Until the player plays something. */
 export const hasEarlyPicture = () => Boolean(getEarlyPicture());
+
+/**
+ * The player's start takes long on a phone. Where a picture shows already, the page must answer in between, so that the
+ * step gets a task of its own. Elsewhere that would only delay the picture.
+ */
+export function runStartStep(step: () => void): void {
+  if (hasEarlyPicture()) runInNextTask(step);
+  else step();
+}
 
 /** The page's element, out of the page: the player has a place of its own for it. */
 export function takeEarlyElement(): HTMLVideoElement | undefined {

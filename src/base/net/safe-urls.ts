@@ -27,7 +27,10 @@ export function staysOnPageHost(url: string): boolean {
 
 /** The browser's absolute, escaped form of an address. */
 export function resolveUrl(url: string): string {
-  const link = document.createElement('a');
-  link.href = url;
-  return link.href;
+  try {
+    // A link does the same, but a page's first one takes long.
+    return new URL(url, document.baseURI).href;
+  } catch {
+    return url;
+  }
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setConfigValues } from '../../base/page/config-registry';
+import { type EarlyPicture, setEarlyPicture } from '../../media/early-picture';
 import { Html5MediaElement } from '../../media/element/html5-element';
 import { VideoData } from '../../videodata/video-data';
 import { forgetModule, PlayerModule, registerModule } from '../modules/player-module';
@@ -51,6 +52,17 @@ test('one place in the page holds one player', () => {
   expect(second.isDisposed()).toBe(true);
   expect([...place.children]).toEqual([third.rootView.element]);
   expect(errors).toEqual([]);
+});
+
+test('while a picture shows, a player takes its place in the next task, unless nobody wants it any more', async () => {
+  setEarlyPicture({ isElementTaken: true } as EarlyPicture);
+  const [application, unwanted] = [create('first'), create('second')];
+  unwanted.dispose();
+  const countElements = () => ['first', 'second'].map((id) => document.getElementById(id)!.childElementCount);
+  expect(countElements()).toEqual([0, 0]);
+  await vi.waitFor(() => expect(countElements()).toEqual([1, 0]));
+  setEarlyPicture(undefined);
+  expect([application.isDisposed(), errors]).toEqual([false, []]);
 });
 
 test('the page learns why a player could not be made', () => {

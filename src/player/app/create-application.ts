@@ -1,6 +1,7 @@
 import type { DisposableLike } from '../../base/events/disposable';
 import { logError } from '../../base/logging/error-log';
 import { adoptPageGlobal } from '../../base/page/page-globals';
+import { runStartStep } from '../../media/early-picture';
 import { PlayerLaunchConfig } from '../../videodata/launch-config';
 import { Application } from './application';
 
@@ -50,11 +51,14 @@ function startApplication(id: string | null, element: HTMLElement, config: Playe
   const place = { id, element, application };
   getPlaces().add(place);
   application.addDisposeCallback(() => getPlaces().delete(place));
-  try {
-    application.start(element);
-    return application;
-  } catch (error) {
-    application.dispose();
-    throw error;
-  }
+  runStartStep(() => {
+    if (application.isDisposed()) return;
+    try {
+      application.start(element);
+    } catch (error) {
+      application.dispose();
+      throw error;
+    }
+  });
+  return application;
 }

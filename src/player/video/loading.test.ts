@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { makeTestPlayer } from './test-player';
+import { type EarlyPicture, setEarlyPicture } from '../../media/early-picture';
+import { VideoData } from '../../videodata/video-data';
+import { makeTestPlayer, type TestPlayer } from './test-player';
 
 test('playback waits until every module has let it go', () => {
   const { player } = makeTestPlayer();
@@ -42,3 +44,33 @@ test('a preloaded video is ready as soon as somebody wants to play it', () => {
   expect([page.video.paused, player.loading.playbackReady]).toEqual([false, true]);
   player.dispose();
 });
+
+const interruptions: Record<string, [interrupt: (player: TestPlayer['player']) => void, log: string[]]> = {
+  nothing: [() => {}, ['dataloaded', 'ready playing']],
+  'a play command': [(player) => player.playback.playVideo(), ['dataloaded', 'ready playing']],
+  'a pause': [(player) => player.playback.pauseVideo(), ['dataloaded', 'ready']],
+  'an error': [(player) => player.recovery.setPlayerError('auth'), []],
+  'another video': [(player) => player.setVideoData(new VideoData({ video_id: 'b' }), () => ({})), ['newdata']],
+  'the end of the player': [(player) => player.dispose(), []],
+};
+
+test.each(Object.keys(interruptions))(
+  'while a picture shows a video loads in steps; %s may come between',
+  async (name) => {
+    const { player } = makeTestPlayer();
+    const [interrupt, expected] = interruptions[name];
+    const log: string[] = [];
+    player.subscribe('internalvideodatachange', (reason) => log.push(reason));
+    player.subscribe('playbackready', () =>
+      log.push(`ready${player.states.state.isEffectivelyPlaying() ? ' playing' : ''}`),
+    );
+    setEarlyPicture({ answers: new Map() } as EarlyPicture);
+    player.playback.playVideo();
+    expect(log).toEqual([]);
+    interrupt(player);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    setEarlyPicture(undefined);
+    expect(log).toEqual(expected);
+    player.dispose();
+  },
+);

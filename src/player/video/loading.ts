@@ -1,6 +1,7 @@
 import { logError } from '../../base/logging/error-log';
 import { hasTimingTick } from '../../base/logging/latency-timing';
 import { isStellinAppleTv } from '../../base/page/user-agent';
+import { hasEarlyPicture, runStartStep } from '../../media/early-picture';
 import { createManifestFromFormats } from '../../media/manifest/adaptive-formats';
 import { parseAdaptiveFormats } from '../../videodata/loaded-formats';
 import { BEFORE_MEDIA_START } from '../cues/cue-range';
@@ -84,7 +85,8 @@ export class Loading {
   private loadFormats(): void {
     const { player } = this;
     const { videoData, config, diagnostics } = player;
-    if (!config.experiments.isEnabled('html5_probe_media_capabilities')) this.capabilitiesKnown = true;
+    const isProbed = config.experiments.isEnabled('html5_probe_media_capabilities');
+    if (!isProbed && !hasEarlyPicture()) this.capabilitiesKnown = true;
     this.allowVideoInfo = true;
     if (player.playerType !== OTHER_CAMERA_PLAYER) this.playbackHolds = [...videoData.requiredModules];
     // A video that plays as an ad gets no ads of its own: nobody would release it.
@@ -94,7 +96,8 @@ export class Loading {
       const isStillLoading = player.videoData === videoData && !player.states.state.isError();
       if (isStillLoading && !player.isDisposed()) this.attempt(() => this.onStreamsReady());
     };
-    videoData.loadVideoFormats(config, player.background.isAirPlayActive()).then(onSettled, onSettled);
+    const goOn = () => runStartStep(onSettled);
+    videoData.loadVideoFormats(config, player.background.isAirPlayActive()).then(goOn, goOn);
     const { relativeLoudness, initialStartSeconds } = videoData;
     if (!Number.isNaN(relativeLoudness)) diagnostics.logQoeValue('loudness', relativeLoudness.toFixed(3), true);
     if (initialStartSeconds) diagnostics.logQoeValue('startSeconds', String(initialStartSeconds));
@@ -127,8 +130,16 @@ export class Loading {
   /** The formats are known, or it is known that there are none. */
   private onStreamsReady(): void {
     const { player } = this;
-    const { videoData, states } = player;
+    const { videoData } = player;
     if (videoData.hasVideoFormats()) this.prepareStreams();
+    runStartStep(() => {
+      if (player.videoData === videoData && !player.isDisposed()) this.attempt(() => this.finishLoad());
+    });
+  }
+
+  private finishLoad(): void {
+    const { player } = this;
+    const { videoData, states } = player;
     if (this.preloadOnly) player.resources.ensureElementSource();
     if (videoData.endSeconds > videoData.startSeconds) player.seeking.setEndCueRange(videoData.endSeconds);
     this.capabilitiesKnown = true;
