@@ -183,7 +183,7 @@ test('live captions go on after a seek back, and after a piece of them that is l
 test("the browser's own controls list the tracks and show them", async () => {
   await play('zvNativeText');
   const texts = await page.waitForFunction(`(() => {
-    const track = [...document.querySelector('video').textTracks].find(({ label }) => label === 'German');
+    const track = [...(document.querySelector('video')?.textTracks ?? [])].find(({ label }) => label === 'German');
     if (track && track.mode !== 'showing') track.mode = 'showing';
     const [cue] = track?.activeCues ?? [];
     return cue && cue.startTime + ' ' + cue.text;

@@ -138,8 +138,8 @@ test('a frame that needs seconds for its first word has a thin network, and more
   await page.addInitScript(recordingBridge);
   await stopPageTime(page);
   await page.goto(`${pages.host.origin}/test`, { waitUntil: 'commit' });
-  await page.waitForFunction('window.player?.getIframe');
   await page.clock.runFor(5000);
+  await page.waitForFunction('window.player?.getIframe');
   letFrameCome();
   await page.waitForLoadState();
   await page.clock.runFor(1000);
@@ -159,7 +159,7 @@ test.each([
   pages.host.pages.set('/app', `<iframe src="/test" style="${describeView(first)}"></iframe>`);
   await page.goto(`${pages.host.origin}/app`);
   const view = page.frames()[1];
-  await view.waitForFunction('player.playVideo');
+  await view.waitForFunction('window.player?.playVideo');
   expect(await view.locator('iframe').getAttribute('width')).toBe(first ? String(first) : null);
   for (const width of later) {
     await page.evaluate(`document.querySelector('iframe').style = '${describeView(width)}'`);

@@ -18,7 +18,7 @@ async function playList(list: string, options?: BrowserContextOptions): Promise<
   const context = await pages.browser.newContext(options);
   page = await context.newPage();
   await page.goto(`${pages.service.origin}/embed/zvSampleAll?autoplay=1&list=${list}`);
-  await page.waitForFunction(`document.querySelector('video').currentTime > 0.1`);
+  await page.waitForFunction(`document.querySelector('video')?.currentTime > 0.1`);
 }
 
 const getTitle = () => page.evaluate<string>(`document.querySelector('.html5-video-player').getVideoData().title`);

@@ -6,6 +6,7 @@ import { forgetModule, PlayerModule, registerModule } from '../player/modules/pl
 import { PlayerState, PlayerStateChange, StateFlag } from '../player/state/player-state';
 import { PopupMenu } from './popup-menu';
 import { UxModule } from './ux-module';
+import './frame/frame.css';
 
 /** The player has started without its controls. */
 class LaterModule extends PlayerModule {
@@ -33,6 +34,12 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
+/** The frame needs several tasks. */
+async function init(): Promise<void> {
+  ux.init();
+  await expect.poll(() => ux.layout).toBeDefined();
+}
+
 function enter(flags: number, error?: object): void {
   const state = new PlayerState(flags, error as never);
   application.players.mainPlayer.states.state = state;
@@ -40,19 +47,32 @@ function enter(flags: number, error?: object): void {
   application.events.raiseInternalEvent('presentingplayerstatechange', change);
 }
 
-test('controls that come late know what the player does and what the host has asked for', () => {
+test('controls that come late know what the player does and what the host has asked for', async () => {
   api.hideControls();
   enter(StateFlag.Paused);
   application.fullscreen.applyFullscreenMode(1);
-  ux.init();
+  await init();
   const hasClass = (name: string) => root.classList.contains(name);
   expect(['paused-mode', 'zvp-big-mode', 'zvp-menu-shown'].filter(hasClass)).toHaveLength(3);
   ux.layout!.setControlsAllowed(true);
   expect(hasClass('zvp-menu-shown')).toBe(false);
 });
 
-test('an error covers the picture, but not the bars, until something else plays', () => {
+test('nobody sees the controls before all are there, and they miss nothing of what happens meanwhile', async () => {
   ux.init();
+  await vi.waitFor(() => expect(root.querySelector('[data-unready]')).not.toBeNull(), { interval: 0 });
+  const bars = ['.zvp-chrome-top', '.zvp-chrome-bottom'].map((name) => root.querySelector(name)!);
+  const getVisibility = () => bars.map((bar) => getComputedStyle(bar).visibility);
+  expect([ux.layout, getVisibility()]).toEqual([undefined, ['hidden', 'hidden']]);
+  enter(StateFlag.Paused);
+  api.hideControls();
+  await expect.poll(() => ux.layout).toBeDefined();
+  expect(getVisibility()).toEqual(['visible', 'visible']);
+  expect(root.className).toMatch(/paused-mode.*zvp-menu-shown|zvp-menu-shown.*paused-mode/);
+});
+
+test('an error covers the picture, but not the bars, until something else plays', async () => {
+  await init();
   enter(StateFlag.Error, { errorCode: 'auth', messageKey: '', message: 'Not here', subreason: '' });
   expect(root.querySelector('.zvp-error')!.textContent).toContain('Not here');
   expect(root.classList.contains('zvp-menu-shown')).toBe(false);
@@ -60,8 +80,8 @@ test('an error covers the picture, but not the bars, until something else plays'
   expect(root.querySelector('.zvp-error')).toBeNull();
 });
 
-test('what was opened last is closed first, and the controls stay as long as anything is open', () => {
-  ux.init();
+test('what was opened last is closed first, and the controls stay as long as anything is open', async () => {
+  await init();
   const layout = ux.layout!;
   const open = (listen: (popup: PopupMenu, shown: boolean) => void) => {
     const popup = new PopupMenu(api, { tag: 'div' }, 0);
@@ -82,13 +102,13 @@ test('what was opened last is closed first, and the controls stay as long as any
   ]);
 });
 
-test('a menu that is still to come is given up, which doesn’t count as closing something', () => {
-  ux.init();
+test('a menu that is still to come is given up, which doesn’t count as closing something', async () => {
+  await init();
   ux.layout!.menus.use(root, () => {});
   expect([root.ariaBusy, ux.layout!.closeTopmostOverlay(), root.ariaBusy]).toEqual(['true', false, null]);
 });
 
-test('a frame that fails halfway leaves nothing behind', () => {
+test('a frame that fails halfway leaves nothing behind', async () => {
   const before = [...root.children];
   const { insertIntoPlayerLayer } = application.rootView;
   let calls = 0;
@@ -96,7 +116,8 @@ test('a frame that fails halfway leaves nothing behind', () => {
     if (++calls === 8) throw new Error('broken');
     insertIntoPlayerLayer.apply(application.rootView, args);
   });
-  expect(() => ux.init()).toThrow('broken');
-  ux.dispose();
+  const onModuleError = vi.spyOn(application.modules, 'onModuleError').mockImplementation(() => ux.dispose());
+  ux.init();
+  await expect.poll(() => onModuleError.mock.calls).toEqual([['ux', new Error('broken')]]);
   expect([...root.children]).toEqual(before);
 });

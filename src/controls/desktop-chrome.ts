@@ -33,7 +33,14 @@ import { StatusBezel } from './overlays/status-bezel';
 import type { PopupMenu } from './popup-menu';
 import { Tooltip } from './progress/tooltip';
 
-/** Makes what lies over the picture, and decides what of it may be seen at the same time. */
+const BAR_LAYER = 8;
+/** Keeps what is in the page unseen until the rest is there, too. */
+const UNREADY = 'data-unready';
+
+/**
+ * Makes what lies over the picture, and decides what of it may be seen at the same time. It is there after `steps` and
+ * `start`.
+ */
 export class DesktopChrome implements ControlsHost {
   readonly api = this.owner.api;
   private readonly config = getPlayerConfig(this.api);
@@ -49,41 +56,81 @@ export class DesktopChrome implements ControlsHost {
     ),
   );
   private readonly popups = new OpenPopups(this.api, this.autohide);
-  /** Measured before there is much to lay out. */
-  private readonly initialSize = this.api.getPlayerSize();
+  /** Null once all parts are there. Until then they wait outside the page, where they cost no layout. */
+  private waiting: { readonly element: HTMLElement; readonly layer: number }[] | null = [];
   readonly bezel = this.addToLayer(4, new StatusBezel(this.api));
   readonly tooltip: Tooltip = this.addToLayer(4, new Tooltip(this));
 
   readonly menus: LateMenus = this.own(new LateMenus(this));
 
   // These may use all of the above from the start.
-  private readonly overlays = this.own(new PictureOverlays(this));
-  private readonly topBar = new TopBar(this);
-  private readonly controlBar = this.config.controlsMode === '1' ? this.own(new ControlBar(this)) : null;
-  private readonly placement = new PopupPlacement(this.api, this.topBar.element, this.controlBar, this.initialSize);
-  private readonly clicks = this.own(new PictureClicks(this, this.classes, this.overlays.unmuteButton));
-  private readonly keyboard = this.config.useTabletControls ? null : this.own(new KeyboardHandler(this));
-  private readonly focusWrap = this.own(new FocusWrap(this.root.element));
+  private topBar!: TopBar;
+  private controlBar: ControlBar | null = null;
+  private placement!: PopupPlacement;
+  private overlays!: PictureOverlays;
+  private clicks: PictureClicks | null = null;
+  private keyboard: KeyboardHandler | null = null;
+  private focusWrap!: FocusWrap;
 
   private controlsDisallowed = getModuleManager(this.api).controlsHidden;
   private videoId = this.api.getVideoData()?.videoId;
   private isInfoBarShown: boolean | undefined;
 
-  /** All parts go with the owner, even those of a frame that failed halfway. */
-  constructor(private readonly owner: PlayerModule) {
-    const { api, config } = this;
-    if (config.color === 'white') this.classes.setClass('zvp-color-white', true);
+  /** They make the bars, which only follow the player by themselves until the frame starts. */
+  readonly steps: readonly (() => void)[] = [
+    () => {
+      this.topBar = new TopBar(this);
+    },
+    () => {
+      if (this.config.controlsMode === '1') this.controlBar = this.own(new ControlBar(this));
+    },
+    () => this.controlBar?.addLeftControls(),
+    () => this.controlBar?.addTimes(),
+    () => this.layOutBars(),
+    () => this.controlBar?.addRightControls(),
+  ];
 
-    this.listenToPlayer();
-    this.followState(getPresentingPlayerState(api));
-    this.onFullscreenToggled();
-    this.takePlaceOfFirstBar();
+  /** All parts go with the owner, even those of a frame that failed halfway. */
+  constructor(private readonly owner: PlayerModule) {}
+
+  /** The browser lays out each piece after its step, so that less is left when all shall be seen. */
+  private layOutBars(): void {
+    const { api, controlBar, topBar } = this;
+    const size = api.getPlayerSize();
+    this.placement = new PopupPlacement(api, topBar.element, controlBar, size);
+    this.classes.showSize(size, this.isBigMode());
+    if (controlBar) this.insert(BAR_LAYER, controlBar.element);
+    for (const { element, layer } of this.waiting!.splice(0)) {
+      element.setAttribute(UNREADY, '');
+      this.root.insertIntoPlayerLayer(element, layer);
+    }
+    this.updateBars();
   }
 
-  private takePlaceOfFirstBar(): void {
-    const { firstBar } = this.classes;
+  /** Takes the place of what has stood in for the controls, as that has left the player. */
+  start(): void {
+    const { api, classes, config } = this;
+    // Measured before there is more to lay out.
+    this.placement.playerSize = api.getPlayerSize();
+    const { waiting } = this;
+    this.waiting = null;
+    for (const { element, layer } of waiting!) this.insert(layer, element);
+    this.overlays = this.own(new PictureOverlays(this));
+    this.clicks = this.own(new PictureClicks(this, classes, this.overlays.unmuteButton));
+    this.keyboard = config.useTabletControls ? null : this.own(new KeyboardHandler(this));
+    this.focusWrap = this.own(new FocusWrap(this.root.element));
+    if (config.color === 'white') classes.setClass('zvp-color-white', true);
+    this.controlsDisallowed = getModuleManager(api).controlsHidden;
+
+    this.menus.start();
+    this.listenToPlayer();
+    this.followVideo();
+    const firstBar = classes.replaceFirstBar();
+    this.followState(getPresentingPlayerState(api));
+    this.onFullscreenToggled();
     if (firstBar) this.controlBar?.endFade();
     if (firstBar === 'hidden') this.autohide.setActivityFlag(Activity.Start, false);
+    for (const element of Array.from(this.root.element.children)) element.removeAttribute(UNREADY);
   }
 
   private own<T extends DisposableLike>(part: T): T {
@@ -92,8 +139,13 @@ export class DesktopChrome implements ControlsHost {
 
   addToLayer<E extends UiElement>(layer: number, element: E): E {
     this.own(element);
-    this.root.insertIntoPlayerLayer(element.element, layer);
+    this.insert(layer, element.element);
     return element;
+  }
+
+  private insert(layer: number, element: HTMLElement): void {
+    if (this.waiting) this.waiting.push({ element, layer });
+    else this.root.insertIntoPlayerLayer(element, layer);
   }
 
   // What happens in the player
@@ -121,7 +173,7 @@ export class DesktopChrome implements ControlsHost {
     const isRemote = this.api.getPresentingPlayerType() === PlayerTypes.Remote;
     this.autohide.setActivityFlag(Activity.NotPlaying, !isPlaying && !this.overlays.offlineSlate.isOfflineSlateShown());
     this.autohide.setActivityFlag(Activity.SecondScreen, isRemote);
-    this.clicks.followState(state.isNotStarted());
+    this.clicks?.followState(state.isNotStarted());
     this.classes.showState(state, isRemote);
     this.updateBars();
     this.updateInfoBar();
@@ -141,7 +193,7 @@ export class DesktopChrome implements ControlsHost {
     if (areHidden) {
       this.topBar.hideTooltip();
       if (this.controlBar) this.tooltip.hideTooltipWithin(this.controlBar.element);
-      this.clicks.setTouchMode(false);
+      this.clicks?.setTouchMode(false);
     }
     this.classes.showAutohide(areHidden);
     const { events } = this.api.application;
@@ -262,7 +314,7 @@ export class DesktopChrome implements ControlsHost {
   }
 
   isTouchMode(): boolean {
-    return this.clicks.isTouchMode;
+    return this.clicks?.isTouchMode ?? false;
   }
 
   getSettingsMenu(): SettingsMenuApi | null {

@@ -28,7 +28,9 @@ export function makeFakeHost(application: FakeApplication) {
     addToLayer: <E>(_layer: number, element: E) => element,
   };
   const controlsHost = host as typeof host & ControlsHost;
-  return Object.assign(controlsHost, { menus: new LateMenus(controlsHost) });
+  const menus = new LateMenus(controlsHost);
+  menus.start();
+  return Object.assign(controlsHost, { menus });
 }
 
 /** Their script is there. */

@@ -1,5 +1,5 @@
-import { logWarning } from '../base/logging/error-log';
-import { OneShotTimer } from '../base/timing/timers';
+import { logError, logWarning } from '../base/logging/error-log';
+import { TaskSteps } from '../base/timing/task-steps';
 import { isCssClassHidden } from '../media/mime-support';
 import { getModuleManager, getPlayerConfig } from '../player/modules/player-facade';
 import { PlayerModule } from '../player/modules/player-module';
@@ -25,19 +25,31 @@ export class UxModule extends PlayerModule {
 
   private createLayout(): void {
     if (this.isDisposed()) return;
-    this.layout = new DesktopChrome(this);
-    getModuleManager(this.api).removeFallbackControls();
-    this.api.application.events.raiseInternalEvent('controlsready');
-    // On a slow phone that has taken a while, in which nothing was answered.
-    this.registerDisposable(new OneShotTimer(() => this.addUnseenParts())).start();
+    const modules = getModuleManager(this.api);
+    const layout = new DesktopChrome(this);
+    const steps = [...layout.steps, () => this.useLayout(layout)];
+    this.registerDisposable(new TaskSteps(steps, (error) => modules.onModuleError('ux', error)));
   }
 
-  private addUnseenParts(): void {
+  /** From one moment to the next: until then the player knows only what stands in for the controls. */
+  private useLayout(layout: DesktopChrome): void {
+    const modules = getModuleManager(this.api);
+    layout.start();
+    this.layout = layout;
+    modules.removeFallbackControls();
+    this.api.application.events.raiseInternalEvent('controlsready');
+    const unseenParts = [
+      () => this.addMediaSession(),
+      () => modules.prefetchNearbyModules(),
+      () => this.checkIconMode(),
+    ];
+    this.registerDisposable(new TaskSteps(unseenParts, logError));
+  }
+
+  private addMediaSession(): void {
     const { experiments } = getPlayerConfig(this.api);
     const session = experiments.isEnabled('disable_mediasession2') ? null : findFreeMediaSession();
     if (session) this.registerDisposable(new MediaSessionBridge(this.api, session));
-    getModuleManager(this.api).prefetchNearbyModules();
-    this.checkIconMode();
   }
 
   private checkIconMode(): void {

@@ -37,7 +37,7 @@ export function showPictureEarly(
   cpn: string,
   infoCost: number,
 ): Promise<unknown> | undefined {
-  if (!isPossibleHere() || !startsByItself(args)) return undefined;
+  if (!getPresetQuality() || !isPossibleHere() || !startsByItself(args)) return undefined;
   const params = `alr=yes&cpn=${cpn}&c=${args.c ?? 'web'}&cver=${args.cver ?? 'html5'}`;
   const startPicture = async () => {
     const video = new URLSearchParams(info.responseText);
@@ -57,7 +57,7 @@ const delay = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** In WebKit what the player takes over doesn't play on. */
 function isPossibleHere(): boolean {
-  const isPureWebKit = isWebKitBrowser() && !userAgentContains('chrome/');
+  const isPureWebKit = !userAgentContains('chrome/') && isWebKitBrowser();
   return 'MediaSource' in window && 'requestVideoFrameCallback' in HTMLVideoElement.prototype && !isPureWebKit;
 }
 

@@ -24,6 +24,8 @@ beforeEach(() => {
   Object.assign(host, { autohide: Object.assign(new EventPublisher(), { activityFlags: 1 }) });
   Object.assign(host, { tooltip: new Tooltip(host) });
   bar = new ControlBar(host);
+  bar.addLeftControls();
+  bar.addTimes();
 });
 
 afterEach(() => {

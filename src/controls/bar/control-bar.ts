@@ -1,5 +1,5 @@
 import { isPictureInPictureSupported } from '../../media/mime-support';
-import { getPlayerConfig, getPlayerRootElement, getPresentingPlayerState } from '../../player/modules/player-facade';
+import { getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
 import type { Size } from '../../player/video/player-context';
 import { DragTracker } from '../../ui/drag-tracker';
 import { FadeAnimation } from '../../ui/fade-animation';
@@ -35,7 +35,10 @@ const MARGIN = 12;
 const BIG_MARGIN = 24;
 const MINIMUM_WIDTH = 100;
 
-/** The bar at the lower edge of the player: the progress bar, and below it two groups of buttons. */
+/**
+ * The bar at the lower edge of the player: the progress bar, and below it two groups of buttons. What is in them the frame
+ * asks for piece by piece: left controls, times, right controls.
+ */
 export class ControlBar extends PlayerElement {
   private readonly config = getPlayerConfig(this.api);
   private readonly controls = this.namedElements['zvp-chrome-controls'];
@@ -46,11 +49,11 @@ export class ControlBar extends PlayerElement {
     this.registerDisposable(new FadeAnimation(element, SHOW_MS, false, HIDE_MS)),
   );
   private readonly progressBar = this.registerDisposable(new ProgressBar(this.host));
-  private readonly muteButton: MuteButton | null;
-  private readonly logoButton: LogoButton | null;
-  private readonly refresh: ProgressRefresh;
+  private muteButton: MuteButton | null = null;
+  private logoButton: LogoButton | null = null;
+  private refresh!: ProgressRefresh;
 
-  private playerSize: Size;
+  private playerSize!: Size;
   /** What the last layout was made for. */
   private layoutKey = '';
 
@@ -69,26 +72,8 @@ export class ControlBar extends PlayerElement {
         },
       ],
     });
-    const { api, playerEvents } = this;
-    this.playerSize = api.getPlayerSize();
     this.progressBar.attachTo(this.element, 0);
     this.addPreviews();
-
-    this.muteButton = this.addLeftControls();
-    const timeDisplay = this.addSliderAndTimes();
-    this.logoButton = this.addRightControls();
-    this.registerDisposable(new UnseenButtons(this.leftGroup));
-    this.refresh = this.registerDisposable(new ProgressRefresh(host, this.progressBar, timeDisplay));
-
-    playerEvents.listen('appresize', (size) => {
-      this.playerSize = size;
-      this.layout();
-    });
-    playerEvents.listen('fullscreentoggled', () => this.layout());
-    playerEvents.listen('videodatachange', () => this.layout());
-    this.layout();
-    // Last: what is built outside the page costs no layout.
-    getPlayerRootElement(api).insertIntoPlayerLayer(this.element, BAR_LAYER);
   }
 
   private add<E extends UiElement>(parent: Node, child: E): E {
@@ -112,13 +97,30 @@ export class ControlBar extends PlayerElement {
     });
   }
 
-  private addLeftControls(): MuteButton | null {
+  addLeftControls(): void {
     const { config, host, leftGroup } = this;
     this.add(leftGroup, new NextPreviousButton(host, false));
     if (!config.playbackUiDisabled) this.add(leftGroup, new PlayButton(host));
     this.add(leftGroup, new NextPreviousButton(host, true));
 
-    return config.usesMediaVolume ? null : this.add(leftGroup, new MuteButton(host));
+    if (!config.usesMediaVolume) this.muteButton = this.add(leftGroup, new MuteButton(host));
+  }
+
+  /** From then on they and the progress bar are kept current. */
+  addTimes(): void {
+    const { api, host, playerEvents } = this;
+    const timeDisplay = this.addSliderAndTimes();
+    this.registerDisposable(new UnseenButtons(this.leftGroup));
+    this.refresh = this.registerDisposable(new ProgressRefresh(host, this.progressBar, timeDisplay));
+
+    this.playerSize = api.getPlayerSize();
+    playerEvents.listen('appresize', (size) => {
+      this.playerSize = size;
+      this.layout();
+    });
+    playerEvents.listen('fullscreentoggled', () => this.layout());
+    playerEvents.listen('videodatachange', () => this.layout());
+    this.layout();
   }
 
   /** Both share the room that the buttons leave. */
@@ -139,21 +141,20 @@ export class ControlBar extends PlayerElement {
     closer.subscribe('hoverend', () => panel.setVolumeHover(false));
   }
 
-  private addRightControls(): LogoButton | null {
+  addRightControls(): void {
     const { config, host, rightGroup } = this;
     const hasMiniplayer = config.experiments.isEnabled('vantor_miniplayer_button');
     this.add(rightGroup, new SubtitlesButton(host));
     this.add(rightGroup, new SettingsButton(host));
     this.add(rightGroup, new MulticamButton(host));
     const hasLogo = config.showLogoButton || this.isDni();
-    const logoButton = hasLogo ? this.add(rightGroup, new LogoButton(host)) : null;
+    this.logoButton = hasLogo ? this.add(rightGroup, new LogoButton(host)) : null;
     if (hasMiniplayer) this.add(rightGroup, new MiniplayerButton(host));
     this.add(rightGroup, new SizeButton(host));
     if (config.castEnabled) this.add(rightGroup, new RemoteButton(host));
     if (config.airplayAvailable) this.add(rightGroup, new AirplayButton(host));
     if (isPictureInPictureSupported() && !hasMiniplayer) this.add(rightGroup, new PipButton(host));
     this.add(rightGroup, new FullscreenButton(host));
-    return logoButton;
   }
 
   /** Such a video brings a colour of its own for the bar. */
@@ -197,6 +198,7 @@ export class ControlBar extends PlayerElement {
   /** Before the video has started there is nothing to control. */
   setControlBarHidden(hidden: boolean): void {
     if (!hidden && getPresentingPlayerState(this.api).isNotStarted()) return;
+    const wasVisible = this.visible;
     for (const fade of this.fades) {
       if (hidden) fade.hide();
       else fade.show();
@@ -204,6 +206,6 @@ export class ControlBar extends PlayerElement {
     this.muteButton?.setControlsShown(!hidden);
     this.logoButton?.setControlsShown(!hidden);
     if (hidden) this.host.tooltip.hideTooltipWithin(this.element);
-    else this.refresh.update();
+    else if (!wasVisible) this.refresh.update();
   }
 }

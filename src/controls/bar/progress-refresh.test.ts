@@ -49,7 +49,7 @@ function countRefreshes(): number {
 
 test.each([
   { title: 'a short video that plays', seconds: 10, flags: StateFlag.Playing, count: 10 },
-  { title: 'one whose play head moves in every third frame', seconds: 60, flags: StateFlag.Playing, count: 4 },
+  { title: 'one whose play head moves in every third frame', seconds: 60, flags: StateFlag.Playing, count: 3 },
   { title: 'a long one, whose play head hardly moves', seconds: 600, flags: StateFlag.Playing, count: 2 },
   { title: 'a paused one', seconds: 300, flags: StateFlag.Paused, count: 2 },
 ])('$title is drawn $count times', ({ seconds, flags, count }) => {

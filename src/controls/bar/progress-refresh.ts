@@ -44,7 +44,7 @@ export class ProgressRefresh extends Disposable {
     if (!usesFrames) {
       this.moveTimer.stop();
       this.frameTimer.stop();
-    } else if (!this.moveTimer.isActive()) this.frameTimer.startIfIdle();
+    } else if (!this.frameTimer.isActive()) this.moveTimer.startTimerIfIdle(this.getMoveTime());
     this.followProgress(!usesFrames);
   }
 

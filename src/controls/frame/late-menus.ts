@@ -56,7 +56,11 @@ export class LateMenus extends Disposable {
 
   constructor(private readonly host: ControlsHost) {
     super();
-    const { api } = host;
+  }
+
+  /** All that menus need is there. */
+  start(): void {
+    const { api } = this.host;
     const root = getPlayerRootElement(api);
     const interest = this.registerDisposable(new DomListenerGroup());
     interest.listenMultipleDomEvents(root, viewerEvents, () => {

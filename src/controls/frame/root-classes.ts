@@ -30,8 +30,6 @@ export class RootClasses extends Disposable {
     new OneShotTimer(() => this.setClass('zvp-autohide-active', false)),
   );
 
-  /** The player's first bar has stood in for the controls: they take its place as it was left. */
-  readonly firstBar = this.findFirstBar();
   private readonly firstFadeTimer = this.registerDisposable(new OneShotTimer(() => this.showAutohide(false)));
 
   constructor(
@@ -39,10 +37,18 @@ export class RootClasses extends Disposable {
     private readonly controlsMode: ControlsMode,
   ) {
     super();
-    if (this.firstBar) return;
     // Only what was hidden can fade in, also over a picture that plays already.
-    this.setClass('zvp-autohide', true);
-    this.firstFadeTimer.start(FIRST_DRAW_MS);
+    if (!this.findFirstBar()) this.setClass('zvp-autohide', true);
+  }
+
+  /** Where the player's first bar has stood in for the controls, they take its place as it was left. Else they fade in. */
+  replaceFirstBar(): 'seen' | 'hidden' | null {
+    const firstBar = this.findFirstBar();
+    if (!firstBar) {
+      this.setClass('zvp-autohide', true);
+      this.firstFadeTimer.start(FIRST_DRAW_MS);
+    }
+    return firstBar;
   }
 
   private findFirstBar(): 'seen' | 'hidden' | null {

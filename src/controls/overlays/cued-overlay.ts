@@ -21,7 +21,9 @@ const FADE_MS = 250;
 /** Poster, play button and length of a video that waits for the viewer. The frame takes its clicks for clicks on the picture. */
 export class CuedThumbnailOverlay extends PlayerElement {
   private readonly config = getPlayerConfig(this.api);
-  private readonly playButton: LargePlayButton;
+  private readonly firstVideo = this.api.getVideoData();
+  /** Made when it is first needed: most videos don't wait. */
+  private playButton: LargePlayButton | null = null;
   private readonly poster: PosterImage;
   private readonly fade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
   /** Several events in one turn make one update. */
@@ -29,18 +31,12 @@ export class CuedThumbnailOverlay extends PlayerElement {
 
   constructor(api: PlayerModuleApi) {
     const poster = new PosterImage();
-    const playButton = new LargePlayButton(getPlayerConfig(api), api.getVideoData());
     super(api, {
       tag: 'div',
       class: 'zvp-cued-thumbnail-overlay',
-      children: [
-        poster,
-        playButton,
-        { tag: 'div', class: 'zvp-cued-thumbnail-overlay-duration', text: '{{duration}}' },
-      ],
+      children: [poster, { tag: 'div', class: 'zvp-cued-thumbnail-overlay-duration', text: '{{duration}}' }],
     });
     this.poster = this.registerDisposable(poster);
-    this.playButton = this.registerDisposable(playButton);
     this.updateCuedOverlay();
 
     const updateWhileShown = () => {
@@ -73,8 +69,8 @@ export class CuedThumbnailOverlay extends PlayerElement {
   private updateCuedOverlay(): void {
     const state = getPresentingPlayerState(this.api);
     const isBare = this.isPictureOnly(state);
-    this.playButton.setComponentVisible(!isBare);
     if (isBare || this.isWanted(state)) {
+      this.showPlayButton(!isBare);
       this.fade.show();
       this.describeVideo(!isBare);
     } else {
@@ -82,6 +78,15 @@ export class CuedThumbnailOverlay extends PlayerElement {
       // Nothing may lie over a picture that moves.
       if (!state.hasStateFlag(StateFlag.Buffering)) this.fade.stop();
     }
+  }
+
+  private showPlayButton(shown: boolean): void {
+    if (!this.playButton) {
+      this.playButton = this.registerDisposable(new LargePlayButton(this.config, this.firstVideo));
+      // Between the poster and the length.
+      this.playButton.attachTo(this.element, 1);
+    }
+    this.playButton.setComponentVisible(shown);
   }
 
   /** The second screen has the controls, or the page goes on after the end. */

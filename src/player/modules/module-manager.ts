@@ -317,8 +317,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     }
   }
 
-  /** A module that fails must not take the video along. */
-  private onModuleError(key: ModuleKey, error: unknown): void {
+  onModuleError(key: ModuleKey, error: unknown): void {
     this.onModuleMissing(key);
     this.releaseHold(key);
     logError(error);

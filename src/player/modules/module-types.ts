@@ -197,6 +197,8 @@ export interface PlayerModules extends DisposableLike, PendingTimings {
   whenControlsMayChange(callback: () => void): void;
   /** The player's own controls are there. */
   removeFallbackControls(): void;
+  /** Takes away a module that has failed, also after its start: it must not take the video along. */
+  onModuleError(key: ModuleKey, error: unknown): void;
   /** What viewers open from the controls comes before they do. */
   prefetchNearbyModules(): void;
   loadRemoteModule(): void;
