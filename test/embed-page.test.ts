@@ -302,6 +302,27 @@ test('a token and whatever else the address brings go with the one request for t
   expect(service.getRequests('videoinfo').map(({ url }) => url.searchParams.get('tst'))).toEqual(['token']);
 });
 
+test('a page without the scripting interface talks to its frame once that has loaded, and is heard', async () => {
+  const query = `autoplay=1&vq=hd720&enablejsapi=1&origin=${encodeURIComponent(pages.host.origin)}`;
+  pages.host.pages.set(
+    '/plain',
+    `<!DOCTYPE html><link rel="icon" href="data:,">
+    <script>
+      var told = [];
+      onmessage = ({ data }) => told.push(JSON.parse(data));
+      var talk = ({ target }) => {
+        for (const message of [{ event: 'listening' }, { event: 'command', func: 'pauseVideo' }]) {
+          target.contentWindow.postMessage(JSON.stringify({ ...message, id: 1, channel: 'widget' }), '*');
+        }
+      };
+    </script>
+    <iframe src="${pages.service.origin}/embed/zvSampleAll?${query}" allow="autoplay" onload="talk(event)"></iframe>`,
+  );
+  await page.goto(`${pages.host.origin}/plain`);
+  await page.waitForFunction("told.some(({ event }) => event === 'onReady')");
+  await page.waitForFunction('told.some(({ info }) => info?.playerState === 2)');
+});
+
 test('another page steers the player through the scripting interface', async () => {
   pages.host.pages.set(
     '/other',

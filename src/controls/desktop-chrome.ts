@@ -100,11 +100,14 @@ export class DesktopChrome implements ControlsHost {
     this.placement = new PopupPlacement(api, topBar.element, controlBar, size);
     this.classes.showSize(size, this.isBigMode());
     if (controlBar) this.insert(BAR_LAYER, controlBar.element);
+    this.updateBars();
+    // The bar that stands in for these goes on until they start. They take its place at once: in the page they would fade.
+    if (this.root.element.querySelector('.zvp-first-bar')) return;
+    this.classes.setClass('zvp-autohide', true);
     for (const { element, layer } of this.waiting!.splice(0)) {
       element.setAttribute(UNREADY, '');
       this.root.insertIntoPlayerLayer(element, layer);
     }
-    this.updateBars();
   }
 
   /** Takes the place of what has stood in for the controls, as that has left the player. */
@@ -130,7 +133,11 @@ export class DesktopChrome implements ControlsHost {
     this.onFullscreenToggled();
     if (firstBar) this.controlBar?.endFade();
     if (firstBar === 'hidden') this.autohide.setActivityFlag(Activity.Start, false);
-    for (const element of Array.from(this.root.element.children)) element.removeAttribute(UNREADY);
+    for (const element of Array.from(this.root.element.querySelectorAll<HTMLElement>(`[${UNREADY}]`))) {
+      // The first bar has come since. What is put into the page anew doesn't fade.
+      if (firstBar) this.root.insertIntoPlayerLayer(element, Number(element.dataset.layer));
+      element.removeAttribute(UNREADY);
+    }
   }
 
   private own<T extends DisposableLike>(part: T): T {

@@ -81,7 +81,7 @@ for (const href of [interfaceLoader, interfaceScript]) preloadScript(href);
 // On a slow phone the first picture comes sooner when the scripting interface lets the frame begin.
 let interfaceTimer = window.setTimeout(loadInterface, FRAME_ANSWER_PATIENCE);
 let silenceTimer = setTimeout(reportSilence, PLAYER_PATIENCE);
-// Only the player's frame talks to this page.
+// Only the player's frame talks to this page: first when it has begun, then when its script is there.
 window.addEventListener('message', onFirstWord, { once: true });
 
 /** Names match in any case. */
@@ -236,7 +236,7 @@ function loadInterface(): void {
 
 function onFirstWord(): void {
   loadInterface();
-  waitForCore();
+  window.addEventListener('message', waitForCore, { once: true });
 }
 
 /** On a thin network a player can be on its way for longer than others may be silent. */

@@ -19,8 +19,6 @@ import { PostApiPort } from './post-api';
 import { PlayerApiBridge } from './post-api-bridge';
 import { attachTwoStageToken } from './two-stage-tokens';
 import { VisualElementHandlers } from './visual-element-handlers';
-import { connectedNotice } from './widget-messages';
-import { postAsJson } from './window-message-channel';
 
 const playingState = 1;
 /** Milliseconds. */
@@ -90,11 +88,7 @@ function afterFirstPicture(api: PlayerApi, callback: () => void): DisposableLike
 
 /** The page around the frame speaks one protocol or the other. */
 function connectToParent(api: PlayerApi): DisposableLike[] {
-  if (getConfigValueOrUndefined('ENABLE_JS_API')) {
-    // Whoever may listen learns that there is something to listen to, and no more.
-    postAsJson(window.parent, { event: connectedNotice }, '*');
-    return [new PlayerApiRelay(api)];
-  }
+  if (getConfigValueOrUndefined('ENABLE_JS_API')) return [new PlayerApiRelay(api)];
   const id = getConfigValue<unknown>('POST_MESSAGE_ID', 'player');
   const origin = getConfigValueOrUndefined('POST_MESSAGE_ORIGIN');
   if (!getConfigValueOrUndefined('ENABLE_POST_API') || typeof id !== 'string' || typeof origin !== 'string') return [];

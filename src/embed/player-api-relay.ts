@@ -37,6 +37,8 @@ export class PlayerApiRelay extends Disposable {
   /** Many pages never listen: for them nothing is read. */
   private readonly missedUpdates = new Set<() => void>();
   private readonly forwardedEvents = new Set<string>();
+  /** Some hosts command the player when its frame has loaded. */
+  private readonly earlyCommands: (() => void)[] = [];
   private readonly earlyEvents = this.registerDisposable(new EarlyEvents((event, info) => this.send(event, info)));
   private readonly channel = this.registerDisposable(new WidgetChannel());
   private readonly deliveryTimer = this.registerDisposable(new OneShotTimer(() => this.deliverAll(), 0));
@@ -49,7 +51,8 @@ export class PlayerApiRelay extends Disposable {
     channel.onListening = (newcomer) => this.answerListening(newcomer);
     channel.onCommand = (method, args, origin) => {
       if (method === 'addEventListener' && args.length) this.forwardEvent(String(args[0]));
-      else this.runCommand(method, args, origin);
+      else if (this.isPlayerReady || api.isReady()) this.runCommand(method, args, origin);
+      else this.earlyCommands.push(() => this.runCommand(method, args, origin));
     };
     this.subscribe('onReady', () => this.onPlayerReady());
     // Updates come before all that the host subscribes to: what it reads then is up to date.
@@ -64,6 +67,7 @@ export class PlayerApiRelay extends Disposable {
 
   private onPlayerReady(): void {
     this.isPlayerReady = true;
+    for (const command of this.earlyCommands.splice(0)) command();
     // The player begins while it is created, before anybody can listen to it.
     for (const { event, info } of this.getCurrentEvents()) this.earlyEvents.add(event, info);
     // The player is about to ask for its media, which goes first.

@@ -1,17 +1,17 @@
 /** Stands in the frame's page itself: what the first picture needs comes before the page's other scripts. */
 import { getPlayerConfigValue } from '../base/page/config-registry';
-import { startPageScript } from '../embed/page-script';
+import { PageScript } from '../embed/page-script';
 import { completeArguments } from '../embed/player-arguments';
 import { mayHaveToken } from '../embed/two-stage-tokens';
 import type { PlayerArgs } from '../videodata/argument-parsers';
 import { showPictureEarly } from '../videodata/early-picture-start';
 import { requestVideoInfoEarly } from '../videodata/early-video-info';
 
-const { nonce } = document.currentScript as HTMLScriptElement;
+const pageScript = new PageScript((document.currentScript as HTMLScriptElement).nonce);
 const picture = beginPlayback();
 // A player that starts keeps a slow phone too busy to show the picture.
-if (picture) picture.then(() => startPageScript(nonce));
-else startPageScript(nonce);
+if (picture) picture.then(() => pageScript.load());
+else pageScript.load();
 
 /** Resolves when the picture shows, or isn't worth the wait; nothing where none comes early. */
 function beginPlayback(): Promise<unknown> | undefined {

@@ -29,6 +29,7 @@ afterEach(() => {
 test.each([
   { answer: '', isShown: true },
   { answer: 'ad_module=1', isShown: false },
+  { answer: 'status=fail', isShown: false },
   { answer: '', args: { start: '20' }, isShown: false },
   // The player asks for the media itself by then.
   { answer: '', isLate: true, isShown: false },

@@ -69,8 +69,9 @@ function startsByItself(args: PlayerArgs): boolean {
 
 function chooseFormats(video: URLSearchParams): [FormatRecord, FormatRecord] | undefined {
   const list = video.get('adaptive_fmts');
+  const isRefused = video.get('status') === 'fail';
   const isObstructed =
-    obstacles.some((name) => video.has(name)) || video.get('player_response')?.includes(interstitials);
+    isRefused || obstacles.some((name) => video.has(name)) || video.get('player_response')?.includes(interstitials);
   if (!list || isObstructed) return undefined;
   const formats = list.split(',').map((text) => new URLSearchParams(text));
   return chooseFormatsEarly(formats, getPresetQuality() as QualityName);

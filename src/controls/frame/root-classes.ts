@@ -37,14 +37,13 @@ export class RootClasses extends Disposable {
     private readonly controlsMode: ControlsMode,
   ) {
     super();
-    // Only what was hidden can fade in, also over a picture that plays already.
-    if (!this.findFirstBar()) this.setClass('zvp-autohide', true);
   }
 
   /** Where the player's first bar has stood in for the controls, they take its place as it was left. Else they fade in. */
   replaceFirstBar(): 'seen' | 'hidden' | null {
     const firstBar = this.findFirstBar();
     if (!firstBar) {
+      // Only what was hidden can fade in, also over a picture that plays already.
       this.setClass('zvp-autohide', true);
       this.firstFadeTimer.start(FIRST_DRAW_MS);
     }
