@@ -28,6 +28,8 @@ export class WidgetConnection extends Disposable {
     connections.set(String(widgetId), this);
     // The browser takes the same listener only once.
     window.addEventListener('message', routeMessage);
+    // The frame may have been there before this script, and soon be too busy to listen.
+    this.callFrame();
   }
 
   sendCommand(func: string, args: unknown[]): void {
@@ -63,8 +65,13 @@ export class WidgetConnection extends Disposable {
     this.poll = setGuardedTimeout(() => {
       if (!this.frame.contentWindow) return;
       this.pollAfter(Math.min(delay * pollDelayGrowth, longestPollDelay));
-      if (!isBlank(this.frame)) this.post({ event: 'listening', id: this.widgetId, channel: widgetChannelName });
+      this.callFrame();
     }, delay);
+  }
+
+  private callFrame(): void {
+    const { frame, widgetId: id } = this;
+    if (frame.contentWindow && !isBlank(frame)) this.post({ event: 'listening', id, channel: widgetChannelName });
   }
 
   private post(message: HostMessage): void {

@@ -14,13 +14,13 @@ export function setGuardedInterval(callback: () => void, delay?: number): TimerH
 }
 
 interface TaskScheduler {
-  postTask?(task: () => void, options: { priority: 'user-blocking' }): Promise<unknown>;
+  postTask?(task: () => void, options: { priority: 'user-visible' }): Promise<unknown>;
 }
 
 /** Runs the callback in the next task. Where the browser can, only what the viewer does comes first. */
 export function runInNextTask(callback: () => void): void {
   const { scheduler } = window as { scheduler?: TaskScheduler };
-  if (scheduler?.postTask) scheduler.postTask(wrapWithErrorLogging(callback), { priority: 'user-blocking' });
+  if (scheduler?.postTask) scheduler.postTask(wrapWithErrorLogging(callback), { priority: 'user-visible' });
   else setGuardedTimeout(callback, 0);
 }
 
