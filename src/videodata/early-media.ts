@@ -68,7 +68,8 @@ export class EarlyMedia implements EarlyPicture {
     // A server that sends its clients elsewhere may say so in a text.
     if (!/^(audio|video)\//.test(headers.get('content-type') ?? '')) return;
     const reader = body!.getReader();
-    for (let part = await reader.read(); !part.done && !this.hasEnded; part = await reader.read()) {
+    for (let part = await reader.read(); !part.done; part = await reader.read()) {
+      if (this.hasEnded) continue;
       const append = appendPart(file, part.value);
       this.appends.push(append.catch(() => {}));
       await append;
@@ -90,10 +91,16 @@ export class EarlyMedia implements EarlyPicture {
 function shareBody({ ok, status, headers, body }: Response): MediaAnswer {
   const source = body?.getReader();
   if (!source) return { ok, status, headers, body: null };
-  const parts: ReturnType<typeof source.read>[] = [];
+  const parts: Record<number, ReturnType<typeof source.read> | undefined> = {};
   const getReader = () => {
     let count = 0;
-    const read = () => (parts[count++] ??= source.read());
+    const read = () => {
+      const index = count++;
+      const part = parts[index] ?? source.read();
+      // After the second reader nobody needs it.
+      parts[index] = parts[index] ? undefined : part;
+      return part;
+    };
     return { read, cancel: (reason?: string) => source.cancel(reason) };
   };
   return { ok, status, headers, body: { getReader } };
