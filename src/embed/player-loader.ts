@@ -4,19 +4,17 @@ import { publishGlobalTopic } from '../base/events/global-topics';
 import { logError } from '../base/logging/error-log';
 import { getLargeFilePatience } from '../base/net/page-files';
 import { cancelScriptCallback, loadScript, loadStylesheet } from '../base/net/script-loader';
-import { callCore } from '../base/page/core-calls';
+import { callCore, createFunctionName, hasCore } from '../base/page/core-calls';
 import { nowMs } from '../base/page/page-clock';
 import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
-import { hasEarlyPicture } from '../videodata/early-picture-start';
+import { runStartStep } from '../media/early-picture';
 import { PlayerLaunchConfig } from '../videodata/launch-config';
 import { coreScripts } from './core-scripts';
 import { ElementMethods, type PlayerElement } from './element-methods';
 import type { ApiListener, PlayerApi, PlayerMethod } from './embed-player-api';
 import { LoaderEvents } from './loader-events';
 
-/** The player script defines it. */
-const createFunctionName = 'zv.player.Application.create';
 const pollInterval = 50;
 /** What the host hears when this device can't play the video. */
 const playerFailure = 5;
@@ -132,8 +130,7 @@ export class PlayerLoader extends Disposable {
     };
     this.pendingCreation = create;
     if (css) loadStylesheet(css);
-    // While a picture shows, the page must answer: nothing may take long at once.
-    const onLoaded = () => (hasEarlyPicture() ? setGuardedTimeout(create, 0) : create());
+    const onLoaded = () => runStartStep(create);
     loadCore(js, onLoaded);
     // A page's first core calls back at once. The browser tells of its script some milliseconds later.
     if (!hasCore()) callCore('run', onLoaded);
@@ -253,8 +250,6 @@ export class PlayerLoader extends Disposable {
     super.releaseResources();
   }
 }
-
-const hasCore = () => Boolean(getPageGlobal(createFunctionName));
 
 /** The player script is the last of several, which may come in any order. */
 function loadCore(url: string, onLoaded: () => void): void {

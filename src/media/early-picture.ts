@@ -1,5 +1,5 @@
 import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
-import { runInNextTask } from '../base/timing/timers';
+import { setGuardedTimeout } from '../base/timing/timers';
 import { MediaSourceWrapper } from './media-source';
 import { SourceBufferWrapper } from './source-buffers';
 
@@ -64,10 +64,10 @@ export const hasEarlyPicture = () => Boolean(getEarlyPicture());
 
 /**
  * The player's start takes long on a phone. Where a picture shows already, the page must answer in between, so that the
- * step gets a task of its own. Elsewhere that would only delay the picture.
+ * step gets a task of its own. Elsewhere that would only delay the picture, and in a hidden page a timer takes a second.
  */
 export function runStartStep(step: () => void): void {
-  if (hasEarlyPicture()) runInNextTask(step);
+  if (hasEarlyPicture() && !document.hidden) setGuardedTimeout(step, 0);
   else step();
 }
 

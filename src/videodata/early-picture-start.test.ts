@@ -1,6 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { coreCallsName } from '../base/page/core-calls';
-import { receiveCoreCalls } from '../base/page/core-functions';
+import { createFunctionName } from '../base/page/core-calls';
 import { pageWindow, setPageGlobal } from '../base/page/page-globals';
 import { takeEarlyElement } from '../media/early-picture';
 import { showPictureEarly } from './early-picture-start';
@@ -23,7 +22,7 @@ const formats = descriptions.map(
 afterEach(() => {
   vi.unstubAllGlobals();
   pageWindow.presetting_video_quality = undefined;
-  setPageGlobal(coreCallsName, undefined);
+  setPageGlobal(createFunctionName, undefined);
 });
 
 test.each([
@@ -43,7 +42,7 @@ test.each([
     const info = Object.assign(new EventTarget(), { responseText }) as unknown as XMLHttpRequest;
 
     const playerStart = showPictureEarly(info, args, 'nonce', 0);
-    if (isLate) receiveCoreCalls();
+    if (isLate) setPageGlobal(createFunctionName, () => {});
     info.dispatchEvent(new Event('loadend'));
     await playerStart;
     await new Promise((resolve) => setTimeout(resolve));

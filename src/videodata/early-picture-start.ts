@@ -7,8 +7,6 @@ import { type PlayerArgs, parseBoolArg } from './argument-parsers';
 import { chooseFormatsEarly, type FormatRecord } from './early-format-choice';
 import { EarlyMedia } from './early-media';
 
-export { hasEarlyPicture } from '../media/early-picture';
-
 /** The player's start takes about so many times as long as asking for the video's information. */
 const PLAYER_START_RATIO = 15;
 /** Milliseconds, wherever that took unusually long. */

@@ -4,7 +4,7 @@ import { buildQueryString } from '../base/net/query-strings';
 import { sendXhr } from '../base/net/xhr';
 import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { makeClientNonce } from '../base/values/nonces';
-import { hasEarlyPicture } from '../media/early-picture';
+import { runStartStep } from '../media/early-picture';
 import { getVideoIdFromArgs, type PlayerArgs, parseBoolArg, parseEnumArg } from './argument-parsers';
 import { VISITOR_HEADER_EXPERIMENT } from './experiment-flags';
 import { buildInfoParams, needsPlayer } from './video-info-params';
@@ -112,8 +112,7 @@ export function takeEarlyVideoInfo(url: string): Promise<XMLHttpRequest> | undef
   const hasFailed = readyState === 4 && status === 0;
   if (!hasFailed && isSameRequest(early.url, url)) {
     const answer = awaitRequest(early.request);
-    // The player's start takes long on a phone. Where a picture shows meanwhile, the page must answer in between.
-    return hasEarlyPicture() ? new Promise((resolve) => setTimeout(resolve, 0, answer)) : answer;
+    return new Promise((resolve) => runStartStep(() => resolve(answer)));
   }
   early.request.abort();
   return undefined;

@@ -11,7 +11,7 @@ export function callCore<Name extends keyof CoreFunctions>(name: Name, ...args: 
   adoptPageGlobal<{ push(call: CoreCall): void }>(coreCallsName, () => []).push([name, args]);
 }
 
-export function hasCore(): boolean {
-  const receiver = getPageGlobal(coreCallsName);
-  return Boolean(receiver) && !Array.isArray(receiver);
-}
+/** The core's function that makes a player. */
+export const createFunctionName = 'zv.player.Application.create';
+
+export const hasCore = () => Boolean(getPageGlobal(createFunctionName));

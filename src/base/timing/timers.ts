@@ -13,17 +13,6 @@ export function setGuardedInterval(callback: () => void, delay?: number): TimerH
   return window.setInterval(wrapWithErrorLogging(callback), delay);
 }
 
-interface TaskScheduler {
-  postTask?(task: () => void, options: { priority: 'user-visible' }): Promise<unknown>;
-}
-
-/** Runs the callback in the next task. Where the browser can, only what the viewer does comes first. */
-export function runInNextTask(callback: () => void): void {
-  const { scheduler } = window as { scheduler?: TaskScheduler };
-  if (scheduler?.postTask) scheduler.postTask(wrapWithErrorLogging(callback), { priority: 'user-visible' });
-  else setGuardedTimeout(callback, 0);
-}
-
 /** Tells the page's own error handling of what a listener threw, as browsers do, while everything else goes on. */
 export function throwLater(error: unknown): void {
   setGuardedTimeout(() => {
