@@ -24,7 +24,7 @@ export class HostPageServer extends HttpServer {
     const page = this.pages.get(url.pathname);
     if (page !== undefined) return { answer: { status: 200, type: 'text/html; charset=utf-8', body: page } };
     if (url.pathname === '/test') return { answer: answerBuiltFile(this.buildDir, 'test.html') };
-    const isSourceMap = url.pathname === '/test.js.map';
+    const isSourceMap = /^\/test(-frame)?\.js\.map$/.test(url.pathname);
     return { answer: isSourceMap ? answerBuiltFile(this.buildDir, url.pathname) : notFound };
   }
 }

@@ -12,7 +12,7 @@ const srcDir = path.join(projectDir, 'src');
 /** Scripts that stand alone in their page. The player core is `base`; the module scripts extend it. */
 const pageScripts = ['player_api', 'www-widgetapi', 'www-embed-player'];
 /** They stand in the text of their pages. */
-const inlineScripts = ['early-request', 'test'];
+const inlineScripts = ['early-request', 'test-frame', 'test'];
 const moduleScripts = ['ux', 'menus', 'captions', 'annotations_module', 'endscreen', 'remote', 'ad', 'reports'];
 
 /** The scripts of pages that only the local service has. */
@@ -345,10 +345,11 @@ async function buildStyleSheet(sheets, outfile, minify) {
 
 /** The page's script stands in it: what comes at all comes whole. @param {string} outdir */
 async function writeHostPage(outdir) {
-  const [page, script] = await Promise.all(
-    [path.join(srcDir, 'scripts/test.html'), path.join(outdir, 'test.js')].map((file) => readFile(file, 'utf8')),
+  const page = await readFile(path.join(srcDir, 'scripts/test.html'), 'utf8');
+  const inline = page.replace(
+    /<script src="(.*?)">/g,
+    (_, name) => `<script>${readFileSync(path.join(outdir, name), 'utf8')}`,
   );
-  const inline = page.replace('<script src="test.js">', () => `<script>${script}`);
   await writeFile(path.join(outdir, 'test.html'), inline);
 }
 

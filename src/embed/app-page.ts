@@ -3,15 +3,10 @@ import { insertScriptElement } from '../base/net/page-files';
 import { FRAME_ANSWER_PATIENCE, PLAYER_PATIENCE, SMALL_FILE_PATIENCE } from '../base/net/patience';
 import { pageWindow } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/page/service-settings';
-import { buildMessagingParams, buildPlayerParams, createWidgetFrame } from './widget-frame';
-import { WidgetHostConfig } from './widget-host-config';
 import { unknownQuality } from './widget-messages';
 
-const defaultVideoId = 'zvSampleAll';
 /** The player core takes about four times as long as all that comes before the frame's first word. */
 const coreTimeRatio = 6;
-/** By which the scripting interface knows the page's first player. */
-const firstWidgetId = 1;
 const otherError = 5;
 const unstarted = -1;
 const playing = 1;
@@ -61,11 +56,8 @@ const waitingCalls: ((app: NativeBridge) => void)[] = [];
 
 Object.assign(pageWindow, {
   isDravon: page.injectedObject !== undefined,
-  videoID: getQueryString('videoID') ?? defaultVideoId,
-  quality: getQueryString('quality') ?? 'hd1080',
-  // The placeholder's id makes the browser offer the element under this name.
+  // The frame's id makes the browser offer the element under this name.
   player: undefined,
-  getQueryString,
   onZuvioIframeAPIReady,
   onPlayerReady,
   onPlayerStateChange,
@@ -73,7 +65,11 @@ Object.assign(pageWindow, {
   onPlayerError,
   stopVideo,
 });
-insertPlayerFrame();
+const frame = document.getElementById('player') as HTMLIFrameElement;
+// The browser lays out the page for this, while the frame's page is on its way.
+fitFrame();
+// Some web views get their width only after the page, and then in steps.
+if (!frame.width) window.addEventListener('resize', fitFrame);
 console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
 const interfaceLoader = `${serviceProtocol}://${mainWebHost}/player_api`;
 const interfaceScript = `${serviceProtocol}://${staticContentHost}${widgetApiPath}`;
@@ -83,16 +79,6 @@ let interfaceTimer = window.setTimeout(loadInterface, FRAME_ANSWER_PATIENCE);
 let silenceTimer = setTimeout(reportSilence, PLAYER_PATIENCE);
 // Only the player's frame talks to this page: first when it has begun, then when its script is there.
 window.addEventListener('message', onFirstWord, { once: true });
-
-/** Names match in any case. */
-function getQueryString(name: string): string | null {
-  for (const piece of location.search.slice(1).split('&')) {
-    const end = piece.indexOf('=');
-    // Apps encode the values in the old way, with "%u" for whatever isn't Latin.
-    if (end >= 0 && piece.slice(0, end).toLowerCase() === name.toLowerCase()) return unescape(piece.slice(end + 1));
-  }
-  return null;
-}
 
 function describePlayer() {
   const { videoID: videoId, quality: vq } = page;
@@ -104,27 +90,7 @@ function measurePlayer() {
   return { width, height: (width * 9) / 16 };
 }
 
-/** The player loads while the scripting interface comes, which takes over the frame as if it had made it. */
-function insertPlayerFrame(): void {
-  const placeholder = document.getElementById('player')!;
-  const host = `${serviceProtocol}://${mainWebHost}`;
-  const config = new WidgetHostConfig({ title: 'video player', host, ...describePlayer() });
-  const params = { ...buildPlayerParams(config), ...buildMessagingParams(firstWidgetId) };
-  const frame = createWidgetFrame(placeholder, config, params);
-  // The scripting interface, which looks after the frame, may come later.
-  frame.onload = () => {
-    frame.dataset.loaded = 'true';
-  };
-  // As part of a line of text it would stand above a gap, which calls scrollbars.
-  frame.style.display = 'block';
-  placeholder.replaceWith(frame);
-  // The browser lays out the page for this, while the frame's page is on its way.
-  fitFrame(frame);
-  // Some web views get their width only after the page, and then in steps.
-  if (!frame.width) window.addEventListener('resize', () => fitFrame(frame));
-}
-
-function fitFrame(frame: HTMLIFrameElement): void {
+function fitFrame(): void {
   const { width, height } = measurePlayer();
   if (width) Object.assign(frame, { width, height });
 }

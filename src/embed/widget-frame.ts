@@ -4,8 +4,8 @@ import type { WidgetHostConfig } from './widget-host-config';
 /** Parameters of the embed address, in their order. */
 export type EmbedParams = Record<string, unknown>;
 
-const maxReferrerLength = 256;
-const framePermissions = 'autoplay; encrypted-media';
+export const maxReferrerLength = 256;
+export const framePermissions = 'autoplay; encrypted-media';
 
 export function supportsMessaging(): boolean {
   return Boolean(window.postMessage);

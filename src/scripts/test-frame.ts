@@ -1,0 +1,2 @@
+/** The first script of the page that the phone app opens. */
+import '../embed/app-frame';
