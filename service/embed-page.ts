@@ -1,10 +1,11 @@
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { coreScripts } from '../src/embed/core-scripts';
+import type { QualityName } from '../src/media/quality-names';
 import { type Answer, badRequest } from './answers';
 import { type Catalogue, sampleVideoId, type Video } from './catalogue';
 import type { ReceivedRequest } from './received-request';
-import { describePosters, getPosterUrl } from './video-info';
+import { describeFirstPicture, describePosters, getPosterUrl } from './video-info';
 import { makeWatchPage } from './watch-page';
 
 const scripts = '/zvs/jsbin';
@@ -44,6 +45,11 @@ export function answerEmbedPage(
   const playerUrl = `${scripts}/${playerFolder}`;
   const hasModule = findModules(buildDir, playerFolder);
   const video = catalogue.getVideo(videoId);
+  const page = describePage(url, videoId, video, headers.referer, playerUrl, hasModule);
+  const showsAtOnce = video && quality && !waitsForViewer(url) && !url.searchParams.get('start');
+  const firstMedia = showsAtOnce
+    ? describeFirstPicture(catalogue, videoId, video, url, quality as QualityName)
+    : undefined;
   return {
     status: 200,
     type: 'text/html; charset=utf-8',
@@ -52,20 +58,20 @@ export function answerEmbedPage(
 <head>
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>Zuvio</title>
-${preloadCore(playerUrl)}
 <link rel="preload" href="${scripts}/www-embed-player.js" as="script">
-${waitsForViewer(url) && hasModule('ux') ? preloadControls(playerUrl) : ''}
 <style>html, body, #player { width: 100%; height: 100%; margin: 0; overflow: hidden; background: #000 }</style>
 ${waitsForViewer(url) && video ? showPoster(url.origin, videoId) : ''}
 </head>
 <body>
 <div id="player"></div>
 <script>
-var zv = { config_: ${toScriptValue(describePage(url, videoId, video, headers.referer, playerUrl, hasModule))} };
+var zv = { config_: ${toScriptValue({ ...page, FIRST_MEDIA: firstMedia })} };
 var zverr = true;
 ${quality ? `var presetting_video_quality = ${toScriptValue(quality)};` : ''}
+${readScript(path.join(buildDir, 'early-request.js'))}
 </script>
-<script>${readScript(path.join(buildDir, 'early-request.js'))}</script>
+${preloadCore(playerUrl)}
+${waitsForViewer(url) && hasModule('ux') ? preloadControls(playerUrl) : ''}
 </body>
 </html>
 `,

@@ -1,3 +1,5 @@
+import type { QualityName } from '../src/media/quality-names';
+import { describeFirstMedia } from '../src/videodata/first-media';
 import { describeAds } from './ads/ad-samples';
 import type { Answer } from './answers';
 import { describeCaptions } from './captions';
@@ -51,6 +53,16 @@ export function getMediaUrl(
     dur: seconds.toFixed(3),
     ...(format.xtags && { xtags: format.xtags }),
   })}`;
+}
+
+/** For a page that shows the first picture at once; nothing where something else may come before it. */
+export function describeFirstPicture({ clip }: Catalogue, id: string, video: Video, url: URL, quality: QualityName) {
+  if (video.ads || video.info || video.hasManifest) return undefined;
+  const formats = video.adaptive.map((format) => ({
+    ...describeAdaptive(format),
+    url: getMediaUrl(clip, id, format, url),
+  }));
+  return describeFirstMedia(formats, quality, clip.seconds);
 }
 
 function describeVideo({ clip }: Catalogue, id: string, video: Video, url: URL) {

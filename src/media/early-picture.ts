@@ -81,6 +81,19 @@ export function takeEarlyElement(): HTMLVideoElement | undefined {
   return picture.element;
 }
 
+/** For a picture that had better not come. What the player has of it stays there, without its media. */
+export function dropEarlyPicture(): void {
+  const picture = getEarlyPicture();
+  if (!picture) return;
+  setEarlyPicture(undefined);
+  picture.end();
+  if (picture.isElementTaken) return;
+  const { element } = picture;
+  element.remove();
+  element.removeAttribute('src');
+  element.load();
+}
+
 export function takeEarlyAnswer(url: string): EarlyAnswer | undefined {
   const answers = getEarlyPicture()?.answers;
   const answer = answers?.get(url);

@@ -1,25 +1,29 @@
 /** Stands in the frame's page itself: what the first picture needs comes before the page's other scripts. */
 import { getPlayerConfigValue } from '../base/page/config-registry';
+import { makeClientNonce } from '../base/values/nonces';
 import { PageScript } from '../embed/page-script';
 import { completeArguments } from '../embed/player-arguments';
 import { mayHaveToken } from '../embed/two-stage-tokens';
 import type { PlayerArgs } from '../videodata/argument-parsers';
-import { showPictureEarly } from '../videodata/early-picture-start';
+import { reviewEarlyPicture, showPictureEarly } from '../videodata/early-picture-start';
 import { requestVideoInfoEarly } from '../videodata/early-video-info';
 
+const { args = {} } = getPlayerConfigValue() as { args?: PlayerArgs };
+const cpn = String(args.cpn || makeClientNonce());
+const picture = showPictureEarly(args, cpn);
 const pageScript = new PageScript((document.currentScript as HTMLScriptElement).nonce);
-const picture = beginPlayback();
 // A player that starts keeps a slow phone too busy to show the picture.
-if (picture) picture.then(() => pageScript.load());
-else pageScript.load();
+if (picture) picture.then(start);
+else start();
 
-/** Resolves when the picture shows, or isn't worth the wait; nothing where none comes early. */
-function beginPlayback(): Promise<unknown> | undefined {
-  const { args } = getPlayerConfigValue() as { args?: PlayerArgs };
-  if (!args) return undefined;
+function start(): void {
+  const info = requestVideoInfo();
+  if (picture) reviewEarlyPicture(info);
+  pageScript.load();
+}
+
+function requestVideoInfo(): XMLHttpRequest | undefined {
   completeArguments(args);
-  const start = performance.now();
   // The player takes the token, and asks with it.
-  const sent = mayHaveToken(args.video_id) ? undefined : requestVideoInfoEarly(args);
-  return sent && showPictureEarly(sent.request, args, sent.nonce!, performance.now() - start);
+  return mayHaveToken(args.video_id) ? undefined : requestVideoInfoEarly(args, cpn);
 }

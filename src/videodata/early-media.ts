@@ -1,55 +1,73 @@
-import { isTrustedStreamUrl } from '../base/net/trusted-urls';
-import type { BegunFile, EarlyAnswer, EarlyPicture, MediaAnswer } from '../media/early-picture';
+import {
+  type BegunFile,
+  dropEarlyPicture,
+  type EarlyAnswer,
+  type EarlyPicture,
+  type MediaAnswer,
+} from '../media/early-picture';
 import { FIRST_REQUEST_SECONDS, MIN_REQUEST_BYTES } from '../streaming/requests/request-sizer';
-import type { FormatRecord } from './early-format-choice';
+import type { DescribedFormat } from './first-media';
 
 /** Asks for the first media as the player would, and appends what comes until the player goes on with it. */
 export class EarlyMedia implements EarlyPicture {
-  readonly element = document.createElement('video');
-  readonly mediaSource = new MediaSource();
   readonly answers = new Map<string, EarlyAnswer>();
+  readonly element: HTMLVideoElement;
+  readonly mediaSource: MediaSource;
   files: BegunFile[] = [];
-  private hasEnded = false;
+  isElementTaken = false;
+  /** Resolves when the media begins to come. */
+  readonly whenAnswered: Promise<unknown>;
+  /** Resolves when the picture shows, and could move, or never will. */
+  readonly whenOver: Promise<unknown>;
+  private readonly whenShown: Promise<unknown>;
   private readonly appends: Promise<void>[] = [];
-  private readonly isShown = new Promise((resolve) => this.element.requestVideoFrameCallback(resolve));
+  private hasEnded = false;
 
   constructor(
-    private readonly formats: readonly FormatRecord[],
+    private readonly formats: readonly DescribedFormat[],
     private readonly seconds: number,
     /** Media servers hear whose playback they serve. */
     private readonly params: string,
-  ) {}
-
-  /** Resolves when the picture shows, and could move. */
-  async show(): Promise<void> {
-    const { element, mediaSource } = this;
-    const bodies = this.formats.map((format, i) => this.send(format, i));
-    const isOpen = new Promise((resolve) => mediaSource.addEventListener('sourceopen', resolve, { once: true }));
-    mediaSource.addEventListener('sourceclose', () => this.end());
-    const isPlayable = new Promise((resolve) => element.addEventListener('canplay', resolve, { once: true }));
+  ) {
+    // Before all else: the rest is done while the answers are on their way.
+    const bodies = formats.map((format, i) => this.send(format, i));
+    const element = document.createElement('video');
+    const mediaSource = new MediaSource();
+    this.element = element;
+    this.mediaSource = mediaSource;
+    const hear = (target: EventTarget, type: string) =>
+      new Promise((resolve) => target.addEventListener(type, resolve, { once: true }));
+    this.whenAnswered = bodies[0];
+    hear(mediaSource, 'sourceopen')
+      .then(() => this.begin(bodies))
+      .catch(dropEarlyPicture);
+    this.whenShown = new Promise((resolve) => element.requestVideoFrameCallback(resolve));
+    const isPlayable = Promise.all([this.whenShown, hear(element, 'canplay')]);
+    const isClosed = hear(mediaSource, 'sourceclose').then(() => this.end());
+    this.whenOver = Promise.race([isPlayable, isClosed]);
     element.src = URL.createObjectURL(mediaSource);
     element.style.cssText = 'position: absolute; inset: 0; width: 100%; height: 100%';
     document.body.append(element);
-    await isOpen;
-    if (this.seconds) mediaSource.duration = this.seconds;
+  }
+
+  private begin(bodies: readonly Promise<MediaAnswer>[]): void {
+    const { mediaSource, seconds } = this;
+    if (seconds) mediaSource.duration = seconds;
     // Browsers take no second one once the first has media.
     this.files = this.formats.map((format) => ({
-      buffer: mediaSource.addSourceBuffer(format.get('type')!),
+      buffer: mediaSource.addSourceBuffer(format.type),
       appended: 0,
       headerBytes: getHeaderBytes(format),
     }));
     this.files.forEach((file, i) => {
       this.feed(file, bodies[i]).catch(() => {});
     });
-    await Promise.all([this.isShown, isPlayable]);
   }
 
-  private send(format: FormatRecord, index: number): Promise<MediaAnswer> {
-    const address = format.get('url')!;
-    if (!isTrustedStreamUrl(address)) throw new Error(`Untrusted URL: ${address}`);
-    const bytes = Math.ceil(Math.max(MIN_REQUEST_BYTES, (FIRST_REQUEST_SECONDS * Number(format.get('bitrate'))) / 8));
-    const end = Math.min(getHeaderBytes(format) + bytes, Number(format.get('clen')));
-    const url = `${address}&${this.params}&range=0-${end - 1}&rn=${index}&rbuf=0`;
+  private send(format: DescribedFormat, index: number): Promise<MediaAnswer> {
+    const bytes = Math.ceil(Math.max(MIN_REQUEST_BYTES, (FIRST_REQUEST_SECONDS * format.bitrate) / 8));
+    const end = Math.min(getHeaderBytes(format) + bytes, format.clen);
+    const url = `${format.url}&${this.params}&range=0-${end - 1}&rn=${index}&rbuf=0`;
     const response = fetch(url, { credentials: 'include' }).then(shareBody);
     const answer: EarlyAnswer = { sentTime: Date.now(), response };
     this.answers.set(url, answer);
@@ -74,7 +92,7 @@ export class EarlyMedia implements EarlyPicture {
       this.appends.push(append.catch(() => {}));
       await append;
       // What comes after the picture would only hold it up.
-      if (this.element.readyState > HTMLMediaElement.HAVE_CURRENT_DATA) await this.isShown;
+      if (this.element.readyState > HTMLMediaElement.HAVE_CURRENT_DATA) await this.whenShown;
     }
   }
 
@@ -113,4 +131,4 @@ async function appendPart(file: BegunFile, data: Uint8Array<ArrayBuffer>): Promi
   file.appended += data.length;
 }
 
-const getHeaderBytes = (format: FormatRecord) => Number(format.get('index')!.split('-')[1]) + 1;
+const getHeaderBytes = ({ index }: DescribedFormat) => Number(index.split('-')[1]) + 1;

@@ -1,52 +1,41 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { createFunctionName } from '../base/page/core-calls';
-import { pageWindow, setPageGlobal } from '../base/page/page-globals';
+import { setConfigValues } from '../base/page/config-registry';
 import { takeEarlyElement } from '../media/early-picture';
-import { showPictureEarly } from './early-picture-start';
+import { reviewEarlyPicture, showPictureEarly } from './early-picture-start';
+import type { FirstMedia } from './first-media';
 
-const descriptions: Record<string, string>[] = [
-  { type: 'video/mp4; codecs="avc1.640028"', size: '1920x1080' },
-  { type: 'audio/mp4; codecs="mp4a.40.2"' },
-];
-const formats = descriptions.map(
-  (format) =>
-    new URLSearchParams({
-      ...format,
-      init: '0-49',
-      index: '50-99',
-      clen: '999',
-      url: 'https://r1.zuviovideo.com/v?id=1',
-    }),
-);
+const describe = (type: string) => ({
+  ...{ type, url: 'https://r1.zuviovideo.com/v?id=1', bitrate: 1000, clen: 999, init: '0-49', index: '50-99' },
+});
+const unknown = describe('video/mp4; codecs="new1"');
+const first: FirstMedia = {
+  seconds: 60,
+  pictures: [unknown, describe('video/mp4; codecs="avc1.640028"')],
+  sounds: [describe('audio/mp4; codecs="mp4a.40.2"')],
+};
 
 afterEach(() => {
+  takeEarlyElement();
   vi.unstubAllGlobals();
-  pageWindow.presetting_video_quality = undefined;
-  setPageGlobal(createFunctionName, undefined);
+  setConfigValues('FIRST_MEDIA', undefined);
 });
 
 test.each([
-  { answer: '', isShown: true },
-  { answer: 'ad_module=1', isShown: false },
-  { answer: 'status=fail', isShown: false },
-  { answer: '', args: { start: '20' }, isShown: false },
-  // The player asks for the media itself by then.
-  { answer: '', isLate: true, isShown: false },
-])(
-  'a picture with "$answer" and $args, late: $isLate, shows early: $isShown',
-  async ({ answer, args = {}, isLate, isShown }) => {
-    const send = vi.fn(() => new Promise(() => {}));
-    vi.stubGlobal('fetch', send);
-    pageWindow.presetting_video_quality = 'hd1080';
-    const responseText = `adaptive_fmts=${encodeURIComponent(formats.join())}&${answer}`;
-    const info = Object.assign(new EventTarget(), { responseText }) as unknown as XMLHttpRequest;
-
-    const playerStart = showPictureEarly(info, args, 'nonce', 0);
-    if (isLate) setPageGlobal(createFunctionName, () => {});
-    info.dispatchEvent(new Event('loadend'));
-    await playerStart;
-    await new Promise((resolve) => setTimeout(resolve));
-    expect([send.mock.calls.length, document.querySelectorAll('video').length]).toEqual(isShown ? [2, 1] : [0, 0]);
-    takeEarlyElement();
-  },
-);
+  { state: 'a plain video', media: first, answer: 'status=ok', requests: 2, pictures: 1 },
+  { state: 'an ad that the page knew nothing of', media: first, answer: 'ad_module=1', requests: 2, pictures: 0 },
+  { state: 'a refusal', media: first, answer: 'status=fail', requests: 2, pictures: 0 },
+  { state: 'a token, with which the player asks', media: first, requests: 2, pictures: 0 },
+  { state: 'a codec that is unknown here', media: { ...first, pictures: [unknown] }, requests: 0, pictures: 0 },
+])('$state: $requests early requests, and $pictures pictures stay', async ({ media, answer, requests, pictures }) => {
+  const send = vi.fn(() => new Promise(() => {}));
+  vi.stubGlobal('fetch', send);
+  setConfigValues('FIRST_MEDIA', media);
+  const playerStart = showPictureEarly({}, 'nonce');
+  expect(document.querySelectorAll('video').length).toBe(requests / 2);
+  await playerStart;
+  const info = answer && (Object.assign(new EventTarget(), { responseText: answer }) as unknown as XMLHttpRequest);
+  const isReviewed = reviewEarlyPicture(info || undefined);
+  if (info) info.dispatchEvent(new Event('loadend'));
+  await isReviewed;
+  expect([send.mock.calls.length, document.querySelectorAll('video').length]).toEqual([requests, pictures]);
+});

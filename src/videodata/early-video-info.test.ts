@@ -14,6 +14,7 @@ test('an early answer serves the same request once, and no other', () => {
     abort() {}
   }
   vi.stubGlobal('XMLHttpRequest', SilentXhr);
+  const cpn = 'nonce';
   const page = { video_id: 'v', el: 'embedded', is_embed: '1', autoplay: '1', BASE_ZV_URL: `${location.origin}/` };
 
   for (const change of [
@@ -21,21 +22,21 @@ test('an early answer serves the same request once, and no other', () => {
     // The page has the formats, or the player knows more.
     ...[{ dashmpd: 'd' }, { ps: 'x' }, { force_ads_url: 'a' }, { fexp: '1,9414740', visitor_data: 'v' }],
   ]) {
-    requestVideoInfoEarly({ ...page, ...change });
+    requestVideoInfoEarly({ ...page, ...change }, cpn);
   }
   expect(sentUrls).toEqual([]);
   expect(continueEarlyRequest(page)).toBe(page);
 
-  requestVideoInfoEarly(page);
+  requestVideoInfoEarly(page, cpn);
   const [url] = sentUrls;
-  const cpn = /cpn=([\w-]{16})&/.exec(url)?.[1];
+  expect(url).toContain(`&cpn=${cpn}&`);
   expect(continueEarlyRequest(page)).toEqual({ ...page, cpn });
   // The next video.
   expect(continueEarlyRequest(page)).toBe(page);
   expect(takeEarlyVideoInfo(`${url}&width=640&lact=9`)).toBeInstanceOf(Promise);
   expect(takeEarlyVideoInfo(url)).toBeUndefined();
 
-  requestVideoInfoEarly(page);
+  requestVideoInfoEarly(page, cpn);
   expect(takeEarlyVideoInfo(`${sentUrls[1]}&access_token=t`)).toBeUndefined();
   expect(takeEarlyVideoInfo(sentUrls[1])).toBeUndefined();
 });

@@ -3,7 +3,6 @@ import { awaitRequest } from '../base/net/promise-requests';
 import { buildQueryString } from '../base/net/query-strings';
 import { sendXhr } from '../base/net/xhr';
 import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
-import { makeClientNonce } from '../base/values/nonces';
 import { runStartStep } from '../media/early-picture';
 import { getVideoIdFromArgs, type PlayerArgs, parseBoolArg, parseEnumArg } from './argument-parsers';
 import { VISITOR_HEADER_EXPERIMENT } from './experiment-flags';
@@ -31,12 +30,11 @@ interface EarlyRequest {
 }
 
 /** Asks for the information of a video that is to play at once, while the page's scripts are still on their way. */
-export function requestVideoInfoEarly(args: PlayerArgs): EarlyRequest | undefined {
+export function requestVideoInfoEarly(args: PlayerArgs, nonce: string): XMLHttpRequest | undefined {
   const baseUrl = `${location.origin}/`;
   const videoId = getVideoIdFromArgs(args);
   const isWanted = isSet(args.autoplay) && isSet(args.is_embed) && videoId && args.el === 'embedded';
   if (!isWanted || args.BASE_ZV_URL !== baseUrl || isLeftToPlayer(args)) return undefined;
-  const nonce = String(args.cpn || makeClientNonce());
   const params = buildInfoParams({
     ...args,
     ...chooseLoadPolicies(args),
@@ -93,13 +91,13 @@ export function sendVideoInfoRequestEarly(url: string): void {
   if (!early || !isSameRequest(early.url, url)) send(url);
 }
 
-function send(url: string, nonce?: string): EarlyRequest | undefined {
+function send(url: string, nonce?: string): XMLHttpRequest | undefined {
   const request = sendXhr(url);
   if (!request) return undefined;
   request.timeout = TIME_LIMIT_MS;
   const early: EarlyRequest = { url, request, nonce };
   setPageGlobal(globalName, early);
-  return early;
+  return request;
 }
 
 /** The answer to the same request, when it was sent early. Whatever else the player asks for, nobody waits for it now. */

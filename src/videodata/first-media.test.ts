@@ -5,7 +5,7 @@ import type { FormatSet } from '../media/format-set';
 import { createManifestFromFormats } from '../media/manifest/adaptive-formats';
 import type { QualityName } from '../media/quality-names';
 import { selectFormats } from '../streaming/quality/select-formats';
-import { chooseFormatsEarly } from './early-format-choice';
+import { type DescribedFormat, describeFirstMedia } from './first-media';
 
 const types: Record<string, string> = {
   h: 'video/mp4; codecs="avc1.640028"',
@@ -44,11 +44,16 @@ test.each([
   { offer: 'no such quality', formats: [h264[0], ...sound], chosen: undefined },
   { offer: 'an index elsewhere', formats: [{ ...h264[1], index: '500-599' }, ...sound], chosen: undefined },
   { offer: 'no sound', formats: h264, chosen: undefined },
-])('of $offer the page chooses what the player will', ({ formats, chosen }) => {
+])('of $offer the page gets first what the player will choose', ({ formats, chosen }) => {
   const preset: QualityName = 'hd1080';
-  const records = formats.map((format) => new URLSearchParams(format as Record<string, string>));
-  const early = chooseFormatsEarly(records, preset)?.map((format) => format.get('itag'));
-  expect(early?.join(' ')).toBe(chosen);
+  const described = formats.map((format) => ({
+    ...format,
+    bitrate: Number(format.bitrate),
+    clen: Number(format.clen),
+  }));
+  const first = describeFirstMedia(described, preset, 60);
+  const getId = ([format]: DescribedFormat[]) => (format as (typeof described)[0]).itag;
+  expect(first && `${getId(first.pictures)} ${getId(first.sounds)}`).toBe(chosen);
   if (!chosen) return;
 
   pageWindow.presetting_video_quality = preset;
