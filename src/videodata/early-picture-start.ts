@@ -1,6 +1,6 @@
 import { getConfigValueOrUndefined } from '../base/page/config-registry';
 import { dropEarlyPicture, setEarlyPicture } from '../media/early-picture';
-import type { PlayerArgs } from './argument-parsers';
+import { type PlayerArgs, parseBoolArg } from './argument-parsers';
 import { EarlyMedia } from './early-media';
 import type { DescribedFormat, FirstMedia } from './first-media';
 
@@ -26,15 +26,15 @@ const interstitials = '"interstitialPods"';
  * A player that starts keeps a slow phone too busy to show the picture. So it had better wait for the answer of this, which
  * comes when the picture shows or the wait has taken as long as that start. Answers nothing where no picture comes early.
  */
-export function showPictureEarly({ c = 'web', cver = 'html5' }: PlayerArgs, cpn: string): Promise<unknown> | undefined {
+export function showPictureEarly(args: PlayerArgs, cpn: string): Promise<unknown> | undefined {
   const start = performance.now();
   const first = getConfigValueOrUndefined<FirstMedia>('FIRST_MEDIA');
-  if (!first || !isPossibleHere()) return undefined;
+  if (!first || !isPossibleHere() || !startsByItself(args)) return undefined;
   const formats = [first.pictures, first.sounds].map((list) =>
     list.find(({ type }) => MediaSource.isTypeSupported(type)),
   );
   if (formats.includes(undefined)) return undefined;
-  const params = `alr=yes&cpn=${cpn}&c=${c}&cver=${cver}`;
+  const params = `alr=yes&cpn=${cpn}&c=${args.c ?? 'web'}&cver=${args.cver ?? 'html5'}`;
   const media = new EarlyMedia(formats as DescribedFormat[], first.seconds, params);
   setEarlyPicture(media);
   const patience = Math.min(MAX_WAIT, PLAYER_START_RATIO * (performance.now() - start));
@@ -64,6 +64,12 @@ const delay = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 function isPossibleHere(): boolean {
   const isPureWebKit = /applewebkit\/(?!.*chrome\/)/i.test(navigator.userAgent);
   return 'MediaSource' in window && 'requestVideoFrameCallback' in HTMLVideoElement.prototype && !isPureWebKit;
+}
+
+/** Phones start nothing unless they are told to. */
+function startsByItself(args: PlayerArgs): boolean {
+  const isSet = (name: string) => parseBoolArg(false, args[name]);
+  return !isSet('is_html5_mobile_device') || isSet('autoplayoverride');
 }
 
 /** There not even the first of the player's scripts is there, which the page has asked for: they go before the picture. */
