@@ -255,6 +255,24 @@ test.each([
   expect(await frame.evaluate(`first === ${brings}`)).toBe(true);
 });
 
+test('a frame whose script takes its time has spoken, and is not loaded again', async () => {
+  await page.clock.install();
+  let answer = () => {};
+  await page.route('**/www-embed-player.js', (route) => {
+    answer = () => route.continue();
+  });
+  await startMeasuring();
+  await page.waitForFunction('window.player?.getIframe');
+  await page.clock.runFor(8000);
+  answer();
+  const listen = async () => {
+    await page.clock.runFor(500);
+    return getStates();
+  };
+  await expect.poll(listen).toMatch(/1$/);
+  expect(pages.service.getRequests('embed')).toHaveLength(1);
+});
+
 test('while the player script is on its way the page asks for the video, and for nothing twice', async () => {
   const { service } = pages;
   await page.route('**/base.js', async (route) => {

@@ -23,11 +23,12 @@ Object.assign(frame, {
   src: `${serviceProtocol}://${mainWebHost}/embed/${encodeURIComponent(videoID)}?${buildQuery()}`,
   // The scripting interface, which looks after the frame, comes later.
   onload: () => {
-    frame.dataset.loaded = 'true';
+    frame.dataset.loadedAt = String(performance.now());
   },
 });
 // As part of a line of text it would stand above a gap, which calls scrollbars.
 frame.style.display = 'block';
+frame.dataset.askedAt = String(performance.now());
 document.getElementById('player')!.replaceWith(frame);
 Object.assign(pageWindow, { videoID, quality, getQueryString });
 

@@ -201,6 +201,7 @@ function loadInterface(): void {
 }
 
 function onFirstWord(): void {
+  frame.dataset.hasSpoken = 'true';
   loadInterface();
   window.addEventListener('message', waitForCore, { once: true });
 }

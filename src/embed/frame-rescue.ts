@@ -2,8 +2,20 @@ import { FRAME_ANSWER_PATIENCE, FRAME_PAGE_PATIENCE } from '../base/net/patience
 import { mainWebHost, privacyEnhancedHost } from '../base/page/service-settings';
 import { isBlank } from './widget-connection';
 
+/**
+ * What a host page that makes its frame itself writes on it until the scripting interface comes: when it asked for the
+ * frame's page, when that had loaded, and whether the frame has said a word.
+ */
+interface FrameHistory extends DOMStringMap {
+  askedAt?: string;
+  loadedAt?: string;
+  hasSpoken?: string;
+}
+
 /** Loads a player's frame again while nobody answers from it: its page or the script in it got lost on the way. */
 export function rescueFrame(frame: HTMLIFrameElement): void {
+  const { askedAt, loadedAt, hasSpoken }: FrameHistory = frame.dataset;
+  if (hasSpoken) return;
   let timer: number | undefined;
   /** Each rescue makes the times twice as long. */
   let ratio = 1;
@@ -40,7 +52,9 @@ export function rescueFrame(frame: HTMLIFrameElement): void {
   if (frame.loading === 'lazy') return;
   // The host page waits for a frame that was there before this script, unless the script came later still.
   window.addEventListener('load', onLoad);
-  rescueAfter(frame.dataset.loaded ? FRAME_ANSWER_PATIENCE : FRAME_PAGE_PATIENCE);
+  const now = performance.now();
+  const waitedFor = now - Number(loadedAt ?? askedAt ?? now);
+  rescueAfter((loadedAt ? FRAME_ANSWER_PATIENCE : FRAME_PAGE_PATIENCE) - waitedFor);
 }
 
 /** Others play without a word to this page: they don't know it, or no message gets through to them. */
