@@ -1,4 +1,4 @@
-import type { Page } from 'playwright';
+import type { Page, Route } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { launchBrowser } from './launch-browser';
 import { type LocalPages, openLocalPages } from './local-pages';
@@ -253,6 +253,20 @@ test.each([
   answer();
   await frame.waitForFunction('isLate');
   expect(await frame.evaluate(`first === ${brings}`)).toBe(true);
+});
+
+test('the text of a media server that is busy at first never counts as media', async () => {
+  const refuse = (route: Route) => {
+    const headers = {
+      'access-control-allow-origin': pages.service.origin,
+      'access-control-allow-credentials': 'true',
+      'content-type': 'video/mp4',
+    };
+    return route.fulfill({ status: 503, headers, body: 'Sorry. '.repeat(400) });
+  };
+  await page.route('**/videoplayback*', refuse, { times: 1 });
+  await measure();
+  await waitToHear('onPlayerStateChange 1 hd1080');
 });
 
 test('a frame whose script takes its time has spoken, and is not loaded again', async () => {

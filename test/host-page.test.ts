@@ -100,6 +100,21 @@ test.each([
     ]);
 });
 
+test('of a video that the page has only just asked for the app hears nothing before its length', async () => {
+  await actFrames(page, { duration: 0 });
+  await page.addInitScript(recordingBridge);
+  await page.goto(`${pages.host.origin}/test`);
+  const frame = await ActedFrame.find(page);
+  await frame.takeCommands(6);
+  await page.evaluate('player.loadVideoById("next")');
+  await frame.send('onStateChange', 1);
+  await frame.send('infoDelivery', { duration: 30, playbackQuality: 'hd1080' });
+  await frame.send('onStateChange', 3);
+  await expect
+    .poll(readHeard)
+    .toEqual(['onPlayerReady 30', 'onPlayerStateChange 1 hd1080', 'onPlayerStateChange 3 hd1080']);
+});
+
 test('a refused video is never ready, and the app still hears of the end of its measurement', async () => {
   await actFrames(page, { playbackQuality: 'unknown' });
   await page.addInitScript(recordingBridge);

@@ -21,7 +21,7 @@ interface NativeBridge {
 }
 
 interface HostPlayer {
-  getDuration(): number;
+  getDuration(): number | undefined;
   getCurrentTime(): number;
   getPlaybackQuality(): string;
   getVideoData?(): { isLive?: boolean } | undefined;
@@ -131,7 +131,8 @@ function onPlayerReady({ target }: PlayerEvent<null>): void {
 function tellReady(player: HostPlayer, isPlayable = false): void {
   const duration = player.getVideoData?.()?.isLive ? 0 : player.getDuration();
   const isKnown = duration && player.getPlaybackQuality() !== unknownQuality;
-  if (isReady || !(isKnown || isPlayable)) return;
+  // A page that has just asked for another video knows nothing of it.
+  if (isReady || duration === undefined || !(isKnown || isPlayable)) return;
   isReady = true;
   waitingCalls.unshift((app) => app.onPlayerReady(duration));
   callApp();

@@ -82,9 +82,9 @@ export class EarlyMedia implements EarlyPicture {
   }
 
   private async feed(file: BegunFile, response: Promise<MediaAnswer>): Promise<void> {
-    const { body, headers } = await response;
+    const { ok, body, headers } = await response;
     // A server that sends its clients elsewhere may say so in a text.
-    if (!/^(audio|video)\//.test(headers.get('content-type') ?? '')) return;
+    if (!ok || !/^(audio|video)\//.test(headers.get('content-type') ?? '')) return;
     const reader = body!.getReader();
     for (let part = await reader.read(); !part.done; part = await reader.read()) {
       if (this.hasEnded) continue;

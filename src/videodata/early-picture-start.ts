@@ -38,7 +38,7 @@ export function showPictureEarly(args: PlayerArgs, cpn: string): Promise<unknown
   const media = new EarlyMedia(formats as DescribedFormat[], first.seconds, params);
   setEarlyPicture(media);
   const patience = Math.min(MAX_WAIT, PLAYER_START_RATIO * (performance.now() - start));
-  media.whenAnswered.then(leaveThinNetwork, dropEarlyPicture);
+  media.whenAnswered.then(() => leaveThinNetwork(media.element), dropEarlyPicture);
   return Promise.race([media.whenOver, delay(patience)]);
 }
 
@@ -72,10 +72,13 @@ function startsByItself(args: PlayerArgs): boolean {
   return !isSet('is_html5_mobile_device') || isSet('autoplayoverride');
 }
 
-/** There not even the first of the player's scripts is there, which the page has asked for: they go before the picture. */
-async function leaveThinNetwork(): Promise<void> {
-  const script = document.querySelector<HTMLLinkElement>('link[rel=preload][as=script]');
-  if (!script || performance.getEntriesByName(script.href).length) return;
-  const hasCome = new Promise((resolve) => script.addEventListener('load', () => resolve(true)));
-  if (!(await Promise.race([hasCome, delay(MAX_SCRIPT_DELAY)]))) dropEarlyPicture();
+/** There neither a script of the player nor a picture comes at once. The scripts, which the page has asked for, go first. */
+async function leaveThinNetwork(picture: HTMLVideoElement): Promise<void> {
+  const scripts = Array.from(document.querySelectorAll<HTMLLinkElement>('link[rel=preload][as=script]'));
+  if (scripts.some(({ href }) => performance.getEntriesByName(href).length)) return;
+  const hasCome = new Promise((resolve) => {
+    for (const script of scripts) script.addEventListener('load', () => resolve(true));
+  });
+  const isFree = await Promise.race([hasCome, delay(MAX_SCRIPT_DELAY)]);
+  if (!isFree && picture.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) dropEarlyPicture();
 }
