@@ -1,7 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { coreScripts } from '../src/embed/core-scripts';
-import type { QualityName } from '../src/media/quality-names';
 import { type Answer, badRequest } from './answers';
 import { type Catalogue, sampleVideoId, type Video } from './catalogue';
 import type { ReceivedRequest } from './received-request';
@@ -46,10 +45,8 @@ export function answerEmbedPage(
   const hasModule = findModules(buildDir, playerFolder);
   const video = catalogue.getVideo(videoId);
   const page = describePage(url, videoId, video, headers.referer, playerUrl, hasModule);
-  const showsAtOnce = video && quality && !waitsForViewer(url) && !url.searchParams.get('start');
-  const firstMedia = showsAtOnce
-    ? describeFirstPicture(catalogue, videoId, video, url, quality as QualityName)
-    : undefined;
+  const beginsAtOnce = !waitsForViewer(url) && !url.searchParams.get('start');
+  const firstMedia = beginsAtOnce && video && describeFirstPicture(catalogue, videoId, video, url, quality);
   return {
     status: 200,
     type: 'text/html; charset=utf-8',

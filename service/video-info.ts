@@ -1,4 +1,4 @@
-import type { QualityName } from '../src/media/quality-names';
+import { isQualityName } from '../src/media/quality-names';
 import { describeFirstMedia } from '../src/videodata/first-media';
 import { describeAds } from './ads/ad-samples';
 import type { Answer } from './answers';
@@ -56,8 +56,8 @@ export function getMediaUrl(
 }
 
 /** For a page that shows the first picture at once; nothing where something else may come before it. */
-export function describeFirstPicture({ clip }: Catalogue, id: string, video: Video, url: URL, quality: QualityName) {
-  if (video.ads || video.info || video.hasManifest) return undefined;
+export function describeFirstPicture({ clip }: Catalogue, id: string, video: Video, url: URL, quality: string | null) {
+  if (!isQualityName(quality) || video.ads || video.info || video.hasManifest) return undefined;
   const formats = video.adaptive.map((format) => ({
     ...describeAdaptive(format),
     url: getMediaUrl(clip, id, format, url),

@@ -39,3 +39,15 @@ test.each([
   await isReviewed;
   expect([send.mock.calls.length, document.querySelectorAll('video').length]).toEqual([requests, pictures]);
 });
+
+test('on a network where the media begins to come but no script does, the picture gives way', async () => {
+  vi.stubGlobal('fetch', async () => new Response());
+  setConfigValues('FIRST_MEDIA', first);
+  const script = document.createElement('link');
+  Object.assign(script, { rel: 'preload', as: 'script' });
+  document.head.append(script);
+  showPictureEarly({}, 'nonce');
+  expect(document.querySelectorAll('video').length).toBe(1);
+  await vi.waitFor(() => expect(document.querySelectorAll('video').length).toBe(0));
+  script.remove();
+});
