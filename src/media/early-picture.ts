@@ -19,6 +19,8 @@ export interface EarlyMediaRequest {
   readonly sentTime: number;
   /** Its answer has begun to come. */
   hasCome?: boolean;
+  /** When all of it was there. */
+  endTime?: number;
 }
 
 export type BodyReader = Pick<ReadableStreamDefaultReader<Uint8Array<ArrayBuffer>>, 'read' | 'cancel'>;

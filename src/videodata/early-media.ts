@@ -30,16 +30,16 @@ export class EarlyMedia implements EarlyPicture {
     private readonly params: string,
   ) {
     // Before all else: the rest is done while the answers are on their way.
-    const bodies = formats.map((format, i) => this.send(format, i));
+    const answers = formats.map((format, i) => this.send(format, i));
     const element = document.createElement('video');
     const mediaSource = new MediaSource();
     this.element = element;
     this.mediaSource = mediaSource;
     const hear = (target: EventTarget, type: string) =>
       new Promise((resolve) => target.addEventListener(type, resolve, { once: true }));
-    this.whenAnswered = bodies[0];
+    this.whenAnswered = answers[0].response;
     hear(mediaSource, 'sourceopen')
-      .then(() => this.begin(bodies))
+      .then(() => this.begin(answers))
       .catch(dropEarlyPicture);
     this.whenShown = new Promise((resolve) => element.requestVideoFrameCallback(resolve));
     const isPlayable = Promise.all([this.whenShown, hear(element, 'canplay')]);
@@ -50,7 +50,7 @@ export class EarlyMedia implements EarlyPicture {
     document.body.append(element);
   }
 
-  private begin(bodies: readonly Promise<MediaAnswer>[]): void {
+  private begin(answers: readonly EarlyAnswer[]): void {
     const { mediaSource, seconds } = this;
     if (seconds) mediaSource.duration = seconds;
     // Browsers take no second one once the first has media.
@@ -60,11 +60,11 @@ export class EarlyMedia implements EarlyPicture {
       headerBytes: getHeaderBytes(format),
     }));
     this.files.forEach((file, i) => {
-      this.feed(file, bodies[i]).catch(() => {});
+      this.feed(file, answers[i]).catch(() => {});
     });
   }
 
-  private send(format: DescribedFormat, index: number): Promise<MediaAnswer> {
+  private send(format: DescribedFormat, index: number): EarlyAnswer {
     const bytes = Math.ceil(Math.max(MIN_REQUEST_BYTES, (FIRST_REQUEST_SECONDS * format.bitrate) / 8));
     const end = Math.min(getHeaderBytes(format) + bytes, format.clen);
     const url = `${format.url}&${this.params}&range=0-${end - 1}&rn=${index}&rbuf=0`;
@@ -78,11 +78,11 @@ export class EarlyMedia implements EarlyPicture {
       // The player hears of it, too.
       () => {},
     );
-    return response;
+    return answer;
   }
 
-  private async feed(file: BegunFile, response: Promise<MediaAnswer>): Promise<void> {
-    const { ok, body, headers } = await response;
+  private async feed(file: BegunFile, answer: EarlyAnswer): Promise<void> {
+    const { ok, body, headers } = await answer.response;
     // A server that sends its clients elsewhere may say so in a text.
     if (!ok || !/^(audio|video)\//.test(headers.get('content-type') ?? '')) return;
     const reader = body!.getReader();
@@ -94,6 +94,7 @@ export class EarlyMedia implements EarlyPicture {
       // What comes after the picture would only hold it up.
       if (this.element.readyState > HTMLMediaElement.HAVE_CURRENT_DATA) await this.whenShown;
     }
+    answer.endTime = Date.now();
   }
 
   end(): Promise<unknown> {

@@ -12,8 +12,11 @@ import type { TimeDisplay } from './time-display';
 /** The player's own reports come about as often: they are enough for a play head that needs longer for half a pixel. */
 const SLOW_MOVE_MS = 300;
 const HIDDEN_INTERVAL_MS = 5000;
-/** A slow processor spends at most this share of its time on it. The browser's part of the work takes three times as long. */
-const MAX_DRAWING_SHARE = 0.02;
+/**
+ * The milliseconds from one drawing to the next are this many times the square of what it took: a fast processor draws each
+ * frame, one that needs 2.5 ms draws four times a second. The browser's part of the work takes three times as long.
+ */
+const DRAWING_COST = 40;
 
 /** Keeps the times and the progress bar current, as often as that can be seen. */
 export class ProgressRefresh extends Disposable {
@@ -52,7 +55,7 @@ export class ProgressRefresh extends Disposable {
     const start = performance.now();
     this.refresh();
     const duration = performance.now() - start;
-    this.moveTimer.start(Math.max(this.getMoveTime(), duration / MAX_DRAWING_SHARE));
+    this.moveTimer.start(Math.max(this.getMoveTime(), DRAWING_COST * duration ** 2));
   }
 
   private areControlsShown(): boolean {

@@ -30,11 +30,14 @@ test('the media keys follow the player and its lists, and are free again afterwa
 
   mainPlayer.states.setPlayerState(mainPlayer.states.state.nextPlayerState(StateFlag.Playing));
   expect(session.playbackState).toBe('playing');
+  const { metadata } = session;
   for (const isList of [true, false]) {
     application.playlists.replacePlaylist(isList ? { list: 'PLx', video: [], fetch: 0 } : undefined);
     application.events.raiseInternalEvent('videodatachange', 'dataupdated', mainPlayer.videoData);
     expect(Boolean(handlers.nexttrack)).toBe(isList);
   }
+  // Browsers would fetch its picture again.
+  expect(session.metadata).toBe(metadata);
 
   bridge.dispose();
   expect(Object.values(handlers).filter(Boolean)).toEqual([]);

@@ -10,6 +10,8 @@ export class MediaSessionBridge extends Disposable {
   private readonly playerEvents: PlayerListeners;
   private readonly handledActions = new Set<MediaSessionAction>();
   private hasListActions = false;
+  /** What the session shows. */
+  private description = '';
 
   constructor(
     private readonly api: PlayerModuleApi,
@@ -45,11 +47,15 @@ export class MediaSessionBridge extends Disposable {
     this.updatePlaybackState();
     const videoData = this.api.getVideoData();
     const picture = videoData?.getThumbnailUrlByName(getPlayerConfig(this.api), 'mqdefault.jpg');
-    this.session.metadata = new MediaMetadata({
+    const metadata: MediaMetadataInit = {
       title: videoData?.title,
       artist: videoData?.author,
       artwork: picture ? [{ src: picture, sizes: '320x180' }] : [],
-    });
+    };
+    // Browsers fetch the picture each time.
+    const description = JSON.stringify(metadata);
+    if (description !== this.description) this.session.metadata = new MediaMetadata(metadata);
+    this.description = description;
     this.updateListActions();
   }
 

@@ -23,7 +23,7 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers());
 
 function makeTiming(sequenceNumber = 1, predictor?: HeadArrivalPredictor): RequestTiming {
-  const fragment = { sequenceNumber, isHeaderFragment: () => false };
+  const fragment = { sequenceNumber, isHeaderFragment: () => false, stream: { info: { video: {} } } };
   const info = { fragments: [fragment], headm: Number.NaN } as unknown as SegmentRequestInfo;
   const timing = new RequestTiming(estimator, 100_000, 90_000, info, predictor);
   timing.onRequestSent();
@@ -67,6 +67,15 @@ describe('RequestTiming', () => {
       ['addTransferSample', 0, 100_000],
       ['addStallSample', 100_000, 0],
     ]);
+  });
+
+  test('of an answer that was there before the player, the page knows how long it took', () => {
+    const timing = makeTiming();
+    timing.onRequestSent({ sentTime: START - 900, hasCome: true, endTime: START - 700 });
+    const getRate = () => estimator.requestRateEstimator.getEstimate();
+    expect(getRate()).toBeCloseTo(500_000);
+    timing.onTimingDone(START + 100, 100_000, 0);
+    expect([getRate(), samples]).toEqual([expect.closeTo(500_000), []]);
   });
 
   test('of what fails, only a transfer that came to a stop tells something about the network', () => {

@@ -47,6 +47,8 @@ export class RequestTiming {
   private totalBytesSeen = 0;
   private intervalSampled = false;
   private finished = false;
+  /** The page knew already how long it took. */
+  private isToldEarly = false;
   private snapshot: BandwidthSnapshot;
   private predictedSeconds = 0;
   private waitingForSegment = false;
@@ -82,6 +84,11 @@ export class RequestTiming {
     this.predictedSeconds = (this.predictedEndTime - now) / 1000;
     this.mode = early?.hasCome ? TimingMode.Unmeasured : null;
     this.packetTrain = null;
+    this.isToldEarly = !!early?.endTime;
+    // The sound beside the picture is too small to tell anything.
+    if (early?.endTime && this.info.fragments[0].stream.info.video) {
+      this.bandwidthEstimator.addRequestSample((early.endTime - now) / 1000, this.expectedBytes);
+    }
   }
 
   private resetFirstByteDeadline(): void {
@@ -211,7 +218,7 @@ export class RequestTiming {
     } else if (mode === TimingMode.Ordinary || mode === TimingMode.LiveHead) {
       this.sampleWholeTransfer(seconds);
     }
-    this.addRequestSample(seconds);
+    if (!this.isToldEarly) this.addRequestSample(seconds);
     this.pastFirstBytes = false;
   }
 

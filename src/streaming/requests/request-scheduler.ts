@@ -17,7 +17,7 @@ const MIN_LAST_PIECE_SHARE = 0.4;
 const MIN_SOUND_BYTES = 16_384;
 const DRY_SECONDS = 1;
 /** Networks may take this much longer than predicted. */
-const DUE_SOON_FACTOR = 10;
+const DUE_SOON_FACTOR = 5;
 
 /** Decides what each track fetches next, when, and in which format. */
 export class RequestScheduler {
