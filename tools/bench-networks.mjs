@@ -173,8 +173,13 @@ function addReport(server) {
 
 /** Runs in the page and in the player's frame, which tells the page where its video stands. */
 function watchPage() {
+  /** @type {HTMLVideoElement | undefined} */
+  let watched;
   const onLoadStart = (/** @type {Event} */ { target }) => {
     const video = /** @type {HTMLVideoElement} */ (target);
+    if (video === watched) return;
+    // On thin networks the player's element takes the place of one that the page has begun with.
+    watched = video;
     const tell = (/** @type {number} */ position) => {
       // What stands in for the controls has no menus.
       const hasControls = !!document.querySelector('.zvp-settings-button');
@@ -182,10 +187,10 @@ function watchPage() {
     };
     video.requestVideoFrameCallback(() => {
       tell(0);
-      setInterval(() => tell(video.currentTime), 50);
+      setInterval(() => video === watched && tell(video.currentTime), 50);
     });
   };
-  addEventListener('loadstart', onLoadStart, { capture: true, once: true });
+  addEventListener('loadstart', onLoadStart, { capture: true });
   if (top !== window) return;
   /** @type {Look[]} */
   const looks = [];

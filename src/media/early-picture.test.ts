@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { type EarlyPicture, setEarlyPicture, takeEarlyAnswer, takeEarlyMediaSource } from './early-picture';
+import type { MediaSourceBuffer } from './source-buffers';
 
 const address = 'https://media.test/videoplayback?range=0-299';
 
@@ -14,7 +15,7 @@ function beginPicture(appended = 200) {
     element: document.createElement('video'),
     mediaSource: Object.assign(new EventTarget(), { readyState: 'open' }) as unknown as MediaSource,
     answers: new Map([[address, { sentTime: 1, response: Promise.resolve(new Response('media')) }]]),
-    files: [{ buffer, appended, headerBytes: 100 }],
+    files: [{ buffer, formatId: '137', appended, headerBytes: 100 }],
     end: async () => calls.push('end'),
   } satisfies EarlyPicture;
   setEarlyPicture(picture);
@@ -22,7 +23,10 @@ function beginPicture(appended = 200) {
 }
 
 /** Each byte tells its place in the file. */
-const readFile = (start: number, end: number) => Uint8Array.from({ length: end - start }, (_, i) => start + i);
+function append(buffer: Pick<MediaSourceBuffer, 'append'>, start: number, end: number, formatId = '137'): void {
+  const bytes = Uint8Array.from({ length: end - start }, (_, i) => start + i);
+  buffer.append(bytes, !start, { formatId, position: start });
+}
 
 test.each([
   { pieces: [[100, 150]], calls: [] },
@@ -47,17 +51,20 @@ test.each([
   const begun = beginPicture();
   expect(takeEarlyAnswer(address)?.sentTime).toBe(1);
   const buffer = takeEarlyMediaSource(begun.element)!.createBuffer('video/mp4');
-  buffer.append(readFile(0, 60), true, 0);
-  for (const [start, end] of pieces) buffer.append(readFile(start, end), false, start);
+  append(buffer, 0, 60);
+  for (const [start, end] of pieces) append(buffer, start, end);
   expect(begun.calls).toEqual(['end', ...calls]);
 });
 
-test('a beginning that ends amid the headers is of no use', () => {
-  const { calls, element } = beginPicture(80);
+test.each([
+  { beginning: 'that ends amid the headers', appended: 80, formatId: '137' },
+  { beginning: 'of a format that the network turned out not to carry', appended: 200, formatId: '135' },
+])('a beginning $beginning is of no use', ({ appended, formatId }) => {
+  const { calls, element } = beginPicture(appended);
   takeEarlyAnswer(address);
   const buffer = takeEarlyMediaSource(element)!.createBuffer('video/mp4');
-  buffer.append(readFile(0, 60), true, 0);
-  buffer.append(readFile(100, 150), false, 100);
+  append(buffer, 0, 60, formatId);
+  append(buffer, 100, 150, formatId);
   expect(calls).toEqual(['end', 'abort', '60 from 0', '50 from 100']);
 });
 

@@ -1,7 +1,7 @@
 import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { setGuardedTimeout } from '../base/timing/timers';
 import { MediaSourceWrapper } from './media-source';
-import { SourceBufferWrapper } from './source-buffers';
+import { type FilePlace, SourceBufferWrapper } from './source-buffers';
 
 /** What an element has told before anybody listened, with the ready state that it had then. */
 const toldEvents: readonly [type: string, readyState: number][] = [
@@ -37,6 +37,7 @@ export interface EarlyAnswer extends EarlyMediaRequest {
 /** A source buffer with the beginning of a file. */
 export interface BegunFile {
   readonly buffer: SourceBuffer;
+  readonly formatId: string;
   /** Bytes that it has of the file. */
   appended: number;
   /** With the index, after which the media begins. */
@@ -150,8 +151,9 @@ class BegunSourceBuffer extends SourceBufferWrapper {
     super(file.buffer);
   }
 
-  override append(data: Uint8Array<ArrayBuffer>, isInitSegment?: boolean, position?: number): void {
-    const { appended, buffer, headerBytes } = this.file;
+  override append(data: Uint8Array<ArrayBuffer>, isInitSegment?: boolean, place?: FilePlace): void {
+    const { appended, buffer, formatId, headerBytes } = this.file;
+    const position = place?.formatId === formatId ? place.position : Number.NaN;
     let known = 0;
     // Half an index is of no use.
     const goesOn = position === this.next && appended >= headerBytes;

@@ -21,10 +21,15 @@ export interface PlatformSourceBuffer {
   removeEventListener?(type: string, listener: EventListener): void;
 }
 
+/** Where data lies in the file of a format. */
+export interface FilePlace {
+  readonly formatId: string;
+  readonly position: number;
+}
+
 /** The same operations over every source buffer, whatever the platform offers. Times are seconds. */
 export interface MediaSourceBuffer {
-  /** `position`: where the data lies in its file, if that is known. */
-  append(data: BufferSource, isInitSegment?: boolean, position?: number): void;
+  append(data: BufferSource, isInitSegment?: boolean, place?: FilePlace): void;
   abort(): void;
   remove(start: number, end: number): void;
   setTimestampOffset(seconds: number): void;
@@ -44,7 +49,7 @@ export class SourceBufferWrapper implements MediaSourceBuffer {
 
   constructor(private readonly buffer: PlatformSourceBuffer) {}
 
-  append(data: BufferSource, _isInitSegment?: boolean, _position?: number): void {
+  append(data: BufferSource, _isInitSegment?: boolean, _place?: FilePlace): void {
     if (this.supports(BufferFeature.APPEND_BUFFER)) this.buffer.appendBuffer!(data);
     else this.buffer.append!(data);
   }

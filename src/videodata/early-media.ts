@@ -1,10 +1,5 @@
-import {
-  type BegunFile,
-  dropEarlyPicture,
-  type EarlyAnswer,
-  type EarlyPicture,
-  type MediaAnswer,
-} from '../media/early-picture';
+import type { BegunFile, EarlyAnswer, EarlyPicture, MediaAnswer } from '../media/early-picture';
+import { getFormatId } from '../media/format-id';
 import { FIRST_REQUEST_SECONDS, MIN_REQUEST_BYTES } from '../streaming/requests/request-sizer';
 import type { DescribedFormat } from './first-media';
 
@@ -15,8 +10,10 @@ export class EarlyMedia implements EarlyPicture {
   readonly mediaSource: MediaSource;
   files: BegunFile[] = [];
   isElementTaken = false;
-  /** Resolves when the media begins to come. */
-  readonly whenAnswered: Promise<unknown>;
+  /** Resolves when the media begins to come, and can be taken. */
+  readonly whenBegun: Promise<unknown>;
+  /** Bytes of the picture's answer. */
+  pictureBytes = 0;
   /** Resolves when the picture shows, and could move, or never will. */
   readonly whenOver: Promise<unknown>;
   private readonly whenShown: Promise<unknown>;
@@ -37,10 +34,8 @@ export class EarlyMedia implements EarlyPicture {
     this.mediaSource = mediaSource;
     const hear = (target: EventTarget, type: string) =>
       new Promise((resolve) => target.addEventListener(type, resolve, { once: true }));
-    this.whenAnswered = answers[0].response;
-    hear(mediaSource, 'sourceopen')
-      .then(() => this.begin(answers))
-      .catch(dropEarlyPicture);
+    const isOpen = hear(mediaSource, 'sourceopen').then(() => this.begin(answers));
+    this.whenBegun = Promise.all([isOpen, answers[0].response]);
     this.whenShown = new Promise((resolve) => element.requestVideoFrameCallback(resolve));
     const isPlayable = Promise.all([this.whenShown, hear(element, 'canplay')]);
     const isClosed = hear(mediaSource, 'sourceclose').then(() => this.end());
@@ -56,6 +51,7 @@ export class EarlyMedia implements EarlyPicture {
     // Browsers take no second one once the first has media.
     this.files = this.formats.map((format) => ({
       buffer: mediaSource.addSourceBuffer(format.type),
+      formatId: getFormatId(format),
       appended: 0,
       headerBytes: getHeaderBytes(format),
     }));
@@ -87,6 +83,7 @@ export class EarlyMedia implements EarlyPicture {
     if (!ok || !/^(audio|video)\//.test(headers.get('content-type') ?? '')) return;
     const reader = body!.getReader();
     for (let part = await reader.read(); !part.done; part = await reader.read()) {
+      if (file === this.files[0]) this.pictureBytes += part.value.length;
       if (this.hasEnded) continue;
       const append = appendPart(file, part.value);
       this.appends.push(append.catch(() => {}));

@@ -5,7 +5,7 @@ import { reviewEarlyPicture, showPictureEarly } from './early-picture-start';
 import type { FirstMedia } from './first-media';
 
 const describe = (type: string) => ({
-  ...{ type, url: 'https://r1.zuviovideo.com/v?id=1', bitrate: 1000, clen: 999, init: '0-49', index: '50-99' },
+  ...{ itag: 1, type, url: 'https://r1.zuviovideo.com/v?id=1', bitrate: 1000, clen: 999, init: '0-49', index: '50-99' },
 });
 const unknown = describe('video/mp4; codecs="new1"');
 const first: FirstMedia = {

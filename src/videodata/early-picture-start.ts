@@ -8,8 +8,10 @@ import type { DescribedFormat, FirstMedia } from './first-media';
 const PLAYER_START_RATIO = 15;
 /** Milliseconds, wherever that took unusually long. */
 const MAX_WAIT = 1000;
-/** Milliseconds in which a script of the player must follow the answer. Else the network is too thin to share it. */
-const MAX_SCRIPT_DELAY = 100;
+/** After so many milliseconds of media the page knows whether the network carries it. */
+const LOOK_AFTER = 150;
+/** At first the picture shares the network with its sound and the player's scripts. */
+const SHARE = 1 / 3;
 /** With one of these something else may come first, or the video is played in another way. */
 const obstacles = [
   ...['ad_module', 'ad3_module', 'live_playback', 'start', 'vesko_preroll'],
@@ -38,7 +40,7 @@ export function showPictureEarly(args: PlayerArgs, cpn: string): Promise<unknown
   const media = new EarlyMedia(formats as DescribedFormat[], first.seconds, params);
   setEarlyPicture(media);
   const patience = Math.min(MAX_WAIT, PLAYER_START_RATIO * (performance.now() - start));
-  media.whenAnswered.then(() => leaveThinNetwork(media.element), dropEarlyPicture);
+  media.whenBegun.then(() => leaveThinNetwork(media, (formats[0] as DescribedFormat).bitrate / 8), dropEarlyPicture);
   return Promise.race([media.whenOver, delay(patience)]);
 }
 
@@ -72,13 +74,10 @@ function startsByItself(args: PlayerArgs): boolean {
   return !isSet('is_html5_mobile_device') || isSet('autoplayoverride');
 }
 
-/** There neither a script of the player nor a picture comes at once. The scripts, which the page has asked for, go first. */
-async function leaveThinNetwork(picture: HTMLVideoElement): Promise<void> {
-  const scripts = Array.from(document.querySelectorAll<HTMLLinkElement>('link[rel=preload][as=script]'));
-  if (scripts.some(({ href }) => performance.getEntriesByName(href).length)) return;
-  const hasCome = new Promise((resolve) => {
-    for (const script of scripts) script.addEventListener('load', () => resolve(true));
-  });
-  const isFree = await Promise.race([hasCome, delay(MAX_SCRIPT_DELAY)]);
-  if (!isFree && picture.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) dropEarlyPicture();
+/** There the player will choose other media, and its scripts go first. */
+async function leaveThinNetwork(media: EarlyMedia, byteRate: number): Promise<void> {
+  // In steps: what has come while the page was busy counts, too.
+  for (let i = 0; i < 3; i++) await delay(LOOK_AFTER / 3);
+  const isCarried = media.pictureBytes > SHARE * byteRate * (LOOK_AFTER / 1000);
+  if (!isCarried && media.element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) dropEarlyPicture();
 }

@@ -2,6 +2,8 @@ import { type QualityName, qualityFromSize } from '../media/quality-names';
 
 /** A format as the answer about a video describes it. */
 export interface DescribedFormat {
+  itag: string | number;
+  xtags?: string;
   type: string;
   url: string;
   bitrate: number;

@@ -4,6 +4,7 @@ import { mainWebHost } from '../base/page/service-settings';
 import { isIos, isStellinAppleTv, isWebKit600OrLater } from '../base/page/user-agent';
 import { makeRejectedSyncPromise } from '../base/timing/sync-promise';
 import { probeSmoothDecoding } from '../media/decoder-capabilities';
+import { getFormatId } from '../media/format-id';
 import {
   createPlainUrlFormatSources,
   createProgressiveFormatSources,
@@ -11,7 +12,7 @@ import {
 } from '../media/format-sources';
 import { buildHlsFormatSources, parseHlsVariants } from '../media/hls-playlist';
 import { AudioTrack } from '../media/language-tracks';
-import { createManifestFromFormats, getFormatId } from '../media/manifest/adaptive-formats';
+import { createManifestFromFormats } from '../media/manifest/adaptive-formats';
 import type { StreamManifest } from '../media/manifest/stream-manifest';
 import { makeStreamUrl } from '../media/manifest/stream-url';
 import { AudioInfo, MediaFormat, VideoInfo } from '../media/media-format';

@@ -1,3 +1,4 @@
+import { getFormatId } from '../format-id';
 import { CaptionStreamInfo, LanguageInfo } from '../language-tracks';
 import {
   AudioInfo,
@@ -110,10 +111,6 @@ export function createManifestlessManifest(
 
 export function getManifestStreamType(entries: readonly AdaptiveEntry[]): number {
   return entries.some((entry) => readInteger(entry.stream_type) === OTF_STREAM_TYPE) ? OTF_STREAM_TYPE : 0;
-}
-
-export function getFormatId(entry: AdaptiveEntry): string {
-  return (entry.itag ?? '') + (entry.xtags ? `;${entry.xtags}` : '');
 }
 
 export function formatFromAdaptiveEntry(entry: AdaptiveEntry, duration = 0): MediaFormat {

@@ -6,7 +6,7 @@ import { ByteRange } from '../../media/segments/byte-range';
 import { setChunkStartTime } from '../../media/segments/chunk-timing';
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import { MediaChunk } from '../../media/segments/media-chunk';
-import { BufferFeature, type MediaSourceBuffer } from '../../media/source-buffers';
+import { BufferFeature, type FilePlace, type MediaSourceBuffer } from '../../media/source-buffers';
 import { formatTimeRanges, getRangeEndAt } from '../../media/time-ranges';
 import { readUntrusted } from '../../media/untrusted-data';
 import { EbmlReader, WebmId } from '../../media/webm/ebml-reader';
@@ -85,8 +85,9 @@ export class SourceBufferAppender {
       this.framePackingFilter.filterFramePackingSei(chunk.info, bytes);
     }
     const { range, offset } = chunk.info;
-    const position = range ? range.start + offset + span.range.start - chunk.range.start : undefined;
-    const outcome = this.appendToSourceBuffer(buffer, bytes, false, position);
+    const position = range ? range.start + offset + span.range.start - chunk.range.start : Number.NaN;
+    const place = { formatId: chunk.info.stream.info.id, position };
+    const outcome = this.appendToSourceBuffer(buffer, bytes, false, place);
     if (outcome !== AppendOutcome.Appended) {
       this.handleFailedAppend(track, buffer, chunk, outcome);
       return false;
@@ -186,7 +187,8 @@ export class SourceBufferAppender {
   appendInitSegment(buffer: MediaSourceBuffer, { info }: MediaChunk): boolean {
     const { initData } = info.stream;
     if (!initData || buffer.getLastInitSegment() === initData) return false;
-    const outcome = this.appendToSourceBuffer(buffer, initData, true, 0);
+    const place = { formatId: info.stream.info.id, position: 0 };
+    const outcome = this.appendToSourceBuffer(buffer, initData, true, place);
     if (outcome !== AppendOutcome.Appended) {
       this.reportAppendError('sepInit', outcome, info);
       return true;
@@ -255,10 +257,10 @@ export class SourceBufferAppender {
     buffer: MediaSourceBuffer,
     bytes: Uint8Array,
     isInitSegment = false,
-    position?: number,
+    place?: FilePlace,
   ): AppendOutcome {
     try {
-      buffer.append(bytes as Uint8Array<ArrayBuffer>, isInitSegment, position);
+      buffer.append(bytes as Uint8Array<ArrayBuffer>, isInitSegment, place);
     } catch (error) {
       const outcome = classifyException(error as DOMException);
       if (outcome === AppendOutcome.OtherError) logError(error);
