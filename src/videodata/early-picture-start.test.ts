@@ -40,14 +40,17 @@ test.each([
   expect([send.mock.calls.length, document.querySelectorAll('video').length]).toEqual([requests, pictures]);
 });
 
-test('on a network where the media begins to come but no script does, the picture gives way', async () => {
-  vi.stubGlobal('fetch', async () => new Response());
+/** The format needs 125 bytes per second. */
+test.each([
+  { bytes: 5, pictures: 0 },
+  { bytes: 7, pictures: 1 },
+])('of a network that brings $bytes bytes at once, $pictures pictures stay', async (network) => {
+  const headers = { 'content-type': 'video/mp4' };
+  const start = (body: ReadableStreamDefaultController) => body.enqueue(new Uint8Array(network.bytes));
+  vi.stubGlobal('fetch', async () => new Response(new ReadableStream({ start }), { headers }));
   setConfigValues('FIRST_MEDIA', first);
-  const script = document.createElement('link');
-  Object.assign(script, { rel: 'preload', as: 'script' });
-  document.head.append(script);
   showPictureEarly({}, 'nonce');
   expect(document.querySelectorAll('video').length).toBe(1);
-  await vi.waitFor(() => expect(document.querySelectorAll('video').length).toBe(0));
-  script.remove();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(document.querySelectorAll('video').length).toBe(network.pictures);
 });
