@@ -57,6 +57,17 @@ test.each([
   expect(countRefreshes()).toBe(count);
 });
 
+test('a drawing that takes long holds up the next one hardly longer than the player reports', () => {
+  watch(10, StateFlag.Playing);
+  vi.spyOn(performance, 'now').mockReturnValueOnce(0).mockReturnValueOnce(50);
+  vi.advanceTimersByTime(2 * FRAME_MS);
+  updateTimeDisplay.mockClear();
+  vi.advanceTimersByTime(250);
+  expect(updateTimeDisplay).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(100);
+  expect(updateTimeDisplay).toHaveBeenCalled();
+});
+
 test('hidden controls are drawn every few seconds until they come back', () => {
   watch(10, StateFlag.Playing);
   autohide.activityFlags = 0;

@@ -14,7 +14,7 @@ const SLOW_MOVE_MS = 300;
 const HIDDEN_INTERVAL_MS = 5000;
 /**
  * The milliseconds from one drawing to the next are this many times the square of what it took: a fast processor draws each
- * frame, one that needs 2.5 ms draws four times a second. The browser's part of the work takes three times as long.
+ * frame, a slow one as seldom as the player reports. The browser's part of the work takes three times as long.
  */
 const DRAWING_COST = 40;
 
@@ -54,8 +54,8 @@ export class ProgressRefresh extends Disposable {
   private drawMovement(): void {
     const start = performance.now();
     this.refresh();
-    const duration = performance.now() - start;
-    this.moveTimer.start(Math.max(this.getMoveTime(), DRAWING_COST * duration ** 2));
+    const rest = DRAWING_COST * (performance.now() - start) ** 2;
+    this.moveTimer.start(Math.max(this.getMoveTime(), Math.min(rest, SLOW_MOVE_MS)));
   }
 
   private areControlsShown(): boolean {
