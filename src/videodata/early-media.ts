@@ -10,8 +10,8 @@ export class EarlyMedia implements EarlyPicture {
   readonly mediaSource: MediaSource;
   files: BegunFile[] = [];
   isElementTaken = false;
-  /** Resolves when the media begins to come, and can be taken. */
-  readonly whenBegun: Promise<unknown>;
+  /** Resolves when the picture's answer begins to come, and can be taken: to whether it is no refusal. */
+  readonly whenBegun: Promise<boolean>;
   /** Bytes of the picture's answer. */
   pictureBytes = 0;
   /** Resolves when the picture shows, and could move, or never will. */
@@ -35,7 +35,7 @@ export class EarlyMedia implements EarlyPicture {
     const hear = (target: EventTarget, type: string) =>
       new Promise((resolve) => target.addEventListener(type, resolve, { once: true }));
     const isOpen = hear(mediaSource, 'sourceopen').then(() => this.begin(answers));
-    this.whenBegun = Promise.all([isOpen, answers[0].response]);
+    this.whenBegun = Promise.all([answers[0].response, isOpen]).then(([{ ok }]) => ok);
     this.whenShown = new Promise((resolve) => element.requestVideoFrameCallback(resolve));
     const isPlayable = Promise.all([this.whenShown, hear(element, 'canplay')]);
     const isClosed = hear(mediaSource, 'sourceclose').then(() => this.end());

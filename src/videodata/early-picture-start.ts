@@ -40,7 +40,8 @@ export function showPictureEarly(args: PlayerArgs, cpn: string): Promise<unknown
   const media = new EarlyMedia(formats as DescribedFormat[], first.seconds, params);
   setEarlyPicture(media);
   const patience = Math.min(MAX_WAIT, PLAYER_START_RATIO * (performance.now() - start));
-  media.whenBegun.then(() => leaveThinNetwork(media, (formats[0] as DescribedFormat).bitrate / 8), dropEarlyPicture);
+  const { bitrate } = formats[0] as DescribedFormat;
+  leaveThinNetwork(media, bitrate / 8).catch(dropEarlyPicture);
   return Promise.race([media.whenOver, delay(patience)]);
 }
 
@@ -76,6 +77,7 @@ function startsByItself(args: PlayerArgs): boolean {
 
 /** There the player will choose other media, and its scripts go first. */
 async function leaveThinNetwork(media: EarlyMedia, byteRate: number): Promise<void> {
+  if (!(await media.whenBegun)) return;
   // In steps: what has come while the page was busy counts, too.
   for (let i = 0; i < 3; i++) await delay(LOOK_AFTER / 3);
   const isCarried = media.pictureBytes > SHARE * byteRate * (LOOK_AFTER / 1000);
