@@ -10,7 +10,7 @@ export class EarlyMedia implements EarlyPicture {
   readonly mediaSource: MediaSource;
   files: BegunFile[] = [];
   isElementTaken = false;
-  /** Resolves when the picture's answer begins to come, and can be taken: to whether it is no refusal. */
+  /** Resolves when the picture's answer begins to come, and can be taken: to whether it brings media. */
   readonly whenBegun: Promise<boolean>;
   /** Bytes of the picture's answer. */
   pictureBytes = 0;
@@ -35,7 +35,7 @@ export class EarlyMedia implements EarlyPicture {
     const hear = (target: EventTarget, type: string) =>
       new Promise((resolve) => target.addEventListener(type, resolve, { once: true }));
     const isOpen = hear(mediaSource, 'sourceopen').then(() => this.begin(answers));
-    this.whenBegun = Promise.all([answers[0].response, isOpen]).then(([{ ok }]) => ok);
+    this.whenBegun = Promise.all([answers[0].response, isOpen]).then(([answer]) => bringsMedia(answer));
     this.whenShown = new Promise((resolve) => element.requestVideoFrameCallback(resolve));
     const isPlayable = Promise.all([this.whenShown, hear(element, 'canplay')]);
     const isClosed = hear(mediaSource, 'sourceclose').then(() => this.end());
@@ -78,10 +78,9 @@ export class EarlyMedia implements EarlyPicture {
   }
 
   private async feed(file: BegunFile, answer: EarlyAnswer): Promise<void> {
-    const { ok, body, headers } = await answer.response;
-    // A server that sends its clients elsewhere may say so in a text.
-    if (!ok || !/^(audio|video)\//.test(headers.get('content-type') ?? '')) return;
-    const reader = body!.getReader();
+    const response = await answer.response;
+    if (!bringsMedia(response)) return;
+    const reader = response.body!.getReader();
     for (let part = await reader.read(); !part.done; part = await reader.read()) {
       if (file === this.files[0]) this.pictureBytes += part.value.length;
       if (this.hasEnded) continue;
@@ -102,6 +101,9 @@ export class EarlyMedia implements EarlyPicture {
     return Promise.all(this.appends);
   }
 }
+
+/** A server that sends its clients elsewhere may say so in a text. */
+const bringsMedia = ({ ok, headers }: MediaAnswer) => ok && /^(audio|video)\//.test(headers.get('content-type') ?? '');
 
 /** The picture and the player read the same body, each at its own pace. A copy would hold up the picture. */
 function shareBody({ ok, status, headers, body }: Response): MediaAnswer {

@@ -42,10 +42,12 @@ test.each([
 
 /** The format needs 125 bytes per second. */
 test.each([
-  { bytes: 5, pictures: 0 },
-  { bytes: 7, pictures: 1 },
-])('of a network that brings $bytes bytes at once, $pictures pictures stay', async (network) => {
-  const headers = { 'content-type': 'video/mp4' };
+  { bytes: 5, type: 'video/mp4', pictures: 0 },
+  { bytes: 7, type: 'video/mp4', pictures: 1 },
+  // The player follows it to another server.
+  { bytes: 5, type: 'text/plain', pictures: 1 },
+])('of a network that brings $bytes bytes of $type at once, $pictures pictures stay', async (network) => {
+  const headers = { 'content-type': network.type };
   const start = (body: ReadableStreamDefaultController) => body.enqueue(new Uint8Array(network.bytes));
   vi.stubGlobal('fetch', async () => new Response(new ReadableStream({ start }), { headers }));
   setConfigValues('FIRST_MEDIA', first);
