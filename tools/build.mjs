@@ -5,6 +5,7 @@ import path from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import esbuild from 'esbuild';
+import { shortenPrivateNames } from './private-names.mjs';
 
 export const projectDir = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..');
 const srcDir = path.join(projectDir, 'src');
@@ -54,7 +55,7 @@ function hashSources() {
     .filter((file) => /(?<!\.test)\.(ts|css|svg|png)$/.test(file))
     .map((file) => path.join('src', file));
   const hash = createHash('sha256');
-  for (const file of ['package-lock.json', 'tools/build.mjs', ...sources.sort()]) {
+  for (const file of ['package-lock.json', 'tools/build.mjs', 'tools/private-names.mjs', ...sources.sort()]) {
     hash.update(readFileSync(path.join(projectDir, file)));
   }
   return hash.digest('hex').slice(0, 8);
@@ -191,6 +192,11 @@ function measureModule(outdir, entry) {
   return [name, files.reduce((sum, file) => sum + gzipSync(readFileSync(file)).length, 0)];
 }
 
+/** @type {ReturnType<typeof shortenPrivateNames> | undefined} */
+let shortNames;
+/** All scripts of a build have the same: they share classes. */
+const getShortNames = () => (shortNames ??= shortenPrivateNames(srcDir));
+
 /** @param {BuildSettings} settings @returns {esbuild.BuildOptions} */
 function baseOptions({ localService, minify }) {
   return {
@@ -201,6 +207,7 @@ function baseOptions({ localService, minify }) {
     // Old Safari's faults with these don't touch ordinary code, and lowering them is impossible or costs bytes.
     supported: { destructuring: true, 'template-literal': true },
     minify,
+    ...(minify && getShortNames()),
     sourcemap: true,
     legalComments: 'none',
     logLevel: 'silent',

@@ -65,6 +65,8 @@ export class ArrivalMeter {
   othersEnd = 0;
   /** Until then no more media is asked for, unless it is needed: what the page fetches is there the sooner. */
   restEnd = 0;
+  /** The page would like to fetch something that takes so long, and says so until then. */
+  waiting: { seconds: number; end: number } | undefined;
 
   restart(): void {
     this.lastArrival = Date.now();
@@ -112,6 +114,11 @@ export class ArrivalMeter {
   /** Bytes per second; NaN while too little has arrived. */
   getByteRate(): number {
     return average(this.rates);
+  }
+
+  /** What the player's scripts have shown, where that was long enough to tell; NaN once media has. */
+  getScriptRate(): number {
+    return this.hasWindow ? Number.NaN : this.getByteRate();
   }
 
   /** What the network has shown to carry, whatever pauses it made; NaN until that is known. */

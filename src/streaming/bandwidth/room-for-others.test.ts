@@ -1,18 +1,21 @@
 import { expect, test } from 'vitest';
 import type { LoaderContext } from '../loader-context';
-import { grantRoomFor } from './room-for-others';
+import { areOthersDue, grantRoomFor } from './room-for-others';
 
 /** The network carries 1000 bytes per second. */
 test.each([
   ['a short script comes while the media lasts', 500, 1, 1, 0, true, false],
   ['it waits while less is there', 500, 1, 0.4, 0, false, false],
+  ['or while the picture has to wait for sound', 500, 1, 1, 600, false, false],
   ['a long one needs more at hand, and the media leaves the network to it', 2000, 4, 4, 0, true, true],
-  ['without that it waits', 2000, 4, 3, 0, false, false],
+  ['without that it waits', 2000, 4, 2, 0, false, false],
+  ['the less, the nearer that is', 2000, 4, 3.3, 0, false, false],
   ['the picture must last until the sound on its way has come, too', 2000, 4, 4, 1000, false, false],
 ])('%s', (_, bytes, pictureAhead, soundAhead, expectedSound, hasRoom, mediaRests) => {
   const makeTrack = (seconds: number) => ({
     buffered: { getSecondsAfter: () => seconds },
     getExpectedBytes: () => expectedSound,
+    requests: [{}],
   });
   const arrivals = { isQuiet: () => false, othersEnd: 0, restEnd: 0 };
   const loader = {
@@ -25,6 +28,10 @@ test.each([
   };
   expect(grantRoomFor(bytes, loader as unknown as LoaderContext)).toBe(hasRoom);
   expect(arrivals.restEnd > Date.now()).toBe(mediaRests);
+  if (hasRoom && !mediaRests) expect(grantRoomFor(bytes, loader as unknown as LoaderContext)).toBe(false);
+  // Who waits goes before more media as soon as there is nearly room.
+  const isNearlyThere = areOthersDue(loader as unknown as LoaderContext);
+  expect(isNearlyThere).toBe(!hasRoom && soundAhead > 3 && !expectedSound);
 });
 
 test.each([

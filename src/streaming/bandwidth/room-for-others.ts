@@ -9,32 +9,50 @@ const RESERVE_SECONDS = 0.8;
 /** In which a slow processor makes a picture of its media, if it has nothing else to do. */
 const DECODING_MS = 2000;
 
+/** Who waits for room asks again within this time. */
+const WAITING_MS = 250;
+const NEARLY_AMPLE = 0.85;
+
 /**
  * Lets the page fetch so many bytes of something else, unless playback would have to wait. The share that these take for a
  * moment then isn't mistaken for a drop of the network.
  */
 export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
-  const { bandwidthEstimator, mediaSource, currentTime, manifest } = loader;
+  const { bandwidthEstimator, mediaSource, manifest, videoTrack, currentTime } = loader;
   const { arrivals } = bandwidthEstimator;
-  const [pictureAhead, soundAhead] = [loader.videoTrack, loader.audioTrack].map(({ buffered }) =>
-    buffered.getSecondsAfter(currentTime),
-  );
   // A picture that doesn't come any nearer needn't be waited for.
-  if (loader.awaitsPicture) return arrivals.isQuiet(pictureAhead > 0 ? DECODING_MS : undefined);
-  const byteRate = bandwidthEstimator.getPredictedByteRate();
-  const seconds = bytes / byteRate;
+  if (loader.awaitsPicture) {
+    return arrivals.isQuiet(videoTrack.buffered.getSecondsAfter(currentTime) > 0 ? DECODING_MS : undefined);
+  }
+  const seconds = bytes / bandwidthEstimator.getPredictedByteRate();
   const isShort = seconds < SHORT_SECONDS;
-  const ample = LONG_SHARE * seconds + RESERVE_SECONDS;
-  // The next picture is asked for when the sound that is on its way has come.
-  const soundSeconds = loader.audioTrack.getExpectedBytes() / byteRate;
-  const isAmple = soundAhead > ample && pictureAhead > ample + soundSeconds;
+  const isAmple = hasAmpleMedia(seconds, loader);
   const hasRoom =
     isAmple ||
     mediaSource?.mediaSource.readyState === 'ended' ||
     manifest.isLive ||
-    // Media goes on to arrive meanwhile, but late.
-    (isShort && (Math.min(pictureAhead, soundAhead) > seconds || arrivals.isQuiet()));
+    // Media goes on to arrive meanwhile, but late. Then it makes up for that, before the next may come.
+    (isShort && ((Date.now() > arrivals.othersEnd && getSecondsLeft(loader) > seconds) || arrivals.isQuiet()));
+  arrivals.waiting = hasRoom ? undefined : { seconds, end: Date.now() + WAITING_MS };
   if (hasRoom) arrivals.othersEnd = Date.now() + SHARED_MS * seconds;
   if (isAmple && !isShort && !manifest.isLive) arrivals.restEnd = Date.now() + 1000 * seconds;
   return hasRoom;
+}
+
+/** Somebody waits, and there is room, or will be when the last answer has ended: no more media is asked for before. */
+export function areOthersDue(loader: LoaderContext): boolean {
+  const { bandwidthEstimator, videoTrack, audioTrack } = loader;
+  const { waiting } = bandwidthEstimator.arrivals;
+  if (!waiting || Date.now() > waiting.end) return false;
+  const isMoreComing = videoTrack.requests.length + audioTrack.requests.length > 0;
+  return hasAmpleMedia((isMoreComing ? NEARLY_AMPLE : 1) * waiting.seconds, loader);
+}
+
+const hasAmpleMedia = (seconds: number, loader: LoaderContext) =>
+  getSecondsLeft(loader) > LONG_SHARE * seconds + RESERVE_SECONDS;
+
+/** The next picture is asked for when the sound that is on its way has come. */
+function getSecondsLeft({ videoTrack, audioTrack, currentTime, bandwidthEstimator }: LoaderContext): number {
+  const [picture, sound] = [videoTrack, audioTrack].map(({ buffered }) => buffered.getSecondsAfter(currentTime));
+  return Math.min(picture - audioTrack.getExpectedBytes() / bandwidthEstimator.getPredictedByteRate(), sound);
 }

@@ -5,6 +5,7 @@ import type { StreamManifest } from '../../media/manifest/stream-manifest';
 import { AudioInfo, MediaFormat, VideoInfo } from '../../media/media-format';
 import { createQualityConstraint, unconstrainedQualityConstraint } from '../../media/quality-constraint';
 import type { Representation } from '../../media/representations/representation';
+import { ArrivalMeter } from '../bandwidth/arrival-meter';
 import { BandwidthEstimator, BandwidthEstimatorPolicy } from '../bandwidth/bandwidth-estimator';
 import { LoaderPolicy } from '../loader-policy';
 import { RequestSizer } from '../requests/request-sizer';
@@ -98,6 +99,17 @@ describe('FormatSelector', () => {
     selector.chooseInitialVideoFormat();
     expect(selector.ladderIndex).toBe(position);
     expect(selector.targetVideo!.info.id).toBe(String(position));
+  });
+
+  test.each([
+    [400, '1'],
+    [2000, '5'],
+  ])('where scripts came with %i kB/s, preset hd1080 begins with format %s', (scriptRate, id) => {
+    pageWindow.presetting_video_quality = 'hd1080';
+    vi.spyOn(ArrivalMeter.prototype, 'getScriptRate').mockReturnValue(scriptRate);
+    const { selector } = makeSelector([100, 200, 400, 800, 1600, 3200], 300);
+    selector.chooseInitialVideoFormat();
+    expect(selector.targetVideo!.info.id).toBe(id);
   });
 
   test('a preset quality is found above one that the ladder holds twice', () => {

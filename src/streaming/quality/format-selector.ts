@@ -1,5 +1,6 @@
 import { logWarning } from '../../base/logging/error-log';
 import { getPresetQuality } from '../../base/storage/player-settings';
+import { hasEarlyPicture } from '../../media/early-picture';
 import type { FormatSet } from '../../media/format-set';
 import type { StreamManifest } from '../../media/manifest/stream-manifest';
 import { getItag, isHdVideo, type MediaFormat } from '../../media/media-format';
@@ -22,6 +23,8 @@ const MAX_RESTARTS = 4;
 /** Plain formats that every device and server copes with. */
 const SAFE_ITAGS = ['140', '134', '243'];
 const PEAK_WINDOW_SECONDS = 15;
+/** Scripts may come more slowly than media: only a network that seems this much too thin is believed to be. */
+const CERTAIN_FACTOR = 2;
 /** Headroom of a format that begins with nothing in reserve. */
 const FRESH_START_FACTOR = 1.2;
 
@@ -282,7 +285,21 @@ export class FormatSelector {
 
     index = this.getPresetPosition() ?? index;
     console.log('Starting format:', index, ladder[index].id);
-    this.setLadderIndex(index);
+    this.setLadderIndex(this.findCarriedIndex(index));
+  }
+
+  /** Media for which the network is far too thin would only hold up the first picture. In doubt the media tells. */
+  private findCarriedIndex(index: number): number {
+    const { bandwidthEstimator, playbackRate } = this.requestSizer;
+    const byteRate = bandwidthEstimator.arrivals.getScriptRate() / playbackRate;
+    const format = this.ladder[index];
+    const isInDoubt = !byteRate || this.isCarriedBy(CERTAIN_FACTOR * byteRate, format);
+    // What the page has begun with has shown itself.
+    if (isInDoubt || this.manifest.isLive || isLocked(this.constraint) || hasEarlyPicture()) return index;
+    const lower = this.findFormatBelow(format, byteRate);
+    if (!lower) return index;
+    bandwidthEstimator.restartAt(byteRate);
+    return this.ladder.indexOf(lower);
   }
 
   private getPresetPosition(): number | undefined {

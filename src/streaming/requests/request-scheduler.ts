@@ -3,6 +3,7 @@ import { getRepresentation, type Representation } from '../../media/representati
 import { SegmentRequestInfo } from '../../media/segment-request-info';
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import { RequestTiming } from '../bandwidth/request-timing';
+import { areOthersDue } from '../bandwidth/room-for-others';
 import type { StreamTrack } from '../buffers/stream-track';
 import { chooseTimingMode } from '../live/live-head-request';
 import { FRAME_STEP, type LoaderContext } from '../loader-context';
@@ -137,7 +138,7 @@ export class RequestScheduler {
   private isTooMuchInFlight(track: StreamTrack, other: StreamTrack): boolean {
     if (this.isUrgent(track) || this.isRunningDry(track, other)) return false;
     const { policy, manifest, bandwidthEstimator } = this.loader;
-    if (Date.now() < bandwidthEstimator.arrivals.restEnd) return true;
+    if (Date.now() < bandwidthEstimator.arrivals.restEnd || areOthersDue(this.loader)) return true;
     const overlapsLive = manifest.isLive && (!policy.stopOverlappingRequests || !track.requests.length);
     const isOneFree = overlapsLive || track.hasNearlyDoneRequest() || other.hasNearlyDoneRequest();
     const inFlight = track.requests.length + other.requests.length - (isOneFree ? 1 : 0);
