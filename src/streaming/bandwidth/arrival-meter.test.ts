@@ -85,9 +85,17 @@ test.each([
 ])('a script %s', (_, requestStart, capacity) => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const loads = [
-    { name: 'https://a.test/loader.js', encodedBodySize: 50_000, responseStart: 600, responseEnd: 3400 },
+    { name: 'https://a.test/cached.js', encodedBodySize: 0, requestStart: 9, responseStart: 9, responseEnd: 9 },
+    // Behind the others on a thin network, its answer waits.
+    {
+      name: 'https://a.test/loader.js',
+      encodedBodySize: 50_000,
+      requestStart: 0,
+      responseStart: 600,
+      responseEnd: 3400,
+    },
     { name: 'https://a.test/base.js', encodedBodySize: 250_000, requestStart, responseStart: 500, responseEnd: 3500 },
-  ];
+  ].map((load) => ({ ...load, transferSize: load.encodedBodySize }));
   vi.spyOn(performance, 'getEntriesByType').mockReturnValue(loads as PerformanceResourceTiming[]);
   const meter = new ArrivalMeter();
   meter.restart();

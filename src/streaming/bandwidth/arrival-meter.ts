@@ -36,13 +36,15 @@ function getScriptRates(): number[] {
     .filter(({ name }) => name.endsWith('.js'))
     .sort((a, b) => b.encodedBodySize - a.encodedBodySize);
   if (!scripts.length) return [];
-  const [{ requestStart, responseStart, responseEnd }] = scripts;
+  const [{ responseStart, responseEnd }] = scripts;
   const ms = responseEnd - responseStart;
   const bytes = loads.reduce((sum, load) => {
     const sharedMs = Math.min(load.responseEnd, responseEnd) - Math.max(load.responseStart, responseStart);
     return sharedMs > 0 ? sum + (load.encodedBodySize * sharedMs) / (load.responseEnd - load.responseStart) : sum;
   }, 0);
-  const isLong = ms > Math.max(LONG_LOAD_MS, LONG_LOAD_ROUND_TRIPS * (responseStart - requestStart));
+  // On a thin network answers wait for each other. The one that waited least tells how far away the server is.
+  const waits = loads.filter(({ transferSize }) => transferSize).map((load) => load.responseStart - load.requestStart);
+  const isLong = ms > Math.max(LONG_LOAD_MS, LONG_LOAD_ROUND_TRIPS * Math.min(...waits));
   return isLong && bytes ? Array(LOAD_WINDOWS).fill((1000 * bytes) / ms) : [];
 }
 
