@@ -8,7 +8,6 @@ const LONG_SHARE = 1.35;
 const RESERVE_SECONDS = 0.8;
 /** In which a slow processor makes a picture of its media, if it has nothing else to do. */
 const DECODING_MS = 2000;
-
 /** Who waits for room asks again within this time. */
 const WAITING_MS = 250;
 const NEARLY_AMPLE = 0.85;
