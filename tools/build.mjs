@@ -61,6 +61,11 @@ function hashSources() {
   return hash.digest('hex').slice(0, 8);
 }
 
+/** @type {ReturnType<typeof shortenPrivateNames> | undefined} */
+let shortNames;
+/** All scripts of a build have the same: they share classes. */
+const getShortNames = () => (shortNames ??= shortenPrivateNames(srcDir));
+
 /**
  * @typedef {object} BuildSettings
  * @property {string} outdir
@@ -74,6 +79,8 @@ function hashSources() {
  */
 export async function build({ outdir = path.join(projectDir, 'build'), localService, minify = true } = {}) {
   const settings = { outdir, localService, minify };
+  // The sources may have changed since the last build.
+  shortNames = undefined;
   const playerDir = path.join(outdir, playerFolder);
   await mkdir(playerDir, { recursive: true });
   await Promise.all([
@@ -191,11 +198,6 @@ function measureModule(outdir, entry) {
   const files = ['js', 'css'].map((type) => path.join(outdir, `${name}.${type}`)).filter((file) => existsSync(file));
   return [name, files.reduce((sum, file) => sum + gzipSync(readFileSync(file)).length, 0)];
 }
-
-/** @type {ReturnType<typeof shortenPrivateNames> | undefined} */
-let shortNames;
-/** All scripts of a build have the same: they share classes. */
-const getShortNames = () => (shortNames ??= shortenPrivateNames(srcDir));
 
 /** @param {BuildSettings} settings @returns {esbuild.BuildOptions} */
 function baseOptions({ localService, minify }) {

@@ -11,7 +11,7 @@ const MAX_WAIT = 1000;
 /** After so many milliseconds of media the page knows whether the network carries it. */
 const LOOK_AFTER = 150;
 /** At first the picture shares the network with its sound and the player's scripts. */
-const SHARE = 1 / 4;
+const SHARE = 1 / 3;
 /** With one of these something else may come first, or the video is played in another way. */
 const obstacles = [
   ...['ad_module', 'ad3_module', 'live_playback', 'start', 'vesko_preroll'],

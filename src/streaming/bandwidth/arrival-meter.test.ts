@@ -107,4 +107,11 @@ test.each([
   expect(Math.round(meter.getCapacity())).toBe(capacity);
   meter.restart();
   expect(meter.getByteRate()).toBeNaN();
+  // Media that comes much faster shows that the network has recovered since.
+  const later = new ArrivalMeter();
+  for (const bytes of [0, 100_000]) {
+    later.add(bytes);
+    vi.advanceTimersByTime(250);
+  }
+  expect(later.getByteRate()).toBe(400_000);
 });

@@ -27,6 +27,7 @@ const LONG_LOAD_MS = 500;
 const LONG_LOAD_ROUND_TRIPS = 10;
 /** What such a load has shown counts like that many windows. */
 const LOAD_WINDOWS = 4;
+const RECOVERY = 2;
 const PAUSES_FACTOR = 1.15;
 
 /** What a thin network has shown already: it carried the player's largest script, and whatever came beside it. */
@@ -99,7 +100,10 @@ export class ArrivalMeter {
     else this.windowBytes += bytes;
     const ms = now - this.windowStart;
     if (ms < (this.rates.length && !this.hasWindow ? CONFIRMING_WINDOW_MS : WINDOW_MS)) return;
-    this.rates.push((1000 * this.windowBytes) / ms);
+    const rate = (1000 * this.windowBytes) / ms;
+    // The network has recovered since the scripts came.
+    if (rate > RECOVERY * this.getScriptRate()) this.rates = [];
+    this.rates.push(rate);
     this.hasWindow = true;
     if (this.rates.length > WINDOW_COUNT) this.rates.shift();
     this.windowStart = now;
