@@ -94,7 +94,9 @@ export async function build({ outdir = path.join(projectDir, 'build'), localServ
     esbuild
       .build({ ...baseOptions(settings), entryPoints: inlineScripts.map(getEntryFile), outdir })
       .then(() => writeHostPage(outdir)),
-    localService && esbuild.build({ ...baseOptions(settings), entryPoints: localPageScripts, outdir }),
+    // Their own names aren't known to those who shorten the player's.
+    localService &&
+      esbuild.build({ ...baseOptions({ ...settings, minify: false }), entryPoints: localPageScripts, outdir }),
     buildStyleSheets(playerDir, minify).then(() =>
       buildPlayer({ ...settings, outdir: playerDir }, getEntryFile('base'), moduleScripts.map(getEntryFile), true),
     ),

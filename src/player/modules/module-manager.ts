@@ -168,7 +168,8 @@ export class ModuleManager extends Disposable implements PlayerModules {
   }
 
   private whenRoomFor(modules: readonly ModuleKey[], load: () => void): void {
-    this.registerDisposable(new NetworkRoomWait(this.application.players, modules, load));
+    const areComing = () => modules.every((key) => this.slots[key] || this.scripts.isOnItsWay(key));
+    this.registerDisposable(new NetworkRoomWait(this.application.players, modules, areComing, load));
   }
 
   whenControlsMayChange(callback: () => void): void {

@@ -16,6 +16,8 @@ export class NetworkRoomWait extends Disposable {
   constructor(
     private readonly players: PlayerRegistry,
     private readonly modules: readonly ModuleKey[],
+    /** Whether somebody else has asked for them meanwhile, who has the room already. */
+    private readonly areComing: () => boolean,
     private readonly callback: () => void,
   ) {
     super();
@@ -27,7 +29,7 @@ export class NetworkRoomWait extends Disposable {
     // A paused video can't stop, and its viewer is about to want the controls.
     const isPaused = player?.states.state.hasStateFlag(StateFlag.Paused);
     const bytes = this.modules.reduce((sum, key) => sum + getScriptBytes(key), 0);
-    const hasRoom = isPaused || player?.resources.loader?.grantRoomFor(bytes) !== false;
+    const hasRoom = isPaused || this.areComing() || player?.resources.loader?.grantRoomFor(bytes) !== false;
     if (hasRoom || Date.now() - this.start > PATIENCE_MS) this.callback();
     else this.timer.start();
   }

@@ -10,6 +10,7 @@ const RESERVE_SECONDS = 0.8;
 const DECODING_MS = 2000;
 /** Who waits for room asks again within this time. */
 const WAITING_MS = 250;
+/** The rest comes with the last answer. */
 const NEARLY_AMPLE = 0.85;
 
 /**
