@@ -16,7 +16,8 @@ const MAX_SWITCH_DELAY_SECONDS = 15;
 const MIN_LAST_PIECE_SHARE = 0.4;
 /** Sound that is ahead of the picture still comes in pieces worth a request. */
 const MIN_SOUND_BYTES = 16_384;
-const DRY_SECONDS = 1;
+/** What is left to play when an answer has to begin. The sound ends a little before its picture, and playback with it. */
+const DRY_SECONDS = 1.5;
 /** Networks may take this much longer than predicted. */
 const DUE_SOON_FACTOR = 5;
 
