@@ -226,7 +226,7 @@ test.each([
 
 test.each([
   { name: 'base.js', brings: 'window.zv?.player?.Application?.create' },
-  { name: 'ux.js', brings: 'window.zv?.player?.modules_?.ux' },
+  { name: 'ux.js', brings: 'Object.values(window.zv?.player?.modules_ ?? {})[0]?.ux' },
 ])('a silent $name is asked for again, and does nothing when it comes after all', async ({ name, brings }) => {
   let answer = () => {};
   await page.route(

@@ -5,7 +5,7 @@ import path from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import esbuild from 'esbuild';
-import { shortenPrivateNames } from './private-names.mjs';
+import { shortenNames } from './short-names.mjs';
 
 export const projectDir = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..');
 const srcDir = path.join(projectDir, 'src');
@@ -35,9 +35,6 @@ const unlessLoaded = ['if(!(document.currentScript||{dataset:{}}).dataset.loaded
  */
 const compileAhead = '//# allFunctionsCalledOnLoad\n';
 
-/** Page global through which the core hands its functions and classes to the module scripts. */
-const sharedValues = 'zv.player.shared_';
-
 /** The core stands on the layers below it. These scripts hold what it uses of them: the first what it can, the next the rest. */
 const lowerScripts = [
   { name: 'media', layers: /^src\/(base|ui|media)\// },
@@ -50,21 +47,24 @@ const { version } = JSON.parse(await readFile(path.join(projectDir, 'package.jso
 const sourceHash = hashSources();
 export const playerFolder = `player-${version}-${sourceHash}`;
 
+/** Page global through which the core hands its functions and classes to the module scripts. */
+const sharedValues = `zv.player.shared_${sourceHash}`;
+
 function hashSources() {
   const sources = readdirSync(srcDir, { recursive: true, encoding: 'utf8' })
     .filter((file) => /(?<!\.test)\.(ts|css|svg|png)$/.test(file))
     .map((file) => path.join('src', file));
   const hash = createHash('sha256');
-  for (const file of ['package-lock.json', 'tools/build.mjs', 'tools/private-names.mjs', ...sources.sort()]) {
+  for (const file of ['package-lock.json', 'tools/build.mjs', 'tools/short-names.mjs', ...sources.sort()]) {
     hash.update(readFileSync(path.join(projectDir, file)));
   }
   return hash.digest('hex').slice(0, 8);
 }
 
-/** @type {ReturnType<typeof shortenPrivateNames> | undefined} */
+/** @type {ReturnType<typeof shortenNames> | undefined} */
 let shortNames;
 /** All scripts of a build have the same: they share classes. */
-const getShortNames = () => (shortNames ??= shortenPrivateNames(srcDir));
+const getShortNames = () => (shortNames ??= shortenNames(srcDir));
 
 /**
  * @typedef {object} BuildSettings
@@ -224,6 +224,7 @@ function baseOptions({ localService, minify }) {
       'Number.parseFloat': 'parseFloat',
       'Number.parseInt': 'parseInt',
       LOCAL_SERVICE: localService ? JSON.stringify(localService) : 'undefined',
+      BUILD_NAME: JSON.stringify(sourceHash),
     },
   };
 }

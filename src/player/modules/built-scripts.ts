@@ -13,3 +13,7 @@ export function getScriptBytes(name: string): number {
 export function isScriptBuilt(name: string): boolean {
   return !scriptBytes || name in scriptBytes;
 }
+
+declare const BUILD_NAME: string | undefined;
+/** Scripts of two builds can meet in a page, but their classes don't fit each other. */
+export const buildName = typeof BUILD_NAME === 'string' ? BUILD_NAME : 'source';

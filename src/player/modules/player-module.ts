@@ -3,6 +3,7 @@ import type { AnyTopics, TopicMap } from '../../base/events/pub-sub';
 import { adoptPageGlobal } from '../../base/page/page-globals';
 import type { PlayerModuleApi } from '../api/module-api';
 import type { ApplicationContext } from '../app/application-context';
+import { buildName } from './built-scripts';
 import type { AdModule, LoadableModule, ModuleKey, ModuleSlots } from './module-types';
 
 /** Base of everything optional in the player. */
@@ -50,8 +51,8 @@ export type ModuleClasses = {
   ) => NonNullable<ModuleSlots[K]>;
 } & { ad: AdModuleClass };
 
-/** All players of the page share the classes: a module script runs only once. */
-const getModuleClasses = () => adoptPageGlobal<Partial<ModuleClasses>>('zv.player.modules_', () => ({}));
+/** All players of a build share the classes: a module script runs only once in the page. */
+const getModuleClasses = () => adoptPageGlobal<Partial<ModuleClasses>>(`zv.player.modules_.${buildName}`, () => ({}));
 
 /** Hands a module's class to the player. Module scripts do it when they run. */
 export function registerModule<K extends ModuleKey>(key: K, moduleClass: ModuleClasses[K]): void {
