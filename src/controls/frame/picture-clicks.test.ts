@@ -78,6 +78,17 @@ test.each([
 });
 
 test.each([
+  ['before', StateFlag.Playing, []],
+  ['after', StateFlag.Ended, ['play']],
+])('a click just %s the end', (_, flags, expected) => {
+  open(flags);
+  click();
+  application.players.mainPlayer.states.state = new PlayerState(StateFlag.Ended);
+  vi.advanceTimersByTime(1000);
+  expect(calls).toEqual(expected);
+});
+
+test.each([
   ['a playing video', StateFlag.Playing, {}, ['fullscreen']],
   ['a video that waits for the viewer', StateFlag.Unstarted, {}, ['play', 'fullscreen']],
   ['a player that may not fill the screen', StateFlag.Playing, { fs: '0' }, ['pause', 'play']],

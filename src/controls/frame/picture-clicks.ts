@@ -57,6 +57,8 @@ export class PictureClicks extends Disposable {
   private readonly clickTimer = this.registerDisposable(new OneShotTimer(() => this.endClick(), DOUBLE_CLICK_MS));
   /** The click that the timer belongs to hasn't done anything yet. */
   private isTogglePending = false;
+  /** It came after the end, for a replay. */
+  private wasEnded = false;
   /** The last tap without a click only called the controls. With the next one it may make a double click. */
   private wasTapForControls = false;
 
@@ -155,7 +157,8 @@ export class PictureClicks extends Disposable {
       return;
     }
     const state = getPresentingPlayerState(this.api);
-    if (!state.hasStateFlag(StateFlag.Ended) || !isVideoEndHandledByModule(this.api)) {
+    this.wasEnded = state.hasStateFlag(StateFlag.Ended);
+    if (!this.wasEnded || !isVideoEndHandledByModule(this.api)) {
       this.host.bezel.flashPlayPauseBezel(!state.isEffectivelyPlaying());
     }
     this.toggleUnlessDoubleClick(state.isNotStarted() || state.hasStateFlag(StateFlag.PausedByPage));
@@ -174,8 +177,10 @@ export class PictureClicks extends Disposable {
     }
   }
 
+  /** Who wanted a pause doesn't want a replay: the end may have come since the click. */
   private endClick(): void {
-    if (this.isTogglePending) this.togglePlayPause();
+    const isEnded = getPresentingPlayerState(this.api).hasStateFlag(StateFlag.Ended);
+    if (this.isTogglePending && isEnded === this.wasEnded) this.togglePlayPause();
   }
 
   private onDoubleClick(event: MouseEvent): void {
