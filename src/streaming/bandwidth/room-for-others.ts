@@ -2,6 +2,8 @@ import type { LoaderContext } from '../loader-context';
 
 /** For each second that others would take alone. */
 const SHARED_MS = 3000;
+/** What a short one needs at hand: media goes on to arrive beside it. */
+const SHORT_SHARE = 0.9;
 /** What takes longer meets the moods of the network, too: then there must be more at hand. */
 const SHORT_SECONDS = 1;
 const LONG_SHARE = 1.35;
@@ -31,8 +33,9 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
     isAmple ||
     mediaSource?.mediaSource.readyState === 'ended' ||
     manifest.isLive ||
-    // Media goes on to arrive meanwhile, but late. Then it makes up for that, before the next may come.
-    (isShort && ((Date.now() > arrivals.othersEnd && getSecondsLeft(loader) > seconds) || arrivals.isQuiet()));
+    // What media comes late meanwhile, it makes up for before the next may come.
+    (isShort &&
+      ((Date.now() > arrivals.othersEnd && getSecondsLeft(loader) > SHORT_SHARE * seconds) || arrivals.isQuiet()));
   arrivals.waiting = hasRoom ? undefined : { seconds, end: Date.now() + WAITING_MS };
   if (hasRoom) arrivals.othersEnd = Date.now() + SHARED_MS * seconds;
   if (isAmple && !isShort && !manifest.isLive) arrivals.restEnd = Date.now() + 1000 * seconds;
