@@ -47,9 +47,6 @@ const { version } = JSON.parse(await readFile(path.join(projectDir, 'package.jso
 const sourceHash = hashSources();
 export const playerFolder = `player-${version}-${sourceHash}`;
 
-/** Page global through which the core hands its functions and classes to the module scripts. */
-const sharedValues = `zv.player.shared_${sourceHash}`;
-
 function hashSources() {
   const sources = readdirSync(srcDir, { recursive: true, encoding: 'utf8' })
     .filter((file) => /(?<!\.test)\.(ts|css|svg|png)$/.test(file))
@@ -124,56 +121,58 @@ async function removeOldBuilds(/** @type {string} */ playerDir) {
  * @param {string[]} modules
  * @param {boolean} [isLayered] Whether the layers below the core become scripts of their own.
  */
-export async function buildPlayer(settings, core, modules, isLayered) {
+export async function buildPlayer(settings, core, modules, isLayered = false) {
   const [start, end] = unlessLoaded;
   const options = { ...baseOptions(settings), banner: { js: start }, footer: { js: end } };
-  /** @type {SharedNames} */
-  let shared = [];
-  if (modules.length > 0) {
-    // Inside the block the modules' own directive has no effect.
-    const banner = { js: `"use strict";${start}` };
-    const moduleOptions = { ...options, banner, entryPoints: modules, outdir: settings.outdir };
-    const held = await listBundledFiles({ ...options, entryPoints: [core] });
-    shared = await listSharedNames(moduleOptions, held);
-    const plugins = [lookUpSharedNames(held, shared)];
-    const isControls = (/** @type {string} */ entry) => path.parse(entry).name === 'ux';
-    await esbuild.build({ ...moduleOptions, plugins, entryPoints: modules.filter((entry) => !isControls(entry)) });
-    const controlsBanner = { js: compileAhead + banner.js };
-    await esbuild.build({ ...moduleOptions, plugins, entryPoints: modules.filter(isControls), banner: controlsBanner });
-  }
+  // Inside the block the modules' own directive has no effect.
+  const banner = { js: `"use strict";${start}` };
+  const moduleOptions = { ...options, banner, entryPoints: modules, outdir: settings.outdir };
+  const parts = await divideCore({ ...options, entryPoints: [core] }, moduleOptions, isLayered);
+
+  const plugins = parts.map(({ forModules, shared, values }) => lookUpSharedNames(forModules, shared, values));
+  const isControls = (/** @type {string} */ entry) => path.parse(entry).name === 'ux';
+  await esbuild.build({ ...moduleOptions, plugins, entryPoints: modules.filter((entry) => !isControls(entry)) });
+  const controlsBanner = { js: compileAhead + banner.js };
+  await esbuild.build({ ...moduleOptions, plugins, entryPoints: modules.filter(isControls), banner: controlsBanner });
+
   const moduleBytes = Object.fromEntries(modules.map((entry) => measureModule(settings.outdir, entry)));
-  const coreOptions = {
+  const define = { ...options.define, MODULE_BYTES: JSON.stringify(moduleBytes) };
+  const scripts = parts.map(({ name, shared, values }, i) => ({
     ...options,
-    define: { ...options.define, MODULE_BYTES: JSON.stringify(moduleBytes) },
-    stdin: withSharedValues(core, shared, sharedValues),
-    outfile: path.join(settings.outdir, 'base.js'),
-  };
-  if (isLayered) await buildInLayers(coreOptions);
-  else await esbuild.build(coreOptions);
+    ...(isLayered && runInTurn(name, parts[i - 1]?.name)),
+    define,
+    stdin: withSharedValues(i < parts.length - 1 ? getEntryFile(name) : core, shared, values),
+    outfile: path.join(settings.outdir, `${name}.js`),
+    plugins: parts.slice(0, i).map(({ held, shared, values }) => lookUpSharedNames(held, shared, values)),
+  }));
+  await Promise.all(scripts.map((script) => esbuild.build(script)));
 }
 
-/** @param {esbuild.BuildOptions & { outfile: string }} options Those of the core. */
-async function buildInLayers(options) {
-  const files = await listBundledFiles(options);
-  /** @type {esbuild.Plugin[]} */
-  const plugins = [];
-  /** @type {esbuild.BuildOptions[]} */
-  const scripts = [];
-  /** @type {string | undefined} */
-  let below;
-  for (const { name, layers } of lowerScripts) {
+/**
+ * A script of the core, with its files and what it hands over of them. `forModules` are those that modules look up there:
+ * what the core has only on behalf of a module is that one's own.
+ * @typedef {{ name: string, held: Set<string>, forModules: Set<string>, shared: SharedNames, values: string }} CorePart
+ * @param {esbuild.BuildOptions} options @param {esbuild.BuildOptions} moduleOptions @param {boolean} isLayered
+ */
+async function divideCore(options, moduleOptions, isLayered) {
+  const coreFiles = await listBundledFiles(options);
+  const forModules = await listSharedNames(moduleOptions, coreFiles);
+  const [core] = /** @type {string[]} */ (options.entryPoints);
+  const whole = { ...options, entryPoints: undefined, stdin: withSharedValues(core, forModules, 'all') };
+  const files = await listBundledFiles(whole);
+  /** @type {CorePart[]} */
+  const parts = [];
+  for (const { name, layers } of [...(isLayered ? lowerScripts : []), { name: 'base', layers: /./ }]) {
     const held = new Set([...files].filter((file) => layers.test(file)));
     for (const file of held) files.delete(file);
-    const shared = await listSharedNames(options, held);
-    const values = nameLayer(name);
-    const stdin = withSharedValues(getEntryFile(name), shared, values);
-    const outfile = path.join(path.dirname(options.outfile), `${name}.js`);
-    scripts.push({ ...options, ...runInTurn(name, below), stdin, outfile, plugins: [...plugins] });
-    plugins.push(lookUpSharedNames(held, shared, values));
-    below = name;
+    const shared = name === 'base' ? [] : await listSharedNames(whole, held);
+    const isNew = (/** @type {SharedNames[0]} */ { file, name }) =>
+      held.has(file) && !shared.some((other) => other.file === file && other.name === name);
+    shared.push(...forModules.filter(isNew));
+    const known = new Set([...held].filter((file) => coreFiles.has(file)));
+    parts.push({ name, held, forModules: known, shared, values: nameLayer(name) });
   }
-  scripts.push({ ...options, ...runInTurn('base', below), plugins });
-  await Promise.all(scripts.map((script) => esbuild.build(script)));
+  return parts;
 }
 
 /** Page global for what a script of the core holds. What a page has of another build must not serve. @param {string} name */
@@ -277,7 +276,7 @@ async function listSharedNames(options, held) {
  * @param {string} [values] The page global with what is shared.
  * @returns {esbuild.Plugin}
  */
-function lookUpSharedNames(held, shared, values = sharedValues) {
+function lookUpSharedNames(held, shared, values = 'unnamed') {
   return {
     name: 'look-up-shared-names',
     setup({ onResolve, onLoad, resolve }) {

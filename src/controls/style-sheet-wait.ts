@@ -1,5 +1,4 @@
 import type { Disposable } from '../base/events/disposable';
-import { isCssClassHidden } from '../media/mime-support';
 
 /** The style sheet hides it, so that the player can tell what it has brought. */
 const SHEET_PROBE = 'zvp-normal-css-loaded';
@@ -18,4 +17,14 @@ export function whenStyled(owner: Disposable, callback: () => void): void {
   const stop = () => document.removeEventListener('load', check, true);
   document.addEventListener('load', check, true);
   owner.addDisposeCallback(stop);
+}
+
+/** Tells whether a style sheet that hides the class has been loaded. */
+export function isCssClassHidden(className: string): boolean {
+  const element = document.createElement('div');
+  element.className = className;
+  document.body.appendChild(element);
+  const isHidden = getComputedStyle(element).display === 'none';
+  element.remove();
+  return isHidden;
 }

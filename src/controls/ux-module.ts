@@ -1,11 +1,10 @@
 import { logError, logWarning } from '../base/logging/error-log';
 import { TaskSteps } from '../base/timing/task-steps';
-import { isCssClassHidden } from '../media/mime-support';
 import { getModuleManager, getPlayerConfig } from '../player/modules/player-facade';
 import { PlayerModule } from '../player/modules/player-module';
 import { DesktopChrome } from './desktop-chrome';
 import { findFreeMediaSession, MediaSessionBridge } from './frame/media-session-bridge';
-import { whenStyled } from './style-sheet-wait';
+import { isCssClassHidden, whenStyled } from './style-sheet-wait';
 
 /** The style sheet hides it if it has brought the icons as images. */
 const SPRITES_PROBE = 'zvp-sprite-mode-css-loaded';

@@ -77,21 +77,6 @@ export function isLivePlaybackSupported(): boolean {
   return canPlayTypeWithFallbacks(getSharedVideoElement(), HLS_MIME_TYPE) || isMediaSourceAvailable();
 }
 
-interface PresentationModeElement extends HTMLVideoElement {
-  webkitSetPresentationMode?: unknown;
-  webkitSupportsPresentationMode?: unknown;
-}
-
-export function isPictureInPictureSupported(): boolean {
-  const element: PresentationModeElement = getSharedVideoElement();
-  const supportsMode = element.webkitSupportsPresentationMode;
-  return (
-    Boolean(element.webkitSetPresentationMode) &&
-    typeof supportsMode === 'function' &&
-    Boolean(supportsMode.call(element, 'picture-in-picture'))
-  );
-}
-
 /** Some devices leave the sound to their hardware keys and ignore the flag. */
 export function isMuteSupported(): boolean {
   try {
@@ -102,14 +87,4 @@ export function isMuteSupported(): boolean {
   } catch {
     return false;
   }
-}
-
-/** Tells whether a style sheet that hides the class has been loaded. */
-export function isCssClassHidden(className: string): boolean {
-  const element = document.createElement('div');
-  element.className = className;
-  document.body.appendChild(element);
-  const isHidden = getComputedStyle(element).display === 'none';
-  element.remove();
-  return isHidden;
 }

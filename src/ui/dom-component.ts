@@ -1,5 +1,6 @@
 import { makeSingleton } from '../base/events/disposable';
-import { EventDispatcher, ListenerGroup } from '../base/events/event-dispatcher';
+import { EventDispatcher } from '../base/events/event-dispatcher';
+import { ListenerGroup } from '../base/events/listener-group';
 
 /** One count for the ids of all components. */
 export class ComponentIdCounter {

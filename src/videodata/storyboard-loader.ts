@@ -1,5 +1,5 @@
 import { EventPublisher } from '../base/events/event-publisher';
-import { PriorityQueue } from '../base/timing/queues';
+import { PriorityQueue } from '../base/timing/priority-queue';
 import type { StoryboardLevel } from './storyboard-level';
 
 interface SheetRequest {

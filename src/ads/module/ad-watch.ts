@@ -1,5 +1,5 @@
 import { Disposable } from '../../base/events/disposable';
-import { ListenerGroup } from '../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../base/events/listener-group';
 import { logError } from '../../base/logging/error-log';
 import { clearGuardedTimeout, setGuardedInterval, type TimerHandle } from '../../base/timing/timers';
 import { PlayerTypes } from '../../player/app/player-numbers';

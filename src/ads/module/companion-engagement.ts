@@ -1,5 +1,6 @@
 import { Disposable } from '../../base/events/disposable';
-import { type EventDispatcher, ListenerGroup } from '../../base/events/event-dispatcher';
+import type { EventDispatcher } from '../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../base/events/listener-group';
 import { logError } from '../../base/logging/error-log';
 import { setPageGlobal } from '../../base/page/page-globals';
 import { PlayerTypes } from '../../player/app/player-numbers';

@@ -1,4 +1,4 @@
-import type { ListenerGroup } from '../../base/events/event-dispatcher';
+import type { ListenerGroup } from '../../base/events/listener-group';
 import type { AdsManager } from '../toolkit/managers/ads-manager';
 import type { AdsManagerEvents } from '../toolkit/managers/ads-manager-events';
 

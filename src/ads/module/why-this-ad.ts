@@ -1,7 +1,7 @@
 import { logWarning } from '../../base/logging/error-log';
 import { sendPings } from '../../base/net/pings';
 import { isLoggedIn } from '../../base/page/config-registry';
-import { adSettingsUrl } from '../../base/page/service-settings';
+import { adSettingsUrl } from '../../base/page/help-pages';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { type FormattedText, type FormattedTextRun, renderFormattedText } from '../../videodata/formatted-text';
 import { makeNavigationEndpoint, makePingCommand, makeTextRuns } from '../toolkit/model/player-renderers';

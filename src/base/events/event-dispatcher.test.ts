@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { Event, EventDispatcher, ListenerGroup } from './event-dispatcher';
+import { Event, EventDispatcher } from './event-dispatcher';
+import { ListenerGroup } from './listener-group';
 
 test('an event reaches the listeners, then the parent, until it is stopped', () => {
   const parent = new EventDispatcher();

@@ -19,7 +19,7 @@ function domain(productionDomain: string, subdomain = ''): string {
 
 /** An address that takes the page's scheme. */
 /* @__NO_SIDE_EFFECTS__ */
-function pageUrl(productionHost: string, path: string): string {
+export function pageUrl(productionHost: string, path: string): string {
   return `//${host(productionHost)}${path}`;
 }
 
@@ -118,19 +118,6 @@ export const houseBrandStyles: ReadonlyMap<string, string> = new Map([
 export const moviesPlayerStyle = 'norbix-movies';
 /** Its pages are told apart by the viewer's accounts, in their path. */
 export const communityHost = host('social.norbix.com');
-/** What viewers can read about an error. */
-export const playerErrorHelpUrl = pageUrl('support.norbix.com', '/zuvio/?p=player_error1');
-export const playbackHelpUrl = pageUrl('support.norbix.com', '/zuvio/?p=report_playback');
-export const fullscreenHelpUrl = pageUrl('support.norbix.com', '/zuvio/answer/fullscreen');
-export const volumeHelpUrl = pageUrl('support.norbix.com', '/zuvio/?p=noaudio');
-export const missingQualityHelpUrl = pageUrl('support.norbix.com', '/zuvio/?p=missing_quality');
-export const videoFormatsHelpUrl = pageUrl('www.zuvio.com', '/html5');
-export const moviesPlaybackHelpUrl = pageUrl('support.norbix.com', '/movies/contact');
-export const moviesHelpUrl = pageUrl('support.norbix.com', '/movies/?p=browser_upgrade');
-/** Tells whose ads the ad network shows, and why. */
-export const adNetworkHelpUrl = pageUrl('support.norbix.com', '/ads/?p=about_ads');
-/** Where viewers choose what ads may go by. */
-export const adSettingsUrl = pageUrl('www.norbix.com', '/settings/ads');
 /** Document pages may switch the player's context menu off. */
 export const documentsPlayerStyle = 'norbix-docs';
 /** Images of the videos that stand in documents, and the one for a video without an image. */

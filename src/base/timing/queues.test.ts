@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { FifoQueue, PriorityQueue } from './queues';
+import { FifoQueue } from './fifo-queue';
+import { PriorityQueue } from './priority-queue';
 
 test('FifoQueue keeps the order across interleaved calls', () => {
   const queue = new FifoQueue<number>();

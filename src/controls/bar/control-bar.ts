@@ -1,4 +1,4 @@
-import { isPictureInPictureSupported } from '../../media/mime-support';
+import { isPictureInPictureSupported } from '../../media/picture-in-picture';
 import { getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
 import type { Size } from '../../player/video/player-context';
 import { DragTracker } from '../../ui/drag-tracker';

@@ -5,8 +5,8 @@ import {
   getFullscreenErrorEventName,
   isFullscreenEnabled,
 } from '../../base/page/fullscreen-interface';
+import { fullscreenHelpUrl } from '../../base/page/help-pages';
 import { getMessage } from '../../base/page/message-table';
-import { fullscreenHelpUrl } from '../../base/page/service-settings';
 import { OneShotTimer } from '../../base/timing/timers';
 import { getPlayerConfig, getPlayerRootElement, toggleFullscreen } from '../../player/modules/player-facade';
 import { makeExitFullscreenIcon, makeFullscreenIcon } from '../../ui/icons';

@@ -1,5 +1,5 @@
+import { volumeHelpUrl } from '../../base/page/help-pages';
 import { getMessage } from '../../base/page/message-table';
-import { volumeHelpUrl } from '../../base/page/service-settings';
 import type { VolumeState } from '../../player/app/application-context';
 import { getPlayerConfig, logVisualElementClick } from '../../player/modules/player-facade';
 import { areIconsSprites } from '../../ui/icon-mode';

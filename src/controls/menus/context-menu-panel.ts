@@ -1,6 +1,7 @@
 import { sendPing } from '../../base/net/pings';
 import { addUrlParams } from '../../base/net/query-strings';
-import { moviesPlaybackHelpUrl, moviesPlayerStyle, playbackHelpUrl } from '../../base/page/service-settings';
+import { moviesPlaybackHelpUrl, playbackHelpUrl } from '../../base/page/help-pages';
+import { moviesPlayerStyle } from '../../base/page/service-settings';
 import { getItag } from '../../media/media-format';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { PlayerTypes } from '../../player/app/player-numbers';

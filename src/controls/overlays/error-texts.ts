@@ -1,11 +1,7 @@
 import { addUrlParams } from '../../base/net/query-strings';
 import { sanitizeUrl } from '../../base/net/safe-urls';
-import {
-  moviesHelpUrl,
-  moviesPlayerStyle,
-  playerErrorHelpUrl,
-  videoFormatsHelpUrl,
-} from '../../base/page/service-settings';
+import { moviesHelpUrl, playerErrorHelpUrl, videoFormatsHelpUrl } from '../../base/page/help-pages';
+import { moviesPlayerStyle } from '../../base/page/service-settings';
 import type { PlayerErrorInfo } from '../../player/state/playback-error';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { makeLinkTemplate, splitLinkedText } from '../../ui/linked-text';

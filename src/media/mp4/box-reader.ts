@@ -1,44 +1,5 @@
 import { readUntrusted, toDataView } from '../untrusted-data';
-
-/** Four-character codes as big-endian numbers. */
-export enum Mp4BoxType {
-  moof = 0x6d6f6f66,
-  moov = 0x6d6f6f76,
-  mvex = 0x6d766578,
-  trex = 0x74726578,
-  trak = 0x7472616b,
-  mdia = 0x6d646961,
-  minf = 0x6d696e66,
-  stbl = 0x7374626c,
-  traf = 0x74726166,
-  mfhd = 0x6d666864,
-  tfhd = 0x74666864,
-  trun = 0x7472756e,
-  tfdt = 0x74666474,
-  mvhd = 0x6d766864,
-  mdhd = 0x6d646864,
-  sidx = 0x73696478,
-  emsg = 0x656d7367,
-  ftyp = 0x66747970,
-  styp = 0x73747970,
-  skip = 0x736b6970,
-  mdat = 0x6d646174,
-  saio = 0x7361696f,
-  saiz = 0x7361697a,
-  sbgp = 0x73626770,
-  sgpd = 0x73677064,
-  pssh = 0x70737368,
-  stsd = 0x73747364,
-  avc1 = 0x61766331,
-  avcC = 0x61766343,
-  st3d = 0x73743364,
-  sv3d = 0x73763364,
-  proj = 0x70726f6a,
-  prhd = 0x70726864,
-  /** The service's own mesh projection. */
-  zvmp = 0x7a766d70,
-  mshp = 0x6d736870,
-}
+import { Mp4BoxType } from './box-types';
 
 const CONTAINERS: readonly number[] = [
   Mp4BoxType.moof,

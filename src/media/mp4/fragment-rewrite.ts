@@ -1,12 +1,6 @@
 import { readUntrusted, toBytes } from '../untrusted-data';
-import {
-  collectPsshBoxes,
-  findAllChildBoxes,
-  findChildBox,
-  findSiblingBox,
-  type Mp4Box,
-  Mp4BoxType,
-} from './box-reader';
+import { collectPsshBoxes, findAllChildBoxes, findChildBox, findSiblingBox, type Mp4Box } from './box-reader';
+import { Mp4BoxType } from './box-types';
 import { findSampleDefaults, readTrackFragmentHeader, readTrackRun, type TrackSample } from './track-fragment';
 
 /** A new buffer of a fixed length, written from its start. Writing past its end throws. */

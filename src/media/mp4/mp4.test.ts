@@ -6,11 +6,11 @@ import {
   findSiblingBox,
   getBaseMediaDecodeTime,
   getMoofEnd,
-  Mp4BoxType,
   parseSidx,
   renameBoxesToSkip,
   setBaseMediaDecodeTime,
 } from './box-reader';
+import { Mp4BoxType } from './box-types';
 import { rewriteMoofSampleTiming } from './fragment-rewrite';
 import { readMp4SphericalMetadata } from './spherical';
 import { getTrafDuration, readTrackFragmentHeader, readTrackRun } from './track-fragment';

@@ -1,6 +1,7 @@
 import { SphericalMetadata } from '../spherical-metadata';
 import { readUntrusted } from '../untrusted-data';
-import { findChildBox, findMp4Box, type Mp4Box, Mp4BoxType } from './box-reader';
+import { findChildBox, findMp4Box, type Mp4Box } from './box-reader';
+import { Mp4BoxType } from './box-types';
 
 /** Version, flags and entry count before the sample entries. */
 const SAMPLE_ENTRIES_OFFSET = 8;

@@ -1,5 +1,6 @@
 import { toDataView } from '../untrusted-data';
-import { findAllChildBoxes, findChildBox, findMp4Box, type Mp4Box, Mp4BoxType } from './box-reader';
+import { findAllChildBoxes, findChildBox, findMp4Box, type Mp4Box } from './box-reader';
+import { Mp4BoxType } from './box-types';
 
 /** Samples without any data of their own in the box. More than this is a damaged count, not a fragment. */
 const MAX_IMPLICIT_SAMPLES = 10_000;

@@ -1,6 +1,7 @@
 import { isMp4Format, type MediaFormat } from '../media-format';
 import type { MediaUrl } from '../media-url';
-import { findSiblingBox, Mp4BoxType, parseSidx } from '../mp4/box-reader';
+import { findSiblingBox, parseSidx } from '../mp4/box-reader';
+import { Mp4BoxType } from '../mp4/box-types';
 import { SegmentRequestInfo } from '../segment-request-info';
 import { type ByteRange, byteRangeFromLength } from '../segments/byte-range';
 import { FragmentInfo, FragmentType } from '../segments/fragment-info';

@@ -6,10 +6,10 @@ import {
   getBaseMediaDecodeTime,
   getInitTimescale,
   getSidxTimescale,
-  Mp4BoxType,
   parseSidx,
   setBaseMediaDecodeTime,
 } from '../mp4/box-reader';
+import { Mp4BoxType } from '../mp4/box-types';
 import { findSampleDefaults, getTrafDuration } from '../mp4/track-fragment';
 import { readUntrusted, toDataView } from '../untrusted-data';
 import { EbmlReader, WebmId } from '../webm/ebml-reader';

@@ -1,5 +1,6 @@
 import { metadataNamespace } from '../../base/page/service-settings';
-import { findSiblingBox, Mp4BoxType } from '../mp4/box-reader';
+import { findSiblingBox } from '../mp4/box-reader';
+import { Mp4BoxType } from '../mp4/box-types';
 import type { MediaTime } from '../time-lines';
 import { bytesToText, readUntrusted, toBytes } from '../untrusted-data';
 import { EbmlReader, WebmId } from '../webm/ebml-reader';

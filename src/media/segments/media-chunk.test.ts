@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import { findAllMp4Boxes, getBaseMediaDecodeTime, Mp4BoxType } from '../mp4/box-reader';
+import { findAllMp4Boxes, getBaseMediaDecodeTime } from '../mp4/box-reader';
+import { Mp4BoxType } from '../mp4/box-types';
 import { box, bytes, element, makeChunk, makeStream, uint, uints, viewOf } from '../test-bytes';
 import { WebmId } from '../webm/ebml-reader';
 import { ByteRange, byteRangeFromLength, parseByteRange } from './byte-range';

@@ -1,5 +1,6 @@
 import { ContainerType } from '../media-format';
-import { findSiblingBox, Mp4BoxType } from '../mp4/box-reader';
+import { findSiblingBox } from '../mp4/box-reader';
+import { Mp4BoxType } from '../mp4/box-types';
 import { EbmlReader, WebmId } from '../webm/ebml-reader';
 import { ByteRange, byteRangeFromLength } from './byte-range';
 import { type FragmentInfo, FragmentType } from './fragment-info';

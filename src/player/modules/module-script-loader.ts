@@ -2,7 +2,7 @@ import { Disposable } from '../../base/events/disposable';
 import { logError } from '../../base/logging/error-log';
 import { getLargeFilePatience, insertScriptElement } from '../../base/net/page-files';
 import { resolveUrl } from '../../base/net/safe-urls';
-import { loadStylesheetOnce } from '../../base/net/script-loader';
+import { loadStylesheetOnce } from '../../base/net/stylesheet-loader';
 import { isScriptBuilt } from './built-scripts';
 import type { ModuleKey } from './module-types';
 import { forgetModule, getModuleClass } from './player-module';

@@ -2,10 +2,10 @@ import {
   getBaseMediaDecodeTime,
   getSidxTimescale,
   Mp4Box,
-  Mp4BoxType,
   parseSidx,
   setBaseMediaDecodeTime,
 } from '../../media/mp4/box-reader';
+import { Mp4BoxType } from '../../media/mp4/box-types';
 import { getTrafDuration } from '../../media/mp4/track-fragment';
 import { readUntrusted, toDataView } from '../../media/untrusted-data';
 import type { LoaderPolicy } from '../loader-policy';

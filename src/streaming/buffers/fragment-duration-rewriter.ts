@@ -1,4 +1,5 @@
-import { findMp4Box, getMoofEnd, Mp4BoxType } from '../../media/mp4/box-reader';
+import { findMp4Box, getMoofEnd } from '../../media/mp4/box-reader';
+import { Mp4BoxType } from '../../media/mp4/box-types';
 import { type DurationMismatch, rewriteMoofSampleTiming } from '../../media/mp4/fragment-rewrite';
 import { byteRangeFromLength } from '../../media/segments/byte-range';
 import { MediaChunk } from '../../media/segments/media-chunk';

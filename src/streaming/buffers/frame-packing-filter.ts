@@ -1,4 +1,4 @@
-import { Mp4BoxType } from '../../media/mp4/box-reader';
+import { Mp4BoxType } from '../../media/mp4/box-types';
 import type { FragmentInfo } from '../../media/segments/fragment-info';
 
 const SSIX = 0x73736978;

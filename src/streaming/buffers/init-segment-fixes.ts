@@ -1,5 +1,6 @@
 import { ContainerType, isVp9Format, isVp9HdrFormat } from '../../media/media-format';
-import { Mp4BoxType, renameBoxesToSkip } from '../../media/mp4/box-reader';
+import { renameBoxesToSkip } from '../../media/mp4/box-reader';
+import { Mp4BoxType } from '../../media/mp4/box-types';
 import { getRepresentation } from '../../media/representations/representation';
 import type { MediaChunk } from '../../media/segments/media-chunk';
 import { readUntrusted } from '../../media/untrusted-data';

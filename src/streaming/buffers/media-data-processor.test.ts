@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import { findAllMp4Boxes, getBaseMediaDecodeTime, Mp4BoxType } from '../../media/mp4/box-reader';
+import { findAllMp4Boxes, getBaseMediaDecodeTime } from '../../media/mp4/box-reader';
+import { Mp4BoxType } from '../../media/mp4/box-types';
 import { getTrafDuration } from '../../media/mp4/track-fragment';
 import { SegmentRequestInfo } from '../../media/segment-request-info';
 import { FragmentInfo, FragmentType } from '../../media/segments/fragment-info';

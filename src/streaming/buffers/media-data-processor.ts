@@ -1,6 +1,6 @@
 import { EventPublisher } from '../../base/events/event-publisher';
 import { ContainerType, isMp4Format } from '../../media/media-format';
-import { Mp4BoxType } from '../../media/mp4/box-reader';
+import { Mp4BoxType } from '../../media/mp4/box-types';
 import { getRepresentation } from '../../media/representations/representation';
 import type { SegmentRequestInfo } from '../../media/segment-request-info';
 import { byteRangeFromLength } from '../../media/segments/byte-range';

@@ -1,6 +1,7 @@
 import { logError } from '../../base/logging/error-log';
 import { isMp4Format } from '../../media/media-format';
-import { Mp4BoxType, renameBoxesToSkip } from '../../media/mp4/box-reader';
+import { renameBoxesToSkip } from '../../media/mp4/box-reader';
+import { Mp4BoxType } from '../../media/mp4/box-types';
 import { getRepresentation } from '../../media/representations/representation';
 import { ByteRange } from '../../media/segments/byte-range';
 import { setChunkStartTime } from '../../media/segments/chunk-timing';

@@ -1,6 +1,6 @@
 import { DomListenerGroup } from '../../../base/dom/dom-listener-group';
 import { addElementClasses, removeElementClasses, setElementClass } from '../../../base/dom/element-classes';
-import { ListenerGroup } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { type PlayerStateChange, StateFlag } from '../../../player/state/player-state';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
 import { AdLogEvent, type AdLogFields, addAdIdsToLogRecord } from '../ad-log';

@@ -1,5 +1,5 @@
 import { Disposable } from '../../../base/events/disposable';
-import { ListenerGroup } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { tickVideoToAd } from '../../../base/logging/latency-timing';
 import { servicePattern } from '../../../base/page/service-settings';
 import type { AdErrorEvent } from '../../toolkit/core/ad-errors';

@@ -1,6 +1,7 @@
 import { parseXmlDocument } from '../../../base/dom/xml-documents';
 import { Disposable } from '../../../base/events/disposable';
-import { type EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import type { EventDispatcher } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { startCsiAction } from '../../../base/logging/latency-timing';
 import { mainWebHost } from '../../../base/page/service-settings';
 import { setGuardedTimeout } from '../../../base/timing/timers';

@@ -1,5 +1,5 @@
+import { adSettingsUrl } from '../../../base/page/help-pages';
 import { translateMessage } from '../../../base/page/message-table';
-import { adSettingsUrl } from '../../../base/page/service-settings';
 import { makeLinkedText } from '../../../ui/linked-text';
 import type { UiTemplate } from '../../../ui/ui-component';
 

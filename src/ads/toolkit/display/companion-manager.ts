@@ -1,4 +1,5 @@
-import { EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { EventDispatcher } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { setGuardedTimeout } from '../../../base/timing/timers';
 import { getAdSystemChain, isAdSystemIn } from '../model/ad-systems';
 import { CompanionErrorEvent, CompanionEvent, type CompanionSlot } from '../model/companion-slot';

@@ -1,5 +1,5 @@
 import { Disposable } from '../../../base/events/disposable';
-import { ListenerGroup } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { COMPANION_CLICK_MESSAGE } from '../creatives/html-companion';
 import type { CompanionSlot } from '../model/companion-slot';
 import { getIframeBody, IframeLoadWatcher } from './iframe-load-watcher';

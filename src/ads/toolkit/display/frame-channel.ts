@@ -1,4 +1,5 @@
-import { Event, EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { Event, EventDispatcher } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { makeClientNonce } from '../../../base/values/nonces';
 import { sendAdsSdkLogPing } from '../tracking/log-ping';
 

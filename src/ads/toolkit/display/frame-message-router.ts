@@ -1,4 +1,5 @@
-import { EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { EventDispatcher } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { parseFrameMessage, SdkFrameChannel, SdkFrameMessageEvent } from './frame-channel';
 
 /** Knows from which channel the message came, or to which it goes. */

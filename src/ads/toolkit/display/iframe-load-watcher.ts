@@ -1,4 +1,5 @@
-import { EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { EventDispatcher } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { setGuardedInterval } from '../../../base/timing/timers';
 
 const CHECK_MS = 100;

@@ -1,4 +1,5 @@
-import { type Event, EventDispatcher, type EventHandler, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { type Event, EventDispatcher, type EventHandler } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { logError } from '../../../base/logging/error-log';
 import { flatMap } from '../../../base/values/flat-map';
 import { type AdError, AdErrorEvent, adErrors, createAdLoadError, createAdPlayError } from '../core/ad-errors';

@@ -1,5 +1,6 @@
 import { Disposable } from '../../../base/events/disposable';
-import { type EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import type { EventDispatcher } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { adErrors, createAdPlayError } from '../core/ad-errors';
 import type { CompanionManager } from '../display/companion-manager';
 import type { VastAd } from '../model/vast-ad';

@@ -1,4 +1,5 @@
-import { type Event, ListenerGroup } from '../../../base/events/event-dispatcher';
+import type { Event } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { type AdErrorEvent, adErrors, createAdPlayError } from '../core/ad-errors';
 import { forwardedEventNames } from '../core/ad-events';
 import type { AdsRenderingSettings } from '../core/settings';

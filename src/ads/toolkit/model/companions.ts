@@ -1,4 +1,5 @@
-import { Event, EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { Event, EventDispatcher } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { adsSdkSettings } from '../core/settings';
 import type { CompanionEntry } from './companion-entry';
 import { type CompanionSelectionCriteria, CompanionSelector } from './companion-selector';

@@ -1,4 +1,4 @@
-import { adNetworkHelpUrl } from '../../../base/page/service-settings';
+import { adNetworkHelpUrl } from '../../../base/page/help-pages';
 import type { AdCardSet } from './ad-cards';
 import type { TimeOffset } from './time-offset';
 import { TrackingEvents } from './tracking-events';

@@ -1,4 +1,4 @@
-import { ListenerGroup } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import {
   dravonVersion,
   getIosVersion,

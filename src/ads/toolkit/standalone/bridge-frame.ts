@@ -1,5 +1,6 @@
 import { Disposable } from '../../../base/events/disposable';
-import { type Event, ListenerGroup } from '../../../base/events/event-dispatcher';
+import type { Event } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { toolkitHost } from '../../../base/page/ad-server-settings';
 import { serviceProtocol } from '../../../base/page/service-settings';
 import { makeHexNonce } from '../../../base/values/nonces';

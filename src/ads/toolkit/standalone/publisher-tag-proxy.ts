@@ -1,4 +1,4 @@
-import { ListenerGroup } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { toolkitHost } from '../../../base/page/ad-server-settings';
 import { adoptPageGlobal } from '../../../base/page/page-globals';
 import { SdkFrameMessageRouter, type SdkFrameRoutedEvent } from '../display/frame-message-router';

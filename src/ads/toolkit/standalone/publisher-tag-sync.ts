@@ -1,5 +1,5 @@
 import { Disposable } from '../../../base/events/disposable';
-import { ListenerGroup } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { OneShotTimer, setGuardedInterval, type TimerHandle } from '../../../base/timing/timers';
 import { adsSdkSession } from '../core/session';
 import { readUrlParams } from '../core/url-params';

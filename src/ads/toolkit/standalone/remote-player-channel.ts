@@ -1,5 +1,5 @@
 import { Disposable } from '../../../base/events/disposable';
-import { ListenerGroup } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { hasOwn } from '../../../base/values/own-properties';
 
 const CHANNEL = 'remoteplayer';

@@ -1,5 +1,5 @@
 import { Disposable } from '../../../base/events/disposable';
-import { ListenerGroup } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { adsSdkSession } from '../core/session';
 import type { RemoteProxy } from '../display/standalone-display';
 import { RemotePlayerChannel } from './remote-player-channel';

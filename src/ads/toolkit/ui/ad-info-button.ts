@@ -1,4 +1,5 @@
-import { EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { EventDispatcher } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { renderTemplateToElement } from '../core/templates';
 import type { AdUiConfig } from './ad-ui-config';
 import { adInfoButtonTemplate } from './overlay-templates';

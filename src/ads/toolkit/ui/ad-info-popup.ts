@@ -1,6 +1,6 @@
 import { EventDispatcher } from '../../../base/events/event-dispatcher';
+import { adNetworkHelpUrl, adSettingsUrl } from '../../../base/page/help-pages';
 import { translateMessage } from '../../../base/page/message-table';
-import { adNetworkHelpUrl, adSettingsUrl } from '../../../base/page/service-settings';
 import { UiElement, type UiTemplate, type UiValue } from '../../../ui/ui-component';
 import { renderAdSettingsTooltip } from '../core/ad-settings-tooltip';
 import { isPhone } from '../core/devices';

@@ -1,4 +1,5 @@
-import { EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { EventDispatcher } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { getIosVersion, isIos } from '../../../base/page/user-agent';
 import { OneShotTimer } from '../../../base/timing/timers';
 

@@ -1,5 +1,5 @@
 import { addElementClasses, setElementClass } from '../../../base/dom/element-classes';
-import { ListenerGroup } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { translateMessage } from '../../../base/page/message-table';
 import { getElementBounds } from '../core/element-measures';
 import { renderTemplateToElement } from '../core/templates';

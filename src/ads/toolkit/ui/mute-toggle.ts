@@ -1,4 +1,5 @@
-import { EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { EventDispatcher } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { translateMessage } from '../../../base/page/message-table';
 import { UiElement } from '../../../ui/ui-component';
 import { muteToggleTemplate } from './overlay-templates';

@@ -1,5 +1,6 @@
 import { addElementClasses, swapElementClass } from '../../../base/dom/element-classes';
-import { EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { EventDispatcher } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { formatTime, translateMessage } from '../../../base/page/message-table';
 import { userAgentContains } from '../../../base/page/user-agent';
 import { adsSdkSettings, getAdsSdkFlags } from '../core/settings';

@@ -1,5 +1,6 @@
 import { addElementClasses, setElementClass } from '../../../base/dom/element-classes';
-import { EventDispatcher, ListenerGroup } from '../../../base/events/event-dispatcher';
+import { EventDispatcher } from '../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../base/events/listener-group';
 import { getConfigValueOrUndefined } from '../../../base/page/config-registry';
 import { getPageGlobal } from '../../../base/page/page-globals';
 import { UiElement } from '../../../ui/ui-component';

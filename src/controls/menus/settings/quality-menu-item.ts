@@ -1,5 +1,5 @@
 import { addElementClass } from '../../../base/dom/element-classes';
-import { missingQualityHelpUrl } from '../../../base/page/service-settings';
+import { missingQualityHelpUrl } from '../../../base/page/help-pages';
 import { getPresetQuality } from '../../../base/storage/player-settings';
 import type { VideoInfo } from '../../../media/media-format';
 import { isQualityName, qualityHeights } from '../../../media/quality-names';

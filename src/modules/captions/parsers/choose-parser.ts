@@ -1,6 +1,7 @@
 import { logError } from '../../../base/logging/error-log';
 import type { CaptionTrack } from '../../../media/language-tracks';
-import { findMp4Box, Mp4BoxType } from '../../../media/mp4/box-reader';
+import { findMp4Box } from '../../../media/mp4/box-reader';
+import { Mp4BoxType } from '../../../media/mp4/box-types';
 import { toDataView } from '../../../media/untrusted-data';
 import type { CaptionCue, CaptionWindowParams } from '../windows/caption-cues';
 import type { CaptionContent, CaptionParser } from './caption-parser';

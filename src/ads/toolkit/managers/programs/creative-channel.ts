@@ -1,5 +1,5 @@
 import { Disposable } from '../../../../base/events/disposable';
-import { ListenerGroup } from '../../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../../base/events/listener-group';
 import { makeHexNonce } from '../../../../base/values/nonces';
 import { parseFrameMessage } from '../../display/frame-channel';
 

@@ -1,5 +1,5 @@
 import { Disposable } from '../../../../base/events/disposable';
-import { ListenerGroup } from '../../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../../base/events/listener-group';
 import { getFlagIgnoreCase } from '../../../boolean-flags';
 import type { AdBreakSource } from '../../model/ad-break-schedule';
 import type { VastAd } from '../../model/vast-ad';

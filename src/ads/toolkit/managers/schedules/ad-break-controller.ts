@@ -1,4 +1,5 @@
-import { EventDispatcher, ListenerGroup } from '../../../../base/events/event-dispatcher';
+import { EventDispatcher } from '../../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../../base/events/listener-group';
 import { logError } from '../../../../base/logging/error-log';
 import { OneShotTimer } from '../../../../base/timing/timers';
 import { AdBreakKind } from '../../../ad-break-position';

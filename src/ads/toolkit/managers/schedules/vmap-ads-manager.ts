@@ -1,4 +1,4 @@
-import { FifoQueue } from '../../../../base/timing/queues';
+import { FifoQueue } from '../../../../base/timing/fifo-queue';
 import { flatMap } from '../../../../base/values/flat-map';
 import { AdBreakKind } from '../../../ad-break-position';
 import type { AdErrorEvent } from '../../core/ad-errors';

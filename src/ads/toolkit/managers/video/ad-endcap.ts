@@ -1,5 +1,5 @@
 import { Disposable } from '../../../../base/events/disposable';
-import { ListenerGroup } from '../../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../../base/events/listener-group';
 import type { EndcapDisplay } from '../../display/endcap-display';
 import { getEndcapCountdownSeconds, qualifiesForVideoCardEndcap } from '../../model/end-cap';
 import type { CompanionCreative } from '../../model/resource-creatives';

@@ -1,4 +1,5 @@
-import { Event, EventDispatcher, type EventSource, ListenerGroup } from '../../../../base/events/event-dispatcher';
+import { Event, EventDispatcher } from '../../../../base/events/event-dispatcher';
+import { type EventSource, ListenerGroup } from '../../../../base/events/listener-group';
 import type { AdEvent } from '../../core/ad-event';
 import { viewabilityImpressionNames } from '../../core/ad-events';
 import { adsSdkSettings } from '../../core/settings';

@@ -1,5 +1,6 @@
 import { Disposable } from '../../../../base/events/disposable';
-import { type Event, ListenerGroup } from '../../../../base/events/event-dispatcher';
+import type { Event } from '../../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../../base/events/listener-group';
 import { logError } from '../../../../base/logging/error-log';
 import { getIosVersion, isHandheldIos } from '../../../../base/page/user-agent';
 import { adErrors, createAdPlayError } from '../../core/ad-errors';

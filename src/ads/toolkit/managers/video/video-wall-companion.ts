@@ -1,5 +1,5 @@
 import { Disposable } from '../../../../base/events/disposable';
-import { ListenerGroup } from '../../../../base/events/event-dispatcher';
+import { ListenerGroup } from '../../../../base/events/listener-group';
 import { addUrlParams } from '../../../../base/net/query-strings';
 import { mainWebHost, serviceProtocol } from '../../../../base/page/service-settings';
 import { adsSdkSettings } from '../../core/settings';
