@@ -3,8 +3,12 @@ import { createRequire } from 'node:module';
 import path from 'node:path';
 
 /** Pages and scripts of other builds get objects of these classes, some with an event, or give them some of theirs. */
-const sharedFiles =
-  /^(?:embed|scripts|media.language-tracks|videodata.video-data|modules.(?:remote|annotations.widgets))\b/;
+const sharedFiles = new RegExp(
+  `^(?:${[
+    ...['embed', 'scripts', 'modules/remote', 'modules/annotations/widgets', 'videodata/video-data'],
+    ...['media/format-set', 'media/format-sources', 'media/language-tracks', 'media/manifest/stream-manifest'],
+  ].join('|')})\\b`,
+);
 /** So they do with what a file puts into the page. */
 const sharing = /\b(?:set|adopt)PageGlobal\b/;
 
