@@ -11,16 +11,26 @@ export class UnseenButtons extends Disposable {
     if (!('IntersectionObserver' in window)) return;
     // Without the margin the lines touch.
     const observer = new IntersectionObserver(hideUnseen, { root: row, rootMargin: '-1px' });
-    for (const button of Array.from(row.querySelectorAll(':scope > .zvp-button'))) observer.observe(button);
-    this.addDisposeCallback(() => observer.disconnect());
+    // When the row appears nobody tells of buttons that lie in the second line at once: each is looked at anew.
+    const rowObserver = new IntersectionObserver(() => {
+      observer.disconnect();
+      for (const button of Array.from(row.querySelectorAll(':scope > .zvp-button'))) observer.observe(button);
+    });
+    rowObserver.observe(row);
+    this.addDisposeCallback(() => {
+      rowObserver.disconnect();
+      observer.disconnect();
+    });
   }
 }
 
 function hideUnseen(entries: readonly IntersectionObserverEntry[]): void {
   for (const { boundingClientRect, isIntersecting, target } of entries) {
-    // Other reasons to hide a button are no concern of this one.
-    const isUnseen = !isIntersecting && boundingClientRect.width > 0;
-    if (isUnseen) passFocusOn(target);
-    (target as HTMLElement).style.visibility = isUnseen ? 'hidden' : '';
+    const { style } = target as HTMLElement;
+    const isShown = boundingClientRect.width > 0;
+    if (isShown && !isIntersecting) passFocusOn(target);
+    // A hidden button may appear in the second line, too.
+    const isUnseen = !isIntersecting && (isShown || style.display === 'none');
+    style.visibility = isUnseen ? 'hidden' : '';
   }
 }
