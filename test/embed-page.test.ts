@@ -36,7 +36,7 @@ async function openPage(browser = pages.browser, userAgent?: string): Promise<vo
 
 const measure = (query = '', waitUntil?: 'commit') => page.goto(`${pages.host.origin}/test${query}`, { waitUntil });
 /** Without waiting for files that may never come. */
-const startMeasuring = () => measure('', 'commit');
+const startMeasuring = (query?: string) => measure(query, 'commit');
 const waitToHear = (text: string) => page.waitForFunction(`heard.some((line) => line.startsWith('${text}'))`);
 const getStates = () => page.evaluate<string>(`heard.map((line) => /StateChange (-?\\d)/.exec(line)?.[1]).join(' ')`);
 
@@ -199,10 +199,11 @@ test.each([
     lost: 'the answer about the video',
     lose: () => pages.service.misbehave({ kind: 'videoinfo', noAnswer: true, count: 1 }),
   },
-])('$lost gets lost, which only delays the start', async ({ lose }) => {
+  { lost: 'what reads its manifest', lose: () => silenceScript('manifests.js'), query: '?videoID=zvManifest' },
+])('$lost gets lost, which only delays the start', async ({ lose, query }) => {
   await page.clock.install();
   await lose();
-  await startMeasuring();
+  await startMeasuring(query);
   const listen = async () => {
     await page.clock.runFor(1000);
     return getStates();

@@ -19,7 +19,9 @@ beforeAll(async () => {
   const settings = { outdir: buildDir, localService: service.origin, minify: false };
   [browser] = await Promise.all([
     launchBrowser(),
-    buildPlayer(settings, path.join(projectDir, 'test/fixtures/player-page'), []),
+    buildPlayer(settings, path.join(projectDir, 'test/fixtures/player-page'), [
+      path.join(projectDir, 'src/scripts/manifests'),
+    ]),
   ]);
 });
 
@@ -42,7 +44,7 @@ async function openPlayer(
   page = await browser.newPage();
   if (withClock) await stopPageTime(page);
   await page.goto(`${service.origin}/vi/zvSampleAll/default.jpg`);
-  await page.addScriptTag({ path: path.join(buildDir, 'base.js') });
+  await page.addScriptTag({ url: '/zvs/jsbin/base.js' });
   await page.evaluate(`playerPage.create(${JSON.stringify(args)})`);
   await page.evaluate(`playerPage.load({ video_id: '${videoId}' })`);
 }
@@ -247,6 +249,19 @@ test('reports a playback that does not start within 15 seconds', async () => {
   await page.clock.runFor(7_000);
   expect(await takeLog()).toContain('loadsofttimeout');
   await expect.poll(() => getReports('qoe').some(({ body }) => body.includes('qoe.start15s'))).toBe(true);
+});
+
+test('ends a video whose manifest nothing reads, until the script for that comes after all', async () => {
+  await openPlayer('zvSampleAll', { withClock: true });
+  service.misbehave({ kind: 'script', noAnswer: true });
+  const manifest = page.waitForResponse('**/api/manifest/**');
+  await page.evaluate("playerPage.load({ video_id: 'zvManifest' })");
+  await (await manifest).finished();
+  const after = (expression: string) => page.clock.runFor(1000).then(() => page.evaluate(expression));
+  const getErrorCode = () => after('playerPage.player.states.state.errorInfo?.errorCode');
+  await expect.poll(getErrorCode).toBe('manifest.net.retryexhausted');
+  service.behave();
+  await expect.poll(() => after('playerPage.video.currentTime')).toBeGreaterThan(0);
 });
 
 test('ends a playback whose media is refused, and reports it', async () => {

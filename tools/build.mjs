@@ -14,7 +14,17 @@ const srcDir = path.join(projectDir, 'src');
 const pageScripts = ['player_api', 'www-widgetapi', 'www-embed-player'];
 /** They stand in the text of their pages. */
 const inlineScripts = ['early-request', 'test-frame', 'test'];
-const moduleScripts = ['ux', 'menus', 'captions', 'annotations_module', 'endscreen', 'remote', 'ad', 'reports'];
+const moduleScripts = [
+  'ux',
+  'menus',
+  'captions',
+  'annotations_module',
+  'endscreen',
+  'remote',
+  'ad',
+  'reports',
+  'manifests',
+];
 
 /** The scripts of pages that only the local service has. */
 const localPageScripts = {

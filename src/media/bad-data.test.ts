@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { setPageGlobal } from '../base/page/page-globals';
-import { readMpd } from './manifest/mpd-parser';
+import { setManifestReaders } from './manifest/manifest-readers';
+import { readMpd, readPeriod } from './manifest/mpd-parser';
 import { StreamManifest } from './manifest/stream-manifest';
 import { MediaFormat } from './media-format';
 import { getMoofEnd, renameBoxesToSkip } from './mp4/box-reader';
@@ -17,6 +18,8 @@ import { SEGMENT_DURATIONS_URI } from './segments/live-metadata';
 import { box, bytes, element, makeChunk, testUrl, uint, uints, viewOf } from './test-bytes';
 import { WebmId } from './webm/ebml-reader';
 import { readWebmSphericalMetadata, voidProjectionElements } from './webm/video-track-edits';
+
+setManifestReaders({ readMpd, readPeriod });
 
 const CASES = 3000;
 const MAX_MS = 250;

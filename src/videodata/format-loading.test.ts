@@ -1,5 +1,7 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { parseQueryString } from '../base/net/query-strings';
+import { setManifestReaders } from '../media/manifest/manifest-readers';
+import { readMpd, readPeriod } from '../media/manifest/mpd-parser';
 import { StreamManifest } from '../media/manifest/stream-manifest';
 import type { SegmentListRepresentation } from '../media/representations/segment-list';
 import type { PlayerArgs } from './argument-parsers';
@@ -7,6 +9,8 @@ import { renewManifest } from './format-loading';
 import { PlayerConfig } from './player-config';
 import { sampleVideoInfo } from './sample-video-info';
 import { VideoData } from './video-data';
+
+setManifestReaders({ readMpd, readPeriod });
 
 async function load(args: PlayerArgs, config = new PlayerConfig(), isAirPlayActive = false): Promise<VideoData> {
   const video = new VideoData(args);

@@ -16,6 +16,7 @@ import { SegmentBaseRepresentation } from '../representations/single-file';
 import { parseByteRange } from '../segments/byte-range';
 import type { SegmentRecord } from '../segments/segment-index';
 import {
+  EXTENSION_NAMESPACE,
   findAttribute,
   findElement,
   parseFrameRate,
@@ -37,6 +38,8 @@ export interface MpdTarget {
   readonly liveAllowed: boolean;
   readonly selfInitSegments: boolean;
   readonly nonzeroFirstSegmentStart: boolean;
+  readonly fixedNamespacePrefix: boolean;
+  namespacePrefix: string;
   duration: number;
   isLive: boolean;
   isDynamic: boolean;
@@ -45,8 +48,6 @@ export interface MpdTarget {
   clockOffset: number;
   timelineSet: SegmentTimelineSet | null;
   addStream(stream: Representation): void;
-  setNamespace(mpd: Element): void;
-  prefixedAttributeName(name: string): string;
   publish(topic: 'refresh'): boolean;
 }
 
@@ -83,14 +84,25 @@ export function readMpd(target: MpdTarget, text: string): void {
   if (!mpd || document.getElementsByTagName('parsererror').length) throw new Error('The response is no MPD');
   target.minimumUpdatePeriodMs =
     1000 * parseIsoDuration(mpd.getAttribute('minimumUpdatePeriod') ?? '') || Number.POSITIVE_INFINITY;
-  target.setNamespace(mpd);
+  setNamespace(target, mpd);
   target.isLive = Number.isFinite(target.minimumUpdatePeriodMs) && target.liveAllowed;
-  const readOwn = (name: string) => mpd.getAttribute(target.prefixedAttributeName(name)) ?? '';
+  const readOwn = (name: string) => mpd.getAttribute(prefixedAttributeName(target, name)) ?? '';
   target.earliestMediaSequence = readInteger(readOwn('earliestMediaSequence'));
   const responseTime = parseTimestamp(readOwn('mpdResponseTime'));
   if (!Number.isNaN(responseTime)) target.clockOffset = (Date.now() - responseTime) / 1000;
   if (target.isLive && !mpd.getElementsByTagName('SegmentTimeline').length) return;
   for (const period of Array.from(mpd.getElementsByTagName('Period'))) readPeriod(target, period);
+}
+
+/** Learns the prefix that the MPD gives to the service's own attributes. */
+function setNamespace(target: MpdTarget, mpd: Element): void {
+  if (target.fixedNamespacePrefix) return;
+  const declaration = Array.from(mpd.attributes).find(({ value }) => value === EXTENSION_NAMESPACE);
+  target.namespacePrefix = declaration?.name.split(':')[1] ?? '';
+}
+
+function prefixedAttributeName({ fixedNamespacePrefix, namespacePrefix }: MpdTarget, name: string): string {
+  return `${fixedNamespacePrefix ? 'zv' : namespacePrefix}:${name}`;
 }
 
 export function readPeriod(target: MpdTarget, period: Element): void {
@@ -181,13 +193,13 @@ function readSingleFilePeriod(target: MpdTarget, period: Element, representation
 
 function getContentLength(target: MpdTarget, element: Element): number {
   return readInteger(
-    findElement(element, 'BaseURL')?.getAttribute(target.prefixedAttributeName('contentLength')) ?? '',
+    findElement(element, 'BaseURL')?.getAttribute(prefixedAttributeName(target, 'contentLength')) ?? '',
   );
 }
 
 export function formatFromMpdRepresentation(target: MpdTarget, element: Element): MediaFormat {
   const read = (name: string) => findAttribute(element, name);
-  const readOwn = (name: string) => findAttribute(element, target.prefixedAttributeName(name));
+  const readOwn = (name: string) => findAttribute(element, prefixedAttributeName(target, name));
   const id = read('id').replace(':', ';');
   const codecs = read('codecs');
   const mimeType = read('mimeType') + (codecs && `; codecs="${codecs}"`);

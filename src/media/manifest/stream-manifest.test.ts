@@ -4,9 +4,13 @@ import { ManifestlessRepresentation } from '../representations/manifestless';
 import type { SegmentListRepresentation } from '../representations/segment-list';
 import { SegmentRecord } from '../segments/segment-index';
 import { createManifestFromFormats } from './adaptive-formats';
+import { setManifestReaders } from './manifest-readers';
+import { readMpd, readPeriod } from './mpd-parser';
 import { fetchFollowingRedirects } from './mpd-request';
 import { normalizeUtcTimestamp, parseIsoDuration } from './mpd-values';
 import { ManifestLoadState, StreamManifest } from './stream-manifest';
+
+setManifestReaders({ readMpd, readPeriod });
 
 afterEach(() => {
   vi.useRealTimers();

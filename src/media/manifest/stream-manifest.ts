@@ -9,9 +9,8 @@ import type { Cuepoint } from '../segments/live-metadata';
 import { MAX_LISTED_SEGMENTS, type SegmentIndex, type SegmentRecord } from '../segments/segment-index';
 import { SegmentListIndex } from '../segments/segment-list-index';
 import type { MediaTime } from '../time-lines';
-import { readMpd, readPeriod } from './mpd-parser';
+import { getManifestReaders, requestManifestReaders, waitForManifestReaders } from './manifest-readers';
 import { sendManifestRequest } from './mpd-request';
-import { EXTENSION_NAMESPACE } from './mpd-values';
 import type { SegmentTimelineSet } from './segment-timeline';
 
 /** What a manifest reads of the player's experiments. */
@@ -139,10 +138,13 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     this.loadState = ManifestLoadState.Loading;
     this.fetchTime = Date.now();
     let request: XMLHttpRequest;
+    // Side by side: a live stream begins no later.
+    requestManifestReaders();
     try {
       const { withCredentials } = this;
       const options: RequestOptions = { method: 'GET', format: 'RAW', withCredentials, timeout: REQUEST_TIME_LIMIT };
       request = await sendManifestRequest(url || this.sourceUrl, options, attempts);
+      if (!getManifestReaders()) await waitForManifestReaders();
     } catch (error) {
       return this.onManifestLoadError(error as { request?: XMLHttpRequest });
     }
@@ -154,7 +156,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     if (this.isDisposed()) return this;
     this.responseStatus = request.status;
     try {
-      readMpd(this, request.responseText);
+      getManifestReaders()!.readMpd(this, request.responseText);
     } catch {
       return this.onManifestLoadError({ request });
     }
@@ -174,7 +176,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   }
 
   parsePeriod(period: Element): boolean {
-    readPeriod(this, period);
+    getManifestReaders()!.readPeriod(this, period);
     return true;
   }
 
@@ -280,17 +282,6 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
 
   removeSegmentFromStreams(sequenceNumber: number, isVideo: boolean): void {
     for (const index of this.getSegmentLists(isVideo)) index.removeSegment(sequenceNumber);
-  }
-
-  /** Learns the prefix that the MPD gives to the service's own attributes. */
-  setNamespace(mpd: Element): void {
-    if (this.fixedNamespacePrefix) return;
-    const declaration = Array.from(mpd.attributes).find(({ value }) => value === EXTENSION_NAMESPACE);
-    this.namespacePrefix = declaration?.name.split(':')[1] ?? '';
-  }
-
-  prefixedAttributeName(name: string): string {
-    return `${this.fixedNamespacePrefix ? 'zv' : this.namespacePrefix}:${name}`;
   }
 
   /** A copy in which the streams that `rewrite` answers take the place of the old; null when it answers none. */
