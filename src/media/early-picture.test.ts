@@ -68,6 +68,17 @@ test.each([
   expect(calls).toEqual(['end', 'abort', '60 from 0', '50 from 100']);
 });
 
+test('goes back to what browsers have thrown away, though all media had come', () => {
+  const { element, mediaSource, files } = beginPicture();
+  takeEarlyAnswer(address);
+  const buffer = takeEarlyMediaSource(element)!.createBuffer('video/mp4');
+  Object.assign(mediaSource, { readyState: 'ended' });
+  files[0].buffer.abort = () => {
+    throw new DOMException('', 'InvalidStateError');
+  };
+  expect(() => append(buffer, 150, 200)).not.toThrow();
+});
+
 test('who asks for other media, or plays in another element, begins anew', () => {
   const { calls, element } = beginPicture();
   expect(takeEarlyAnswer(`${address}0`)).toBeUndefined();

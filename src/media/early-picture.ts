@@ -135,7 +135,7 @@ class BegunMediaSource extends MediaSourceWrapper {
   }
 
   override createBuffer(mimeType: string): SourceBufferWrapper {
-    return new BegunSourceBuffer(this.picture.files[mimeType.startsWith('video') ? 0 : 1]);
+    return new BegunSourceBuffer(this.picture.files[mimeType.startsWith('video') ? 0 : 1], this.mediaSource);
   }
 }
 
@@ -147,7 +147,10 @@ class BegunSourceBuffer extends SourceBufferWrapper {
   /** Where in the file the next append continues; NaN once something else has come. */
   private next = 0;
 
-  constructor(private readonly file: BegunFile) {
+  constructor(
+    private readonly file: BegunFile,
+    private readonly mediaSource: MediaSourceWrapper['mediaSource'],
+  ) {
     super(file.buffer);
   }
 
@@ -169,6 +172,7 @@ class BegunSourceBuffer extends SourceBufferWrapper {
 
   override abort(): void {
     this.next = Number.NaN;
-    super.abort();
+    // Once all media has come nothing is left half done, and browsers refuse.
+    if (this.mediaSource.readyState !== 'ended') super.abort();
   }
 }

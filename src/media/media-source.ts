@@ -75,6 +75,15 @@ export class MediaSourceWrapper extends Disposable {
     return new SourceBufferWrapper(isPlaceholder ? new FakeSourceBuffer() : this.mediaSource.addSourceBuffer(mimeType));
   }
 
+  /** Media that is there already may reach further, as where a length is rounded. Then the longer duration stays. */
+  setDuration(seconds: number): void {
+    try {
+      this.mediaSource.duration = seconds;
+    } catch {
+      // Browsers refuse to cut media off.
+    }
+  }
+
   isMediaSourceOpen(): boolean {
     return this.readState('closed') === 'open';
   }

@@ -78,13 +78,9 @@ export class LoaderPump {
     if (duration > 0 && duration !== mediaSourceDuration) this.setDuration(source, duration);
   }
 
-  private setDuration({ mediaSource }: MediaSourceWrapper, seconds: number): void {
+  private setDuration(source: MediaSourceWrapper, seconds: number): void {
     this.loader.mediaSourceDuration = seconds;
-    try {
-      mediaSource.duration = seconds + this.loader.policy.viewOffset;
-    } catch {
-      // Another format may end some milliseconds earlier than what is buffered already. The longer duration stays.
-    }
+    source.setDuration(seconds + this.loader.policy.viewOffset);
   }
 
   private hasLostManifest(): boolean {

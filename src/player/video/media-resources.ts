@@ -200,7 +200,7 @@ export class MediaResources {
     try {
       const known = seeking.toMediaTime(seeking.getDuration());
       const duration = known > 0 || !videoData.isManifestless() ? known : LIVE_DURATION;
-      source.mediaSource.duration = duration + (loader?.policy.viewOffset ?? 0);
+      source.setDuration(duration + (loader?.policy.viewOffset ?? 0));
       loader?.attachMediaSource(source);
     } catch (error) {
       logWarning(error);
