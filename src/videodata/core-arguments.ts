@@ -109,13 +109,15 @@ function readMediaAddresses(record: VideoRecord, args: PlayerArgs): void {
   if (args.probe_url) record.probeUrl = applyPageProtocol(addUrlParams(String(args.probe_url), { cpn }));
 }
 
+/** A page that goes some seconds back from a mark may name a start before the video. */
 function readStart(record: VideoRecord, args: PlayerArgs): void {
   if (!(record.startSeconds > 0)) {
     const start = seconds(args.start, seconds(args.startSeconds, undefined));
-    if (start !== undefined) record.startSeconds = record.initialStartSeconds = start;
+    if (start !== undefined) record.startSeconds = record.initialStartSeconds = Math.max(start, 0);
   }
   // A resumed video starts in the middle, but its beginning stays within reach.
-  if (!isOne(args.resume) && !record.isLivePlayback) record.clipStart = seconds(args.start, record.clipStart);
+  if (!isOne(args.resume) && !record.isLivePlayback)
+    record.clipStart = Math.max(seconds(args.start, record.clipStart), 0);
 }
 
 /** A pass without thumbnails, such as that of an update, keeps those that are known. */

@@ -97,7 +97,7 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
     super();
     this.index = Math.min(Math.max(0, Math.floor(Number(args.index)) || 0), MAX_INDEX);
     this.loop = Boolean(args.loop);
-    this.startSeconds = Number(args.startSeconds) || 0;
+    this.startSeconds = Math.max(Number(args.startSeconds) || 0, 0);
     this.title = String(args.playlist_title || '');
     this.description = String(args.playlist_description || '');
     this.author = String(args.author || args.playlist_author || '');

@@ -22,6 +22,7 @@ describe('a data pass', () => {
       { startSeconds: 30, clipStart: 0 },
     ],
     [{ end: '0' }, { endSeconds: 0, clipEnd: 0 }],
+    [{ start: '-3' }, { startSeconds: 0, initialStartSeconds: 0, clipStart: 0 }],
     [
       { start: 'abc', end: '' },
       { startSeconds: 0, clipStart: 0, clipEnd: Infinity },

@@ -297,7 +297,8 @@ export class ElementEvents {
     player.seeking.clearPendingSeek();
     player.progress.syncProgress();
     if (!this.isCurrent(element, source)) return;
-    player.publish('onVideoProgress', player, player.seeking.toPlayerTime(element.getCurrentTime()));
+    // The element stays where it was when a seek leads to the end, or isn't finished.
+    player.publish('onVideoProgress', player, player.seeking.getCurrentTime());
   }
 
   private onResize(): void {
