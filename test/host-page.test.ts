@@ -281,6 +281,29 @@ test('placeholders become players that the page finds, hears, replaces the video
   ]);
 });
 
+test('commands for a player that the page has just moved wait until its frame has loaded again', async () => {
+  await openOtherPage(`
+    <div id="player" class="zv-player" data-videoid="first"></div>
+    <main></main>
+    <script>
+      var onZuvioIframeAPIReady = () => ZV.get('player').addEventListener('onStateChange', ({ target, data }) => {
+        if (data !== 0) return;
+        document.querySelector('main').append(target.getIframe());
+        target.loadVideoById('next').playVideo();
+      });
+    </script>`);
+  await (await ActedFrame.find(page)).takeCommands(1);
+  const loadedAgain = page.waitForEvent('framenavigated');
+  // The second is still on its way when the frame moves.
+  await page.frames()[1].evaluate('send("onStateChange", 0); send("onStateChange", 5)');
+  await loadedAgain;
+  expect(await (await ActedFrame.find(page)).takeCommands(3)).toEqual([
+    'loadVideoById next',
+    'playVideo',
+    'addEventListener onStateChange',
+  ]);
+});
+
 test('several players on one frame all work, and the frame goes with the last', async () => {
   await openOtherPage(`
     <div id="place"></div>

@@ -12,8 +12,9 @@ const pollDelayGrowth = 1.1;
 
 /** Way from the page to the player in a frame. Calls wait until the frame has answered. */
 export class WidgetConnection extends Disposable {
-  private ready = false;
-  private waiting: HostMessage[] = [];
+  /** The frame's window, once somebody there has answered. */
+  private answeredWindow: MessageEventSource | undefined;
+  private readonly waiting: HostMessage[] = [];
   private poll: TimerHandle = 0;
 
   constructor(
@@ -34,21 +35,28 @@ export class WidgetConnection extends Disposable {
 
   sendCommand(func: string, args: unknown[]): void {
     const message: HostMessage = { event: 'command', func, args, id: this.widgetId, channel: widgetChannelName };
-    if (this.ready) this.post(message);
+    const { contentWindow } = this.frame;
+    // A frame that was moved in the page has a new window, and loads its page anew.
+    if (this.answeredWindow && contentWindow && contentWindow !== this.answeredWindow) {
+      this.answeredWindow = undefined;
+      this.startPolling();
+    }
+    if (this.answeredWindow) this.post(message);
     else this.waiting.push(message);
   }
 
-  receive(message: Partial<FrameMessage>, origin: string): void {
+  receive(message: Partial<FrameMessage>, { origin, source }: MessageEvent): void {
     const { config } = this;
     if (!config.isFrameOrigin(origin)) return;
     config.hasSeenMessage = true;
     if (/^https:/.test(origin)) config.isSecure = true;
-    // The frame's "load" event can come after the first delivery and start the polling again.
-    this.stopPolling();
-    this.ready = true;
-    const waiting = this.waiting;
-    this.waiting = [];
-    for (const command of waiting) this.post(command);
+    // The last messages of a page that went with a move come after it.
+    if (source && source === this.frame.contentWindow) {
+      // The frame's "load" event can come after the first delivery and start the polling again.
+      this.stopPolling();
+      this.answeredWindow = source;
+      for (const command of this.waiting.splice(0)) this.post(command);
+    }
     this.handleMessage(message);
   }
 
@@ -98,9 +106,9 @@ export class WidgetConnection extends Disposable {
 /** By the id under which their frame answers. */
 const connections = /* @__PURE__ */ new Map<string, WidgetConnection>();
 
-function routeMessage({ origin, data }: MessageEvent): void {
-  const message = parseMessage<FrameMessage>(data);
-  if (message) connections.get(String(message.id))?.receive(message, origin);
+function routeMessage(event: MessageEvent): void {
+  const message = parseMessage<FrameMessage>(event.data);
+  if (message) connections.get(String(message.id))?.receive(message, event);
 }
 
 /** Whether the frame's page is still to come: nobody is there yet, and the browser would complain about the message. */
