@@ -43,6 +43,9 @@ test('the current video stays current through shuffling and through a new answer
     expect(currentId(list)).toBe('d');
     expect(list.order.slice().sort()).toEqual([0, 1, 2, 3, 4, 5, 6, 7]);
   }
+  const order = list.order.slice();
+  list.applyPlaylistResponse({ video: videos('abcdefgh') });
+  expect([currentId(list), list.order, list.shuffle]).toEqual(['d', order, true]);
   list.applyPlaylistResponse({ video: videos('xydz') });
   expect([currentId(list), list.index, list.shuffle]).toEqual(['d', 2, false]);
 

@@ -183,18 +183,23 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
     if (reply.loop) this.loop = Boolean(reply.loop);
 
     const current = { videoId: this.getVideoIdAt(this.index) };
+    const oldIds = this.joinVideoIds();
     this.items = (reply.video as (PlayerArgs | null)[])
       .filter((item) => item && typeof item === 'object')
       .map((item) => ({ ...item, video_id: item!.encrypted_id }));
     this.length = this.items.length;
-    // The old shuffled order says nothing about the new items.
-    this.resetOrder();
-    if (!reply.index) this.selectVideo(current);
-    this.index = this.clampIndex(Number(reply.index) || this.index);
-
-    this.setShuffle(false);
-    this.loaded = true;
     this.updateCount++;
+    if (this.shuffle && !this.listId && !reply.index && this.joinVideoIds() === oldIds) {
+      // More about the videos that the page has named: they stay shuffled.
+      this.publish('shuffle');
+    } else {
+      // The old shuffled order says nothing about the new items.
+      this.resetOrder();
+      if (!reply.index) this.selectVideo(current);
+      this.index = this.clampIndex(Number(reply.index) || this.index);
+      this.setShuffle(false);
+    }
+    this.loaded = true;
     this.readyCallback?.();
   }
 
@@ -222,6 +227,10 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   getVideoIdAt(position: number): string | undefined {
     const item = this.getItemAt(position);
     return item && getVideoIdFromArgs(item);
+  }
+
+  private joinVideoIds(): string {
+    return this.items.map((item) => item && getVideoIdFromArgs(item)).join();
   }
 
   /** The current video stays current at its place in the new order. */

@@ -46,6 +46,7 @@ export class PlayerModuleApi extends PlayerApi {
   override playVideo(type?: PlayerType): void {
     const isForPresenting = !type || this.isOnSecondScreen();
     if (isForPresenting && this.sendToPresentingModule('control_play')) return;
+    this.application.playlists.cueOnly = false;
     this.application.commands.startPlayback(type);
   }
 

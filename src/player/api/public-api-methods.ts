@@ -88,12 +88,15 @@ export class PublicApiMethods extends Disposable {
   playVideo(): void {
     this.markPlayback();
     if (this.sendToPresentingModule('control_play')) return;
+    this.application.playlists.cueOnly = false;
     const isInterstitial = this.application.players.computePresentingPlayerType() === INTERSTITIAL_PLAYER;
     this.application.commands.startPlayback(isInterstitial ? INTERSTITIAL_PLAYER : this.playerType);
   }
 
   pauseVideo(): void {
-    if (!this.sendToPresentingModule('control_pause')) this.application.commands.pausePlayback(this.playerType);
+    if (this.sendToPresentingModule('control_pause')) return;
+    this.application.playlists.cueOnly = true;
+    this.application.commands.pausePlayback(this.playerType);
   }
 
   /** Answers whether a module is in charge of the playback. */
@@ -107,13 +110,14 @@ export class PublicApiMethods extends Disposable {
   }
 
   stopVideo(): void {
-    const { config, events, fullscreen, loading, modules, rootView } = this.application;
+    const { config, events, fullscreen, loading, modules, playlists, rootView } = this.application;
     if (config.isOnServiceSite) {
       const keepsFullscreen = config.experiments.isEnabled('player_external_control_on_classic_desktop');
       if (fullscreen.isFullscreen() && !keepsFullscreen) exitFullscreen(rootView.element);
       events.raiseInternalEvent('pageTransition');
     }
     modules.slots.remote?.sendControlCommand('control_stop');
+    playlists.cueOnly = true;
     loading.stopPlayback();
   }
 

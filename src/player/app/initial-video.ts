@@ -33,6 +33,7 @@ export class InitialVideo {
     if (isListOnPage) playlists.syncExternalPlaylist();
     else if (!players.getMainVideoData().hasVideoIdOrMedia()) {
       const autoplay = this.startsByItself(new VideoData(launchConfig.args));
+      playlists.cueOnly = !autoplay;
       playlists.waitForPlaylist(() => playlists.startPlaylist(autoplay));
     }
   }

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { setPageGlobal } from '../../base/page/page-globals';
+import { PublicPlayerApi } from '../api/public-player-api';
 import { FullscreenMode } from '../state/player-visibility';
 import { FakeApplication } from './fake-application';
 import { InitialVideo } from './initial-video';
@@ -80,6 +81,39 @@ test.for([true, false])('a list that comes (cue only: %s) is taken up once, howe
   expect(getVideoId()).toBe('b');
   expect([load, cue].map(({ mock }) => mock.calls.length)).toEqual(cueOnly ? [0, 1] : [1, 0]);
   expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(2);
+});
+
+test.for<[opening: 'cuePlaylist' | 'loadPlaylist', list: unknown, command: string, arg: unknown, expected: unknown[]]>([
+  ['cuePlaylist', ['a', 'b'], 'playVideo', undefined, ['a', 0, AppStates.Started]],
+  ['cuePlaylist', ['a', 'b'], 'playVideoAt', 1, ['b', 0, AppStates.Started]],
+  ['loadPlaylist', ['a', 'b'], 'seekTo', 30, ['a', 30, AppStates.Started]],
+  ['loadPlaylist', ['a', 'b'], 'stopVideo', undefined, ['a', 0, AppStates.Cued]],
+  ['cuePlaylist', { list: 'PLx' }, 'playVideo', undefined, ['a', 0, AppStates.Started]],
+  ['cuePlaylist', { list: 'PLx' }, 'seekTo', 30, ['a', 30, AppStates.Started]],
+  ['loadPlaylist', { list: 'PLx' }, 'pauseVideo', undefined, ['a', 0, AppStates.Cued]],
+  ['loadPlaylist', { list: 'PLx' }, 'stopVideo', undefined, ['a', 0, AppStates.Cued]],
+])('%s(%o) and at once %s(%s) on an empty player', ([opening, list, command, arg, expected]) => {
+  vi.useFakeTimers();
+  vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
+  const { playlists, players, states } = start();
+  states.enterCuedMode();
+  const api = new PublicPlayerApi(application, 1);
+  api[opening](list);
+  api.handleExternalCall(command, [arg]);
+  vi.advanceTimersByTime(0);
+  playlists.playlist!.applyPlaylistResponse({ video: [{ encrypted_id: 'a' }, { encrypted_id: 'b' }] });
+  expect([getVideoId(), players.getMainVideoData().startSeconds, states.appState]).toEqual(expected);
+  expect(application.takeRaised('onError')).toEqual([]);
+});
+
+test.for([{ list: 'PLx' }, []])('a start ends with an error when there is no such list as %o', (list) => {
+  vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
+  const { commands, playlists, states } = start();
+  states.enterCuedMode();
+  playlists.openPlaylist(list);
+  commands.startPlayback();
+  playlists.playlist!.publish('error');
+  expect(application.takeRaised('onError')).toEqual([[2]]);
 });
 
 test.for([

@@ -24,7 +24,7 @@ export class PlaylistFollowing {
   playlist: Playlist | null = null;
   /** The hosting page keeps the list. */
   externalList: boolean;
-  /** A playlist that becomes ready is cued rather than played. */
+  /** A playlist that becomes ready is cued rather than played. The last wish to play or pause before that counts. */
   cueOnly = true;
   /** Videos chosen inside the player are handed to the host. */
   readonly externalPlayVideo: boolean;
@@ -32,6 +32,10 @@ export class PlaylistFollowing {
   readonly unifiedFullscreenTransitions: boolean;
   /** The page hadn't defined this function yet when it was needed. */
   private pendingListCommand: string | null = null;
+  /** What happens as soon as the list has come. */
+  private pendingStart: (() => void) | null = null;
+  /** Somebody has started the player, which has no video until the list brings one. */
+  private isStartHeld = false;
 
   constructor(private readonly application: ApplicationContext) {
     const { args, experiments } = application.config;
@@ -61,7 +65,8 @@ export class PlaylistFollowing {
   /** Without vars there is no playlist any more. */
   replacePlaylist(vars?: PlayerVars): void {
     this.playlist?.dispose();
-    this.playlist = null;
+    this.playlist = this.pendingStart = null;
+    this.isStartHeld = false;
     if (!vars) return;
     this.playlist = new Playlist(this.externalList ? { ...vars, fetch: 0 } : vars);
     this.playlist.subscribe('error', this.onPlaylistError, this);
@@ -81,6 +86,8 @@ export class PlaylistFollowing {
       : { ...toListVars(argument), index, startSeconds, suggestedQuality };
     this.replacePlaylist(vars);
     this.waitForPlaylist();
+    // The commands that follow mean the new video where it is known.
+    if (this.playlist?.loaded) this.runPendingStart();
   }
 
   /**
@@ -88,20 +95,39 @@ export class PlaylistFollowing {
    * come again, with more about its videos: that must not start the current one anew.
    */
   waitForPlaylist(start = () => this.startPlaylist()): void {
-    let isHandled = false;
+    this.pendingStart = start;
     this.playlist?.onReady(() => {
-      if (!isHandled) start();
-      isHandled = true;
+      this.runPendingStart();
       this.application.events.raiseApiEvent('onPlaylistUpdate');
     });
+  }
+
+  private runPendingStart(): void {
+    const start = this.pendingStart;
+    this.pendingStart = null;
+    start?.();
+  }
+
+  /** Answers whether the start of the main player has to wait for the list, which then plays. */
+  holdStart(): boolean {
+    const { pendingStart, playlist } = this;
+    // One that was opened without an id or videos never comes.
+    const isComing = pendingStart && (playlist?.loaded || playlist?.listId);
+    if (!isComing || this.application.players.getMainVideoData().hasVideoIdOrMedia()) return false;
+    this.cueOnly = false;
+    this.isStartHeld = true;
+    return true;
   }
 
   /** `autoplay`: it starts by itself, as the page wishes. */
   startPlaylist(autoplay = false): void {
     const { commands, loading, players } = this.application;
     const current = this.playlist?.getVideoDataAt(undefined, autoplay);
-    const { startedByApi } = players.getVideoData();
-    if (current && (autoplay || !this.cueOnly)) {
+    const previous = players.getVideoData();
+    const { startedByApi } = previous;
+    // Somebody may have sought before there was a video.
+    if (current && previous.startSeconds && !previous.hasVideoIdOrMedia()) current.startSeconds = previous.startSeconds;
+    if (current && !this.cueOnly) {
       if (loading.loadVideoIntoPlayer(current) && startedByApi) commands.markScriptedPlayback(true);
     } else if (current) {
       loading.cueVideoData(current);
@@ -111,8 +137,11 @@ export class PlaylistFollowing {
   private onPlaylistError(): void {
     // A list of known ids only lacks what the service would have told about them.
     if (this.playlist?.loaded) return;
+    const { isStartHeld } = this;
     this.replacePlaylist();
     this.application.events.raiseApiEvent('onPlaylistUpdate');
+    // Now the player tells that it has nothing to play.
+    if (isStartHeld) this.application.commands.startPlayback(PlayerTypes.Main);
   }
 
   // Moving through it
@@ -188,6 +217,7 @@ export class PlaylistFollowing {
       this.waitForPlaylist(() => this.playItem(findIndex, autonav));
       return;
     }
+    this.pendingStart = null;
     const index = findIndex(playlist);
     if (index !== false) playlist.setPlaylistIndex(index);
     const isLogged = autonav && config.experiments.isEnabled('html5_player_autonav_logging');

@@ -21,8 +21,8 @@ export class VideoLoading {
 
   /** Answers whether the main video begins to play. */
   startInitialPlayback(): boolean {
-    const { commands, config, elements, events, players, preloaded, states } = this.application;
-    if (players.mainPlayer.states.state.isError()) return false;
+    const { commands, config, elements, events, players, playlists, preloaded, states } = this.application;
+    if (players.mainPlayer.states.state.isError() || playlists.holdStart()) return false;
     if (config.mutedAutoplay && commands.isAutoplayRequested()) this.muteIfNotActivated();
     preloaded.takePreloadedPlayer(PlayerTypes.Main, players.getMainVideoData());
     events.raiseInternalEvent('initializingmode');
