@@ -1,10 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, test } from 'vitest';
 import { projectDir } from '../tools/build.mjs';
 import { type LocalPages, openLocalPages } from './local-pages';
-import { copyClip, type Move } from './move-media';
+import { copyClip, type Move, shortenMp4 } from './move-media';
 
 /** Both begin late. Then a hole follows in the sound, one in the picture, and one in both. Segments last 4 seconds. */
 const late: Move = { fromSegment: 0, seconds: 1.4 };
@@ -21,6 +21,7 @@ beforeAll(async () => {
     '247.webm': pictureMoves,
     '251.webm': soundMoves,
   });
+  shortenMp4(path.join(folder, '134.mp4'), 3, 2);
   pages = await openLocalPages(folder);
 });
 afterAll(async () => {
@@ -49,7 +50,7 @@ test.concurrent.for([
   ['WebM', 'mp4'],
 ])(
   'late beginnings, holes and lost media stop nothing, and the app hears the truth: %s',
-  async ([_, unsupported], { onTestFinished }) => {
+  async ([_, unsupported], { expect, onTestFinished }) => {
     const page = await pages.browser.newPage();
     onTestFinished(() => page.close());
     await page.addInitScript(pageScript(unsupported!));
@@ -75,3 +76,25 @@ test.concurrent.for([
     expect(await frame.evaluate("document.querySelector('video').currentTime")).toBeGreaterThan(62);
   },
 );
+
+test.concurrent('a picture that begins late and ends early stops nothing, wherever playback is sent', async ({
+  expect,
+  onTestFinished,
+}) => {
+  const page = await pages.browser.newPage();
+  onTestFinished(() => page.close());
+  await page.addInitScript(pageScript('webm'));
+  await page.goto(`${pages.host.origin}/test?quality=medium`);
+  const frame = (await (await page.waitForSelector('iframe')).contentFrame())!;
+  const playFrom = async (seconds: number, to: number) => {
+    await frame.evaluate(`document.querySelector('.html5-video-player').seekTo(${seconds}, true)`);
+    await frame.waitForFunction(`Math.abs(document.querySelector('video').currentTime - ${to}) < 0.5`);
+  };
+  await frame.waitForFunction("document.querySelector('video')?.currentTime > 3");
+  await playFrom(1, 4);
+  await playFrom(10, 12);
+  await playFrom(40, 41);
+  await playFrom(59, 60);
+  const readStates = () => page.evaluate('heard.filter(([name]) => /State/.test(name)).map(([, state]) => state)');
+  await expect.poll(async () => ((await readStates()) as number[]).filter((state) => !state)).toEqual([0]);
+});

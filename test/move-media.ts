@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 
 /** From this segment on the media comes so many seconds later. The index doesn't know. */
@@ -26,6 +26,18 @@ function moveMp4(data: Buffer, { fromSegment, seconds }: Move): void {
   const timescale = data.readUInt32BE(data.indexOf('sidx') + 12);
   const times = findAll(data, 'tfdt').slice(fromSegment);
   for (const at of times) data.writeBigUInt64BE(data.readBigUInt64BE(at + 8) + BigInt(seconds * timescale), at + 8);
+}
+
+/** Both the media and its index begin so many seconds late, and end after so many segments. */
+export function shortenMp4(file: string, seconds: number, segments: number): void {
+  const data = readFileSync(file);
+  moveMp4(data, { fromSegment: 0, seconds });
+  const index = data.indexOf('sidx');
+  data.writeBigUInt64BE(BigInt(seconds * data.readUInt32BE(index + 12)), index + 16);
+  data.writeUInt16BE(segments, index + 34);
+  // The folder holds only a link to it.
+  rmSync(file);
+  writeFileSync(file, data);
 }
 
 /** The times of its blocks count from that of their cluster, in milliseconds. */

@@ -22,7 +22,7 @@ export class LoaderSeeks {
 
   seek(target: MediaTime): Promise<MediaTime | undefined> {
     const { loader } = this;
-    const { videoTrack, audioTrack, policy } = loader;
+    const { videoTrack, audioTrack, policy, manifest } = loader;
     if (loader.isDisposed()) return Promise.reject(new Error('The loader is disposed'));
     if (videoTrack.headPending || audioTrack.headPending) return Promise.resolve(undefined);
 
@@ -33,12 +33,14 @@ export class LoaderSeeks {
     this.scheduler.updateFormatSelection(target);
     const previousNumber = videoTrack.nextFragment?.sequenceNumber;
     const videoStart = this.seekTrack(videoTrack, target);
-    const audioStart = this.seekTrack(audioTrack, policy.frameAccurateSeeks ? target : videoStart);
-    loader.currentTime = Math.max(target, videoStart, audioStart);
+    const isPictureOver = !manifest.isDynamic && videoTrack.getDuration() <= target;
+    const audioStart = this.seekTrack(audioTrack, policy.frameAccurateSeeks || isPictureOver ? target : videoStart);
+    // Where a file begins late is a hole, and the element has to be taken over it.
+    loader.currentTime = manifest.isDynamic ? Math.max(target, videoStart, audioStart) : target;
     loader.seeking = true;
     loader.awaitsPicture = true;
     loader.bandwidthEstimator.arrivals.restart();
-    if (loader.manifest.isManifestless && policy.manifestlessSynchronized) this.planSyncSeek(previousNumber);
+    if (manifest.isManifestless && policy.manifestlessSynchronized) this.planSyncSeek(previousNumber);
     loader.pumpSoonTimer.startTimerIfIdle();
     return Promise.resolve(target);
   }

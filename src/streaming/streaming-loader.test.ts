@@ -118,6 +118,8 @@ describe('readahead', () => {
     const limits = new ReadaheadLimits(loader);
     const getLimit = () => limits.getRequestLimit(loader.videoTrack);
     expect(getLimit()).toBe(1);
+    Object.assign(loader.videoTrack.representation.info.video!, { fps: 1 });
+    expect(getLimit()).toBe(8);
     loader.onPictureShown();
     expect(getLimit()).toBe(15);
     vi.advanceTimersByTime(7000);

@@ -23,6 +23,7 @@ import { grantRoomFor } from './bandwidth/room-for-others';
 import { SourceBufferAppender } from './buffers/source-buffer-appender';
 import { createSourceBuffer, SourceBufferEvents } from './buffers/source-buffer-setup';
 import { StreamTrack } from './buffers/stream-track';
+import { EarlyEnd } from './early-end';
 import { HoleWatch } from './hole-watch';
 import { HeadArrivalPredictor } from './live/head-arrival-predictor';
 import { ManifestlessSync } from './live/manifestless-sync';
@@ -102,6 +103,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   private readonly scheduler = new RequestScheduler(this);
   private readonly sync = new ManifestlessSync(this);
   private readonly holes = new HoleWatch(this);
+  private readonly earlyEnd = this.registerDisposable(new EarlyEnd(this));
   private readonly pump = new LoaderPump(
     this,
     this.scheduler,
@@ -284,6 +286,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     if (this.seeking && this.hasArrivedAt(time)) this.seeking = false;
     if (!this.seeking) this.currentTime = time;
     if (this.mediaSource) this.holes.look();
+    this.earlyEnd.look(time);
     this.pumpSecondTimer.startTimerIfIdle();
   }
 

@@ -52,12 +52,14 @@ export class Progress {
     if (!state.hasStateFlag(StateFlag.Paused) || !state.isBuffering() || !element.isPaused()) return false;
     const { resources, seeking, videoData } = this.player;
     const ahead = element.getBufferedAheadOfCurrentTime();
+    // What browsers call buffered ends with the shorter of sound and picture.
+    if (!ahead) return element.getReadyState() >= HAVE_FUTURE_DATA;
     // Close to the end, or to a gap between two formats, there will never be that much.
     const left = videoData.isLivePlayback ? Number.POSITIVE_INFINITY : seeking.getDuration() - seeking.getCurrentTime();
     const { loader } = resources;
     // A single file is fetched by the element, which takes no more of it in a pause than it likes.
     const isMoreComing = loader ? loader.videoTrack.requests.length > 0 : element.getNetworkState() === NETWORK_LOADING;
-    return ahead > ENOUGH_AHEAD || (ahead > 0 && (ahead > left - END_TOLERANCE || !isMoreComing));
+    return ahead > ENOUGH_AHEAD || ahead > left - END_TOLERANCE || !isMoreComing;
   }
 
   private onStall(element: MediaElement, time: number): void {

@@ -52,10 +52,13 @@ export class AppendGate {
 
   private getSecondsAhead(track: StreamTrack): number {
     const { currentTime } = this.loader;
-    const last = track.processor.peekLastOutput();
+    const queued = track.processor.peekLastOutput()?.info;
+    const last = queued ?? track.lastAppended;
+    // Playback waits for nothing of a track that is over.
+    if (last?.endOfStream && last.pieceEnd <= currentTime) return Number.POSITIVE_INFINITY;
     const buffered = track.buffered.getSecondsAfter(currentTime);
     // What waits may be to replace what lies there.
-    return last ? Math.max(buffered, last.info.pieceEnd - currentTime) : buffered;
+    return queued ? Math.max(buffered, queued.pieceEnd - currentTime) : buffered;
   }
 
   private isRecoveryTooThin(): boolean {

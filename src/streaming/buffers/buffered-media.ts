@@ -155,6 +155,11 @@ export class BufferedMedia {
     return this.track.isLastAppendedEndOfStream() && isAllThere && !this.present.some(({ start }) => start > time);
   }
 
+  /** Where the media ends that is there. */
+  getFinalEnd(): MediaTime {
+    return this.present[this.present.length - 1]?.end ?? 0;
+  }
+
   hasEnd(): boolean {
     const last = this.present[this.present.length - 1];
     return !!last && this.lost.every(({ end }) => end <= last.end);

@@ -1,3 +1,4 @@
+import type { MediaFormat } from '../../media/media-format';
 import { isLocked } from '../../media/quality-constraint';
 import type { MediaTime } from '../../media/time-lines';
 import { findTimeRangeIndex } from '../../media/time-ranges';
@@ -10,10 +11,16 @@ const RESERVE_SECONDS = 5;
 /** A slow network never limits the readahead to less. */
 const MIN_CAPPED_SECONDS = 15;
 
-/** Media that an element wants to have before it shows a picture. */
-export const PICTURE_READAHEAD_SECONDS = 1;
+/** Media that an element wants to have before it shows a picture, in seconds and in frames. */
+const PICTURE_SECONDS = 1;
+const PICTURE_FRAMES = 8;
 /** On a network that needs longer than this for a picture, no moment may go unused. */
 const PICTURE_PATIENCE_MS = 1000;
+
+/** The frames of a slide show are seconds apart. */
+export function getPictureReadaheadSeconds({ video }: MediaFormat): number {
+  return Math.max(PICTURE_SECONDS, PICTURE_FRAMES / (video?.fps || PICTURE_FRAMES));
+}
 
 /** How far ahead of playback the tracks of a loader read. */
 export class ReadaheadLimits {
@@ -86,7 +93,7 @@ export class ReadaheadLimits {
       const ramp = policy.initialReadaheadSeconds + policy.readaheadGrowthPerSecond * secondsSinceSeek;
       seconds = Math.min(seconds, ramp);
     }
-    if (this.isPictureDue()) seconds = Math.min(seconds, PICTURE_READAHEAD_SECONDS);
+    if (this.isPictureDue()) seconds = Math.min(seconds, getPictureReadaheadSeconds(track.representation.info));
     return this.limitToNextAd(currentTime + seconds);
   }
 

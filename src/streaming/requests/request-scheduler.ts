@@ -7,7 +7,7 @@ import { areOthersDue } from '../bandwidth/room-for-others';
 import type { StreamTrack } from '../buffers/stream-track';
 import { chooseTimingMode } from '../live/live-head-request';
 import { FRAME_STEP, type LoaderContext } from '../loader-context';
-import { PICTURE_READAHEAD_SECONDS, ReadaheadLimits } from './readahead-limits';
+import { getPictureReadaheadSeconds, ReadaheadLimits } from './readahead-limits';
 import { RequestState, SegmentRequest } from './segment-request';
 
 /** With less buffered than this, a format switch doesn't wait any longer. */
@@ -271,7 +271,7 @@ export class RequestScheduler {
   /** One request brings all that the next picture needs: a piece that ends before it shows nothing. */
   private getPictureBytes({ pieceEnd, stream }: FragmentInfo): number {
     if (!this.isPictureDue()) return 0;
-    const seconds = this.loader.currentTime + PICTURE_READAHEAD_SECONDS - pieceEnd;
+    const seconds = this.loader.currentTime + getPictureReadaheadSeconds(stream.info) - pieceEnd;
     return Math.max(0, Math.ceil(seconds * stream.info.byteRate));
   }
 
