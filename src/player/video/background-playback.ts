@@ -1,3 +1,4 @@
+import { setGuardedTimeout } from '../../base/timing/timers';
 import type { PlayerContext } from './player-context';
 
 /** Follows a playback whose page is hidden, or whose picture another device shows. */
@@ -27,6 +28,24 @@ export class BackgroundPlayback {
       diagnostics.logQoeValue('bgmobile', 'suspend');
       this.player.playback.stopVideo(true);
     }
+  }
+
+  /** The page is back from the browser's cache, which may have emptied the element, or leaves it standing still. */
+  onPageReturn(): void {
+    const { recovery, resources, states, videoData } = this.player;
+    const isEmptied = resources.mediaSource?.isMediaSourceClosed();
+    if (isEmptied) {
+      // At once: the browser opens it again, but without its buffers.
+      resources.loader?.detachIfMediaSourceClosed();
+      resources.disposeMediaSource();
+      // Playback goes on from the remembered start. Some elements break when they are sent into their first seconds.
+      videoData.lastMediaTime = 0;
+    }
+    // The browser first loads the element anew, which would stop it.
+    setGuardedTimeout(() => {
+      const isConcerned = isEmptied || states.state.isEffectivelyPlaying();
+      if (isConcerned && this.player.mediaElement?.getSrc()) recovery.restorePlayback();
+    }, 0);
   }
 
   onAirPlayActiveChange(): void {

@@ -108,6 +108,9 @@ export class ElementEvents {
     this.listeners = listeners;
     const onEvent = (event: MediaEvent) => this.onMediaElementEvent(event);
     listeners.listenMultipleDomEvents(element, ELEMENT_EVENTS, onEvent);
+    listeners.listen(window, 'pageshow', ({ persisted }: PageTransitionEvent) => {
+      if (persisted) this.player.background.onPageReturn();
+    });
     if (!this.player.config.airplayAvailable || !element.isHtml5()) return;
     listeners.listen(element, 'webkitplaybacktargetavailabilitychanged', (event: MediaEvent) =>
       this.onPlaybackTargetAvailabilityChange(event),
