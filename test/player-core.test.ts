@@ -112,13 +112,9 @@ test('who pauses a video as soon as it is loaded sees where it will go on', asyn
   expect(found).toEqual([true, 40, true]);
 });
 
-test('playing goes on from what a seek has only shown, and a jump to the end is told as that', async () => {
+test('a jump to the end is told as that', async () => {
   const found = await page.evaluate(`(async () => {
     await play();
-    root().seekTo(20, false);
-    root().playVideo();
-    const video = root().querySelector('video');
-    while (video.currentTime < 20 || video.paused) await sleep(10);
     let told = 0;
     root().addEventListener('onVideoProgress', (time) => (told = time));
     root().seekTo(root().getDuration(), true);

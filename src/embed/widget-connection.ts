@@ -12,8 +12,12 @@ const pollDelayGrowth = 1.1;
 
 /** Way from the page to the player in a frame. Calls wait until the frame has answered. */
 export class WidgetConnection extends Disposable {
-  /** The frame's window, once somebody there has answered. */
-  private answeredWindow: MessageEventSource | undefined;
+  private ready = false;
+  /**
+   * Whether the frame has another window than the one that answered. That one isn't kept as a value: it belongs to another
+   * site, and stops pages that look through their players.
+   */
+  private isMoved = () => false;
   private readonly waiting: HostMessage[] = [];
   private poll: TimerHandle = 0;
 
@@ -35,26 +39,26 @@ export class WidgetConnection extends Disposable {
 
   sendCommand(func: string, args: unknown[]): void {
     const message: HostMessage = { event: 'command', func, args, id: this.widgetId, channel: widgetChannelName };
-    const { contentWindow } = this.frame;
     // A frame that was moved in the page has a new window, and loads its page anew.
-    if (this.answeredWindow && contentWindow && contentWindow !== this.answeredWindow) {
-      this.answeredWindow = undefined;
+    if (this.ready && this.isMoved()) {
+      this.ready = false;
       this.startPolling();
     }
-    if (this.answeredWindow) this.post(message);
+    if (this.ready) this.post(message);
     else this.waiting.push(message);
   }
 
   receive(message: Partial<FrameMessage>, { origin, source }: MessageEvent): void {
-    const { config } = this;
+    const { config, frame } = this;
     if (!config.isFrameOrigin(origin)) return;
     config.hasSeenMessage = true;
     if (/^https:/.test(origin)) config.isSecure = true;
     // The last messages of a page that went with a move come after it.
-    if (source && source === this.frame.contentWindow) {
+    if (source && source === frame.contentWindow) {
       // The frame's "load" event can come after the first delivery and start the polling again.
       this.stopPolling();
-      this.answeredWindow = source;
+      this.ready = true;
+      this.isMoved = () => frame.contentWindow !== null && frame.contentWindow !== source;
       for (const command of this.waiting.splice(0)) this.post(command);
     }
     this.handleMessage(message);

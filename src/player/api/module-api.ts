@@ -46,7 +46,6 @@ export class PlayerModuleApi extends PlayerApi {
   override playVideo(type?: PlayerType): void {
     const isForPresenting = !type || this.isOnSecondScreen();
     if (isForPresenting && this.sendToPresentingModule('control_play')) return;
-    this.application.playlists.cueOnly = false;
     this.application.commands.startPlayback(type);
   }
 

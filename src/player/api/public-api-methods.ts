@@ -88,14 +88,13 @@ export class PublicApiMethods extends Disposable {
   playVideo(): void {
     this.markPlayback();
     if (this.sendToPresentingModule('control_play')) return;
-    this.application.playlists.cueOnly = false;
     const isInterstitial = this.application.players.computePresentingPlayerType() === INTERSTITIAL_PLAYER;
     this.application.commands.startPlayback(isInterstitial ? INTERSTITIAL_PLAYER : this.playerType);
   }
 
   pauseVideo(): void {
     if (this.sendToPresentingModule('control_pause')) return;
-    this.application.playlists.cueOnly = true;
+    this.application.playlists.dropStart();
     this.application.commands.pausePlayback(this.playerType);
   }
 
@@ -117,7 +116,7 @@ export class PublicApiMethods extends Disposable {
       events.raiseInternalEvent('pageTransition');
     }
     modules.slots.remote?.sendControlCommand('control_stop');
-    playlists.cueOnly = true;
+    playlists.dropStart();
     loading.stopPlayback();
   }
 

@@ -23,8 +23,6 @@ export class PlaybackCommands {
     const { config, loading, players, states } = this.application;
     const player = players.getPlayerByType(type);
     if (!player) return;
-    // What a seek has only shown is where it is to play.
-    if (player.states.state.hasStateFlag(StateFlag.SeekPending)) player.seeking.completeSeek();
     const { state } = player.states;
     if (states.appState === AppStates.Cued) {
       loading.startInitialPlayback();

@@ -24,7 +24,7 @@ export class PlaylistFollowing {
   playlist: Playlist | null = null;
   /** The hosting page keeps the list. */
   externalList: boolean;
-  /** A playlist that becomes ready is cued rather than played. The last wish to play or pause before that counts. */
+  /** A playlist that becomes ready is cued rather than played. In a player without a video the last wish counts. */
   cueOnly = true;
   /** Videos chosen inside the player are handed to the host. */
   readonly externalPlayVideo: boolean;
@@ -117,6 +117,11 @@ export class PlaylistFollowing {
     this.cueOnly = false;
     this.isStartHeld = true;
     return true;
+  }
+
+  /** Who pauses or stops a player that has no video yet doesn't want the list's to begin. */
+  dropStart(): void {
+    if (!this.application.players.getMainVideoData().hasVideoIdOrMedia()) this.cueOnly = true;
   }
 
   /** `autoplay`: it starts by itself, as the page wishes. */

@@ -300,8 +300,10 @@ export class ElementEvents {
     player.seeking.clearPendingSeek();
     player.progress.syncProgress();
     if (!this.isCurrent(element, source)) return;
-    // The element stays where it was when a seek leads to the end, or isn't finished.
-    player.publish('onVideoProgress', player, player.seeking.getCurrentTime());
+    const isEnded = player.states.state.hasStateFlag(StateFlag.Ended);
+    // A jump to the end leaves the element where it was.
+    const time = isEnded ? player.seeking.getCurrentTime() : player.seeking.toPlayerTime(element.getCurrentTime());
+    player.publish('onVideoProgress', player, time);
   }
 
   private onResize(): void {
