@@ -92,8 +92,13 @@ test('a TV goes on with the video, is controlled from both ends, and hands it ba
 });
 
 test('a reload finds the TV again; a TV that is switched off leaves the video here', async () => {
+  await frame.locator('.zvp-subtitles-button').dispatchEvent('click');
+  const captions = frame.locator('.caption-window', { hasText: 'Second' }).first();
+  await captions.waitFor();
+  await page.evaluate('player.pauseVideo()');
   await playOn(pages.service.screens.getTv('bedroom')!.name);
   await expect.poll(() => getTv('bedroom')).toMatchObject({ state: 'Playing' });
+  await captions.waitFor({ state: 'hidden', timeout: 5000 });
   await playOn(pages.service.screens.getTv('living-room')!.name);
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
   await expect.poll(() => getTv('bedroom')).toMatchObject({ remotes: [] });
@@ -211,8 +216,11 @@ test('while a TV counts down to its next video, that can be cancelled here', asy
   await page.evaluate(
     `player.addEventListener('onAutonavCoundownStarted', ({ data }) => { player.countdown = data; })`,
   );
+  await page.evaluate('player.seekTo(59.5, true)');
+  await expect.poll(getState).toBe(0);
+  // It has ended here, and starts anew there.
   await playOn(pages.service.screens.getTv('living-room')!.name);
-  await expect.poll(getTv).toMatchObject({ state: 'Playing' });
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
   await pressOnTv('command=seekTo&newTime=57');
   const upNext = frame.locator('.zvp-upnext');
   await upNext.getByText('Twelve ways to fold a paper boat').waitFor();

@@ -153,7 +153,9 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   private describeVideo(): LaunchParams | null {
     const { api } = this;
     if (!api.getPlaylistId() && !this.mainVideo.videoId) return null;
-    const time = this.loaded ? this.getReturnTime() : api.getCurrentTime(PlayerTypes.Main);
+    // One that has ended here starts anew, as with "play".
+    const hasEnded = getPresentingPlayerState(api).hasStateFlag(StateFlag.Ended);
+    const time = this.loaded ? this.getReturnTime() : hasEnded ? 0 : api.getCurrentTime(PlayerTypes.Main);
     return makeLaunchParams(api, time ?? 0);
   }
 

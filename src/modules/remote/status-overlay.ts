@@ -3,7 +3,7 @@ import { translateMessage } from '../../base/page/message-table';
 import { PlayerElement } from '../../controls/player-element';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { PlayerTypes } from '../../player/app/player-numbers';
-import { getPresentingPlayerState } from '../../player/modules/player-facade';
+import { getPlayerRootElement, getPresentingPlayerState } from '../../player/modules/player-facade';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
 import { substitutePlaceholders } from '../../player/view/messages';
 import { FadeAnimation } from '../../ui/fade-animation';
@@ -42,7 +42,9 @@ export class RemoteStatusOverlay extends PlayerElement {
 
   private followState(state: PlayerState): void {
     const { api, fade } = this;
-    if (api.getPresentingPlayerType() !== PlayerTypes.Remote) {
+    const isOnScreen = api.getPresentingPlayerType() === PlayerTypes.Remote;
+    setElementClass(getPlayerRootElement(api).element, 'zvp-plays-on-screen', isOnScreen);
+    if (!isOnScreen) {
       fade.hide();
       return;
     }

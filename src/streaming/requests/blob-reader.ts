@@ -34,7 +34,11 @@ export class BlobReader {
     try {
       const worker = new Worker(`data:text/javascript,${encodeURIComponent(workerScript)}`);
       worker.onmessage = ({ data }) => this.pending.shift()?.resolve(data);
-      worker.onerror = () => this.giveUp();
+      worker.onerror = (event) => {
+        // WebKit lets it read no blob of the page. The page needn't hear of that.
+        event.preventDefault();
+        this.giveUp();
+      };
       return worker;
     } catch {
       return null;

@@ -44,6 +44,10 @@ export class BackChannel extends Disposable {
     return this.request !== undefined;
   }
 
+  retryNow(): void {
+    this.timer.fireTimerIfPending();
+  }
+
   /** A message has come. */
   noteData(): void {
     this.retries = 0;

@@ -109,6 +109,20 @@ test.each([
   expect(forwardBodies().pop()).toBe('count=1&ofs=0&req0__sc=play');
 });
 
+test('the network or the page that comes back ends every wait', () => {
+  server.open();
+  for (const delay of [0, 1]) {
+    server.backChannel.end(0);
+    vi.advanceTimersByTime(delay);
+  }
+  const waiting = server.backChannel;
+  window.dispatchEvent(new Event('pageshow'));
+  expect(server.backChannel).not.toBe(waiting);
+  server.backChannel.end(503);
+  window.dispatchEvent(new Event('online'));
+  expect(server.last.get('MODE')).toBe('init');
+});
+
 test('a refused test is none, whatever the refusal says', () => {
   server.last.end(503, '["",""]');
   expect([errors, FakeChannelServer.requests.length]).toEqual([[2], 1]);

@@ -61,6 +61,15 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     private readonly params: ChannelParams,
   ) {
     super();
+    // The network is back, or a page whose requests the browser has ended.
+    const retryNow = () => {
+      this.channel?.retryNow();
+      this.reconnectTimer.fireIfActive();
+    };
+    for (const event of ['online', 'pageshow']) {
+      window.addEventListener(event, retryNow);
+      this.addDisposeCallback(() => window.removeEventListener(event, retryNow));
+    }
   }
 
   connect(connectParams?: QueryValues, reason = 0, session?: ChannelSession | null): void {

@@ -65,6 +65,10 @@ export class ForwardRequests extends Disposable {
     return this.request !== undefined;
   }
 
+  retryNow(): void {
+    this.timer.fireTimerIfPending();
+  }
+
   takeNextRequestId(): string {
     return String(++this.requestId);
   }

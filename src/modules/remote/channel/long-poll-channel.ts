@@ -87,6 +87,12 @@ export class LongPollChannel extends Disposable implements TestedChannel, Forwar
     return this.forwardRequests.isBusy() || this.backChannel.isBusy();
   }
 
+  /** What failed goes out again without its wait. */
+  retryNow(): void {
+    this.forwardRequests.retryNow();
+    this.backChannel.retryNow();
+  }
+
   buildUrl(path: string, params: Record<string, string>): string {
     return addUrlParams(path, {
       ...this.params,
