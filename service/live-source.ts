@@ -19,6 +19,8 @@ export class LiveSource {
   startTime = Date.now() - FIRST_SEGMENTS * SEGMENT_MS;
   /** Milliseconds of the clock, of any of the ad breaks. Tests needn't wait a minute. */
   breakTime = this.startTime;
+  /** Milliseconds of the clock. Tests end the broadcast, and no segment follows. */
+  endTime = Number.POSITIVE_INFINITY;
 
   /**
    * Without a number the answer is the live head, less the segments that the player wants to stay behind. Who asks too
@@ -29,7 +31,7 @@ export class LiveSource {
     const answerTime = Math.max(now, openTime);
     const n = Number(searchParams.get('sq') ?? this.getHead(answerTime) - Number(searchParams.get('headm')));
     if (!Number.isInteger(n)) return badRequest;
-    if (n < 0) return notFound;
+    if (n < 0 || n > this.getHead(this.endTime)) return notFound;
     const endTime = this.startTime + (n + 1) * SEGMENT_MS;
     const sendTime = Math.max(answerTime, endTime);
     return {
@@ -47,7 +49,7 @@ export class LiveSource {
   }
 
   private getHead(time: number): number {
-    return Math.floor((time - this.startTime) / SEGMENT_MS) - 1;
+    return Math.floor((Math.min(time, this.endTime) - this.startTime) / SEGMENT_MS) - 1;
   }
 
   private announceBreak(segmentTime: number): string[] {
@@ -73,6 +75,7 @@ export class LiveSource {
       `Sequence-Number: ${n}`,
       `Target-Duration-Us: ${SEGMENT_MS * 1000}`,
       `Ingestion-Walltime-Us: ${(this.startTime + n * SEGMENT_MS) * 1000}`,
+      ...(n === this.getHead(this.endTime) ? ['Stream-Finished: T'] : []),
       ...this.announceBreak(this.startTime + n * SEGMENT_MS),
     ];
     return Buffer.concat([

@@ -29,6 +29,7 @@ afterEach(async () => {
   // It goes on asking until it ends.
   await page.close();
   service.behave();
+  service.liveSource.endTime = Number.POSITIVE_INFINITY;
   service.requests.length = 0;
 });
 
@@ -198,6 +199,19 @@ test('the told time of a live stream runs with its picture, also where it return
     await playsFrom(bufferedEnd + 0.3);
     expect(await getStart()).toBeCloseTo(start, 1);
   }
+});
+
+test('a broadcast ends with its last segment, and its last seconds can be played again', async () => {
+  service.liveSource.endTime = Date.now();
+  await openPlayer('zvLive');
+  await playsFrom(0.3);
+  await page.evaluate('playerPage.video.playbackRate = 8');
+  await page.waitForFunction(`playerPage.log.includes('ended')`);
+  await takeLog();
+  await page.evaluate('playerPage.player.seeking.seekTo(Infinity, true)');
+  await page.waitForFunction(`playerPage.log.includes('ended')`);
+  expect(await takeLog()).toContain('playing');
+  expect(service.getRequests('media').filter(({ status }) => status !== 200)).toEqual([]);
 });
 
 test.each(['zvTwoTracks', 'zvManifest'])('%s: the same playback goes on with new addresses', async (videoId) => {

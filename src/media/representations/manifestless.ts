@@ -10,6 +10,8 @@ export const DEFAULT_DVR_DURATION = 14400;
 
 /** A live stream without any list of segments: they are asked for by number, and their headers tell their times. */
 export class ManifestlessRepresentation extends SegmentListRepresentation {
+  declare readonly index: LiveSegmentIndex;
+
   constructor(
     mediaUrl: MediaUrl,
     info: MediaFormat,
@@ -25,8 +27,8 @@ export class ManifestlessRepresentation extends SegmentListRepresentation {
     return true;
   }
 
-  override canContinueAfter(): boolean {
-    return true;
+  override canContinueAfter(fragment: FragmentInfo): boolean {
+    return !this.index.isOver || super.canContinueAfter(fragment);
   }
 
   /** An infinite time asks for the live head, whose number only the server knows. */

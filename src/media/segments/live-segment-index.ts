@@ -13,6 +13,8 @@ export class LiveSegmentIndex extends SegmentListIndex {
   headSequenceNumber = -1;
   /** When it reported one last, in milliseconds. */
   private headReportTime = 0;
+  /** The broadcast has ended, and its last segment is known. */
+  isOver = false;
 
   /** `maxDvrDuration`: seconds behind the live edge that can be seeked to. */
   constructor(
@@ -32,12 +34,14 @@ export class LiveSegmentIndex extends SegmentListIndex {
   /** Whether the live head can be found here, without asking the server. */
   isHeadKnown(): boolean {
     const age = (Date.now() - this.headReportTime) / 1000;
-    return this.interpolate && this.hasSegments() && age < MAX_HEAD_AGE_SEGMENTS * this.targetDuration;
+    const isRecent = this.interpolate && age < MAX_HEAD_AGE_SEGMENTS * this.targetDuration;
+    return this.hasSegments() && (this.isOver || isRecent);
   }
 
   /** Keeps the order of numbers; a record of the same number is replaced. */
   override addSegment(segment: SegmentRecord): void {
     const position = this.findSegmentPosition(segment.sequenceNumber);
+    this.isOver ||= segment.endsStream;
     if (position >= 0) this.segments[position] = segment;
     else this.segments.splice(-position - 1, 0, segment);
   }
@@ -80,7 +84,10 @@ export class LiveSegmentIndex extends SegmentListIndex {
     if (t < startTime) {
       return this.interpolateSegment(sequenceNumber - Math.ceil((startTime - t) / this.targetDuration), nearest);
     }
-    if (t < endTime) return nearest;
+    if (t < endTime || (this.isOver && sequenceNumber === this.getLastSegmentNumber())) return nearest;
+    // Between two that follow each other lies nothing: the encoder has stood still.
+    const next = this.segments[this.findSegmentPosition(sequenceNumber + 1)];
+    if (next) return next;
     return this.interpolateSegment(sequenceNumber + Math.ceil((t - endTime) / this.targetDuration), nearest);
   }
 

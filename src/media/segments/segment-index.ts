@@ -4,6 +4,8 @@ import type { ByteRange } from './byte-range';
 /** One segment of a stream. Times are seconds. */
 export class SegmentRecord {
   endTime: number;
+  /** A live stream says so itself; nothing else does. */
+  endsStream = false;
 
   constructor(
     readonly sequenceNumber: number,

@@ -57,6 +57,16 @@ describe('live index', () => {
     expect([index.hasSegment(11), index.hasSegment(12)]).toEqual([false, true]);
   });
 
+  test('places none in a break of the encoder, nor behind the last one of a broadcast that is over', () => {
+    const index = new LiveSegmentIndex(5, 14400, true);
+    for (const record of [new SegmentRecord(10, 50, 5, 0, ''), new SegmentRecord(11, 65, 5, 0, '')]) {
+      index.addSegment(record);
+    }
+    expect([54, 55, 62, 71].map((t) => index.getSegmentNumberAt(t))).toEqual([10, 11, 11, 12]);
+    index.addSegment(Object.assign(new SegmentRecord(12, 70, 5, 0, ''), { endsStream: true }));
+    expect(index.getSegmentNumberAt(80)).toBe(12);
+  });
+
   test('starts one window behind the live edge; a missing target duration counts as 5 s', () => {
     const index = new LiveSegmentIndex(0, 14400, true);
     index.addSegment(new SegmentRecord(4000, 19995, 5, 0, ''));

@@ -88,16 +88,17 @@ test.each<[string, () => void, number]>([
   expect(request).toHaveBeenCalledTimes(expected);
 });
 
-test.each<[string, ErrorDetails, boolean, number]>([
+test.each<[string, ErrorDetails, boolean, number, object?]>([
   ['silence', { e: 'net.timeout' }, false, 1],
   ['a busy server', { e: 'net.badstatus', rc: '503' }, false, 1],
   ['a refusal', { e: 'net.badstatus', rc: '404' }, false, 0],
+  ['a refusal in a live stream', { e: 'net.badstatus', rc: '404' }, false, 1, { live_playback: '1' }],
   ['silence in a pause', { e: 'net.timeout' }, true, 0],
-])('media that ended in %s', (_, details, isPaused, reloads) => {
+])('media that ended in %s', (_, details, isPaused, reloads, args) => {
   const { player } = made;
   const reload = vi.fn();
   player.subscribe('reloadrequired', reload);
-  load(parseQueryString(sampleVideoInfo));
+  load({ ...parseQueryString(sampleVideoInfo), ...args });
   if (isPaused) player.playback.pauseVideo();
   fail(details, 'net.retryexhausted');
   vi.advanceTimersByTime(5000);

@@ -8,10 +8,11 @@ import type { PlayerContext, PlayerType } from './player-context';
 const SHORTEST_WAIT = 1000;
 const AD_PLAYER: PlayerType = 2;
 
-/** What the service itself refuses stays refused. A busy one passes. */
-function isNetworkFailure({ errorCode, details }: PlaybackError): boolean {
+/** What the service itself refuses stays refused. A busy one passes, and a live stream goes on after what it has lost. */
+function isPassingFailure({ errorCode, details }: PlaybackError, isLive: boolean): boolean {
   if (errorCode.startsWith('manifest.')) return details.rc !== 400 && !details.successButUnplayable;
-  return errorCode.endsWith('net.retryexhausted') && (details.e !== 'net.badstatus' || Number(details.rc) >= 500);
+  const isPassing = isLive || details.e !== 'net.badstatus' || Number(details.rc) >= 500;
+  return errorCode.endsWith('net.retryexhausted') && isPassing;
 }
 
 /**
@@ -41,10 +42,11 @@ export class NetworkWait extends Disposable {
     return this.isOn && this.player.states.state.isError();
   }
 
-  /** Answers whether a failure is only the network's. An ad gives way to the video. */
+  /** Answers whether a failure may pass. An ad gives way to the video. */
   begin(error: PlaybackError): boolean {
     const { playerType, states, videoData } = this.player;
-    if (!isNetworkFailure(error) || playerType === AD_PLAYER || videoData.isAd()) return false;
+    const isAd = playerType === AD_PLAYER || videoData.isAd();
+    if (isAd || !isPassingFailure(error, videoData.isLivePlayback)) return false;
     if (!states.state.isError()) this.isPlayWanted = states.state.isEffectivelyPlaying();
     this.isOn = true;
     // After a reload the record is another one.

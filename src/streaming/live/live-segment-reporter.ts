@@ -98,11 +98,13 @@ export class LiveSegmentReporter {
 }
 
 function makeRecord(
-  { sequenceNumber, ingestionTime }: LiveSegmentMetadata,
+  { sequenceNumber, ingestionTime, streamFinished }: LiveSegmentMetadata,
   startTime: number,
   duration: number,
   isPlaceholder: boolean,
 ): SegmentRecord {
   const url = `sq/${sequenceNumber}`;
-  return new SegmentRecord(sequenceNumber, startTime, duration, ingestionTime, url, null, 0, isPlaceholder);
+  const segment = new SegmentRecord(sequenceNumber, startTime, duration, ingestionTime, url, null, 0, isPlaceholder);
+  segment.endsStream = streamFinished;
+  return segment;
 }
