@@ -271,6 +271,17 @@ test('the live button leads from the past of a stream to its head, at one go', a
   expect(await page.evaluate(`[seeks, ${player}.getCurrentTime() <= ${player}.getDuration()]`)).toEqual([1, true]);
 });
 
+test('a video that is stopped takes the bar away, but not the keys, and Tab finds no nameless title', async () => {
+  await openPlayer('?autoplay=1');
+  await waitForPicture();
+  await page.getByRole('button', { name: 'Pause' }).focus();
+  await page.evaluate(`document.querySelector('.html5-video-player').stopVideo()`);
+  const getFocus = () => page.evaluate(`document.activeElement.ariaLabel ?? document.activeElement.title`);
+  await expect.poll(getFocus).toBe('Zuvio Video Player');
+  await page.keyboard.press('Tab');
+  expect(await getFocus()).toBe('Share');
+});
+
 test('controls that come late take the place of the first bar under the pointer, in fullscreen, too', async () => {
   await openPlayer();
   let bringControls = () => {};

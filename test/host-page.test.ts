@@ -281,20 +281,24 @@ test('placeholders become players that the page finds, hears, replaces the video
   ]);
 });
 
-test('commands for a player that the page has just moved wait until its frame has loaded again', async () => {
+test.each([
+  { change: 'moved', how: `document.querySelector('main').append(frame)` },
+  { change: 'given another address', how: `frame.src += '&start=5'` },
+])('commands for a player whose frame the page has just $change wait until that has loaded again', async ({ how }) => {
   await openOtherPage(`
     <div id="player" class="zv-player" data-videoid="first"></div>
     <main></main>
     <script>
       var onZuvioIframeAPIReady = () => ZV.get('player').addEventListener('onStateChange', ({ target, data }) => {
         if (data !== 0) return;
-        document.querySelector('main').append(target.getIframe());
+        const frame = target.getIframe();
+        ${how};
         target.loadVideoById('next').playVideo();
       });
     </script>`);
   await (await ActedFrame.find(page)).takeCommands(1);
   const loadedAgain = page.waitForEvent('framenavigated');
-  // The second is still on its way when the frame moves.
+  // The second is still on its way when the frame changes.
   await page.frames()[1].evaluate('send("onStateChange", 0); send("onStateChange", 5)');
   await loadedAgain;
   expect(await (await ActedFrame.find(page)).takeCommands(3)).toEqual([

@@ -140,6 +140,25 @@ test.each([
   await page.close();
 });
 
+test.each([
+  [256, 144],
+  [320, 180],
+])(
+  'on a phone the whole large button of a %i x %i player plays, also next to the channel’s name',
+  async (width, height) => {
+    const page = await openPlayer('zvSubInline', { viewport: { width, height }, hasTouch: true, isMobile: true });
+    await page.locator('.zvp-inline-subscribe-button').waitFor({ state: 'attached' });
+    const isUpperEdgeFree = page.locator('.zvp-large-play-button').evaluate((button) => {
+      const { top, left, width } = button.getBoundingClientRect();
+      return [0.1, 0.5, 0.9].every((share) =>
+        button.contains(document.elementFromPoint(left + share * width, top + 4)),
+      );
+    });
+    expect(await isUpperEdgeFree).toBe(true);
+    await page.close();
+  },
+);
+
 test('a tap opens the channel’s panel, and only the next one its page', async () => {
   const page = await openPlayer('zvSubPanel', { hasTouch: true, isMobile: true });
   const picture = page.locator('.zvp-title-channel-logo');

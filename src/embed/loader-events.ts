@@ -1,7 +1,7 @@
 import { publishGlobalTopic } from '../base/events/global-topics';
 import { PubSub } from '../base/events/pub-sub';
 import { getPageGlobal, pageWindow } from '../base/page/page-globals';
-import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
+import { setGuardedTimeout } from '../base/timing/timers';
 import type { ApiListener, PlayerMethod } from './embed-player-api';
 
 /** The element's own subscription methods. They take the name of a page function. */
@@ -25,7 +25,8 @@ export class LoaderEvents extends PubSub {
   /** Page functions by event. */
   private readonly callbackNames = new Map<string, string>();
   private readonly namedListeners = new Map<string, PlayerMethod>();
-  private readonly pendingDeliveries = new Set<TimerHandle>();
+  /** In their order, which browsers don't keep for timers that were set in different tasks. */
+  private readonly deliveries: (() => void)[] = [];
   private source: ElementEvents | undefined;
 
   constructor(private readonly loaderKey: string) {
@@ -63,8 +64,7 @@ export class LoaderEvents extends PubSub {
       this.source?.removeEventListener?.(event, name);
     });
     this.source = undefined;
-    this.pendingDeliveries.forEach(clearGuardedTimeout);
-    this.pendingDeliveries.clear();
+    this.deliveries.length = 0;
   }
 
   /** The same name always gives the same function, so that it can be removed again. */
@@ -83,11 +83,8 @@ export class LoaderEvents extends PubSub {
     const name = `zvPlayer${event}${this.loaderKey}`;
     this.callbackNames.set(event, name);
     pageWindow[name] = (value: unknown) => {
-      const delivery = setGuardedTimeout(() => {
-        this.pendingDeliveries.delete(delivery);
-        this.publish(event, value);
-      }, 0);
-      this.pendingDeliveries.add(delivery);
+      this.deliveries.push(() => this.publish(event, value));
+      setGuardedTimeout(() => this.deliveries.shift()?.(), 0);
     };
     this.source?.addEventListener?.(event, name);
   }

@@ -118,6 +118,26 @@ test.each([
   await expectEvents(...told, ['onError', 5]);
 });
 
+test('what a host that commands the player early hears begins with how the player stood', async () => {
+  let state = 5;
+  Object.assign(player.api, { getPlayerState: () => state });
+  player.api.handleExternalCall = () => {
+    state = 3;
+    for (const told of [-1, 3]) setTimeout(() => player.events.publish('onStateChange', told));
+  };
+  player.isReady = false;
+  start();
+  listen();
+  command('addEventListener', 'onStateChange');
+  command('playVideo');
+  player.isReady = true;
+  player.events.publish('onReady', player.api);
+  const states: unknown[] = [];
+  const takeStates = () =>
+    states.push(...takeEvents().flatMap(([event, info]) => (event === 'onStateChange' ? info : [])));
+  await expect.poll(() => takeStates() && states).toEqual([5, -1, 3]);
+});
+
 test('a host that comes to a running player hears how things are, not how they were', () => {
   vi.useFakeTimers();
   let currentTime = 0;

@@ -67,9 +67,9 @@ export class PlayerApiRelay extends Disposable {
 
   private onPlayerReady(): void {
     this.isPlayerReady = true;
-    for (const command of this.earlyCommands.splice(0)) command();
     // The player begins while it is created, before anybody can listen to it.
     for (const { event, info } of this.getCurrentEvents()) this.earlyEvents.add(event, info);
+    for (const command of this.earlyCommands.splice(0)) command();
     // The player is about to ask for its media, which goes first.
     if (this.channel.isConnected()) this.deliveryTimer.start();
   }

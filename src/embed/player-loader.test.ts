@@ -94,6 +94,24 @@ test('loads the script, creates the player and hands its methods and events to t
   expect([root.childElementCount, log.pop(), api.isReady(), api.getDuration]).toEqual([0, 'destroy', false, undefined]);
 });
 
+test('events keep their order, though browsers hold back the timers of timers', async () => {
+  api = loadPlayer(root, makeConfig('a'));
+  await waitUntilReady();
+  log = [];
+  api.addEventListener('onStateChange', (state: number) => log.push(state));
+  const raise = (state: number) => pageWindow[listeners.onStateChange](state);
+  const { port1, port2 } = new MessageChannel();
+  port1.onmessage = () => raise(1);
+  const raiseInTimer = (depth: number) =>
+    setTimeout(() => {
+      if (depth) return raiseInTimer(depth - 1);
+      raise(3);
+      port2.postMessage(null);
+    });
+  raiseInTimer(10);
+  await expect.poll(() => log).toEqual([3, 1]);
+});
+
 test('further configurations go to the same player', async () => {
   api = loadPlayer(root, makeConfig('a'));
   await waitUntilReady();

@@ -18,6 +18,8 @@ export class WidgetConnection extends Disposable {
    * site, and stops pages that look through their players.
    */
   private isMoved = () => false;
+  /** Of the page that has answered, until the frame has loaded another. */
+  private pageUrl: string | undefined;
   private readonly waiting: HostMessage[] = [];
   private poll: TimerHandle = 0;
 
@@ -28,7 +30,7 @@ export class WidgetConnection extends Disposable {
     private readonly handleMessage: (message: Partial<FrameMessage>) => void,
   ) {
     super();
-    this.registerDisposable(new DomListenerGroup(this)).listen(frame, 'load', this.startPolling);
+    this.registerDisposable(new DomListenerGroup(this)).listen(frame, 'load', this.onLoad);
     this.startPolling();
     connections.set(String(widgetId), this);
     // The browser takes the same listener only once.
@@ -40,7 +42,7 @@ export class WidgetConnection extends Disposable {
   sendCommand(func: string, args: unknown[]): void {
     const message: HostMessage = { event: 'command', func, args, id: this.widgetId, channel: widgetChannelName };
     // A frame that was moved in the page has a new window, and loads its page anew.
-    if (this.ready && this.isMoved()) {
+    if (this.ready && (this.isMoved() || this.isLeaving())) {
       this.ready = false;
       this.startPolling();
     }
@@ -54,7 +56,8 @@ export class WidgetConnection extends Disposable {
     config.hasSeenMessage = true;
     if (/^https:/.test(origin)) config.isSecure = true;
     // The last messages of a page that went with a move come after it.
-    if (source && source === frame.contentWindow) {
+    if (source && source === frame.contentWindow && !this.isLeaving()) {
+      this.pageUrl ??= getPageUrl(frame);
       // The frame's "load" event can come after the first delivery and start the polling again.
       this.stopPolling();
       this.ready = true;
@@ -62,6 +65,17 @@ export class WidgetConnection extends Disposable {
       for (const command of this.waiting.splice(0)) this.post(command);
     }
     this.handleMessage(message);
+  }
+
+  /** The frame was given another address, and still has the old page. */
+  private isLeaving(): boolean {
+    return this.pageUrl !== undefined && this.pageUrl !== getPageUrl(this.frame);
+  }
+
+  private onLoad(): void {
+    if (this.isLeaving()) this.ready = false;
+    this.pageUrl = undefined;
+    this.startPolling();
   }
 
   private stopPolling(): void {
@@ -106,6 +120,9 @@ export class WidgetConnection extends Disposable {
     super.releaseResources();
   }
 }
+
+/** Another fragment is no other page. */
+const getPageUrl = ({ src }: HTMLIFrameElement) => src.replace(/#.*/, '');
 
 /** By the id under which their frame answers. */
 const connections = /* @__PURE__ */ new Map<string, WidgetConnection>();

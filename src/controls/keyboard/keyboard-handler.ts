@@ -28,6 +28,14 @@ export class KeyboardHandler extends DomListenerGroup {
   constructor(private readonly host: ControlsHost) {
     super();
     this.followKeys(this.root);
+    this.listen(this.root, 'focusout', this.keepFocus);
+  }
+
+  /** The browser takes the focus from what the style sheet hides, such as the bar of a video that is stopped. */
+  private keepFocus({ relatedTarget, target }: FocusEvent): void {
+    if (relatedTarget || !document.hasFocus()) return;
+    // Else it would fall to the page, where the player hears no keys.
+    if ((target as Element).getClientRects().length === 0) this.root.focus();
   }
 
   followContextMenu({ element }: UiElement): void {
