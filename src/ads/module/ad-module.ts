@@ -82,6 +82,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   /** The video stands still for an ad. */
   isInterrupted = false;
   readonly watch = this.registerDisposable(new AdWatch(this));
+  private isGivingUp = false;
   /** The video, as it stands at the moment. */
   readonly content = describeContent(this.application);
 
@@ -172,7 +173,12 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     const { config, rootView } = this.application;
     this.playerEvents.dispose();
     this.watch.stop();
-    this.breakPlayer?.dispose();
+    this.isGivingUp = true;
+    try {
+      this.breakPlayer?.dispose();
+    } finally {
+      this.isGivingUp = false;
+    }
     this.scheduler = this.controller = null;
     this.companionTracker?.dispose();
     this.companionTracker = undefined;
@@ -321,8 +327,9 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     return this.adState;
   }
 
+  /** Whoever leaves the ads at a video's end for another video doesn't wait for that end any more. */
   isEndPending(): boolean {
-    return this.controller?.isEndPending ?? false;
+    return this.isGivingUp || (this.controller?.isEndPending ?? false);
   }
 
   /** The companion belongs to the video, not to the ad. */

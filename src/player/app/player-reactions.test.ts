@@ -42,6 +42,14 @@ test.for([
   expect(application.takeRaised('onReloadRequired')).toHaveLength(days > 7 ? 1 : 0);
 });
 
+test('a video that fails under an ad takes the screen, so that it can go on later', () => {
+  const { modules, players } = start();
+  players.setPresentingPlayer(PlayerTypes.Ad);
+  modules.destroyAdModule = () => players.stopPresentingPlayer(PlayerTypes.Ad);
+  players.mainPlayer.recovery.setPlayerError('net.retryexhausted');
+  expect(players.presentingPlayer).toBe(players.mainPlayer);
+});
+
 test('the host hears a quality once for each video, whatever formats bring it', () => {
   const { events, loading, players } = start();
   const heard: unknown[] = [];

@@ -201,8 +201,9 @@ export class PlayerReactions {
     }
   }
 
+  /** An ad gives way to its video's error, too. */
   private reportError(error: PlayerErrorInfo): void {
-    this.application.loading.abortPlayback();
+    this.application.loading.abortPlayback(PlayerTypes.Main);
     this.tellHostOfError(error);
   }
 

@@ -4,7 +4,7 @@ import { PublicPlayerApi } from '../api/public-player-api';
 import { FullscreenMode } from '../state/player-visibility';
 import { FakeApplication } from './fake-application';
 import { InitialVideo } from './initial-video';
-import { AppStates } from './player-numbers';
+import { AppStates, PlayerTypes } from './player-numbers';
 
 let application: FakeApplication;
 
@@ -81,6 +81,13 @@ test.for([true, false])('a list that comes (cue only: %s) is taken up once, howe
   expect(getVideoId()).toBe('b');
   expect([load, cue].map(({ mock }) => mock.calls.length)).toEqual(cueOnly ? [0, 1] : [1, 0]);
   expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(2);
+});
+
+test.for(['cuePlaylist', 'loadPlaylist'] as const)('%s during an ad is about the video', (opening) => {
+  const { players } = start();
+  players.setPresentingPlayer(PlayerTypes.Ad);
+  new PublicPlayerApi(application, PlayerTypes.Main)[opening](['a', 'b']);
+  expect([getVideoId(), players.getPlayerByType(PlayerTypes.Ad)!.videoData.videoId]).toEqual(['a', undefined]);
 });
 
 test.for<[opening: 'cuePlaylist' | 'loadPlaylist', list: unknown, command: string, arg: unknown, expected: unknown[]]>([

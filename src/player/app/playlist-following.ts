@@ -128,14 +128,14 @@ export class PlaylistFollowing {
   startPlaylist(autoplay = false): void {
     const { commands, loading, players } = this.application;
     const current = this.playlist?.getVideoDataAt(undefined, autoplay);
-    const previous = players.getVideoData();
+    const previous = players.getMainVideoData();
     const { startedByApi } = previous;
     // Somebody may have sought before there was a video.
     if (current && previous.startSeconds && !previous.hasVideoIdOrMedia()) current.startSeconds = previous.startSeconds;
     if (current && !this.cueOnly) {
-      if (loading.loadVideoIntoPlayer(current) && startedByApi) commands.markScriptedPlayback(true);
+      if (loading.loadVideoIntoPlayer(current, PlayerTypes.Main) && startedByApi) commands.markScriptedPlayback(true);
     } else if (current) {
-      loading.cueVideoData(current);
+      loading.cueVideoData(current, PlayerTypes.Main);
     }
   }
 

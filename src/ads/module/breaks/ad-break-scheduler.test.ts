@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Cuepoint } from '../../../media/segments/live-metadata';
 import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
+import { PlayerTypes } from '../../../player/app/player-numbers';
 import { PlayerState, StateFlag } from '../../../player/state/player-state';
 import { VideoData } from '../../../videodata/video-data';
 import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';
@@ -241,4 +242,21 @@ test('in a live stream, a break that shows nothing doesn’t hold up the next on
   const ad = new FakeAd(1, AdType.Instream);
   reachBreak(150, ad);
   expect(ad.show).toHaveBeenCalledOnce();
+});
+
+test('the host hears of no end while the ads there are given up, but of one that stays', () => {
+  makeAd = () => {
+    const ad = new FakeAd(1, AdType.Instream);
+    ad.show.mockImplementation(() => application.players.setPresentingPlayer(PlayerTypes.Ad));
+    ad.addDisposeCallback(() => module.restoreAfterAd());
+    return ad;
+  };
+  create({ ad_slots: '-1' });
+  application.slots.ad = module;
+  application.players.mainPlayer.states.setPlayerState(new PlayerState(StateFlag.Ended));
+  enter(0);
+  module.destroy();
+  expect(application.takeRaised('onStateChange')).toEqual([]);
+  vi.advanceTimersByTime(0);
+  expect(application.takeRaised('onStateChange')).toEqual([[0]]);
 });
