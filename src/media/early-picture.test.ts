@@ -68,6 +68,21 @@ test.each([
   expect(calls).toEqual(['end', 'abort', '60 from 0', '50 from 100']);
 });
 
+test('what a full buffer refuses comes again, and goes on where the begun file ends', () => {
+  const { calls, element, files } = beginPicture();
+  takeEarlyAnswer(address);
+  const buffer = takeEarlyMediaSource(element)!.createBuffer('video/mp4');
+  append(buffer, 0, 60);
+  const { appendBuffer } = files[0].buffer;
+  files[0].buffer.appendBuffer = () => {
+    throw new DOMException('', 'QuotaExceededError');
+  };
+  expect(() => append(buffer, 100, 240)).toThrow();
+  files[0].buffer.appendBuffer = appendBuffer;
+  append(buffer, 100, 240);
+  expect(calls).toEqual(['end', '40 from 200']);
+});
+
 test('goes back to what browsers have thrown away, though all media had come', () => {
   const { element, mediaSource, files } = beginPicture();
   takeEarlyAnswer(address);

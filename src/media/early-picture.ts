@@ -157,17 +157,15 @@ class BegunSourceBuffer extends SourceBufferWrapper {
   override append(data: Uint8Array<ArrayBuffer>, isInitSegment?: boolean, place?: FilePlace): void {
     const { appended, buffer, formatId, headerBytes } = this.file;
     const position = place?.formatId === formatId ? place.position : Number.NaN;
-    let known = 0;
     // Half an index is of no use.
     const goesOn = position === this.next && appended >= headerBytes;
-    if (goesOn) {
-      known = Math.max(0, appended - position);
-      this.next = isInitSegment ? headerBytes : position + data.length;
-    }
+    const known = goesOn ? Math.max(0, appended - position) : 0;
     // What is there may end amid a frame, which other media doesn't continue.
     if (!goesOn && this.next >= 0) this.abort();
+    // Throws when the buffer is full: the same comes again.
     if (known < data.length) super.append(data.subarray(known));
     else setTimeout(() => buffer.dispatchEvent(new Event('updateend')));
+    if (goesOn) this.next = isInitSegment ? headerBytes : position + data.length;
   }
 
   override abort(): void {

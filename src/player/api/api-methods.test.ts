@@ -5,6 +5,7 @@ import { FormatSet } from '../../media/format-set';
 import { AudioInfo, createFormatFromMimeType, MediaFormat } from '../../media/media-format';
 import { FakeApplication } from '../app/fake-application';
 import type { ModuleSlots } from '../modules/module-types';
+import { PlayerState, StateFlag } from '../state/player-state';
 import { AdPlayerApi } from './ad-api';
 import { PlayerModuleApi } from './module-api';
 import { PlayerApi } from './player-api';
@@ -78,6 +79,19 @@ test('only the API of other pages marks the playback as started by a script', ()
   expect(mainVideo.startedByApi).toBe(false);
   new PublicPlayerApi(application, 1).seekTo(3);
   expect(mainVideo.startedByApi).toBe(true);
+});
+
+test('playback goes on where its host has only shown the target, but leaves a dragging viewer alone', () => {
+  const { seeking, states } = application.players.mainPlayer;
+  const completeSeek = vi.spyOn(seeking, 'completeSeek');
+  const api = new PublicPlayerApi(application, 1);
+  for (const seeker of [new PlayerModuleApi(application), api]) {
+    states.setPlayerState(new PlayerState(StateFlag.Paused | StateFlag.SeekPending));
+    expect(completeSeek).not.toHaveBeenCalled();
+    seeker.seekTo(3, false);
+    api.playVideo();
+  }
+  expect(completeSeek).toHaveBeenCalledOnce();
 });
 
 test('commands go to the module that is in charge', () => {

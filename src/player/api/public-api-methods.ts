@@ -121,8 +121,10 @@ export class PublicApiMethods extends Disposable {
   }
 
   seekTo(seconds: number, allowSeekAhead?: boolean | number, delayMs?: number): void {
+    const { commands } = this.application;
     this.markPlayback();
-    this.application.commands.seekFromApi(seconds, allowSeekAhead, delayMs, this.playerType);
+    commands.isHostSeek = this.marksPlayback;
+    commands.seekFromApi(seconds, allowSeekAhead, delayMs, this.playerType);
   }
 
   getPlayerState(): number {

@@ -16,6 +16,8 @@ export class PlaybackCommands {
   /** Exists once it has been shown. */
   private statsPanel: StatsPanel | null = null;
   private isStatsPanelWanted = false;
+  /** The host page has sought last: playback goes on where it only showed the target. Viewers may play while they drag. */
+  isHostSeek = false;
 
   constructor(private readonly application: ApplicationContext) {}
 
@@ -23,6 +25,7 @@ export class PlaybackCommands {
     const { config, loading, players, states } = this.application;
     const player = players.getPlayerByType(type);
     if (!player) return;
+    if (this.isHostSeek && player.states.state.hasStateFlag(StateFlag.SeekPending)) player.seeking.completeSeek();
     const { state } = player.states;
     if (states.appState === AppStates.Cued) {
       loading.startInitialPlayback();

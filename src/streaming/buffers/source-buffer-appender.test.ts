@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { ByteRange } from '../../media/segments/byte-range';
 import { MediaChunk } from '../../media/segments/media-chunk';
 import type { MediaSourceBuffer } from '../../media/source-buffers';
@@ -58,4 +58,52 @@ test.each([
   appender.appendFromTrack(videoTrack, buffer);
   appender.appendFromTrack(videoTrack, buffer);
   expect(published).toEqual(expected);
+});
+
+test('a full buffer gets what still fits, and playback may always read ahead', () => {
+  const policy = new LoaderPolicy();
+  const stream = makeFileStream();
+  const videoTrack = new StreamTrack(policy, stream, (timestamp) => timestamp);
+  const pumpSoonTimer = { startTimerIfIdle: vi.fn() };
+  const raiseLoaderError = vi.fn();
+  const loader = {
+    policy,
+    videoTrack,
+    currentTime: 1,
+    manifest: {},
+    mediaSource: null,
+    pumpSoonTimer,
+    raiseLoaderError,
+  };
+  const appender = new SourceBufferAppender(
+    loader as unknown as LoaderContext,
+    { getTrackReadaheadSeconds: () => 60 } as unknown as RequestScheduler,
+  );
+  let room = 0;
+  const sizes: number[] = [];
+  const buffer = {
+    isUpdating: () => false,
+    getBuffered: () => createTimeRanges([0], [1]),
+    getLastInitSegment: () => stream.initData,
+    supports: () => true,
+    append({ length }: Uint8Array) {
+      if (length > room) throw new DOMException('', 'QuotaExceededError');
+      room -= length;
+      sizes.push(length);
+    },
+  } as unknown as MediaSourceBuffer;
+  const [piece] = stream.buildRangeRequest(0, 180, 1000).fragments;
+  videoTrack.processor.output.push(new MediaChunk(piece, new Uint8Array(1000), new ByteRange(0, 999)));
+  for (let i = 0; i < 100; i++) appender.appendFromTrack(videoTrack, buffer);
+  expect(policy.videoBufferBytes).toBeGreaterThan(5 * videoTrack.maxAppendedBitrate);
+  expect(pumpSoonTimer.startTimerIfIdle.mock.calls.length).toBeLessThan(10);
+  expect(raiseLoaderError).not.toHaveBeenCalled();
+  // Nothing more comes in, and playback stands still.
+  Object.assign(loader, { rebuffered: true });
+  appender.appendFromTrack(videoTrack, buffer);
+  expect(raiseLoaderError).toHaveBeenCalledExactlyOnceWith(true, 'fmt.unplayable', expect.anything());
+  room = 600;
+  while (appender.appendFromTrack(videoTrack, buffer));
+  expect(sizes.length).toBeGreaterThan(1);
+  expect(room).toBeLessThan(videoTrack.maxAppendedBitrate);
 });

@@ -39,8 +39,9 @@ const ERROR_CODES: Readonly<Partial<Record<AppendOutcome, string>>> = {
   [AppendOutcome.SourceClosed]: 'fmt.unparseable',
 };
 
-/** What a full buffer leaves of the limits. */
+/** What a full buffer leaves of the limits, and how many seconds they always allow: playback must be able to go on. */
 const QUOTA_SHRINK_FACTOR = 0.8;
+const LEAST_READAHEAD_SECONDS = 10;
 /** What browsers may have decoded already of the picture to come. */
 const DECODED_AHEAD_SECONDS = 2;
 /** Played media that stays when a full buffer makes room. */
@@ -90,7 +91,7 @@ export class SourceBufferAppender {
     const place = { formatId: chunk.info.stream.info.id, position };
     const outcome = this.appendToSourceBuffer(buffer, bytes, false, place);
     if (outcome !== AppendOutcome.Appended) {
-      this.handleFailedAppend(track, buffer, chunk, outcome);
+      this.handleFailedAppend(track, buffer, chunk, outcome, bytes.length);
       return false;
     }
 
@@ -219,7 +220,9 @@ export class SourceBufferAppender {
       while (count < output.length && continues(output[count])) count++;
     }
     const last = output[count - 1];
-    const end = Math.min(last.range.end, lastByte, this.getLastByteBefore(timeLimit, last));
+    const isWhole = !first.info.range || this.loader.policy.segmentAlignedAppends;
+    const fullEnd = isWhole ? Number.POSITIVE_INFINITY : start + track.mostAppendBytes - 1;
+    const end = Math.min(last.range.end, lastByte, this.getLastByteBefore(timeLimit, last), fullEnd);
     if (end < start) return null;
     return { chunks: output.slice(0, count), range: new ByteRange(start, end) };
   }
@@ -278,6 +281,7 @@ export class SourceBufferAppender {
     buffer: MediaSourceBuffer,
     { info }: MediaChunk,
     outcome: AppendOutcome,
+    byteCount: number,
   ): void {
     if (outcome === AppendOutcome.InvalidState || outcome === AppendOutcome.SyntaxError) {
       this.reportAppendError('checked', outcome, info);
@@ -285,17 +289,32 @@ export class SourceBufferAppender {
     }
     if (outcome === AppendOutcome.QuotaExceeded) {
       this.lowerBufferLimits(track);
+      const isLessTried = this.appendLessAtOnce(track, byteCount);
       if (buffer.supports(BufferFeature.REMOVE) && !buffer.isUpdating()) {
-        this.makeRoom(track, buffer, info);
+        const isRoomMade = this.makeRoom(track, buffer, info);
+        // Playback stands still, and what it stands in takes all the room: the format is too much for the device.
+        if (!isLessTried && !isRoomMade && this.loader.rebuffered) this.reportAppendError('checked', outcome, info);
         return;
       }
     }
     this.loader.publish('reattachrequired');
   }
 
+  /** What is too much for a full buffer may fit in pieces, of which none needs to be shorter than a second. */
+  private appendLessAtOnce(track: StreamTrack, byteCount: number): boolean {
+    const leastBytes = Math.ceil(track.maxAppendedBitrate);
+    // Some media can't be cut.
+    if (byteCount <= leastBytes || byteCount > track.mostAppendBytes) return false;
+    track.mostAppendBytes = Math.max(leastBytes, byteCount >> 1);
+    this.loader.pumpSoonTimer.startTimerIfIdle();
+    return true;
+  }
+
   private lowerBufferLimits(track: StreamTrack): void {
     const { policy, videoTrack } = this.loader;
-    const shrink = (limit: number) => Math.floor(limit * QUOTA_SHRINK_FACTOR);
+    const leastBytes = LEAST_READAHEAD_SECONDS * track.maxAppendedBitrate;
+    const shrink = (limit: number, least = leastBytes) =>
+      limit > least ? Math.max(least, Math.floor(limit * QUOTA_SHRINK_FACTOR)) : limit;
     if (track === videoTrack) {
       policy.videoBufferBytes = shrink(policy.videoBufferBytes);
       policy.lockedVideoBufferBytes = shrink(policy.lockedVideoBufferBytes);
@@ -303,24 +322,27 @@ export class SourceBufferAppender {
       policy.audioBufferBytes = shrink(policy.audioBufferBytes);
       policy.lockedAudioBufferBytes = shrink(policy.lockedAudioBufferBytes);
     }
-    policy.maxBufferSeconds = shrink(policy.maxBufferSeconds);
+    policy.maxBufferSeconds = shrink(policy.maxBufferSeconds, LEAST_READAHEAD_SECONDS);
   }
 
-  /** Drops what lies beyond the piece that didn't fit, else what has been played. */
+  /** Drops what lies beyond the piece that didn't fit, else what has been played. Answers whether there was any. */
   private makeRoom(
     { buffered: media }: StreamTrack,
     buffer: MediaSourceBuffer,
     { pieceEnd, startTime }: FragmentInfo,
-  ): void {
+  ): boolean {
     const buffered = buffer.getBuffered();
     const last = buffered.length - 1;
     for (let i = 0; i <= last; i++) {
       if (buffered.start(i) <= pieceEnd) continue;
       media.remove(buffered.start(i), buffered.end(last));
-      return;
+      return true;
     }
     const playedEnd = Math.min(this.loader.currentTime, startTime) - KEPT_BEHIND_SECONDS;
-    if (playedEnd > 0) media.remove(0, playedEnd);
+    // Each removal leads to the next attempt.
+    const isAnyPlayed = last >= 0 && buffered.start(0) < playedEnd;
+    if (isAnyPlayed) media.remove(0, playedEnd);
+    return isAnyPlayed;
   }
 
   /** `origin` tells which of the appends it was. */

@@ -30,6 +30,8 @@ export class StreamTrack {
   hasAppended = false;
   /** Bytes per second of the best format appended so far. */
   maxAppendedBitrate: number;
+  /** Less than a segment once the source buffer was full. */
+  mostAppendBytes = Number.POSITIVE_INFINITY;
   /** How long the last completed request took, and when it ended, in milliseconds. */
   lastRequestSeconds = 0;
   lastAnswerTime = 0;

@@ -87,7 +87,7 @@ export class ReadaheadLimits {
     const { policy, currentTime, lastSeekTime } = this.loader;
     if (this.isResting(track)) return currentTime;
     let seconds = this.getTrackReadaheadSeconds(track, true);
-    if (!this.isQualityLocked() && policy.initialReadaheadSeconds > 0) {
+    if (!this.isPictureLate(track) && !this.isQualityLocked() && policy.initialReadaheadSeconds > 0) {
       // Who has just sought may soon seek again: the readahead grows with the time that playback stays.
       const secondsSinceSeek = (Date.now() - lastSeekTime) / 1000;
       const ramp = policy.initialReadaheadSeconds + policy.readaheadGrowthPerSecond * secondsSinceSeek;
@@ -107,6 +107,11 @@ export class ReadaheadLimits {
   isPictureDue(): boolean {
     const { awaitsPicture, lastSeekTime, manifest } = this.loader;
     return awaitsPicture && !manifest.isLive && Date.now() - lastSeekTime < PICTURE_PATIENCE_MS;
+  }
+
+  /** All that was asked for is there: the frames of a slide show are seconds apart, also where the format tells otherwise. */
+  private isPictureLate({ lastAnswerTime }: StreamTrack): boolean {
+    return this.loader.awaitsPicture && Date.now() - lastAnswerTime > PICTURE_PATIENCE_MS;
   }
 
   private limitToNextAd(limit: number): number {
