@@ -11,6 +11,7 @@ beforeEach(() => {
   host = new FakeParentPage();
   player = new FakePlayerApi({
     getCurrentTime: () => 7,
+    getPlaylistIndex: () => 1,
     isMuted: () => false,
     getOptions: (module) => (module ? ['size'] : ['captions']),
     getOption: (module) => (module ? 2 : undefined),
@@ -66,11 +67,13 @@ test('a host that listens early gets everything as soon as it is there, and each
   player.events.publish('onApiChange');
   player.events.publish('onWebglSettingsChanged');
   player.events.publish('onVolumeChange', 40);
+  player.events.publish('onPlaylistUpdate');
   await expectEvents(
-    ['infoDelivery', { currentTime: 7, playerState: 1, currentTimeLastUpdated_: now }],
+    ['infoDelivery', { currentTime: 7, playerState: 1, playlistIndex: 1, currentTimeLastUpdated_: now }],
     ['infoDelivery', { currentTime: 7, playbackQuality: 'large', currentTimeLastUpdated_: now }],
     ['apiInfoDelivery', { namespaces: ['captions'], captions: { options: ['size'], size: 2 } }],
     ['infoDelivery', { muted: false }],
+    ['infoDelivery', { playlistIndex: 1 }],
     ['onVolumeChange', 40],
   );
 

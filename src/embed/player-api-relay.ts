@@ -152,6 +152,7 @@ export class PlayerApiRelay extends Disposable {
       ...['getPlaylistIndex', 'getPlaybackRate', 'getMediaReferenceTime'],
       ...['getVideoContentRect', 'getProgressState', 'getStoryboardFormat'],
     ]);
+    this.sendUpdatesOn('onPlaylistUpdate', null, ['getPlaylist', 'getPlaylistIndex']);
     this.sendUpdatesOn('onWebglSettingsChanged', null, ['getSphericalProperties']);
   }
 

@@ -17,6 +17,7 @@ test.each([
   [{ playlist: 'a,b' }, '/list_ajax?style=json&action_get_templist=1&video_ids=a,b'],
   [{ playlist: 'b,c', video_id: 'a' }, '/list_ajax?style=json&action_get_templist=1&video_ids=a,b,c'],
   [{ playlist: 'a,b', video_id: 'a' }, '/list_ajax?style=json&action_get_templist=1&video_ids=a,b'],
+  [{ playlist: 'b,a', video_id: 'a' }, '/list_ajax?style=json&action_get_templist=1&video_ids=a,b,a'],
   [{ api: '1234567890123456', video_id: 'a' }, '/list_ajax?style=json&action_get_list=1&list=PL1234567890123456&v=a'],
   [{ list: 'PLxyz' }, '/list_ajax?style=json&action_get_list=1&list=PLxyz'],
   [{ list: 'me', listType: 'user_uploads' }, '/list_ajax?style=json&action_get_user_uploads_by_user=1&username=me'],
@@ -29,6 +30,8 @@ test.each([
 test('ids play from the given index and wrap around at the ends', () => {
   const list = new Playlist({ playlist: 'a,b,c', index: '1', fetch: 0 });
   expect([currentId(list), list.length, list.loaded]).toEqual(['b', 3, true]);
+  list.setPlaylistIndex(0.9);
+  expect(currentId(list)).toBe('a');
   list.setPlaylistIndex(99);
   expect([currentId(list), list.hasNext(), list.hasNext(true)]).toEqual(['c', false, true]);
   expect(list.getNextPlaylistIndex()).toBe(0);
@@ -61,6 +64,19 @@ test('a video that the list holds twice stays at its place when the answer comes
   list.applyPlaylistResponse({ video: videos('aba') });
   expect(list.index).toBe(2);
 });
+
+test.each([{ list: 'PLxyz' }, { playlist: 'a,b,c', video_id: 'a' }])(
+  '%o is shuffled as wished before its answer; later ones bring their own order',
+  (args) => {
+    vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
+    const list = new Playlist(args);
+    list.setShuffle(true);
+    list.applyPlaylistResponse({ video: videos('abc') });
+    expect([list.shuffle, currentId(list)]).toEqual([true, 'a']);
+    list.applyPlaylistResponse({ video: videos('abcd') });
+    expect([list.shuffle, list.order]).toEqual([false, [0, 1, 2, 3]]);
+  },
+);
 
 test('an answer may name the index; one without videos changes nothing', () => {
   const ready = vi.fn();

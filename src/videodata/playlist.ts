@@ -92,6 +92,8 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   readonly sessionData = undefined;
   readonly autoplaySessionData = undefined;
   private readyCallback: (() => void) | null = null;
+  /** The service has been asked for the list, and hasn't answered yet. */
+  private isAwaited = false;
 
   constructor(args: PlayerArgs) {
     super();
@@ -148,7 +150,7 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
     const ids = text.split(',').filter((id) => id);
     // The answer replaces all items, the one that these ids follow among them.
     const first = this.getVideoIdAt(0);
-    const wantedIds = first && !ids.includes(first) ? [first, ...ids] : ids;
+    const wantedIds = first && first !== ids[0] ? [first, ...ids] : ids;
     this.items.push(...ids.map((id) => ({ video_id: id })));
     this.length = this.items.length;
     this.fetchPlaylist('/list_ajax?style=json&action_get_templist=1', { video_ids: wantedIds.join(',') });
@@ -157,6 +159,7 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
 
   private fetchPlaylist(path: string, params: Record<string, string | undefined>): void {
     if (!this.fetchAllowed) return;
+    this.isAwaited = true;
     const send = () =>
       sendAjaxRequest(addUrlParams(path, params), {
         format: 'JSON',
@@ -197,9 +200,11 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
       this.resetOrder();
       if (!reply.index) this.selectVideo(current);
       this.index = this.clampIndex(Number(reply.index) || this.index);
-      this.setShuffle(false);
+      // Who wished it before the list had come means this one.
+      this.setShuffle(this.shuffle && this.isAwaited);
     }
     this.loaded = true;
+    this.isAwaited = false;
     this.readyCallback?.();
   }
 
@@ -284,7 +289,7 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
 
   private clampIndex(position: number): number {
     // Hosts give any value as a position.
-    return Math.max(0, Math.min(position, this.length - 1)) || 0;
+    return Math.floor(Math.max(0, Math.min(position, this.length - 1))) || 0;
   }
 
   getIndex(): number {

@@ -162,7 +162,11 @@ export class PublicApiMethods extends Disposable {
   }
 
   setShuffle(on: boolean): void {
-    this.application.playlists.playlist?.setShuffle(on);
+    const { events, playlists } = this.application;
+    if (!playlists.playlist) return;
+    playlists.playlist.setShuffle(on);
+    // The host chooses videos by their places.
+    events.raiseApiEvent('onPlaylistUpdate');
   }
 
   setLoop(on: boolean): void {

@@ -123,6 +123,30 @@ test.for([{ list: 'PLx' }, []])('a start ends with an error when there is no suc
   expect(application.takeRaised('onError')).toEqual([[2]]);
 });
 
+test('the host hears when the list beside the first video has come, and when its order changes', () => {
+  vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
+  const { playlists } = start({ video_id: 'a', list: 'PLx' });
+  new InitialVideo(application).setInitialVideoData();
+  new InitialVideo(application).followInitialPlaylist();
+  expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(0);
+  playlists.playlist!.applyPlaylistResponse({ video: [{ encrypted_id: 'a' }, { encrypted_id: 'b' }] });
+  expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(1);
+  new PublicPlayerApi(application, 1).setShuffle(true);
+  expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(1);
+});
+
+test.for([
+  ['1', [[2]]],
+  [undefined, []],
+])('a page with autoplay %o and only a list that is gone hears %j', ([autoplay, errors]) => {
+  vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
+  const { playlists, states } = start({ list: 'PLgone', autoplay });
+  new InitialVideo(application).followInitialPlaylist();
+  states.enterCuedMode();
+  playlists.playlist!.publish('error');
+  expect(application.takeRaised('onError')).toEqual(errors);
+});
+
 test.for([
   ['plays', '1', AppStates.Started],
   ['waits', undefined, AppStates.Cued],

@@ -34,8 +34,6 @@ export class PlaylistFollowing {
   private pendingListCommand: string | null = null;
   /** What happens as soon as the list has come. */
   private pendingStart: (() => void) | null = null;
-  /** Somebody has started the player, which has no video until the list brings one. */
-  private isStartHeld = false;
 
   constructor(private readonly application: ApplicationContext) {
     const { args, experiments } = application.config;
@@ -66,7 +64,6 @@ export class PlaylistFollowing {
   replacePlaylist(vars?: PlayerVars): void {
     this.playlist?.dispose();
     this.playlist = this.pendingStart = null;
-    this.isStartHeld = false;
     if (!vars) return;
     this.playlist = new Playlist(this.externalList ? { ...vars, fetch: 0 } : vars);
     this.playlist.subscribe('error', this.onPlaylistError, this);
@@ -115,7 +112,6 @@ export class PlaylistFollowing {
     const isComing = pendingStart && (playlist?.loaded || playlist?.listId);
     if (!isComing || this.application.players.getMainVideoData().hasVideoIdOrMedia()) return false;
     this.cueOnly = false;
-    this.isStartHeld = true;
     return true;
   }
 
@@ -142,11 +138,11 @@ export class PlaylistFollowing {
   private onPlaylistError(): void {
     // A list of known ids only lacks what the service would have told about them.
     if (this.playlist?.loaded) return;
-    const { isStartHeld } = this;
+    const { commands, events, players } = this.application;
     this.replacePlaylist();
-    this.application.events.raiseApiEvent('onPlaylistUpdate');
-    // Now the player tells that it has nothing to play.
-    if (isStartHeld) this.application.commands.startPlayback(PlayerTypes.Main);
+    events.raiseApiEvent('onPlaylistUpdate');
+    // Who waits for the list's video hears that the player has nothing to play.
+    if (!this.cueOnly && !players.getMainVideoData().hasVideoIdOrMedia()) commands.startPlayback(PlayerTypes.Main);
   }
 
   // Moving through it
