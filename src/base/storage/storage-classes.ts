@@ -64,8 +64,11 @@ export class KeyValueStorage {
     }
   }
 
+  /** A damaged storage refuses even this. It can't be read then, either. */
   remove(key: string): void {
-    this.mechanism.removeItem(key);
+    try {
+      this.mechanism.removeItem(key);
+    } catch {}
   }
 }
 

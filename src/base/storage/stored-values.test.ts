@@ -63,6 +63,16 @@ describe('stored values', () => {
     expect(getStoredValue('key')).toBeNull();
   });
 
+  test('a damaged storage, which refuses every call, holds nothing up', () => {
+    for (const method of ['getItem', 'setItem', 'removeItem'] as const) {
+      vi.spyOn(Storage.prototype, method).mockImplementation(() => {
+        throw new Error('NS_ERROR_FILE_CORRUPTED');
+      });
+    }
+    setStoredValue('key', 'new', 60);
+    expect(getStoredValue('key')).toBeNull();
+  });
+
   test.each([
     [{ volume: 150 }, 100],
     [{ volume: -3 }, 0],

@@ -164,10 +164,14 @@ test('keys that go through a list stay in the open menu, wherever in it or behin
   contextMenu.element.innerHTML = menu;
   press(end);
   expect(document.activeElement).toBe(contextMenu.element.querySelector('[role="menu"]')!.lastElementChild);
-  contextMenu.hide();
   expect(host.api.seekTo).not.toHaveBeenCalled();
+  // While it fades out, and then.
+  contextMenu.element.setAttribute('aria-hidden', 'true');
   press(home);
-  expect(host.api.seekTo).toHaveBeenCalledWith(0);
+  contextMenu.element.removeAttribute('aria-hidden');
+  contextMenu.hide();
+  press(home);
+  expect(vi.mocked(host.api.seekTo).mock.calls).toEqual([[0], [0]]);
 });
 
 test('keys of a menu that is still on its way do nothing to the video, unless it takes too long', () => {

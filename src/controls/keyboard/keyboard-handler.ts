@@ -78,8 +78,10 @@ export class KeyboardHandler extends DomListenerGroup {
   private applyFocusKey(event: KeyboardEvent, keyCode: number, isFree: boolean): FocusOutcome {
     const target = getEventPathTarget(event) as HTMLElement | null;
     if (!target) return FocusOutcome.None;
-    // Who has opened it by mouse has the focus elsewhere.
-    const menu = this.contextMenu?.contains(target) ? null : this.contextMenu?.querySelector<HTMLElement>('.zvp-panel');
+    // Who has opened it by mouse has the focus elsewhere. A menu that fades out would take the focus with it.
+    const menu = this.contextMenu?.contains(target)
+      ? null
+      : this.contextMenu?.querySelector<HTMLElement>(':not([aria-hidden]) > .zvp-panel');
     const menuOutcome = menu?.offsetParent ? applyFocusKey(keyCode, menu, isFree) : FocusOutcome.None;
     const outcome = menuOutcome || applyFocusKey(keyCode, target, isFree);
     // The viewer believes to be in the menu already.

@@ -35,8 +35,8 @@ import { Seeking } from './seeking';
 import { StateChanges } from './state-changes';
 
 const AD_PLAYER: PlayerType = 2;
-/** The next video waits for the viewer. */
-const AUTONAV_OFF = 2;
+/** The next video starts by itself. */
+const AUTONAV_ON = 2;
 
 /** One playback of one video at a time: the content, an ad or another camera's picture. */
 export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements PlayerContext {
@@ -155,7 +155,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   }
 
   private getAutonavState(): number {
-    const fallback = this.config.isEmbed ? AUTONAV_OFF : this.videoData.autonavState;
+    const fallback = this.config.isEmbed ? AUTONAV_ON : this.videoData.autonavState;
     return getStoredValue<number>('zv-player-autonavstate') || fallback;
   }
 
