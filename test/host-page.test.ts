@@ -308,6 +308,25 @@ test.each([
   ]);
 });
 
+test('a player that moves before it is ready still tells the page what that listens to', async () => {
+  const body = `<script>
+    onmessage = ({ data }) => parent.postMessage(JSON.stringify({ ...JSON.parse(data), event: 'connected' }), '*');
+  </script>`;
+  await page.route('**/embed/**', (route) => route.fulfill({ contentType: 'text/html', body }), { times: 1 });
+  await openOtherPage(`
+    <div id="player"></div>
+    <main></main>
+    <script>
+      var onZuvioIframeAPIReady = () => {
+        const player = new ZV.Player('player', { events: { onStateChange() {} } });
+        const move = () => document.querySelector('main').append(player.getIframe());
+        addEventListener('message', () => setTimeout(move), { once: true });
+      };
+    </script>`);
+  await page.waitForSelector('main iframe');
+  expect(await (await ActedFrame.find(page)).takeCommands(1)).toEqual(['addEventListener onStateChange']);
+});
+
 test('several players on one frame all work, and the frame goes with the last', async () => {
   await openOtherPage(`
     <div id="place"></div>

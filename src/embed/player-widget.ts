@@ -33,7 +33,8 @@ type PlayerMethod = (...args: unknown[]) => unknown;
 export class Player extends Widget {
   private knownValues: PlayerValues = {};
   private apiInfo: ApiInfo = {};
-  private hasDelivery = false;
+  /** The frame has said something: it has got what it was asked for by then. */
+  private hasAnswer = false;
 
   constructor(elementOrId: Element | string, options?: WidgetOptions) {
     if (!elementOrId) throw new Error('Zuvio player element ID required.');
@@ -62,14 +63,15 @@ export class Player extends Widget {
     else if (event === infoDelivery) Object.assign(this.knownValues, info);
     else if (event === apiInfoDelivery) Object.assign(this.apiInfo, info);
     else super.handleMessage(message);
+    this.hasAnswer = true;
   }
 
   private handleInitialDelivery(values: PlayerValues | null | undefined): void {
     this.forgetValues();
     for (const name of values?.apiInterface ?? []) this.addMethod(name);
     Object.assign(this.knownValues, values);
-    if (this.hasDelivery) this.repeatEventRequests();
-    this.hasDelivery = true;
+    // Its page may have changed since, even before there was a player.
+    if (this.hasAnswer) this.repeatEventRequests();
   }
 
   private addMethod(name: string): void {

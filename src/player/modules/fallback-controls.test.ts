@@ -7,7 +7,7 @@ import { PlayerState, StateFlag } from '../state/player-state';
 import { defaultMessages } from '../view/messages';
 import { FallbackControls } from './fallback-controls';
 
-const { Playing, Paused, Ended, Buffering } = StateFlag;
+const { Playing, Paused, Ended, Buffering, Unstarted } = StateFlag;
 
 let application: FakeApplication;
 let controls: FallbackControls;
@@ -126,6 +126,14 @@ test('a second click fills the screen and leaves playback as it was; where it ma
   click(2);
   expect(isPlaying()).toBe(true);
   expect(application.fullscreen.toggle).not.toHaveBeenCalled();
+});
+
+test.each(['1', '0'])('clicks leave a video alone whose first picture is on its way, with fs=%s', (fs) => {
+  create({ fs });
+  setState(Unstarted | Playing | Buffering);
+  root.dispatchEvent(new MouseEvent('click', { detail: 1, bubbles: true }));
+  vi.advanceTimersByTime(1000);
+  expect(application.players.mainPlayer.states.state.isEffectivelyPlaying()).toBe(true);
 });
 
 test('where a video failed it tells why', () => {

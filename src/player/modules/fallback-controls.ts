@@ -6,10 +6,10 @@ import { getFullscreenElement } from '../../base/page/fullscreen-interface';
 import { OneShotTimer } from '../../base/timing/timers';
 import type { PlayerModuleApi } from '../api/module-api';
 import { AppStates } from '../app/player-numbers';
-import { PlayerState, StateFlag } from '../state/player-state';
+import { StateFlag } from '../state/player-state';
 import { type ButtonActions, FirstBar, isOnPicture } from './first-bar';
 import { PlayerListeners } from './player-listeners';
-import { togglePlayback } from './presenting-playback';
+import { getPresentingPlayerState, togglePlayback } from './presenting-playback';
 
 /** On a good network the controls are there by then, and nobody sees the first bar. */
 const BAR_DELAY = 1000;
@@ -45,7 +45,6 @@ export class FallbackControls extends Disposable {
   private readonly lossTimer = this.registerDisposable(new OneShotTimer(() => this.useBrowserControls()));
   private readonly clickTimer = this.registerDisposable(new OneShotTimer(() => this.endClick(), CLICK_DELAY));
   private clickEndTime = 0;
-  private state = new PlayerState();
   private bar: FirstBar | null = null;
   /** The browser's controls are due as soon as nobody uses the bar. */
   private isBarOutdated = false;
@@ -67,7 +66,6 @@ export class FallbackControls extends Disposable {
     const playerEvents = this.registerDisposable(new PlayerListeners(api));
     playerEvents.listen('fullscreentoggled', () => this.replaceBar());
     playerEvents.listen('presentingplayerstatechange', ({ state }) => {
-      this.state = state;
       const hasPicture = !state.isNotStarted() && !state.isAwaitingPicture();
       if (hasPicture && !this.bar) this.barTimer.startTimerIfIdle();
     });
@@ -95,11 +93,14 @@ export class FallbackControls extends Disposable {
 
   private onClick(event: MouseEvent): void {
     if (!isPlainLeftClick(event) || !isOnPicture(this.root, event) || this.isForBrowser(event)) return;
-    const { state } = this;
-    if (!this.application.config.fullscreenAllowed) this.togglePlayback();
-    else if (event.detail === 2) this.onDoubleClick();
+    const { fullscreenAllowed } = this.application.config;
+    const state = getPresentingPlayerState(this.api);
     // Some browsers let a video start only right at the click.
-    else if (state.isNotStarted() || state.hasStateFlag(StateFlag.PausedByPage)) this.togglePlayback();
+    const isUrgent = state.isNotStarted() || state.hasStateFlag(StateFlag.PausedByPage);
+    if (fullscreenAllowed && event.detail === 2) this.onDoubleClick();
+    // Who clicks while the first picture is on its way wants to see it.
+    else if (state.hasStateFlag(StateFlag.Unstarted) && state.isEffectivelyPlaying()) return;
+    else if (isUrgent || !fullscreenAllowed) this.togglePlayback();
     else this.clickTimer.start();
   }
 
@@ -134,7 +135,8 @@ export class FallbackControls extends Disposable {
   private addBar(): void {
     const { config, events } = this.application;
     if (config.controlsMode !== '1' || this.root.usesBrowserControls) return;
-    this.bar = this.registerDisposable(new FirstBar(this.api, this.actions, this.state, () => this.replaceBar()));
+    const state = getPresentingPlayerState(this.api);
+    this.bar = this.registerDisposable(new FirstBar(this.api, this.actions, state, () => this.replaceBar()));
     this.root.insertIntoPlayerLayer(this.bar.element, BAR_LAYER);
     events.raiseApiEvent('onVideoAreaChange');
   }
