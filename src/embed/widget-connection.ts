@@ -3,7 +3,13 @@ import { Disposable } from '../base/events/disposable';
 import { logWarning } from '../base/logging/error-log';
 import { setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
 import type { WidgetHostConfig } from './widget-host-config';
-import { type FrameMessage, type HostMessage, parseMessage, widgetChannelName } from './widget-messages';
+import {
+  type FrameMessage,
+  type HostMessage,
+  initialDelivery,
+  parseMessage,
+  widgetChannelName,
+} from './widget-messages';
 
 /** Milliseconds. A video may play soon, and then the page should hear of it at once. */
 const firstPollDelay = 50;
@@ -18,7 +24,7 @@ export class WidgetConnection extends Disposable {
    * site, and stops pages that look through their players.
    */
   private isMoved = () => false;
-  /** Of the page that has answered, until the frame has loaded another. */
+  /** Of the page whose player has answered last. */
   private pageUrl: string | undefined;
   private readonly waiting: HostMessage[] = [];
   private poll: TimerHandle = 0;
@@ -30,7 +36,7 @@ export class WidgetConnection extends Disposable {
     private readonly handleMessage: (message: Partial<FrameMessage>) => void,
   ) {
     super();
-    this.registerDisposable(new DomListenerGroup(this)).listen(frame, 'load', this.onLoad);
+    this.registerDisposable(new DomListenerGroup(this)).listen(frame, 'load', this.startPolling);
     this.startPolling();
     connections.set(String(widgetId), this);
     // The browser takes the same listener only once.
@@ -55,9 +61,10 @@ export class WidgetConnection extends Disposable {
     if (!config.isFrameOrigin(origin)) return;
     config.hasSeenMessage = true;
     if (/^https:/.test(origin)) config.isSecure = true;
+    // Each page says this once, before anything else of the player.
+    if (message.event === initialDelivery) this.pageUrl = getPageUrl(frame);
     // The last messages of a page that went with a move come after it.
     if (source && source === frame.contentWindow && !this.isLeaving()) {
-      this.pageUrl ??= getPageUrl(frame);
       // The frame's "load" event can come after the first delivery and start the polling again.
       this.stopPolling();
       this.ready = true;
@@ -70,12 +77,6 @@ export class WidgetConnection extends Disposable {
   /** The frame was given another address, and still has the old page. */
   private isLeaving(): boolean {
     return this.pageUrl !== undefined && this.pageUrl !== getPageUrl(this.frame);
-  }
-
-  private onLoad(): void {
-    if (this.isLeaving()) this.ready = false;
-    this.pageUrl = undefined;
-    this.startPolling();
   }
 
   private stopPolling(): void {

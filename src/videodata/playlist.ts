@@ -200,8 +200,9 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
       this.resetOrder();
       if (!reply.index) this.selectVideo(current);
       this.index = this.clampIndex(Number(reply.index) || this.index);
-      // Who wished it before the list had come means this one.
+      // Who wished it before the list had come means this one, and all of it.
       this.setShuffle(this.shuffle && this.isAwaited);
+      if (this.shuffle) this.putCurrentFirst();
     }
     this.loaded = true;
     this.isAwaited = false;
@@ -254,6 +255,12 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   private resetOrder(): void {
     this.index = this.order[this.index] ?? this.index;
     this.order = Array.from(this.items, (_, position) => position);
+  }
+
+  private putCurrentFirst(): void {
+    const { index, order } = this;
+    [order[0], order[index]] = [order[index], order[0]];
+    this.index = 0;
   }
 
   private shuffleOrder(): void {

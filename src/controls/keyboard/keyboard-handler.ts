@@ -34,8 +34,8 @@ export class KeyboardHandler extends DomListenerGroup {
   /** The browser takes the focus from what the style sheet hides, such as the bar of a video that is stopped. */
   private keepFocus({ relatedTarget, target }: FocusEvent): void {
     if (relatedTarget || !document.hasFocus()) return;
-    // Else it would fall to the page, where the player hears no keys.
-    if ((target as Element).getClientRects().length === 0) this.root.focus();
+    // Else it would fall to the page, where the player hears no keys. The viewer may have scrolled on.
+    if ((target as Element).getClientRects().length === 0) this.root.element.focus({ preventScroll: true });
   }
 
   followContextMenu({ element }: UiElement): void {

@@ -154,7 +154,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     const { api } = this;
     if (!api.getPlaylistId() && !this.mainVideo.videoId) return null;
     // One that has ended here starts anew, as with "play".
-    const hasEnded = getPresentingPlayerState(api).hasStateFlag(StateFlag.Ended);
+    const hasEnded = getPresentingPlayerState(api, PlayerTypes.Main).hasStateFlag(StateFlag.Ended);
     const time = this.loaded ? this.getReturnTime() : hasEnded ? 0 : api.getCurrentTime(PlayerTypes.Main);
     return makeLaunchParams(api, time ?? 0);
   }

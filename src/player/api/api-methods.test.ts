@@ -85,6 +85,7 @@ test('playback goes on where its host has only shown the target, but leaves a dr
   const { seeking, states } = application.players.mainPlayer;
   const completeSeek = vi.spyOn(seeking, 'completeSeek');
   const api = new PublicPlayerApi(application, 1);
+  Object.assign(application, { hostApi: api });
   for (const seeker of [new PlayerModuleApi(application), api]) {
     states.setPlayerState(new PlayerState(StateFlag.Paused | StateFlag.SeekPending));
     expect(completeSeek).not.toHaveBeenCalled();

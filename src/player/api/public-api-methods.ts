@@ -123,7 +123,7 @@ export class PublicApiMethods extends Disposable {
   seekTo(seconds: number, allowSeekAhead?: boolean | number, delayMs?: number): void {
     const { commands } = this.application;
     this.markPlayback();
-    commands.isHostSeek = this.marksPlayback;
+    commands.isHostSeek = this.isHostApi();
     commands.seekFromApi(seconds, allowSeekAhead, delayMs, this.playerType);
   }
 
@@ -163,10 +163,11 @@ export class PublicApiMethods extends Disposable {
 
   setShuffle(on: boolean): void {
     const { events, playlists } = this.application;
-    if (!playlists.playlist) return;
-    playlists.playlist.setShuffle(on);
-    // The host chooses videos by their places.
-    events.raiseApiEvent('onPlaylistUpdate');
+    const { playlist } = playlists;
+    const isNewOrder = playlist?.loaded && playlist.shuffle !== Boolean(on);
+    playlist?.setShuffle(on);
+    // The host chooses videos by their places. It may shuffle the list whenever it hears of one.
+    if (isNewOrder) events.raiseApiEvent('onPlaylistUpdate');
   }
 
   setLoop(on: boolean): void {
@@ -224,10 +225,13 @@ export class PublicApiMethods extends Disposable {
     return moduleName === 'captions' && captions ? captions.getOptionNames() : null;
   }
 
+  private isHostApi(): boolean {
+    return this.application.hostApi === (this as unknown);
+  }
+
   /** The player's own parts ask again and again, whether or not anybody wants it. */
   protected noteInterest(name: string): void {
-    const { events, hostApi } = this.application;
-    if (hostApi === (this as unknown)) events.raiseInternalEvent('hostinterest', name);
+    if (this.isHostApi()) this.application.events.raiseInternalEvent('hostinterest', name);
   }
 
   protected getOptionModule(name: string): Pick<ModuleOptions, 'applyOption'> | null {

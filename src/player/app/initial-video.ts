@@ -31,7 +31,7 @@ export class InitialVideo {
     const isListOnPage = config.isWatchPagePlayer() && !playlists.externalList;
     playlists.replacePlaylist(isListOnPage ? { ...launchConfig.args, fetch: 0 } : launchConfig.args);
     if (isListOnPage) playlists.syncExternalPlaylist();
-    else if (players.getMainVideoData().hasVideoIdOrMedia()) playlists.waitForPlaylist(() => {});
+    else if (players.getMainVideoData().hasVideoIdOrMedia()) playlists.announcePlaylist();
     else {
       const autoplay = this.startsByItself(new VideoData(launchConfig.args));
       playlists.cueOnly = !autoplay;

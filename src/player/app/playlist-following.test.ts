@@ -113,12 +113,17 @@ test.for<[opening: 'cuePlaylist' | 'loadPlaylist', list: unknown, command: strin
   expect(application.takeRaised('onError')).toEqual([]);
 });
 
-test.for([{ list: 'PLx' }, []])('a start ends with an error when there is no such list as %o', (list) => {
+test.for([
+  ['playVideo', { list: 'PLx' }],
+  ['playVideo', []],
+  ['nextVideo', { list: 'PLx' }],
+] as const)('%s ends with an error when there is no such list as %o', ([command, list]) => {
   vi.spyOn(XMLHttpRequest.prototype, 'send').mockReturnValue();
-  const { commands, playlists, states } = start();
+  const { playlists, states } = start();
+  const api = new PublicPlayerApi(application, 1);
   states.enterCuedMode();
-  playlists.openPlaylist(list);
-  commands.startPlayback();
+  api.cuePlaylist(list);
+  api[command]();
   playlists.playlist!.publish('error');
   expect(application.takeRaised('onError')).toEqual([[2]]);
 });
@@ -131,8 +136,12 @@ test('the host hears when the list beside the first video has come, and when its
   expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(0);
   playlists.playlist!.applyPlaylistResponse({ video: [{ encrypted_id: 'a' }, { encrypted_id: 'b' }] });
   expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(1);
-  new PublicPlayerApi(application, 1).setShuffle(true);
+  const api = new PublicPlayerApi(application, 1);
+  api.setShuffle(true);
   expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(1);
+  // As pages do that hear of a list.
+  api.setShuffle(true);
+  expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(0);
 });
 
 test.for([

@@ -75,6 +75,7 @@ export class PlaylistFollowing {
     else if (this.playlist) this.replacePlaylist();
     this.externalList = parseBoolArg(false, vars.external_list);
     if (this.isListOnWatchPage()) this.syncExternalPlaylist();
+    else this.announcePlaylist();
   }
 
   openPlaylist(argument: unknown, index?: number, startSeconds?: number, suggestedQuality?: string): void {
@@ -91,12 +92,17 @@ export class PlaylistFollowing {
    * Plays or cues the list's current video as soon as the list has come, or does what was asked for meanwhile. A list can
    * come again, with more about its videos: that must not start the current one anew.
    */
-  waitForPlaylist(start = () => this.startPlaylist()): void {
+  waitForPlaylist(start: (() => void) | null = () => this.startPlaylist()): void {
     this.pendingStart = start;
     this.playlist?.onReady(() => {
       this.runPendingStart();
       this.application.events.raiseApiEvent('onPlaylistUpdate');
     });
+  }
+
+  /** The video is known, and doesn't wait for its list. */
+  announcePlaylist(): void {
+    this.waitForPlaylist(null);
   }
 
   private runPendingStart(): void {
@@ -215,6 +221,7 @@ export class PlaylistFollowing {
     const { playlist } = this;
     if (!playlist) return;
     if (!playlist.loaded) {
+      this.cueOnly = false;
       this.waitForPlaylist(() => this.playItem(findIndex, autonav));
       return;
     }

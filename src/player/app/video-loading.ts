@@ -124,8 +124,12 @@ export class VideoLoading {
       playlists.cueOnly = true;
       playlists.replacePlaylist(vars);
       const videoData = playlists.playlist?.getVideoDataAt();
-      if (videoData?.hasVideoIdOrMedia()) this.cueVideoData(videoData, type);
-      else playlists.waitForPlaylist();
+      if (videoData?.hasVideoIdOrMedia()) {
+        this.cueVideoData(videoData, type);
+        playlists.announcePlaylist();
+      } else {
+        playlists.waitForPlaylist();
+      }
       return;
     }
     const playerType = type || players.computePresentingPlayerType();

@@ -92,7 +92,8 @@ test.each<[string, ErrorDetails, boolean, number, object?]>([
   ['silence', { e: 'net.timeout' }, false, 1],
   ['a busy server', { e: 'net.badstatus', rc: '503' }, false, 1],
   ['a refusal', { e: 'net.badstatus', rc: '404' }, false, 0],
-  ['a refusal in a live stream', { e: 'net.badstatus', rc: '404' }, false, 1, { live_playback: '1' }],
+  ['a lost segment of a live stream', { e: 'net.badstatus', rc: '404' }, false, 1, { live_playback: '1' }],
+  ['a refusal in a live stream', { e: 'net.badstatus', rc: '410' }, false, 0, { live_playback: '1' }],
   ['silence in a pause', { e: 'net.timeout' }, true, 0],
 ])('media that ended in %s', (_, details, isPaused, reloads, args) => {
   const { player } = made;

@@ -11,7 +11,8 @@ const AD_PLAYER: PlayerType = 2;
 /** What the service itself refuses stays refused. A busy one passes, and a live stream goes on after what it has lost. */
 function isPassingFailure({ errorCode, details }: PlaybackError, isLive: boolean): boolean {
   if (errorCode.startsWith('manifest.')) return details.rc !== 400 && !details.successButUnplayable;
-  const isPassing = isLive || details.e !== 'net.badstatus' || Number(details.rc) >= 500;
+  const status = Number(details.rc);
+  const isPassing = details.e !== 'net.badstatus' || status >= 500 || (isLive && status === 404);
   return errorCode.endsWith('net.retryexhausted') && isPassing;
 }
 

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { ByteRange } from '../../media/segments/byte-range';
 import { MediaChunk } from '../../media/segments/media-chunk';
-import type { MediaSourceBuffer } from '../../media/source-buffers';
+import type { FilePlace, MediaSourceBuffer } from '../../media/source-buffers';
 import { box } from '../../media/test-bytes';
 import { createTimeRanges } from '../../media/time-ranges';
 import type { LoaderContext } from '../loader-context';
@@ -80,20 +80,28 @@ test('a full buffer gets what still fits, and playback may always read ahead', (
     { getTrackReadaheadSeconds: () => 60 } as unknown as RequestScheduler,
   );
   let room = 0;
-  const sizes: number[] = [];
+  const [start, end] = [180, 3180];
+  let appendedEnd = start;
   const buffer = {
     isUpdating: () => false,
     getBuffered: () => createTimeRanges([0], [1]),
     getLastInitSegment: () => stream.initData,
     supports: () => true,
-    append({ length }: Uint8Array) {
+    append({ length }: Uint8Array, _isInitSegment: boolean, { position }: FilePlace) {
       if (length > room) throw new DOMException('', 'QuotaExceededError');
       room -= length;
-      sizes.push(length);
+      if (position === appendedEnd) appendedEnd += length;
     },
   } as unknown as MediaSourceBuffer;
-  const [piece] = stream.buildRangeRequest(0, 180, 1000).fragments;
-  videoTrack.processor.output.push(new MediaChunk(piece, new Uint8Array(1000), new ByteRange(0, 999)));
+  // Pieces of a second don't end where segments do.
+  videoTrack.maxAppendedBitrate = 290;
+  const data = new Uint8Array(end - start);
+  for (const piece of stream.buildRangeRequest(0, start, data.length).fragments) {
+    const offset = piece.range!.start - start;
+    videoTrack.processor.output.push(
+      new MediaChunk(piece, data, new ByteRange(offset, offset + piece.range!.length - 1)),
+    );
+  }
   for (let i = 0; i < 100; i++) appender.appendFromTrack(videoTrack, buffer);
   expect(policy.videoBufferBytes).toBeGreaterThan(5 * videoTrack.maxAppendedBitrate);
   expect(pumpSoonTimer.startTimerIfIdle.mock.calls.length).toBeLessThan(10);
@@ -102,8 +110,11 @@ test('a full buffer gets what still fits, and playback may always read ahead', (
   Object.assign(loader, { rebuffered: true });
   appender.appendFromTrack(videoTrack, buffer);
   expect(raiseLoaderError).toHaveBeenCalledExactlyOnceWith(true, 'fmt.unplayable', expect.anything());
-  room = 600;
+  room = 1200;
   while (appender.appendFromTrack(videoTrack, buffer));
-  expect(sizes.length).toBeGreaterThan(1);
   expect(room).toBeLessThan(videoTrack.maxAppendedBitrate);
+  expect(videoTrack.lastAppended!.startTime).toBe(5);
+  room = data.length;
+  while (appender.appendFromTrack(videoTrack, buffer));
+  expect(appendedEnd).toBe(end);
 });

@@ -213,21 +213,23 @@ export class SourceBufferAppender {
     const start = first.mayCarryInit ? 0 : first.range.start;
     if (first.info.pieceStart >= lastTime || start > lastByte) return null;
 
+    // Live segments are short, and stay whole. A format may need more than a former one.
+    const isWhole = !first.info.range || this.loader.policy.segmentAlignedAppends;
+    const mostBytes = Math.max(track.mostAppendBytes, Math.ceil(track.maxAppendedBitrate));
+    const farthestByte = isWhole ? lastByte : Math.min(lastByte, start + mostBytes - 1);
     let count = 1;
     const continues = ({ info, range, buffer }: MediaChunk) =>
-      info.pieceStart <= lastTime && range.start <= lastByte && buffer === first.buffer;
+      info.pieceStart <= lastTime && range.start <= farthestByte && buffer === first.buffer;
     if (!this.loader.policy.segmentAlignedAppends) {
       while (count < output.length && continues(output[count])) count++;
     }
     const last = output[count - 1];
-    const isWhole = !first.info.range || this.loader.policy.segmentAlignedAppends;
-    const fullEnd = isWhole ? Number.POSITIVE_INFINITY : start + track.mostAppendBytes - 1;
-    const end = Math.min(last.range.end, lastByte, this.getLastByteBefore(timeLimit, last), fullEnd);
+    const end = Math.min(last.range.end, farthestByte, this.getLastByteBefore(timeLimit, last));
     if (end < start) return null;
     return { chunks: output.slice(0, count), range: new ByteRange(start, end) };
   }
 
-  /** Roughly: sound has nearly the same byte rate everywhere. Live segments are short, and stay whole. */
+  /** Roughly: sound has nearly the same byte rate everywhere. */
   private getLastByteBefore(time: number, { info, range }: MediaChunk): number {
     const isCut = time < info.pieceEnd && info.range && !this.loader.policy.segmentAlignedAppends;
     if (!isCut) return Number.POSITIVE_INFINITY;
@@ -292,8 +294,10 @@ export class SourceBufferAppender {
       const isLessTried = this.appendLessAtOnce(track, byteCount);
       if (buffer.supports(BufferFeature.REMOVE) && !buffer.isUpdating()) {
         const isRoomMade = this.makeRoom(track, buffer, info);
-        // Playback stands still, and what it stands in takes all the room: the format is too much for the device.
-        if (!isLessTried && !isRoomMade && this.loader.rebuffered) this.reportAppendError('checked', outcome, info);
+        // Playback stands still for lack of this track, and what is there takes all the room: too much for the device.
+        const { currentTime, rebuffered } = this.loader;
+        const isStuck = rebuffered && !isLessTried && !isRoomMade && track.buffered.getSecondsAfter(currentTime) < 1;
+        if (isStuck) this.reportAppendError('checked', outcome, info);
         return;
       }
     }

@@ -22,7 +22,7 @@ function getReadahead(
     ...values,
   };
   const buffered = { getSecondsAfter: () => secondsAhead, memoryLimit: new MemoryLimit() };
-  const track = { maxAppendedBitrate: 1000, buffered, lastAnswerTime } as unknown as StreamTrack;
+  const track = { maxAppendedBitrate: 1000, buffered, lastAnswerTime, requests: [] } as unknown as StreamTrack;
   return new ReadaheadLimits(loader as unknown as LoaderContext).getRequestLimit(track) - loader.currentTime;
 }
 

@@ -110,8 +110,8 @@ export class ReadaheadLimits {
   }
 
   /** All that was asked for is there: the frames of a slide show are seconds apart, also where the format tells otherwise. */
-  private isPictureLate({ lastAnswerTime }: StreamTrack): boolean {
-    return this.loader.awaitsPicture && Date.now() - lastAnswerTime > PICTURE_PATIENCE_MS;
+  private isPictureLate({ lastAnswerTime, requests }: StreamTrack): boolean {
+    return this.loader.awaitsPicture && !requests.length && Date.now() - lastAnswerTime > PICTURE_PATIENCE_MS;
   }
 
   private limitToNextAd(limit: number): number {

@@ -43,9 +43,10 @@ export class ReconnectTimer extends Disposable {
     return this.deadline - Date.now();
   }
 
-  /** An attempt ahead of time. The next one is due in any case, so that commands wait for it. */
+  /** An attempt ahead of time, after which the waits begin anew. The next one is due in any case, so that commands wait for it. */
   fireIfActive(): void {
     if (!this.isActive()) return;
+    this.delay = FIRST_DELAY;
     this.fire();
     this.start();
   }
