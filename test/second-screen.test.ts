@@ -221,6 +221,7 @@ test('while a TV counts down to its next video, that can be cancelled here', asy
   // It has ended here, and starts anew there.
   await playOn(pages.service.screens.getTv('living-room')!.name);
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
+  await frame.locator('.html5-endscreen').waitFor({ state: 'hidden', timeout: 5000 });
   await pressOnTv('command=seekTo&newTime=57');
   const upNext = frame.locator('.zvp-upnext');
   await upNext.getByText('Twelve ways to fold a paper boat').waitFor();

@@ -74,9 +74,10 @@ export class WidgetConnection extends Disposable {
     this.handleMessage(message);
   }
 
-  /** The frame was given another address, and still has the old page. */
+  /** The frame was given another address, and still has the old page. An emptied one gets no player to wait for. */
   private isLeaving(): boolean {
-    return this.pageUrl !== undefined && this.pageUrl !== getPageUrl(this.frame);
+    const url = getPageUrl(this.frame);
+    return this.pageUrl !== undefined && this.pageUrl !== url && !/^about:/.test(url);
   }
 
   private stopPolling(): void {

@@ -184,7 +184,11 @@ export class RequestScheduler {
   /** The track that is further behind goes first. */
   private isAheadOf(next: FragmentInfo, { nextFragment: otherNext }: StreamTrack): boolean {
     if (!otherNext || otherNext.endOfStream || isPlaceholderFormat(otherNext.stream.info)) return false;
-    if (this.loader.manifest.isManifestless && !(next.pieceEnd && otherNext.pieceEnd)) return false;
+    if (this.loader.manifest.isManifestless) {
+      // The last segment of a broadcast doesn't always know that it is one.
+      const goesOn = getRepresentation(otherNext).canContinueAfter(otherNext);
+      if (!goesOn || !next.pieceEnd || !otherNext.pieceEnd) return false;
+    }
     return otherNext.pieceEnd < next.pieceEnd;
   }
 
