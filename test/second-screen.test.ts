@@ -74,6 +74,8 @@ test('a TV goes on with the video, is controlled from both ends, and hands it ba
   await expect.poll(getTv).toMatchObject({ captions: expect.stringMatching(/./) });
   await pressOnTv('command=setSubtitlesTrack&videoId=zvSampleAll');
   await expect.poll(() => captions.getAttribute('aria-pressed')).toBe('false');
+  await pressOnTv('command=setSubtitlesTrack&videoId=zvSampleAll&languageCode=de&languageName=German');
+  await expect.poll(() => captions.getAttribute('aria-pressed')).toBe('true');
 
   // The page's video waits where the TV has left it.
   await pressOnTv('command=next');
@@ -89,6 +91,10 @@ test('a TV goes on with the video, is controlled from both ends, and hands it ba
   await page.evaluate('player.playVideo()');
   await expect.poll(playsHere).toBe(true);
   expect(await getTime()).toBeGreaterThan(30);
+  await frame
+    .getByText(/Sekunde \d/)
+    .first()
+    .waitFor();
 });
 
 test('a reload finds the TV again; a TV that is switched off leaves the video here', async () => {

@@ -90,6 +90,19 @@ test('the video keeps the track that the viewer chose; later ones know only that
   expect(getTrack()).toBe('');
 });
 
+test('captions that the viewer has switched off stay off after an ad, also where the page wants them', () => {
+  const application = openVideo({ cc_load_policy: '1' });
+  const seen = () => {
+    startModule(application);
+    return getTrack();
+  };
+  expect(seen()).toBe('English');
+  module.toggleCaptions();
+  expect(seen()).toBe('');
+  module.toggleCaptions();
+  expect(seen()).toBe('English');
+});
+
 test('without a storage the choice lasts as long as the page', () => {
   const refuse = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
     throw new DOMException('Full', 'QuotaExceededError');
@@ -190,16 +203,35 @@ test('captions that the page has brought come back when the viewer wants them ag
 });
 
 test('another sound brings its own list, and disturbs nothing where that is the same', () => {
-  const application = openVideo({ cc_load_policy: '1' });
-  const { videoData } = application.players.mainPlayer;
-  const play = (changes: object) => {
+  const play = (application: FakeApplication, changes: object) => {
+    const { videoData } = application.players.mainPlayer;
     const track = Object.assign(Object.create(videoData.defaultAudioTrack), changes);
     vi.spyOn(videoData, 'getAudioTrack').mockReturnValue(track);
     application.events.raiseApiEvent('onPlaybackAudioChange', 'English');
     return [getTrack(), (module.applyOption('tracklist') as object[]).length, FakeRequest.sent.length];
   };
-  expect(play({})).toEqual(['English', 3, 1]);
-  expect(play({ captionTracks: [german] })).toEqual(['English', 1, 2]);
+  const application = openVideo({ cc_load_policy: '1' });
+  expect(play(application, {})).toEqual(['English', 3, 1]);
+  expect(play(application, { captionTracks: [german] })).toEqual(['English', 1, 2]);
+
+  const silentApplication = openVideo();
+  module.load();
+  expect(play(silentApplication, { captionTracks: [german] })).toEqual(['', 1, 2]);
+  module.toggleCaptions();
+  module.applyOption('track', {});
+  expect(play(silentApplication, { captionTracks: [english] })).toEqual(['', 1, 3]);
+});
+
+test('captions that the network lost come when it is back, unless nobody wants them any more', () => {
+  openVideo();
+  module.toggleCaptions();
+  FakeRequest.sent[0].answer(0);
+  window.dispatchEvent(new Event('online'));
+  expect(FakeRequest.sent.map(({ url }) => url)).toEqual(['/en?fmt=srv1', '/en?fmt=srv1']);
+  FakeRequest.sent[1].answer(0);
+  module.toggleCaptions();
+  window.dispatchEvent(new Event('online'));
+  expect(FakeRequest.sent).toHaveLength(2);
 });
 
 test('a list of tracks that did not come is asked for again', () => {

@@ -2,7 +2,7 @@ import { type AudioTrack, CaptionTrack } from '../../media/language-tracks';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { PlayerEvent, PlayerEventMap } from '../../player/app/player-event-map';
 import { PlayerTypes } from '../../player/app/player-numbers';
-import { startsWithCaptions, writeModuleData } from '../../player/modules/captions-policy';
+import { startsWithCaptions } from '../../player/modules/captions-policy';
 import { getMediaElement, getPlayerConfig } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerModule } from '../../player/modules/player-module';
@@ -138,7 +138,7 @@ export class CaptionsModule extends PlayerModule {
 
   private onNativeTrackChange(id: string | undefined): void {
     const track = this.source?.trackList.listTracks(true).find((known) => String(known) === id) ?? null;
-    if (track !== (this.loaded ? this.choice.track : null)) this.selectTrack(track, true);
+    if (track !== (this.loaded ? this.choice.track : null)) this.chooseTrack(track);
   }
 
   private showTrack(track: CaptionTrack): void {
@@ -189,6 +189,12 @@ export class CaptionsModule extends PlayerModule {
 
   // Choosing a track
 
+  /** The viewer's choice, or the page's. Null: no captions. */
+  chooseTrack(track: CaptionTrack | null): void {
+    if (!track) this.choice.refuse();
+    this.selectTrack(track, track !== null);
+  }
+
   /** `isChoice`: the viewer's or the page's. */
   selectTrack(track: CaptionTrack | null, isChoice?: boolean): void {
     if (this.loaded) this.unload();
@@ -213,7 +219,7 @@ export class CaptionsModule extends PlayerModule {
       this.selectTrack(choice.getOptionalTrack() ?? (source && choice.chooseDefaultTrack(source, true)), true);
       return;
     }
-    writeModuleData('module-enabled', false);
+    choice.refuse();
     this.unload();
     const { forcedCaptionTrack } = choice.audioTrack;
     if (forcedCaptionTrack) this.selectTrack(forcedCaptionTrack, false);
@@ -235,11 +241,12 @@ export class CaptionsModule extends PlayerModule {
       return;
     }
     if (this.loaded) this.unload();
-    // Its list belongs to the former sound.
+    // Its list belongs to the former sound. Who has seen that one needs the new one.
+    const wasListed = this.source !== null;
     this.source?.dispose();
     this.source = null;
     choice.track = shown;
-    if (choice.isPending || this.shouldLoadOnCreate()) this.load();
+    if (wasListed || this.shouldLoadOnCreate()) this.load();
   }
 
   // What the page, the menus and the reports hear

@@ -100,8 +100,8 @@ function chooseTrack(module: CaptionsModule, value: unknown): unknown {
   if (!source) return {};
   if (!module.drawsCaptions || !isRecord(value)) return '';
   const track = source.trackList.findTrack(value);
-  if (!Object.keys(value).length) module.selectTrack(null, true);
-  else if (track && !track.equals(module.getShownTrack())) module.selectTrack(track, true);
+  if (!Object.keys(value).length) module.chooseTrack(null);
+  else if (track && !track.equals(module.getShownTrack())) module.chooseTrack(track);
   return '';
 }
 

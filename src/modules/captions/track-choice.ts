@@ -4,6 +4,9 @@ import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 import type { CaptionTrackSource } from './sources/track-source';
 
+/** Videos whose viewer has switched captions off. They outlive the module, which goes while an ad plays. */
+const silencedVideos = /* @__PURE__ */ new WeakSet<VideoData>();
+
 /**
  * Which captions a video has, and whose choice they are: the viewer's or the page's, the video's, or nobody's. The last
  * are the forced ones, which everybody gets who has no others.
@@ -26,9 +29,19 @@ export class TrackChoice {
 
   /** Without `isChoice` it stays open whose choice the last one was: the viewer's or the page's, or not. */
   setTrack(track: CaptionTrack | null, isChoice?: boolean): void {
-    if (isChoice) writeModuleData('module-enabled', track !== null);
+    if (isChoice) {
+      writeModuleData('module-enabled', track !== null);
+      silencedVideos.delete(this.videoData);
+    }
     this.isPending = isChoice ?? this.isPending;
     this.track = track ?? this.audioTrack.forcedCaptionTrack;
+  }
+
+  /** The viewer or the page wants no captions, whatever was chosen before. */
+  refuse(): void {
+    writeModuleData('module-enabled', false);
+    silencedVideos.add(this.videoData);
+    this.isPending = false;
   }
 
   /** Null for forced captions: menus and pages don't tell of them. */
@@ -48,7 +61,7 @@ export class TrackChoice {
 
   chooseFirstTrack(source: CaptionTrackSource): CaptionTrack | null {
     const { audioTrack, config, isPending, videoData } = this;
-    const isOn = isPending || captionsOnByPolicy(config, videoData, audioTrack);
+    const isOn = isPending || (!silencedVideos.has(videoData) && captionsOnByPolicy(config, videoData, audioTrack));
     return isOn ? this.chooseDefaultTrack(source, isPending) : audioTrack.forcedCaptionTrack;
   }
 

@@ -226,10 +226,11 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     return context.getCurrentTime() || this.currentTime;
   }
 
-  /** The page's list stays. */
+  /** The page's list stays, and so does the language of the captions. */
   private cueVideo(startSeconds: number): void {
     const { author, title, videoId } = this.mainVideo;
-    const videoData = new VideoData({ videoId, title, author, startSeconds });
+    const captions = this.api.getOption('captions', 'track') as { languageCode?: string } | null;
+    const videoData = new VideoData({ videoId, title, author, startSeconds, cc_lang_pref: captions?.languageCode });
     this.api.application.loading.cueVideoData(videoData, PlayerTypes.Main);
   }
 

@@ -61,6 +61,16 @@ test('each segment comes once, from the one that plays to shortly ahead, and a l
   expect(delivered.slice(4)).toEqual(['reset', '0: c']);
 });
 
+test('without a network no segment is given up', async () => {
+  const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
+  await answer(200, 'a');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(FakeRequest.sent).toHaveLength(1);
+  onLine.mockReturnValue(true);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await answer(200, 'b')).toContain('sq=2');
+});
+
 test('redirects lead to media servers only, and not for ever', async () => {
   const target = `${ORIGIN.replace('r1', 'r2')}/videoplayback?id=x`;
   for (let redirects = 0; redirects < 6; redirects++) await answer(200, target);

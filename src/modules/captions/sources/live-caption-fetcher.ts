@@ -107,6 +107,8 @@ export class LiveCaptionFetcher extends Disposable {
 
   private getNextRequest(): SegmentRequestInfo | null {
     const { lastFragment, stream } = this;
+    // Each segment would count as lost.
+    if (navigator.onLine === false) return null;
     if (!lastFragment || this.pending || !stream.canContinueAfter(lastFragment)) return null;
     if (lastFragment.startTime > this.getMediaTime() + MAX_SECONDS_AHEAD) return null;
     const request = stream.getNextRequest(lastFragment);

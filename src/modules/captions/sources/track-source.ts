@@ -1,5 +1,6 @@
 import { Disposable } from '../../../base/events/disposable';
 import { sendAjaxRequest } from '../../../base/net/requests';
+import { RetryTimer } from '../../../base/timing/retry-timer';
 import type { AudioTrack, CaptionTrack, TranslationLanguage } from '../../../media/language-tracks';
 import type { CaptionParser } from '../parsers/caption-parser';
 
@@ -47,9 +48,11 @@ export abstract class CaptionTrackSource extends Disposable {
   }
 }
 
-/** Fetches each track as one text. */
+/** Fetches each track as one text, again and again where the network is away or the service down. */
 export abstract class CaptionFileSource extends CaptionTrackSource {
   private request: XMLHttpRequest | undefined;
+  private sendRequest = () => {};
+  private readonly retryTimer = this.registerDisposable(new RetryTimer(() => this.sendRequest()));
 
   fetchTrack(track: CaptionTrack, onContent: CaptionCallback): void {
     this.send(this.getTrackUrl(track), ({ responseText }) => onContent(responseText, track));
@@ -57,21 +60,33 @@ export abstract class CaptionFileSource extends CaptionTrackSource {
 
   protected send(url: string, onSuccess: (request: XMLHttpRequest) => void): void {
     this.cancel();
-    this.request = sendAjaxRequest(url, {
-      method: 'GET',
-      format: 'RAW',
-      withCredentials: true,
-      onSuccess: (request) => {
-        this.request = undefined;
-        onSuccess(request);
-      },
-    });
+    this.sendRequest = () => {
+      const request = sendAjaxRequest(url, {
+        method: 'GET',
+        format: 'RAW',
+        withCredentials: true,
+        onSuccess: (ended) => {
+          this.request = undefined;
+          onSuccess(ended);
+        },
+        onError: ({ status }) => {
+          // One that was cancelled ends like one that failed. Only the service knows that there is no such file.
+          const isFinal = request !== this.request || (status >= 400 && status < 500);
+          if (!isFinal) this.retryTimer.startAfterFailure();
+        },
+      });
+      this.request = request;
+    };
+    this.sendRequest();
   }
 
   override cancel(): void {
     super.cancel();
-    this.request?.abort();
+    const { request } = this;
     this.request = undefined;
+    request?.abort();
+    this.retryTimer.stop();
+    this.retryTimer.failureCount = 0;
   }
 }
 
