@@ -102,6 +102,20 @@ test('what was opened last is closed first, and the controls stay as long as any
   ]);
 });
 
+test('a video that is stopped takes what was opened from the bar away with it', async () => {
+  await init();
+  enter(StateFlag.Playing);
+  const popups = ['.zvp-chrome-bottom', '.zvp-chrome-top'].map((bar) => {
+    const popup = new PopupMenu(api, { tag: 'div' }, 0);
+    popup.hide();
+    popup.subscribe('show', (shown) => ux.layout!.trackPopupVisibility(popup, shown));
+    popup.showAnchored(root.querySelector<HTMLElement>(`${bar} button`));
+    return popup;
+  });
+  enter(StateFlag.Unstarted);
+  expect(popups.map((popup) => popup.isPopupShown())).toEqual([false, true]);
+});
+
 test('a menu that is still to come is given up, which doesn’t count as closing something', async () => {
   await init();
   ux.layout!.menus.use(root, () => {});

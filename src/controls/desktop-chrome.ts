@@ -182,6 +182,8 @@ export class DesktopChrome implements ControlsHost {
     this.autohide.setActivityFlag(Activity.SecondScreen, isRemote);
     this.clicks?.followState(state.isNotStarted());
     this.classes.showState(state, isRemote);
+    // A video that is stopped takes the bar away.
+    if (this.controlBar && state.isNotStarted() && !isRemote) this.popups.closeAllFrom(this.controlBar.element);
     this.updateBars();
     this.updateInfoBar();
     // Last: the screen of an error fills what the bars leave.
@@ -247,8 +249,7 @@ export class DesktopChrome implements ControlsHost {
     }
     this.isInfoBarShown = isShown;
     this.topBar.setInfoBarShown(isShown);
-    const { exclusive } = this.popups;
-    if (!isShown && exclusive?.isOpenedFrom(this.topBar.element)) exclusive.close();
+    if (!isShown) this.popups.closeAllFrom(this.topBar.element);
   }
 
   private isMenuShown(): boolean {

@@ -30,6 +30,11 @@ export class OpenPopups {
     return this.stack[this.stack.length - 1] ?? this.exclusive;
   }
 
+  /** What stays behind when its bar goes would only be in the way. */
+  closeAllFrom(bar: Element): void {
+    for (const popup of [this.exclusive, ...this.stack]) if (popup?.isOpenedFrom(bar)) popup.close();
+  }
+
   /** The host may count down to the next video: not while the viewer reads a menu. */
   requestAutonavPause(wanted: boolean): void {
     if (wanted === this.isAutonavPaused) return;

@@ -47,6 +47,7 @@ export class MulticamButton extends ControlButton {
       if (this.getMainVideoId() !== this.hintedVideoId) this.hintTimer.startTimerIfIdle();
     } else {
       this.hintTimer.stop();
+      this.host.tooltip.hideTooltipWithin(this.element);
     }
   }
 

@@ -50,6 +50,9 @@ test('the button points itself out once per video, and tells which camera is on'
   for (const id of ['b', 'b', 'c']) play(id, ['a', 'b', 'c']);
   expect(showStatus).toHaveBeenCalledTimes(2);
   expect(button.element.getAttribute('data-tooltip-text')).toBe('Viewing 3 of 3\n{{c}}');
+  expect(tooltip.visible).toBe(true);
+  play('d', []);
+  expect(tooltip.visible).toBe(false);
 });
 
 test('the open list follows the video, and closes when there is no choice any more', () => {

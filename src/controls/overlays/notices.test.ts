@@ -84,6 +84,10 @@ test('the intro can be skipped when it begins and whenever the controls are call
   application.events.raiseInternalEvent('onShowControls');
   expect(button.isPopupShown()).toBe(false);
 
+  // The next video needn't be known to have another intro.
+  application.raise('crn_intro');
+  application.loading.cueVideoFromVars({ video_id: 'b' });
+  expect(button.isPopupShown()).toBe(false);
   load({ video_id: 'b', intro_start_ms: '5000' });
   expect(mainPlayer.cueRanges.getCueRanges()).toEqual([]);
   button.dispose();

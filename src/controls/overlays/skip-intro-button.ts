@@ -35,6 +35,8 @@ export class SkipIntroButton extends PopupMenu {
     this.playerEvents.listen('videodatachange', (reason) => {
       if (reason === 'dataloaded') this.readIntro();
     });
+    // Until its data has come another video has none: the button would lead it to where the last one's intro ended.
+    this.playerEvents.listen('videoplayerreset', () => this.readIntro());
     this.playerEvents.listen('crn_intro', () => this.offer());
     this.playerEvents.listen('crx_intro', () => this.withdraw());
     this.playerEvents.listen('onShowControls', () => {
