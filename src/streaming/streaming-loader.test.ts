@@ -3,8 +3,11 @@ import { FormatSet } from '../media/format-set';
 import { ManifestLoadState, StreamManifest } from '../media/manifest/stream-manifest';
 import { AudioInfo, MediaFormat, VideoInfo } from '../media/media-format';
 import { createQualityConstraint, unconstrainedQualityConstraint } from '../media/quality-constraint';
+import type { Representation } from '../media/representations/representation';
+import { SegmentListRepresentation } from '../media/representations/segment-list';
 import { SegmentBaseRepresentation } from '../media/representations/single-file';
 import { ByteRange } from '../media/segments/byte-range';
+import { SegmentRecord } from '../media/segments/segment-index';
 import { testUrl } from '../media/test-bytes';
 import { BandwidthEstimator, BandwidthEstimatorPolicy } from './bandwidth/bandwidth-estimator';
 import type { AdCueSource } from './loader-context';
@@ -40,11 +43,21 @@ afterEach(() => {
 const makeFile = (info: MediaFormat) =>
   new SegmentBaseRepresentation(testUrl(), info, new ByteRange(0, 99), new ByteRange(100, 199), 10_000, 0);
 
-function makeLoader(policy: Partial<LoaderPolicy> = {}, cues: AdCueSource | null = null) {
+function makeList(info: MediaFormat): SegmentListRepresentation {
+  const list = new SegmentListRepresentation(testUrl(), info, '');
+  list.update([new SegmentRecord(0, 0, 5, Number.NaN, 'sq/0')], false, 0);
+  return list;
+}
+
+function makeLoader(
+  policy: Partial<LoaderPolicy> = {},
+  cues: AdCueSource | null = null,
+  makeStream: (info: MediaFormat) => Representation = makeFile,
+) {
   const video = new MediaFormat('137', 'video/mp4', { byteRate: 250_000, video: new VideoInfo(1920, 1080) });
   const audio = new MediaFormat('140', 'audio/mp4', { byteRate: 16_000, audio: new AudioInfo() });
   const manifest = new StreamManifest();
-  for (const info of [video, audio]) manifest.addStream(makeFile(info));
+  for (const info of [video, audio]) manifest.addStream(makeStream(info));
   const loader = new StreamingLoader(
     new BandwidthEstimator(new BandwidthEstimatorPolicy()),
     Object.assign(new LoaderPolicy(), policy),
@@ -69,6 +82,16 @@ test('a host that refuses for good ends playback with an error, and soon', () =>
   ]);
   expect(errors.filter(([, fatal]) => fatal)).toHaveLength(1);
   expect(loader.isDisposed()).toBe(true);
+});
+
+test.each([
+  ['a file is read while it arrives', makeFile, true],
+  ['a segment of a list only as a whole: its time is joined to the one before', makeList, false],
+])('%s', (_, makeStream, isAwaited) => {
+  const { loader } = makeLoader({}, null, makeStream);
+  loader.initialize(0, unconstrainedQualityConstraint);
+  loader.pumpLoader();
+  expect(loader.videoTrack.requests).toMatchObject([{ isAwaited }]);
 });
 
 test('a live manifest that is lost ends playback, even right after it was asked for', () => {

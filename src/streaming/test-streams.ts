@@ -14,14 +14,17 @@ import { SegmentRequest } from './requests/segment-request';
 /** Small streams for tests. */
 const makeFormat = () => new MediaFormat('137', 'video/mp4', { byteRate: 200, video: new VideoInfo(1920, 1080) });
 
-/** One file: 100 bytes of init segment, 68 of index, then four segments of 1000 bytes and 5 s. */
+/**
+ * One file: 100 bytes of init segment, 68 of index, then four segments of 1000 bytes and 5 s. The index has 10 ticks a
+ * second, the media 100.
+ */
 export function makeFileStream(isIndexed = true): SegmentBaseRepresentation {
   const init = byteRangeFromLength(0, 100);
   const index = byteRangeFromLength(100, 80);
   const file = new SegmentBaseRepresentation(testUrl(), makeFormat(), init, index, 4180, Number.NaN);
   if (isIndexed) {
     file.processHeaderChunk(makeChunk(file, makeIndexBytes(), FragmentType.Index));
-    file.processHeaderChunk(makeChunk(file, box('moov'), FragmentType.Init));
+    file.processHeaderChunk(makeChunk(file, box('moov', box('mvhd', uints(0, 0, 0, 100))), FragmentType.Init));
   }
   return file;
 }

@@ -49,6 +49,11 @@ export abstract class Representation implements FragmentStream {
 
   abstract canContinueAfter(fragment: FragmentInfo): boolean;
 
+  /** Nothing will follow the piece. */
+  isEndOfStream(fragment: FragmentInfo): boolean {
+    return fragment.endOfStream;
+  }
+
   hasNoInitSegment(): boolean {
     return false;
   }

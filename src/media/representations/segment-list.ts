@@ -98,6 +98,12 @@ export class SegmentListRepresentation extends NumberedRepresentation {
     return this.selfInitializing || super.isInitialized();
   }
 
+  /** A live stream may be over long before its manifest says so: then its last segment has been fetched like any other. */
+  override isEndOfStream(fragment: FragmentInfo): boolean {
+    const isLast = fragment.endsSegment && fragment.sequenceNumber === this.index.getLastSegmentNumber();
+    return super.isEndOfStream(fragment) || (isLast && !this.isLive);
+  }
+
   override hasNoInitSegment(): boolean {
     return this.selfInitializing;
   }

@@ -28,8 +28,6 @@ export class SegmentRecord {
 /** Where the segments of one stream are in time, and where their bytes are. `n` is a segment number, `t` seconds. */
 export interface SegmentIndex {
   getDuration(n: number): number;
-  /** Ticks for an index read from a file; seconds for a list. */
-  getDurationTicks(n: number): number;
   getFirstSegmentNumber(): number;
   getLastSegmentNumber(): number;
   getIngestionTime(n: number): number;

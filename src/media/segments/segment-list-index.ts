@@ -30,10 +30,6 @@ export class SegmentListIndex implements SegmentIndex {
     return this.getSegment(n)?.duration ?? 0;
   }
 
-  getDurationTicks(n: number): number {
-    return this.getDuration(n);
-  }
-
   getFirstSegmentNumber(): number {
     return this.segments.length ? this.segments[0].sequenceNumber : -1;
   }

@@ -6,6 +6,9 @@ import { MediaChunk } from '../../media/segments/media-chunk';
 import { toBytes, toDataView } from '../../media/untrusted-data';
 import { joinBytes } from './fmp4-timestamp-processor';
 
+/** Of the media after the header, which begins with them. */
+const SIZE_BYTES = 4;
+
 const getOwnBytes = (chunk: MediaChunk) => toBytes(chunk.getChunkDataView());
 
 /** Gives fragments another duration, also when their header arrives in two pieces. */
@@ -26,14 +29,15 @@ export class FragmentDurationRewriter {
     const bytes = held ? joinBytes(getOwnBytes(held), getOwnBytes(chunk)) : getOwnBytes(chunk);
     const view = toDataView(bytes);
     const moofEnd = getMoofEnd(view);
-    const isComplete = moofEnd !== null && moofEnd < bytes.length;
-    if (!held && !isComplete) {
+    if (!moofEnd || moofEnd + SIZE_BYTES > bytes.length) {
       // Nothing follows the end of a segment that could complete the header.
-      if (!chunk.info.endsSegment) this.heldChunk = chunk;
+      if (!held && !chunk.info.endsSegment) this.heldChunk = chunk;
       return null;
     }
+    // Each of several fragments lasts only a part of their segment.
+    if (moofEnd + view.getUint32(moofEnd) < (chunk.info.range?.length ?? 0)) return null;
     const header = rewriteMoofSampleTiming(view, targetTicks, this.reportMismatch, chunk.info.stream.initData);
-    if (!header || !moofEnd) return null;
+    if (!header) return null;
     this.heldChunk = null;
     return this.replaceHeader(chunk, held, header, moofEnd);
   }

@@ -123,18 +123,24 @@ describe('MediaDataProcessor', () => {
     expect(events).toHaveLength(2);
   });
 
-  test.each([[[]], [[100]], [[60, 400]]])('a segment of a file gets the duration of its index, cut at %j', (cuts) => {
+  test.each([
+    ['the duration of its index', 'mdat', [], 500],
+    ['the duration of its index', 'mdat', [100], 500],
+    ['the duration of its index', 'mdat', [60, 400], 500],
+    ['none from it when it has several fragments', 'moof', [], 480],
+  ])('a segment of a file gets %s: %s, cut at %j', (_, lastBox, cuts, ticks) => {
     const file = makeFileStream();
     const { processor } = setUp({ segmentAlignedAppends: true });
     const whole = file.buildRangeRequest(1, 1180, 1000);
-    const data = makeSegment(30, 0);
+    const fragment = makeSegment(240, 0);
+    const data = lastBox === 'mdat' ? fragment.subarray(0, -28) : fragment;
     const slicer = new ResponseSlicer(whole.fragments);
-    const padded = bytes(data, uint(1000 - data.length), 'free', new Uint8Array(1000 - data.length - 8));
+    const padded = bytes(data, uint(1000 - data.length), lastBox, new Uint8Array(1000 - data.length - 8));
     [...cuts, 1000].forEach((end, i) => {
       slicer.addBlock(padded.slice(cuts[i - 1] ?? 0, end), end === 1000);
     });
     for (const slice of slicer.slices) processor.queueProcessedChunks(makeRequest(whole, new LoaderPolicy()), slice);
-    expect(readDuration(processor.output[0])).toBe(50);
+    expect(readDuration(processor.output[0])).toBe(ticks);
     const ends = processor.output.map(({ info }) => info.offset + info.length);
     expect([processor.output[0].info.offset, ends[ends.length - 1]]).toEqual([0, 1000]);
   });

@@ -1,5 +1,6 @@
 import { EventPublisher } from '../../base/events/event-publisher';
 import { ContainerType, isMp4Format } from '../../media/media-format';
+import { getInitTimescale } from '../../media/mp4/box-reader';
 import { Mp4BoxType } from '../../media/mp4/box-types';
 import { getRepresentation } from '../../media/representations/representation';
 import type { SegmentRequestInfo } from '../../media/segment-request-info';
@@ -179,8 +180,10 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
       const isRangeIndexed = getRepresentation(info).isRangeIndexed();
       if (!isRangeIndexed && this.measureDrift(chunk)) return this.correctDrift(chunk);
       if (isRangeIndexed && this.policy.segmentAlignedAppends) {
-        const ticks = info.stream.index.getDurationTicks(info.sequenceNumber);
-        return this.durationRewriter.rewriteFragmentDuration(chunk, ticks);
+        // The index may count time in other units than the media.
+        const { index, initData } = info.stream;
+        const ticks = index.getDuration(info.sequenceNumber) * getInitTimescale(initData!);
+        return this.durationRewriter.rewriteFragmentDuration(chunk, Math.round(ticks));
       }
     }
     return this.durationRewriter.flushPendingJoin(chunk);

@@ -1,8 +1,11 @@
 import { describe, expect, test } from 'vitest';
+import { MediaFormat } from '../../media/media-format';
 import type { Representation } from '../../media/representations/representation';
+import { SegmentListRepresentation } from '../../media/representations/segment-list';
 import { SegmentRequestInfo } from '../../media/segment-request-info';
 import type { FragmentInfo } from '../../media/segments/fragment-info';
-import { box, bytes, element, makeChunk, uint } from '../../media/test-bytes';
+import { SegmentRecord } from '../../media/segments/segment-index';
+import { box, bytes, element, makeChunk, testUrl, uint } from '../../media/test-bytes';
 import { WebmId } from '../../media/webm/ebml-reader';
 import { LoaderPolicy } from '../loader-policy';
 import { HostStatsMap } from '../requests/host-stats';
@@ -60,6 +63,24 @@ describe('what a track knows', () => {
     const track = makeTrack(stream);
     expect(track.setNextFragmentForTime(12)).toBe(10);
     expect(track.nextFragment).toMatchObject({ sequenceNumber: 2, length: 0 });
+  });
+
+  test('a live stream may turn out to have ended with the last segment that is there', () => {
+    const stream = new SegmentListRepresentation(testUrl(), new MediaFormat('137', 'video/mp4'), 'init');
+    stream.update(
+      [0, 1].map((n) => new SegmentRecord(n, 5 * n, 5, Number.NaN, `sq/${n}`)),
+      true,
+      0,
+    );
+    const track = makeTrack(stream);
+    const hasEndedWith = (n: number) => {
+      [track.lastAppended] = fetched[n].fragments;
+      return track.isLastAppendedEndOfStream();
+    };
+    const fetched = [0, 1].map((n) => stream.buildSegmentRequest(n));
+    expect(hasEndedWith(1)).toBe(false);
+    stream.update([], false, 0);
+    expect([0, 1].map(hasEndedWith)).toEqual([false, true]);
   });
 });
 

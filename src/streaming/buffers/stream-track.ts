@@ -293,7 +293,8 @@ export class StreamTrack {
   }
 
   isLastAppendedEndOfStream(): boolean {
-    return !!this.lastAppended?.endOfStream;
+    const { lastAppended } = this;
+    return !!lastAppended && getRepresentation(lastAppended).isEndOfStream(lastAppended);
   }
 }
 

@@ -353,7 +353,9 @@ export class RequestScheduler {
     const request = new SegmentRequest(loader.policy, info, timing, loader.hostStats);
     timing.modeCallback = () => chooseTimingMode(request);
     request.setStateCallback((changed) => loader.onRequestStateChange(changed));
-    request.isAwaited = !loader.manifest.isLive && (loader.awaitsPicture || this.isDueSoon(info));
+    // Segments that are fetched by number get their times as a whole.
+    const isCutAnywhere = getRepresentation(first).isRangeIndexed();
+    request.isAwaited = isCutAnywhere && (loader.awaitsPicture || this.isDueSoon(info));
     const isVideo = !!first.stream.info.video;
     if (isVideo && isFirstMediaRequest(fragments)) {
       request.alternativeItags = loader.formatSelector.getAlternativeItags();
