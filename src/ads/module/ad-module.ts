@@ -77,6 +77,10 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   /** While the host hears of it under the name of the ad player's own event, which the toolkit listens to. */
   private echoedState: number | undefined;
   private isTimePingSent = false;
+  /** The video of the last ad that was seen. */
+  private lastAdVideoId: string | undefined;
+  /** Milliseconds up to which the video has had its ads: one that is loaded anew goes on where it stood. */
+  seenUntil = -1;
   /** The viewer has paused: the ad, what comes in its place, and then the video wait for them. */
   isPaused = false;
   /** The video stands still for an ad. */
@@ -124,6 +128,8 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     this.logger = new AdEventLogger(this);
     this.timings.reportInfo('allowed', this.logger.allowedFormats);
     this.isTimePingSent = false;
+    const { reloadCount, videoId } = this.contentVideoData;
+    this.seenUntil = reloadCount && videoId === this.lastAdVideoId ? 1000 * this.getContentTime() : -1;
     this.toolkit.startSession();
     addElementClasses(application.rootView.element, ['ad-created']);
 
@@ -283,8 +289,9 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   }
 
   /** Lets the service know when the viewer has seen an ad last. */
-  sendMidrollTimePing(): void {
+  onAdSeen(): void {
     const { baseZvUrl, experiments } = this.application.config;
+    this.lastAdVideoId = this.contentVideoData.videoId;
     if (this.isTimePingSent && !experiments.isEnabled('enable_html5_midroll_tsla_update')) return;
     this.isTimePingSent = true;
     sendPing(`${baseZvUrl}mac_204?action_fcts=1`);

@@ -87,3 +87,15 @@ describe('in a pause', () => {
     expect(reload).toHaveBeenCalledOnce();
   });
 });
+
+test('the whole video isn’t loaded anew under an ad, which has the element', () => {
+  const { player, reload } = startPlaying();
+  const element = player.mediaElement!;
+  player.detachMediaElement();
+  player.videoData.videoId = undefined;
+  player.addressRenewal.start();
+  expect(reload).not.toHaveBeenCalled();
+  player.attachMediaElement(element);
+  player.playback.playVideo();
+  expect(reload).toHaveBeenCalledOnce();
+});

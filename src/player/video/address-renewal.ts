@@ -125,10 +125,13 @@ export class AddressRenewal {
     infoRequests.requestVideoInfo(answer);
   }
 
-  /** Has the application load the whole video anew, where nothing else helps. That would end a pause. */
+  /** Has the application load the whole video anew, where nothing else helps. That would end a pause, or an ad. */
   private requestReload(): void {
-    if (this.player.states.state.isPausedByViewer()) {
+    const { mediaElement, resources, states } = this.player;
+    if (!mediaElement || states.state.isPausedByViewer()) {
       this.step = Step.PutOff;
+      // Its refusals would have it all begin again.
+      if (!mediaElement) resources.disposeLoader();
       return;
     }
     this.step = Step.ReloadWanted;

@@ -37,6 +37,15 @@ test('broken media get a new element, but only once in half a minute', () => {
   expect(published).toHaveLength(2);
 });
 
+test('media that fail under an ad end nothing: the video asks for them again when its turn comes', () => {
+  const { player } = start();
+  const dispose = vi.fn();
+  player.detachMediaElement();
+  Object.assign(player.resources, { loader: { dispose } });
+  player.recovery.onPlaybackError(new PlaybackError('net.retryexhausted', true, { e: 'net.timeout' }));
+  expect([player.states.state.isError(), dispose.mock.calls.length, player.resources.loader]).toEqual([false, 1, null]);
+});
+
 test('what has ended stays so when its media break afterwards', () => {
   const { player } = start();
   player.playback.endPlayback();

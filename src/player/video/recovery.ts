@@ -94,7 +94,13 @@ export class Recovery {
 
   /** Playback can't go on, or not until the network does. */
   onFatalError(error: PlaybackError): void {
-    const { networkWait, states } = this.player;
+    const { addressRenewal, loading, mediaElement, networkWait, resources, states } = this.player;
+    // While an ad has the element, nobody misses the media. In the video's turn another loader asks for them.
+    if (!mediaElement && loading.playbackRequested && resources.loader) {
+      addressRenewal.cancel();
+      resources.disposeLoader();
+      return;
+    }
     const isQualityLocked = this.isQualityLocked() && isFormatFallbackError(error);
     const messageKey = isQualityLocked ? 'ZVP_ERROR_FORMAT_UNAVALIABLE' : '';
     const info = [error.errorCode, messageKey, formatErrorDetails(error.details)] as const;

@@ -260,8 +260,8 @@ export class AdBreakScheduler extends Disposable {
 }
 
 function createAdBreaks(module: AdModule): AdBreak[] {
-  const { adConfig } = module;
-  return getAdBreakPositions(adConfig.adSlots, adConfig.independentBreakOffsets).map(
-    (position, id) => new AdBreak(module, id, position, getAdLoaderSpecs(adConfig, position.kind)),
-  );
+  const { adConfig, seenUntil } = module;
+  return getAdBreakPositions(adConfig.adSlots, adConfig.independentBreakOffsets)
+    .map((position, id) => new AdBreak(module, id, position, getAdLoaderSpecs(adConfig, position.kind)))
+    .filter((adBreak) => adBreak.isIndependent() || adBreak.getAdBreakStartMs() > seenUntil);
 }

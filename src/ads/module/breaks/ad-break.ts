@@ -138,7 +138,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
       this.resumeContentAfter = true;
     });
     ad.subscribe('adEnd', () => {
-      module.sendMidrollTimePing();
+      module.onAdSeen();
       this.publish('adBreakComplete');
     });
     ad.subscribe('adSettled', () => this.publish('adBreakSettled'));

@@ -15,7 +15,7 @@ const now = () => Date.now() / 1000;
 
 /** Also plays the breaks that a live stream announces while it runs. Afterwards the viewer hasn't fallen behind. */
 export class LiveAdBreakScheduler extends AdBreakScheduler {
-  private nextLiveBreakId = this.breaks.length;
+  private nextLiveBreakId = Math.max(-1, ...this.breaks.map(({ id }) => id)) + 1;
   /** Whoever seeks back comes to an announced break again. */
   private readonly requestedRanges = new Set<CueRange>();
   /** Loaded, and not shown yet. */

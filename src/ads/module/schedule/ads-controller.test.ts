@@ -68,3 +68,9 @@ test('a survey that was fetched ahead for the end of the video shows once, and m
   const start = vi.spyOn(application.commands, 'startPlayback');
   await vi.waitFor(() => expect(start).toHaveBeenCalledOnce());
 });
+
+test('an ad that was announced is taken back with its video', () => {
+  openVideo(survey);
+  module.destroy();
+  expect(application.takeRaised('discardadnotify')).toHaveLength(1);
+});

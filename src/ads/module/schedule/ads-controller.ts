@@ -30,7 +30,7 @@ import { handleManagerEvents } from '../manager-handlers';
 import { fillCompanionSlot, setCompanionSlotGlobals } from '../page-companions';
 import { buildAdsRenderingSettings, buildAdsRequest } from '../request-settings';
 import { createScheduledAd, getAdSystemId, getBreakKind } from './scheduled-ads';
-import { expandVmapBreakTimes } from './vmap-break-times';
+import { expandVmapBreakTimes, removeSeenBreaks } from './vmap-break-times';
 import { VmapBreakCueRanges } from './vmap-cue-ranges';
 import { VmapFadeController } from './vmap-fades';
 
@@ -77,6 +77,7 @@ export class AdsController extends Disposable {
     const { adsLoader, timings } = this.module;
     const document = parseXmlDocument(vmap);
     expandVmapBreakTimes(document);
+    removeSeenBreaks(document, this.module.seenUntil);
     if (!this.fades?.shiftBreakTimes(document)) this.fades = undefined;
     this.loaderEvents.listen(adsLoader, 'adsManagerLoaded', this.onAdsManagerLoaded);
     this.loaderEvents.listen(adsLoader, 'adError', ({ error, userRequestContext }: AdErrorEvent) => {
@@ -284,7 +285,7 @@ export class AdsController extends Disposable {
 
   private returnToContent(): void {
     const { module } = this;
-    module.sendMidrollTimePing();
+    module.onAdSeen();
     module.onInterruptionEnded();
     if (module.returnToContent()) this.fades?.onContentResume(this.interruptedAt);
   }
@@ -361,6 +362,8 @@ export class AdsController extends Disposable {
     this.disposeCurrentAd();
     this.managerEvents.removeAll();
     this.adsManager?.destroy();
+    // The break that was announced won't come any more.
+    this.module.application.events.raiseInternalEvent('discardadnotify');
     super.releaseResources();
   }
 }

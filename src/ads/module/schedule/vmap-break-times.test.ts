@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { parseXmlDocument } from '../../../base/dom/xml-documents';
-import { expandVmapBreakTimes, parseVmapTimeOffset } from './vmap-break-times';
+import { expandVmapBreakTimes, parseVmapTimeOffset, removeSeenBreaks } from './vmap-break-times';
 
 test.for<[text: string, time: number | undefined]>([
   ['01:30', 90_000],
@@ -27,4 +27,15 @@ test('a break that is written down once comes at each of its times', () => {
     'http://a.test/?1,mid,300000,midroll,[OTHER]',
     'http://a.test/?2,post,-1,postroll,[OTHER]',
   ]);
+});
+
+test.for<[seenUntil: number, times: string[]]>([
+  [-1, ['Start', '0', '00:00:30', '00:01:00', 'end']],
+  [30_000, ['0', '00:01:00', 'end']],
+])('a video that has had its ads up to %i ms keeps those at %o', ([seenUntil, times]) => {
+  const vmap = parse(`<a timeOffset="Start" breakType="linear"/><b timeOffset="0" breakType="nonlinear"/>
+    <c timeOffset="00:00:30" breakType="linear,nonlinear"/><d timeOffset="00:01:00" breakType="linear"/>
+    <e timeOffset="end" breakType="linear"/>`);
+  removeSeenBreaks(vmap, seenUntil);
+  expect(getTimes(vmap)).toEqual(times);
 });

@@ -11,6 +11,20 @@ export function formatVmapTimeOffset(time: number): string {
   return `${clock.join(':')}.${pad(Math.round(time % 1000), 3)}`;
 }
 
+export function isLinearBreak(element: Element): boolean {
+  const types = element.getAttribute('breakType')?.split(',') ?? [];
+  return types.some((type) => type.trim() === 'linear');
+}
+
+/** Takes out the ads in the video's place that come up to a time. */
+export function removeSeenBreaks({ documentElement }: XMLDocument, seenUntil: number): void {
+  for (const element of Array.from(documentElement.children)) {
+    const offset = element.getAttribute('timeOffset');
+    const time = offset?.toLowerCase() === 'start' ? 0 : parseVmapTimeOffset(offset);
+    if (time !== undefined && time <= seenUntil && isLinearBreak(element)) element.remove();
+  }
+}
+
 /** The service writes one break down and lists its times beside it. Each time gets a break of its own. */
 export function expandVmapBreakTimes({ documentElement }: XMLDocument): void {
   const template = Array.from(documentElement.children).find((child) => child.getAttribute('timeOffset') === '#1');

@@ -5,7 +5,7 @@ import type { FadeTimes } from '../ad-config';
 import type { AdModule } from '../ad-module';
 import { ContentFade } from '../breaks/content-fade';
 import { BREAK_LATENESS, makeFadeOutRange } from '../breaks/midroll-fades';
-import { formatVmapTimeOffset, parseVmapTimeOffset } from './vmap-break-times';
+import { formatVmapTimeOffset, isLinearBreak, parseVmapTimeOffset } from './vmap-break-times';
 
 /**
  * Fades the video out before the breaks of a schedule and in after them. Each break moves to the end of its fade, in
@@ -97,9 +97,4 @@ export class VmapFadeController extends Disposable {
   reset(): void {
     this.fade.reset();
   }
-}
-
-function isLinearBreak(element: Element): boolean {
-  const types = element.getAttribute('breakType')?.split(',') ?? [];
-  return types.some((type) => type.trim() === 'linear');
 }

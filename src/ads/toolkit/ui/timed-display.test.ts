@@ -44,6 +44,20 @@ test('an end slate closes by itself, waits, or is skipped at once', () => {
   expect(container.childElementCount).toBe(0);
 });
 
+test('in the background, where timers run once a second, an end slate stays no longer', () => {
+  container.appendChild(document.createElement('p'));
+  const { setTimeout } = window;
+  const throttled = vi.spyOn(window, 'setTimeout').mockImplementation((run) => setTimeout(run, 1000) as never);
+  const slate = listen(endcapDisplays.createEndSlate(container, 7));
+  slate.start();
+  vi.advanceTimersByTime(6000);
+  expect(events).toEqual([]);
+  vi.advanceTimersByTime(1000);
+  expect(events).toEqual(['end']);
+  slate.dispose();
+  throttled.mockRestore();
+});
+
 test.for<[data: ConstructorParameters<typeof AdCard>[0], texts: string[], link: string | null]>([
   [
     {

@@ -3,11 +3,13 @@ import { OneShotTimer } from '../../../base/timing/timers';
 import type { EndcapDisplay } from '../display/endcap-display';
 
 const TICK_SECONDS = 0.2;
+const TICK_MS = 1000 * TICK_SECONDS;
 
 /** Something of an ad that isn't a video and stays for some seconds. Raises "timeUpdate", then "end". */
 export abstract class TimedAdDisplay extends EventDispatcher implements EndcapDisplay {
   private elapsed = 0;
-  private readonly ticker = this.registerDisposable(new OneShotTimer(() => this.tick(), 1000 * TICK_SECONDS));
+  private readonly ticker = this.registerDisposable(new OneShotTimer(() => this.tick(), TICK_MS));
+  private tickStart = 0;
 
   constructor(protected readonly duration: number) {
     super();
@@ -15,11 +17,16 @@ export abstract class TimedAdDisplay extends EventDispatcher implements EndcapDi
 
   start(): void {
     this.elapsed = 0;
+    this.startTick();
+  }
+
+  private startTick(): void {
+    this.tickStart = performance.now();
     this.ticker.start();
   }
 
   play(): void {
-    this.ticker.startTimerIfIdle();
+    if (!this.ticker.isActive()) this.startTick();
   }
 
   pause(): void {
@@ -37,10 +44,11 @@ export abstract class TimedAdDisplay extends EventDispatcher implements EndcapDi
 
   protected abstract showProgress(elapsed: number): void;
 
-  /** Listeners may pause or dispose the display. */
+  /** Listeners may pause or dispose the display. A page in the background leaves out most ticks: they count, too. */
   private tick(): void {
-    this.elapsed += TICK_SECONDS;
-    this.ticker.start();
+    const ticks = Math.floor((performance.now() - this.tickStart) / TICK_MS);
+    this.elapsed += Math.max(ticks, 1) * TICK_SECONDS;
+    this.startTick();
     this.showProgress(this.elapsed);
     this.dispatchEvent('timeUpdate');
     if (this.elapsed >= this.duration && !this.isDisposed()) this.stop();

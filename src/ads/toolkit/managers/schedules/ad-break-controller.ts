@@ -172,7 +172,14 @@ export class AdBreakController extends EventDispatcher {
     if (this.manager !== manager) return;
     const overlayTime = this.getOverlayTime(manager);
     manager.start();
-    if (this.manager === manager && overlayTime > 0) this.overlayTimer.start(1000 * overlayTime);
+    if (this.manager === manager && overlayTime > 0) this.limitOverlay(manager, 1000 * overlayTime);
+  }
+
+  /** While the viewer reads why it is shown, the content stands still: it goes on only when they are done. */
+  private limitOverlay(manager: AdsManager, milliseconds: number): void {
+    this.overlayTimer.start(milliseconds);
+    this.managerEvents.listen(manager, 'why_this_ad_url', () => this.overlayTimer.stop());
+    this.managerEvents.listen(manager, 'why_this_ad_got_it', () => this.overlayTimer.start(milliseconds));
   }
 
   private listenToManager(manager: AdsManager): void {

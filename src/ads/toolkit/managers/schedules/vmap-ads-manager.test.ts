@@ -349,6 +349,17 @@ test('an overlay leaves the video playing, waits some seconds at its start, stay
   expect(await watchAds()).toBe('pause a resume end');
 });
 
+test('an overlay stays while the viewer reads why it is shown', async () => {
+  await start([[0, [source(overlay('overlay'))]]]);
+  const shown = manager.getCurrentAdBreak()?.manager;
+  shown?.dispatchAdEvent('why_this_ad_url');
+  vi.advanceTimersByTime(20_000);
+  expect(await takeHeard()).toBe('resume overlay');
+  shown?.dispatchAdEvent('why_this_ad_got_it');
+  vi.advanceTimersByTime(8000);
+  expect(await takeHeard()).toBe('close end');
+});
+
 test('a muted ad ends its break; a disposed schedule gives the loader back', async () => {
   const timerCount = vi.getTimerCount();
   await start([

@@ -63,6 +63,8 @@ export class VideoAdPlayback extends Disposable {
   /** The ad's file, as the player writes its address. */
   private loadedUrl = '';
   hasStarted = false;
+  /** Whatever has to be seen before the ad is over. */
+  mayPlay = false;
   private isDurationChecked = false;
   private wasPausedBeforeAdInfo = false;
   private isPrecapShown = false;
@@ -216,8 +218,13 @@ export class VideoAdPlayback extends Disposable {
   private playAfterNotice(): void {
     const { display, renderingSettings } = this.manager;
     const playsInline = renderingSettings.notFullscreenOnlyDevice && getIosVersion() >= 10;
-    if (!isHandheldIos() || playsInline) this.player.play();
-    else this.registerDisposable(new InterstitialNotice(() => this.player.play())).attachTo(display.getUiContainer());
+    if (!isHandheldIos() || playsInline) this.playVideo();
+    else this.registerDisposable(new InterstitialNotice(() => this.playVideo())).attachTo(display.getUiContainer());
+  }
+
+  private playVideo(): void {
+    this.mayPlay = true;
+    this.player.play();
   }
 
   private onStart(): void {

@@ -266,6 +266,16 @@ test('an ad with something after its video is over only then', () => {
   expect(container.childElementCount).toBe(0);
 });
 
+const brandCard = [[], [], [], [], [], ['Brand', 'http://ads.test/brand.png', 'Message', undefined, false]];
+
+test('an ad never starts behind the card of its advertiser', () => {
+  start(createAdsManager(parseAds(makeAd('a'))), [], { adUxConfig: [brandCard] });
+  manager.resume();
+  expect(player.api.playVideo).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(2000);
+  expect(player.api.playVideo).toHaveBeenCalledOnce();
+});
+
 test('whoever ends an ad before its time finds the controls as they were', () => {
   const endcap = new FakeEndcap();
   start(new VideoAdsManager([parseAdWithSlate()], { createEndSlate: () => endcap, createCardEndcap: () => undefined }));
@@ -275,8 +285,7 @@ test('whoever ends an ad before its time finds the controls as they were', () =>
   manager.destroy();
   expect(player.api.showControls).toHaveBeenCalledOnce();
 
-  const precap = [[], [], [], [], [], ['Brand', 'http://ads.test/brand.png', 'Message', undefined, false]];
-  start(createAdsManager(parseAds(makeAd('b'))), [], { adUxConfig: [precap] });
+  start(createAdsManager(parseAds(makeAd('b'))), [], { adUxConfig: [brandCard] });
   expect(player.api.hideControls).toHaveBeenCalledOnce();
   manager.destroy();
   expect(player.api.showControls).toHaveBeenCalledTimes(2);

@@ -240,11 +240,12 @@ export class VideoAdsManager extends AdsManager {
     else this.player.pause();
   }
 
+  /** An ad whose turn hasn't come yet starts by itself. */
   override resume(): void {
     this.assertAdsManagerConfigured();
-    const { endcap } = this.playback ?? {};
+    const { endcap, mayPlay } = this.playback ?? {};
     if (endcap?.isShown()) endcap.play();
-    else this.player.play();
+    else if (mayPlay) this.player.play();
   }
 
   override getCurrentTime(): number {
