@@ -30,6 +30,7 @@ test.each([
 test('ids play from the given index and wrap around at the ends', () => {
   const list = new Playlist({ playlist: 'a,b,c', index: '1', fetch: 0 });
   expect([currentId(list), list.length, list.loaded]).toEqual(['b', 3, true]);
+  expect(currentId(new Playlist({ playlist: 'a,b,c', index: 3, fetch: 0 }))).toBe('c');
   list.setPlaylistIndex(0.9);
   expect(currentId(list)).toBe('a');
   list.setPlaylistIndex(99);
@@ -78,6 +79,16 @@ test.each([{ list: 'PLxyz' }, { playlist: 'a,b,c', video_id: 'a' }])(
     expect([list.shuffle, list.order]).toEqual([false, [0, 1, 2, 3]]);
   },
 );
+
+test('a list without any video tells that it never comes', async () => {
+  const { open } = XMLHttpRequest.prototype;
+  vi.spyOn(XMLHttpRequest.prototype, 'open').mockImplementation(function (this: XMLHttpRequest) {
+    open.call(this, 'GET', 'data:application/json,{"video":[]}', true);
+  });
+  const onError = vi.fn();
+  new Playlist({ list: 'PLxyz' }).subscribe('error', onError);
+  await vi.waitFor(() => expect(onError).toHaveBeenCalled());
+});
 
 test('an answer may name the index; one without videos changes nothing', () => {
   const ready = vi.fn();

@@ -108,6 +108,7 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
     if (args.video_id) this.items[this.index] = args;
 
     this.readList(args);
+    if (this.loaded) this.index = this.clampIndex(this.index);
     this.setShuffle(Boolean(args.shuffle));
 
     if (args.suggestedQuality) this.quality = String(args.suggestedQuality);
@@ -165,7 +166,11 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
         format: 'JSON',
         timeout: TIME_LIMIT,
         onTimedOut: () => retryTimer.startAfterFailure(),
-        onSuccess: (_request, reply) => this.applyPlaylistResponse(reply as PlaylistResponse | null),
+        onSuccess: (_request, reply) => {
+          this.applyPlaylistResponse(reply as PlaylistResponse | null);
+          // A list without any video never has one to play.
+          if (!this.loaded) this.publish('error');
+        },
         onError: ({ status }) => {
           // Only the service knows that there is no such list.
           if (status >= 400 && status < 500) this.publish('error');

@@ -6,7 +6,8 @@ const LARGE_FILE_RATIO = 8;
 /** `pageEnd`: when the page had its own script, in case that came after the page. */
 export function getLargeFilePatience(pageEnd?: number): number {
   const { responseStart, domInteractive } = performance.timing;
-  const pageTime = (pageEnd || domInteractive || Date.now()) - responseStart || 0;
+  // Some browsers keep it to themselves, and tell 0.
+  const pageTime = responseStart ? (pageEnd || domInteractive || Date.now()) - responseStart : 0;
   return Math.max(LARGE_FILE_PATIENCE, LARGE_FILE_RATIO * pageTime);
 }
 

@@ -8,9 +8,10 @@ export function storeBandwidthEstimate(estimate: object): void {
   setStoredValue('zv-player-bandwidth', estimate, THIRTY_DAYS);
 }
 
-/** The quality that the page presets for every playback; undefined in a page without one. */
+/** The quality that the page presets for every playback; undefined in a page without one. Apps say "default" for "auto". */
 export function getPresetQuality(): string | undefined {
-  return (pageWindow.presetting_video_quality as string) || undefined;
+  const quality: string | undefined = pageWindow.presetting_video_quality;
+  return quality === 'default' ? 'auto' : quality || undefined;
 }
 
 /** The preset quality counts as the viewer's own choice. */

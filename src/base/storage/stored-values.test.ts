@@ -44,6 +44,8 @@ describe('stored values', () => {
     expect(getPreferredQuality()).toBe('auto');
     setStoredValue('zv-player-quality', 'small', 60);
     expect(getPreferredQuality()).toBe('small');
+    pageWindow.presetting_video_quality = 'default';
+    expect(getPreferredQuality()).toBe('auto');
     pageWindow.presetting_video_quality = 'hd1080';
     expect(getPreferredQuality()).toBe('hd1080');
     storePresetQuality();

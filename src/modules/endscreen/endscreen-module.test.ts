@@ -73,6 +73,18 @@ test.each(['controlsready', 'controlsmissing'] as const)('after the end the end 
   expect([module.loaded, module.isCountdownRunning()]).toEqual([true, true]);
 });
 
+test('a pause after the end keeps the next video from starting, until the end comes again', () => {
+  create({ autonav: '1' }, { rvs });
+  application.commands.storeAutonavState(2);
+  raise('crn_endscreen', 'load');
+  const isRunning = [module.isCountdownRunning()];
+  new PlayerModuleApi(application).pauseVideo();
+  isRunning.push(module.isCountdownRunning());
+  raise('crx_endscreen', 'load');
+  raise('crn_endscreen', 'load');
+  expect([...isRunning, module.isCountdownRunning()]).toEqual([true, false, true]);
+});
+
 test('the suggestions leave the browser’s controls free, which may come after them', () => {
   create({}, { rvs });
   const { rootView } = application;

@@ -60,11 +60,11 @@ test.for<[name: string, args: unknown[], answer: unknown]>([
 
 test('the volume stays within its range', () => {
   const api = new PublicPlayerApi(application, 1);
-  const levels = [150, -3, 42.9, 'loud' as unknown as number].map((volume) => {
+  const levels = [150, -3, 42.9, 'loud' as unknown as number, null as unknown as number].map((volume) => {
     api.setVolume(volume);
     return api.getVolume();
   });
-  expect(levels).toEqual([100, 0, 42, 42]);
+  expect(levels).toEqual([100, 0, 42, 42, 42]);
   api.setVolume(0);
   api.mute();
   api.unMute();

@@ -17,6 +17,8 @@ import { describeVideo } from './video-summary';
 
 /** Type of the player that shows what stands before a video and belongs to neither the video nor its ads. */
 const INTERSTITIAL_PLAYER = 5;
+/** The next video waits for the viewer, this time only. */
+const AUTONAV_PAUSED = 3;
 /** Muted players come back at least this loud. */
 const MIN_UNMUTED_VOLUME = 5;
 /** These lie with what this player can play. The others pass, or would meet any player. */
@@ -94,8 +96,11 @@ export class PublicApiMethods extends Disposable {
 
   pauseVideo(): void {
     if (this.sendToPresentingModule('control_pause')) return;
-    this.application.playlists.dropStart();
-    this.application.commands.pausePlayback(this.playerType);
+    const { commands, events, modules, playlists } = this.application;
+    playlists.dropStart();
+    commands.pausePlayback(this.playerType);
+    // Who pauses after the end often looks at something else by then.
+    if (modules.slots.endscreen?.isCountdownRunning()) events.raiseInternalEvent('autonavchange', AUTONAV_PAUSED);
   }
 
   /** Answers whether a module is in charge of the playback. */
@@ -261,9 +266,9 @@ export class PublicApiMethods extends Disposable {
     return this.application.volume.state.muted;
   }
 
-  /** What is no number changes nothing. */
-  protected setPlayerVolume(volume: number, store?: boolean): void {
-    const level = Math.max(0, Math.min(100, Math.floor(volume)));
+  /** What is no number changes nothing. From another window NaN comes as null. */
+  protected setPlayerVolume(volume: number | null, store?: boolean): void {
+    const level = Math.max(0, Math.min(100, Math.floor(volume ?? Number.NaN)));
     if (Number.isNaN(level)) return;
     this.application.volume.setVolumeState({ volume: level, muted: this.isMuted() }, store);
   }

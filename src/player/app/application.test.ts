@@ -194,9 +194,11 @@ test('a preloaded player takes over where its video is wanted', () => {
   expect([prepared.playbackRate, prepared.videoData.autonavState, old.isDisposed()]).toEqual([1.5, 1, true]);
   expect(preloaded.hasPreloadedPlayer(1, 'abc')).toBe(false);
 
-  const foreign = preload(1, { video_id: 'def', oauth_token: 'other' });
-  expect(preloaded.takePreloadedPlayer(1, new VideoData({ video_id: 'def' }))).toBeNull();
-  expect([players.mainPlayer, foreign.isDisposed()]).toEqual([prepared, true]);
+  for (const difference of [{ oauth_token: 'other' }, { startSeconds: 30 }, { endSeconds: 40 }]) {
+    const unfit = preload(1, { video_id: 'def' });
+    expect(preloaded.takePreloadedPlayer(1, new VideoData({ video_id: 'def', ...difference }))).toBeNull();
+    expect([players.mainPlayer, unfit.isDisposed()]).toEqual([prepared, true]);
+  }
 });
 
 test('an element that fails gives the player an error, not the page', () => {

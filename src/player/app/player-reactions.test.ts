@@ -133,6 +133,15 @@ test('at its end an embedded video gives way to the next of its list, and the la
   expect(exit).toHaveBeenCalledOnce();
 });
 
+test('the list also goes on when the video ends as another camera shows it', async () => {
+  const { players, playlists } = start({ is_embed: '1', el: 'embedded' });
+  playlists.replacePlaylist({ list: 'PLx', fetch: 0, video: [{ video_id: 'a' }, { video_id: 'b' }] });
+  players.setPresentingPlayer(PlayerTypes.Camera);
+  players.presentingPlayer!.states.setPlayerState(new PlayerState(StateFlag.Ended));
+  await nextTask();
+  expect([players.presentingPlayer?.playerType, players.getVideoData().videoId]).toEqual([PlayerTypes.Main, 'b']);
+});
+
 test.for<[name: string, answer: (application: FakeApplication) => void, videoId: string, states: number[]]>([
   ['the list goes on', () => {}, 'b', [0, -1, 3]],
   ['the host plays another video', ({ loading }) => loading.loadVideoFromVars({ video_id: 'z' }), 'z', [0, -1, 3]],

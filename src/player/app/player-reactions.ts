@@ -60,7 +60,10 @@ export class PlayerReactions {
     onLoadedMetadata: () => this.raise('onLoadedMetadata'),
     onDompaused: () => this.raise('onDompaused'),
     playbackready: (player) => this.onPlaybackReady(player),
-    statechange: (change) => this.publishUnlessRemote('presentingplayerstatechange', change),
+    statechange: (change) => {
+      this.followEnd(change);
+      this.publishUnlessRemote('presentingplayerstatechange', change);
+    },
     connectionissue: () => this.raise('CONNECTION_ISSUE'),
     newelementrequired: () => {
       this.application.elements.releaseMediaElement();
@@ -140,7 +143,6 @@ export class PlayerReactions {
     const { state } = change;
     const { mainPlayer } = this.application.players;
     if (this.isLiveRateTooHigh(change)) this.application.commands.applyPlaybackRate(1, true);
-    if (change.getStateFlagChange(StateFlag.Ended) > 0) mainPlayer.states.whenTold(() => this.scheduleVideoEnd());
     if (state.errorInfo) this.reportError(state.errorInfo);
     else if (change.previous.isError() && state.isEffectivelyPlaying()) {
       // The network's error has passed.
@@ -160,6 +162,13 @@ export class PlayerReactions {
       mainPlayer.videoData.isLivePlayback &&
       mainPlayer.live.isAtLiveHead(mainPlayer.seeking.getCurrentTime())
     );
+  }
+
+  /** Another camera's end is the video's, too; an ad's isn't. */
+  private followEnd(change: PlayerStateChange): void {
+    const player = this.application.players.presentingPlayer;
+    if (player?.playerType === PlayerTypes.Ad || change.getStateFlagChange(StateFlag.Ended) <= 0) return;
+    player?.states.whenTold(() => this.scheduleVideoEnd());
   }
 
   /** What follows the video's end waited for the ads at its end. */
@@ -184,20 +193,20 @@ export class PlayerReactions {
   /** The video and the ads at its end. What follows on a second screen is the business of its remote control. */
   private isOver(): boolean {
     const { modules, players, states } = this.application;
-    const { mainPlayer } = players;
-    if (mainPlayer.isDisposed() || !mainPlayer.states.state.hasStateFlag(StateFlag.Ended)) return false;
-    if (players.presentingPlayer?.playerType === PlayerTypes.Ad || modules.slots.ad?.isEndPending?.()) return false;
+    const player = players.presentingPlayer ?? players.mainPlayer;
+    if (player.isDisposed() || !player.states.state.hasStateFlag(StateFlag.Ended)) return false;
+    if (player.playerType === PlayerTypes.Ad || modules.slots.ad?.isEndPending?.()) return false;
     return !states.isRemotePlaybackLoaded();
   }
 
   /** To the next video of the list, where the page leaves that to the player. */
   moveOn(): void {
-    const { config, players, playlists } = this.application;
+    const { config, elements, playlists } = this.application;
     const movesOn = config.isEmbeddedPage() || playlists.isFullscreenApart();
     if (playlists.playlist && movesOn && playlists.hasNextVideo()) {
       playlists.playNextVideo(false, config.experiments.isEnabled('html5_player_autonav_logging'));
     } else {
-      players.mainPlayer.mediaElement?.exitElementFullscreen();
+      elements.mediaElement?.exitElementFullscreen();
     }
   }
 

@@ -71,9 +71,12 @@ export class PreloadedPlayers {
     if (!videoData.videoId) return null;
     const player = queue.takeQueuedPlayer(type, videoData.videoId) ?? this.takeCachedPlayer(type, videoData.videoId);
     if (!player || player === players.getPlayerByType(type)) return player;
-    // It was loaded for another viewer, or failed to load.
+    // It was loaded for another viewer or another part of the video, or failed to load.
     const isOtherViewer = (player.videoData.oauthToken || '') !== (videoData.oauthToken || '');
-    if (isOtherViewer || player.states.state.isError()) {
+    const isOtherPart = (['startSeconds', 'endSeconds'] as const).some(
+      (key) => videoData[key] && videoData[key] !== player.videoData[key],
+    );
+    if (isOtherViewer || isOtherPart || player.states.state.isError()) {
       player.dispose();
       return null;
     }

@@ -141,6 +141,19 @@ describe('watch-time pings', () => {
     expect([muted, volume]).toEqual(['0,0,0,1,1', '100,100,100,100,40']);
   });
 
+  test('leave nothing for later when the browser puts the page aside', () => {
+    start();
+    play();
+    playback.pass(3);
+    window.dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }));
+    playback.pass(2);
+    reporter.finishReporting();
+    expect(takeWatchTimes().map(({ st, et, final }) => [st, et, final])).toEqual([
+      ['0', '3', undefined],
+      ['3', '5', '1'],
+    ]);
+  });
+
   test('end with the playback or with its disposal', () => {
     start();
     play();

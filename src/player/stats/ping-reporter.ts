@@ -34,6 +34,12 @@ export class StatsPingReporter extends Disposable {
   private delayPingSent = false;
   private readonly sentRemarketing = new Set<string>();
   private heartbeat: TimerHandle | undefined;
+  /** A page that the browser keeps may come back, or end without a word. */
+  private readonly onPageHide = ({ persisted }: PageTransitionEvent) => {
+    if (!persisted) return;
+    this.buildWatchTimePing().send();
+    this.qoe.sendQoeReport();
+  };
 
   constructor(readonly context: PlaybackStatsContext) {
     super();
@@ -117,6 +123,7 @@ export class StatsPingReporter extends Disposable {
     if (!videoData.delaySeconds) this.sendRemarketingPings();
     this.begun = true;
     this.watchTime.alignToPosition();
+    window.addEventListener('pagehide', this.onPageHide);
   }
 
   /** Takes every state of the playback into the reports. */
@@ -267,6 +274,7 @@ export class StatsPingReporter extends Disposable {
   }
 
   protected override releaseResources(): void {
+    window.removeEventListener('pagehide', this.onPageHide);
     this.stopWatchTimeTimer();
     this.stopLiveHeartbeat();
     super.releaseResources();

@@ -59,6 +59,20 @@ describe('the states of a playback', () => {
     expect(told).toEqual([4, 14]);
   });
 
+  test('stay at the end when the ended video gets a fresh source', () => {
+    const { player, page, states } = startPlaying();
+    page.playOn(62);
+    page.raise('ended', { ended: true, paused: true });
+    states.length = 0;
+    player.mediaElement?.stopAndUnload();
+    page.set({ currentTime: 0, ended: false });
+    player.recovery.restorePlayback();
+    page.loadMetadata();
+    page.raise('seeking', { seeking: true });
+    page.raise('seeked', { seeking: false });
+    expect([page.video.currentTime, states]).toEqual([62, []]);
+  });
+
   test('keep the first error', () => {
     const { player, page } = startPlaying();
     vi.spyOn(player.recovery, 'tryRestartPlayback').mockReturnValue(false);

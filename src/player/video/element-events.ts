@@ -60,7 +60,9 @@ export class ElementEvents {
     // Browsers pause an element that has failed, which nobody wished.
     pause: (element) => Boolean(element.getErrorCode()) || this.isPlayRefusedByBrowser(),
     seeking: (element) =>
-      this.player.playback.hasEndedAt(element.getCurrentTime()) || this.player.holeJump.isUnderWay(element),
+      this.player.playback.hasEndedAt(element.getCurrentTime()) ||
+      this.isBackAtEnd(element) ||
+      this.player.holeJump.isUnderWay(element),
   };
 
   private readonly actions: Readonly<Record<string, EventAction>> = {
@@ -221,6 +223,11 @@ export class ElementEvents {
     const isOver = !this.timeSeen && time > 0 && element.getReadyState() >= HAVE_FUTURE_DATA;
     const hasRunDry = element.getPlayed().length > 0 && !element.getBuffered().length;
     return isOver || (hasRunDry && time > 0 && time < 5 && this.player.resources.loader !== null);
+  }
+
+  /** An ended video that got a fresh source stays ended. */
+  private isBackAtEnd(element: MediaElement): boolean {
+    return this.player.states.state.hasStateFlag(StateFlag.Ended) && this.startPosition.isUnderWay(element);
   }
 
   private isPlayRefusedByBrowser(): boolean {

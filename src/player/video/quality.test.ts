@@ -54,6 +54,13 @@ describe('a limit', () => {
   });
 });
 
+test('another file goes on where the last one was, also in the first seconds', () => {
+  const { player } = makePlayer('medium');
+  made.page.set({ currentTime: 3, readyState: 4 });
+  player.quality.applyQualityConstraint('m');
+  expect(player.videoData.startSeconds).toBe(3);
+});
+
 test('each quality is offered once', () => {
   const { player } = makePlayer('hd1080', 'hd1080', 'hd720');
   expect(player.quality.getAvailableQualities().map(({ quality }) => quality)).toEqual(['hd1080', 'hd720']);

@@ -46,9 +46,10 @@ export class Quality {
   }
 
   private chooseFormatSource(constraint: QualityConstraint, reason: QualityReason): void {
-    const { videoData, config } = this.player;
+    const { videoData, config, recovery } = this.player;
     if (!videoData.formatSources?.length) return;
     const source = findAllowedSource(videoData.formatSources, constraint);
+    if (source !== videoData.currentFormatSource) recovery.keepPosition();
     videoData.currentFormatSource = source;
     const usesOwnReason = config.experiments.isEnabled('html5_reason_reporting_migration');
     this.setVideoFormat(usesOwnReason ? constraint.reason : reason, source.format);
@@ -166,11 +167,12 @@ export class Quality {
 
   /** The platform learns the track from the address of the stream, so that the element needs a new one. */
   private selectHlsTrack(track: AudioTrack): void {
-    const { diagnostics, playback, states, videoData } = this.player;
+    const { diagnostics, playback, recovery, states, videoData } = this.player;
     const { audioFormat, formatSources } = videoData;
     const isHls = !audioFormat || isHlsFormat(audioFormat);
     if (!isHls || track === videoData.hlsAudioTrack || !formatSources?.length) return;
     if (!formatSources.every((source) => source instanceof HlsFormatSource)) return;
+    recovery.keepPosition();
     for (const source of formatSources) source.selectAudioTrack(track.languageInfo.id);
     videoData.hlsAudioTrack = track;
     this.player.publish('internalaudioformatchange', videoData, true);

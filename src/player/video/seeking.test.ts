@@ -153,6 +153,16 @@ test.each([
   expect(player.states.state.flags).toBe(flags);
 });
 
+test('an end time also holds at a speed that a browser extension gives the element', () => {
+  const { player, page } = startPlaying('', { end: '20' });
+  page.raise('ratechange', { playbackRate: 4 });
+  for (let time = 10.5; time <= 20.5; time++) {
+    page.playOn(time);
+    vi.advanceTimersByTime(250);
+  }
+  expect(player.states.state.flags).toBe(14);
+});
+
 test('a playback that loses its element goes on from the very same time', () => {
   const { player, page } = startPlaying();
   page.set({ currentTime: 2.48 });

@@ -67,9 +67,14 @@ export class StartPosition {
     return Number.isFinite(start) ? start : end;
   }
 
+  /** The element is on its way there. */
+  isUnderWay(element: MediaElement): boolean {
+    return Math.abs(element.getCurrentTime() - this.target) <= TOLERANCE;
+  }
+
   /** The viewer may go elsewhere before the element has got there. */
   followSeek(element: MediaElement): void {
-    if (Math.abs(element.getCurrentTime() - this.target) > TOLERANCE) this.target = Number.NaN;
+    if (!this.isUnderWay(element)) this.target = Number.NaN;
   }
 
   /**

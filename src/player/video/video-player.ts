@@ -73,7 +73,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   readonly cueRanges = this.registerDisposable(
     new CueRangeManager({
       getCurrentTime: () => this.seeking.getCurrentTime(),
-      getPlaybackRate: () => this.playbackRate,
+      getPlaybackRate: () => this.mediaElement?.getPlaybackRate() ?? this.playbackRate,
       getState: () => this.states.state,
       raiseCueRangeEvent: (name, range) => this.onCueRangeEvent(name, range),
     }),
