@@ -54,6 +54,9 @@ export interface AdCueSource {
 /** Added to a time to look just past a boundary, in seconds. */
 export const FRAME_STEP = 2 / 24;
 
+/** Elements round the times that they are given. */
+export const ROUNDING_SECONDS = 0.001;
+
 /** How the parts of a streaming loader see it. Times are seconds unless told, counted as the media element does. */
 export interface LoaderContext extends EventPublisher<LoaderEvents> {
   readonly bandwidthEstimator: BandwidthEstimator;

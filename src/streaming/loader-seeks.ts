@@ -9,6 +9,8 @@ import type { RequestScheduler } from './requests/request-scheduler';
 /** Timestamps are shrunk so that the first one lies no later than this. */
 export const MAX_FIRST_TIMESTAMP_SECONDS = 18_000;
 const HEAD_MARGIN_SECONDS = 0.1;
+/** Segments that overlap by less leave no hole. */
+const LEAST_BREAK_SECONDS = 1;
 
 /** Moves the tracks of a loader in time. */
 export class LoaderSeeks {
@@ -139,15 +141,31 @@ export class LoaderSeeks {
   }
 
   /** Moves the times of a stream that has been live for long near to 0, where every platform counts exactly. */
-  mapMediaTimestamp(timestamp: number, timescale: number): number {
+  mapMediaTimestamp(timestamp: number, timescale: number, n = -1, expected = Number.NaN): number {
     const seconds = timestamp / timescale;
+    const { manifest } = this.loader;
     if (Number.isNaN(this.timestampOffset)) {
-      const { manifest } = this.loader;
       // What an earlier loader has listed there stays where it is.
       manifest.timestampOffset ??= seconds - Math.min(seconds, MAX_FIRST_TIMESTAMP_SECONDS);
       this.timestampOffset = manifest.timestampOffset;
       this.loader.publish('timestamp', seconds);
     }
-    return (seconds - this.timestampOffset) * timescale;
+    // The live head, whose number isn't known yet, lies behind all breaks.
+    const breaks = manifest.timeBreaks.filter(({ sequenceNumber }) => n < 0 || sequenceNumber <= n);
+    const time = breaks.reduce((sum, { seconds }) => sum + seconds, seconds - this.timestampOffset);
+    if (time > expected - LEAST_BREAK_SECONDS || Number.isNaN(expected)) return time * timescale;
+    this.noteTimeBreak(n, expected - time);
+    return expected * timescale;
+  }
+
+  /** An encoder that starts anew may begin its times anew, too. Playback would wait forever for what follows. */
+  private noteTimeBreak(sequenceNumber: number, seconds: number): void {
+    const { manifest } = this.loader;
+    manifest.timeBreaks.push({ sequenceNumber, seconds });
+    for (const { index } of manifest.getStreamList()) {
+      if (index instanceof SegmentListIndex) {
+        index.segments = index.segments.filter((segment) => segment.sequenceNumber < sequenceNumber);
+      }
+    }
   }
 }

@@ -8,6 +8,7 @@ import type { MediaTime, PlayerTime } from '../media/time-lines';
 import { findTimeRangeIndex } from '../media/time-ranges';
 import type { MediaSpan } from './buffers/buffered-media';
 import type { LiveReadahead } from './live/live-readahead';
+import { ROUNDING_SECONDS } from './loader-context';
 import { ResolvablePromise } from './resolvable-promise';
 import type { StreamingPlayerConfig, StreamingVideoData } from './streaming-host';
 
@@ -15,8 +16,6 @@ const SEEK_TIMEOUT_MS = 10_000;
 /** A seek this close to the end ends the video. */
 const END_MARGIN_SECONDS = 0.1;
 const NUDGE_SECONDS = 0.1;
-/** Elements round the times that they are given. */
-const ROUNDING_SECONDS = 0.001;
 /** Starts beyond this are seconds of the wall clock, not of the media. */
 const FIRST_UTC_START = 1_000_000_000;
 /** What the platform's own live player needs between itself and the head. */

@@ -161,3 +161,17 @@ test('media times that began long ago are moved near to 0', () => {
   expect(timestamps).toEqual([100_000]);
   expect(makeLoader().loader.mapMediaTimestamp(50, 1)).toBe(50);
 });
+
+test('a broadcast that begins its times anew goes on where it was, also for a second track and after seeks', () => {
+  const { loader } = makeLoader();
+  const times = [
+    [500, 5],
+    [300, 6, 504],
+    [300.01, 6, 504.01],
+    [304, 7, 508],
+    [500, 5],
+    [304, 7],
+    [304, -1],
+  ].map(([timestamp, ...place]) => loader.mapMediaTimestamp(timestamp, 1, ...place));
+  expect(times).toEqual([500, 504, 504.01, 508, 500, 508, 508]);
+});

@@ -20,6 +20,7 @@ import { formatTimeRanges } from '../media/time-ranges';
 import type { BandwidthEstimator } from './bandwidth/bandwidth-estimator';
 import { EwmaEstimator } from './bandwidth/ewma-estimator';
 import { grantRoomFor } from './bandwidth/room-for-others';
+import type { TimestampMapper } from './buffers/fmp4-timestamp-processor';
 import { SourceBufferAppender } from './buffers/source-buffer-appender';
 import { createSourceBuffer, SourceBufferEvents } from './buffers/source-buffer-setup';
 import { StreamTrack } from './buffers/stream-track';
@@ -28,7 +29,13 @@ import { HoleWatch } from './hole-watch';
 import { HeadArrivalPredictor } from './live/head-arrival-predictor';
 import { ManifestlessSync } from './live/manifestless-sync';
 import { SubsegmentReadahead } from './live/subsegment-readahead';
-import { type AdCueSource, FRAME_STEP, type LoaderContext, type LoaderEvents } from './loader-context';
+import {
+  type AdCueSource,
+  FRAME_STEP,
+  type LoaderContext,
+  type LoaderEvents,
+  ROUNDING_SECONDS,
+} from './loader-context';
 import type { LoaderPolicy } from './loader-policy';
 import { LoaderPump } from './loader-pump';
 import { LoaderSeeks } from './loader-seeks';
@@ -195,7 +202,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   }
 
   private createTracks({ audio, video }: FormatChoice): void {
-    const mapTimestamp = (timestamp: number, timescale: number) => this.mapMediaTimestamp(timestamp, timescale);
+    const mapTimestamp: TimestampMapper = (...args) => this.mapMediaTimestamp(...args);
     this.audioTrack = new StreamTrack(this.policy, audio, mapTimestamp);
     this.videoTrack = new StreamTrack(this.policy, video, mapTimestamp);
     const isPredictable = this.policy.manifestlessRequestPrediction && this.manifest.isManifestless;
@@ -305,7 +312,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   private hasArrivedAt(time: MediaTime): boolean {
     const { currentTime: target, mediaSource } = this;
     if (!mediaSource || mediaSource.isMediaSourceClosed()) return false;
-    const isNearTarget = target <= time && time < target + SEEK_SETTLED_SECONDS;
+    const isNearTarget = target <= time + ROUNDING_SECONDS && time < target + SEEK_SETTLED_SECONDS;
     return isNearTarget && this.videoTrack.buffered.findMedia(target + FRAME_STEP) >= 0;
   }
 
@@ -358,8 +365,8 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     return this.seeks.timestampOffset;
   }
 
-  mapMediaTimestamp(timestamp: number, timescale: number): number {
-    return this.seeks.mapMediaTimestamp(timestamp, timescale);
+  mapMediaTimestamp(...args: Parameters<TimestampMapper>): number {
+    return this.seeks.mapMediaTimestamp(...args);
   }
 
   pumpLoader(): void {

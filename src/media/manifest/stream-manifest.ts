@@ -65,6 +65,8 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   clockOffset = 0;
   /** How much lower than its own times a stream's segments are listed; null until its first media has come. */
   timestampOffset: number | null = null;
+  /** From which segment on a broadcast counted its times anew, and by how many seconds they are too low since. */
+  timeBreaks: { sequenceNumber: number; seconds: number }[] = [];
   /** Prefix of the service's own attributes in the MPD. */
   namespacePrefix = '';
   timelineSet: SegmentTimelineSet | null = null;
@@ -314,6 +316,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     copy.earliestMediaSequence = this.earliestMediaSequence;
     copy.clockOffset = this.clockOffset;
     copy.timestampOffset = this.timestampOffset;
+    copy.timeBreaks = this.timeBreaks;
     copy.namespacePrefix = this.namespacePrefix;
     copy.timelineSet = this.timelineSet;
     copy.cuepoints = this.cuepoints.slice();

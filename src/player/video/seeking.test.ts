@@ -43,6 +43,18 @@ describe('a seek', () => {
     expect(play).toHaveBeenCalled();
   });
 
+  test('is one for the loader, too, where the element rounds its target', () => {
+    const { player, page } = startPlaying('', { dash: '1' });
+    player.playback.pauseVideo();
+    const { loader } = player.resources;
+    const seek = vi.spyOn(loader!, 'seek');
+    player.seeking.seekTo(30.1234567, true);
+    // Elements tell where they are before they tell that they seek.
+    page.raise('timeupdate', { currentTime: 30.123456 });
+    page.raise('seeking');
+    expect(seek).toHaveBeenCalledTimes(1);
+  });
+
   test('that is being dragged shows its target and waits', () => {
     const { player, page } = startPlaying();
     const topics: string[] = [];

@@ -1,6 +1,7 @@
 import { isStellinAppleTv } from '../../base/page/user-agent';
 import { OneShotTimer } from '../../base/timing/timers';
 import type { MediaTime, PlayerTime } from '../../media/time-lines';
+import { ROUNDING_SECONDS } from '../../streaming/loader-context';
 import { PlaybackTimeline } from '../../streaming/playback-timeline';
 import type { StreamingLoader } from '../../streaming/streaming-loader';
 import { getNativeLiveHeadSeconds } from '../../videodata/video-data-questions';
@@ -236,7 +237,7 @@ export class Seeking {
   private seekLoader(target: MediaTime): void {
     const { loader } = this.player.resources;
     // Sent to the same place twice, the loader would fetch twice.
-    if (!loader || (loader.seeking && loader.currentTime === target)) return;
+    if (!loader || (loader.seeking && Math.abs(loader.currentTime - target) < ROUNDING_SECONDS)) return;
     // It refuses only when it is being given up.
     loader.seek(target).catch(() => {});
   }

@@ -129,3 +129,15 @@ test('what a browser short of memory lacks right after a seek was thrown away, t
   track.buffered.look(10);
   expect([track.buffered.findMedia(10), track.buffered.findLost(10, 15)]).toEqual([Number.NaN, 10]);
 });
+
+test('a browser that throws played media away keeps nobody busy, however long a live stream lasts', () => {
+  const track = makeTrack(0, [0], [[0, 100]]);
+  const start = performance.now();
+  for (let time = 5; time < 100_000; time += 5) {
+    track.hold([[time, time + 100]]);
+    track.buffered.look(time + 50);
+  }
+  expect(track.buffered.findLost(0, 100)).toBe(0);
+  // Each piece on its own would take a minute.
+  expect(performance.now() - start).toBeLessThan(5000);
+});

@@ -82,7 +82,7 @@ export class BufferedMedia {
     const gone = subtract(this.present, present);
     const removed = subtract(gone, this.begun);
     this.overwritten = subtract([...this.overwritten, ...subtract(gone, removed)], present);
-    this.lost = subtract([...this.lost, ...removed], [...present, ...this.added]);
+    this.lost = subtract(join([...this.lost, ...removed]), [...present, ...this.added]);
     const thrownAway = removed.filter(({ end }) => end > currentTime);
     if (thrownAway.length) this.memoryLimit.noteLoss(Math.min(...thrownAway.map(({ start }) => start)) - currentTime);
     this.wasEmptied ||= removed.length > 0 && !present.length;
@@ -180,6 +180,17 @@ export class BufferedMedia {
     }
     return true;
   }
+}
+
+/** Browsers throw played media away piece by piece: after a day of a live stream there would be thousands. */
+function join(spans: readonly MediaSpan[]): readonly MediaSpan[] {
+  const joined: MediaSpan[] = [];
+  for (const { start, end } of spans) {
+    const last = joined[joined.length - 1];
+    if (last?.end === start) joined[joined.length - 1] = { start: last.start, end };
+    else joined.push({ start, end });
+  }
+  return joined;
 }
 
 /** What is left of the first spans without the others. */

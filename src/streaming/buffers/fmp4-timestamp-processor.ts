@@ -10,8 +10,11 @@ import { getTrafDuration } from '../../media/mp4/track-fragment';
 import { readUntrusted, toDataView } from '../../media/untrusted-data';
 import type { LoaderPolicy } from '../loader-policy';
 
-/** Moves a timestamp of the media to where the loader wants it. */
-export type TimestampMapper = (timestamp: number, timescale: number) => number;
+/**
+ * Moves a timestamp of the media to where the loader wants it. `expected`: the second at which the segment before
+ * segment `n` has ended.
+ */
+export type TimestampMapper = (timestamp: number, timescale: number, n?: number, expected?: number) => number;
 
 interface BoxStackEntry {
   /** 0 for the stream itself. */

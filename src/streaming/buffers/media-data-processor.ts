@@ -165,7 +165,7 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   /** Moves a chunk as a whole. */
   private moveChunk(chunk: MediaChunk): MediaChunk {
     const start = this.policy.shrinkLiveTimestamps
-      ? this.mapTimestamp(getChunkStartTime(chunk), 1)
+      ? this.mapTimestamp(getChunkStartTime(chunk), 1, chunk.info.sequenceNumber, this.expectedNextStart)
       : firstNumber(this.pendingStartTime, this.expectedNextStart, chunk.info.startTime);
     this.pendingStartTime = Number.NaN;
     if (setChunkStartTime(chunk, start)) this.expectedNextStart = start + getChunkDuration(chunk);

@@ -5,13 +5,13 @@ import { SegmentListRepresentation } from '../../media/representations/segment-l
 import { SegmentRequestInfo } from '../../media/segment-request-info';
 import type { FragmentInfo } from '../../media/segments/fragment-info';
 import { SegmentRecord } from '../../media/segments/segment-index';
-import { box, bytes, element, makeChunk, testUrl, uint } from '../../media/test-bytes';
+import { box, bytes, element, makeChunk, testUrl, uint, uints } from '../../media/test-bytes';
 import { WebmId } from '../../media/webm/ebml-reader';
 import { LoaderPolicy } from '../loader-policy';
 import { HostStatsMap } from '../requests/host-stats';
 import { ResponseSlicer } from '../requests/response-slicer';
 import { RequestState } from '../requests/segment-request';
-import { makeFileStream, makeIndexBytes, makeRequest } from '../test-streams';
+import { makeFileStream, makeIndexBytes, makeLiveStream, makeRequest } from '../test-streams';
 import { fixInitSegment } from './init-segment-fixes';
 import { StreamTrack } from './stream-track';
 
@@ -134,6 +134,30 @@ describe('requests', () => {
     expect(track.nextFragment).toBe(track.processor.peekLastOutput()!.info);
     expect([track.getDuration(), stream.isInitialized()]).toEqual([20, true]);
   });
+});
+
+test('where the server sends a later live segment, those in between are no longer asked for, nor waited for', () => {
+  const stream = makeLiveStream();
+  const track = makeTrack(stream);
+  const reported: number[][] = [];
+  track.processor.subscribe('segmentinfo', ({ sequenceNumber, startTime, duration }) =>
+    reported.push([sequenceNumber, startTime, duration]),
+  );
+  const request = makeRequest(stream.buildSegmentRequest(50), policy);
+  track.enqueueRequest(request);
+  const metadata = box('emsg', uint(0), 0, 0, new Uint8Array(16), 'Sequence-Number: 53\r\n\r\n');
+  const header = box('sidx', uints(0, 1, 1000, 0, 0, 1, 500, 2000, 0));
+  const data = bytes(metadata, header, box('moof', box('traf', box('tfdt', uints(0, 106_000)))), box('mdat', uint(0)));
+  request.slicer = new ResponseSlicer(request.info.fragments, data.length);
+  request.slicer.addBlock(data, true);
+  request.state = RequestState.Complete;
+  track.collectFinishedRequests();
+  track.fixNextSequenceNumber();
+  expect(stream.getNextRequest(track.nextFragment!).urlText).toBe('sq/54');
+  expect(reported).toEqual([
+    [50, 0, 0],
+    [53, 0, 2],
+  ]);
 });
 
 test('an HDR stream with the primaries of one standard and the matrix of another gets the right matrix', () => {

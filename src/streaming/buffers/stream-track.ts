@@ -280,11 +280,15 @@ export class StreamTrack {
     return number !== -1 && number < this.representation.index.getFirstSegmentNumber();
   }
 
-  /** Only the received data tells the number of a segment that was asked for as the live head. */
+  /**
+   * Only the received data tells the number of a segment that was asked for as the live head. In place of one that was
+   * never made, the server sends a later one.
+   */
   fixNextSequenceNumber(): void {
+    const { nextFragment } = this;
     const last = this.processor.peekLastOutput()?.info;
-    if (this.nextFragment?.sequenceNumber === -1 && last?.type === FragmentType.Media) {
-      this.nextFragment.sequenceNumber = last.sequenceNumber;
+    if (nextFragment && last?.type === FragmentType.Media && nextFragment.sequenceNumber < last.sequenceNumber) {
+      nextFragment.sequenceNumber = last.sequenceNumber;
     }
   }
 

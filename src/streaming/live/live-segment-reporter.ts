@@ -23,6 +23,8 @@ export class LiveSegmentReporter {
   /** The current segment may still be announced before its end. */
   private placeholderPending = false;
   private placeholder: SegmentRecord | null = null;
+  /** Asked for, but never made: the server has sent a later one. */
+  private missingNumber = -1;
 
   constructor(
     private readonly policy: LoaderPolicy,
@@ -47,6 +49,7 @@ export class LiveSegmentReporter {
     if (!chunk.liveMetadata) return;
     this.metadata = chunk.liveMetadata;
     this.placeholderPending = !!this.timestampProcessor;
+    this.missingNumber = received.sequenceNumber < this.metadata.sequenceNumber ? received.sequenceNumber : -1;
     this.applyMetadata(chunk.info);
     this.applyMetadata(received);
   }
@@ -65,6 +68,13 @@ export class LiveSegmentReporter {
     this.placeholderPending = false;
     this.placeholder = null;
     const { startTime, duration } = this.takeTiming(chunk);
+    const { missingNumber } = this;
+    // Listed without length, it tells that nothing will ever lie there: playback goes on behind the hole.
+    if (missingNumber >= 0) {
+      this.listener.onSegment(
+        new SegmentRecord(missingNumber, startTime, 0, metadata.ingestionTime, `sq/${missingNumber}`),
+      );
+    }
     const segment = makeRecord(metadata, startTime, duration, false);
     this.listener.onSegment(segment);
     const cuepoint = metadata.getCuepoint(startTime);

@@ -65,3 +65,11 @@ test.each([
   await Promise.resolve();
   expect(required).toEqual(moves);
 });
+
+test('the sound follows the picture to where new media really starts', async () => {
+  await loader.seek(21);
+  const segment = new SegmentRecord(5, 35, SEGMENT_SECONDS, 0, 'sq/5');
+  loader.videoTrack.processor.publish('segmentinfo', segment);
+  await loader.seek(35.1);
+  expect(loader.audioTrack.nextFragment?.sequenceNumber).toBe(5);
+});

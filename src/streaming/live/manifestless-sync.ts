@@ -32,8 +32,11 @@ export class ManifestlessSync {
   }
 
   private addLiveSegmentInfo(track: StreamTrack, segment: SegmentRecord): void {
+    const { manifest } = this.loader;
     const isVideo = this.isVideo(track);
-    if (!this.loader.manifest.addSegmentToStreams(segment, isVideo) || !isVideo) return;
+    if (!manifest.addSegmentToStreams(segment, isVideo) || !isVideo) return;
+    // The sound may still be on its way. A seek has to look for it in the same place.
+    manifest.addSegmentToStreams({ ...segment, isInterpolated: true }, false);
     this.requestSyncSeek(segment.startTime, segment.endTime);
   }
 
