@@ -187,7 +187,8 @@ test('the keyboard’s focus shows, and with a finger goes on to the same button
   root.append(full);
   controls.dispose();
   expect([document.activeElement, hasRing()]).toEqual([full, true]);
-  full.style.cssText = 'position: fixed; top: 0; left: 0; width: 50px; height: 50px';
+  // A busy browser may not have drawn the page yet.
+  vi.spyOn(document, 'elementFromPoint').mockImplementation((x) => (x < 50 ? full : root));
   const lift = (clientX: number) => {
     const touch = new Touch({ identifier: 1, target: first, clientX, clientY: 20 });
     const event = new TouchEvent('touchend', { bubbles: true, cancelable: true, changedTouches: [touch] });
