@@ -30,15 +30,15 @@ export class LoaderSeeks {
 
     loader.detachIfMediaSourceClosed();
     loader.lastSeekTime = Date.now();
-    const isThere = findTimeRangeIndex(loader.getSourceBuffer(videoTrack)?.getBuffered(), target) >= 0;
-    if (!isThere) loader.formatSelector.beginAnew();
+    if (!this.isBuffered(target)) loader.formatSelector.beginAnew();
     this.scheduler.updateFormatSelection(target);
     const previousNumber = videoTrack.nextFragment?.sequenceNumber;
     const videoStart = this.seekTrack(videoTrack, target);
     const isPictureOver = !manifest.isDynamic && videoTrack.getDuration() <= target;
     const audioStart = this.seekTrack(audioTrack, policy.frameAccurateSeeks || isPictureOver ? target : videoStart);
-    // Where a file begins late is a hole, and the element has to be taken over it.
-    loader.currentTime = manifest.isDynamic ? Math.max(target, videoStart, audioStart) : target;
+    const start = Math.max(target, videoStart, audioStart);
+    // What begins late in a file, or is there already, lies behind a hole, and the element has to be taken over it.
+    loader.currentTime = manifest.isDynamic && !this.isBuffered(start) ? start : target;
     loader.seeking = true;
     loader.awaitsPicture = true;
     loader.bandwidthEstimator.arrivals.restart();
@@ -47,13 +47,17 @@ export class LoaderSeeks {
     return Promise.resolve(target);
   }
 
+  private isBuffered(time: MediaTime): boolean {
+    const { loader } = this;
+    return findTimeRangeIndex(loader.getSourceBuffer(loader.videoTrack)?.getBuffered(), time) >= 0;
+  }
+
   /** Only media that has never been seen may turn out to start elsewhere. */
   private planSyncSeek(previousNumber: number | undefined): void {
     const { loader } = this;
     const { videoTrack, audioTrack, currentTime } = loader;
-    const isBuffered = findTimeRangeIndex(loader.getSourceBuffer(videoTrack)?.getBuffered(), currentTime) >= 0;
     const isHeadKnown = videoTrack.headSequenceNumber !== -1 && audioTrack.headSequenceNumber !== -1;
-    if (isBuffered && isHeadKnown) loader.syncSeekPending = false;
+    if (this.isBuffered(currentTime) && isHeadKnown) loader.syncSeekPending = false;
     else if (this.leadsToUnknownMedia(previousNumber)) loader.syncSeekPending = true;
   }
 

@@ -63,10 +63,15 @@ test.each([
 });
 
 describe('MediaDataProcessor', () => {
-  function setUp(settings: Partial<LoaderPolicy> = {}) {
+  /** `announced`: seconds that each segment is said to last. */
+  function setUp(settings: Partial<LoaderPolicy> = {}, announced = 2) {
     const stream = makeLiveStream();
     const policy = Object.assign(new LoaderPolicy(), settings);
-    const processor = new MediaDataProcessor(policy, (timestamp) => timestamp);
+    const expectedStarts: (number | undefined)[] = [];
+    const processor = new MediaDataProcessor(policy, (timestamp, _timescale, _n, expected) => {
+      expectedStarts.push(expected);
+      return timestamp;
+    });
     const events: unknown[][] = [];
     for (const name of [
       'error',
@@ -78,9 +83,9 @@ describe('MediaDataProcessor', () => {
       processor.subscribe(name, (payload: unknown) => events.push([name, payload]));
     }
     processor.subscribe('cuepoint', (...args) => events.push(['cuepoint', ...args]));
-    /** Feeds one segment, announced to last 2 s, in pieces that end at these bytes. */
+    /** Feeds one segment in pieces that end at these bytes. */
     const feed = (n: number, data: Uint8Array, ...cuts: number[]) => {
-      const whole = new FragmentInfo(FragmentType.Media, stream, null, n, 2 * n, 2, 0, data.length);
+      const whole = new FragmentInfo(FragmentType.Media, stream, null, n, 2 * n, announced, 0, data.length);
       const request = makeRequest(new SegmentRequestInfo([whole]), policy);
       [...cuts, data.length].forEach((end, i) => {
         const start = cuts[i - 1] ?? 0;
@@ -89,7 +94,7 @@ describe('MediaDataProcessor', () => {
       });
       return request;
     };
-    return { processor, events, feed };
+    return { processor, events, expectedStarts, feed };
   }
 
   test('segments follow one another without a gap until one is skipped', () => {
@@ -105,6 +110,14 @@ describe('MediaDataProcessor', () => {
     feed(5, makeSegment(1000, 70_000));
     feed(6, makeSegment(1000, 72_000));
     expect(processor.output.map(({ buffer }) => readTimes(buffer)[0])).toEqual([70_000, 72_000]);
+  });
+
+  test('a live segment that comes a second time isn’t expected behind itself', () => {
+    const { expectedStarts, feed } = setUp({ trackAvSyncDrift: false, shrinkLiveTimestamps: true }, 0);
+    feed(5, makeSegment(1000, 70_000));
+    feed(6, makeSegment(1000, 72_000));
+    feed(6, makeSegment(1000, 72_000));
+    expect(expectedStarts).toEqual([Number.NaN, 72, Number.NaN]);
   });
 
   test('video that ran ahead of its audio is slowed down', () => {

@@ -53,6 +53,8 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     this.publish('timestamprewrite', { ...mismatch });
   });
   private expectedNextStart = Number.NaN;
+  /** Of the segment that was moved last. */
+  private lastNumber = -1;
   /** How much longer the media was than announced. */
   private durationDriftMs = 0;
   private previousInfo: FragmentInfo | null = null;
@@ -164,9 +166,13 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
 
   /** Moves a chunk as a whole. */
   private moveChunk(chunk: MediaChunk): MediaChunk {
+    const { sequenceNumber, startTime } = chunk.info;
+    // A segment that comes a second time doesn't follow itself.
+    const follows = sequenceNumber > this.lastNumber;
+    this.lastNumber = sequenceNumber;
     const start = this.policy.shrinkLiveTimestamps
-      ? this.mapTimestamp(getChunkStartTime(chunk), 1, chunk.info.sequenceNumber, this.expectedNextStart)
-      : firstNumber(this.pendingStartTime, this.expectedNextStart, chunk.info.startTime);
+      ? this.mapTimestamp(getChunkStartTime(chunk), 1, sequenceNumber, follows ? this.expectedNextStart : Number.NaN)
+      : firstNumber(this.pendingStartTime, this.expectedNextStart, startTime);
     this.pendingStartTime = Number.NaN;
     if (setChunkStartTime(chunk, start)) this.expectedNextStart = start + getChunkDuration(chunk);
     else this.reportError(chunk, { smst: '1' });

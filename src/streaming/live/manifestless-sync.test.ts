@@ -73,3 +73,16 @@ test('the sound follows the picture to where new media really starts', async () 
   await loader.seek(35.1);
   expect(loader.audioTrack.nextFragment?.sequenceNumber).toBe(5);
 });
+
+test('a seek into a segment that was never made leaves the element to be taken over the hole', async () => {
+  for (const [n, start, seconds] of [
+    [8, 32, SEGMENT_SECONDS],
+    [9, 40, 0],
+  ]) {
+    for (const isVideo of [true, false]) {
+      loader.manifest.addSegmentToStreams(new SegmentRecord(n, start, seconds, 0, `sq/${n}`), isVideo);
+    }
+  }
+  await loader.seek(38);
+  expect(loader.currentTime).toBe(38);
+});
