@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PlayerModuleApi } from '../player/api/module-api';
 import type { Application } from '../player/app/application';
 import { createApplication } from '../player/app/create-application';
+import { AppStates } from '../player/app/player-numbers';
 import { forgetModule, PlayerModule, registerModule } from '../player/modules/player-module';
 import { PlayerState, PlayerStateChange, StateFlag } from '../player/state/player-state';
 import { PopupMenu } from './popup-menu';
@@ -102,7 +103,7 @@ test('what was opened last is closed first, and the controls stay as long as any
   ]);
 });
 
-test('a video that is stopped takes what was opened from the bar away with it', async () => {
+test('a video that is stopped takes what was opened from the bar away with it, not one that changes', async () => {
   await init();
   enter(StateFlag.Playing);
   const popups = ['.zvp-chrome-bottom', '.zvp-chrome-top'].map((bar) => {
@@ -112,8 +113,12 @@ test('a video that is stopped takes what was opened from the bar away with it', 
     popup.showAnchored(root.querySelector<HTMLElement>(`${bar} button`));
     return popup;
   });
+  const areShown = () => popups.map((popup) => popup.isPopupShown());
   enter(StateFlag.Unstarted);
-  expect(popups.map((popup) => popup.isPopupShown())).toEqual([false, true]);
+  application.states.setAppState(AppStates.Started);
+  expect(areShown()).toEqual([true, true]);
+  application.states.setAppState(AppStates.Cued);
+  expect(areShown()).toEqual([false, true]);
 });
 
 test('a menu that is still to come is given up, which doesn’t count as closing something', async () => {

@@ -1,7 +1,7 @@
 import type { DisposableLike } from '../base/events/disposable';
 import { isBrisaBrowser } from '../base/page/user-agent';
 import type { Rect } from '../player/app/application-context';
-import { PlayerTypes } from '../player/app/player-numbers';
+import { AppStates, PlayerTypes } from '../player/app/player-numbers';
 import type { SettingsMenuApi } from '../player/modules/module-types';
 import {
   getModuleManager,
@@ -164,6 +164,10 @@ export class DesktopChrome implements ControlsHost {
     playerEvents.listen('fullscreentoggled', () => this.onFullscreenToggled());
     playerEvents.listen('presentingplayerstatechange', ({ state }) => this.followState(state));
     playerEvents.listen('offlineslatestatechange', () => this.followState(getPresentingPlayerState(this.api)));
+    // A video that is stopped takes the bar away.
+    playerEvents.listen('appstatechange', (state) => {
+      if (state === AppStates.Cued && this.controlBar) this.popups.closeAllFrom(this.controlBar.element);
+    });
     for (const event of ['videodatachange', 'videoplayerreset'] as const) {
       playerEvents.listen(event, () => this.followVideo());
     }
@@ -182,8 +186,6 @@ export class DesktopChrome implements ControlsHost {
     this.autohide.setActivityFlag(Activity.SecondScreen, isRemote);
     this.clicks?.followState(state.isNotStarted());
     this.classes.showState(state, isRemote);
-    // A video that is stopped takes the bar away.
-    if (this.controlBar && state.isNotStarted() && !isRemote) this.popups.closeAllFrom(this.controlBar.element);
     this.updateBars();
     this.updateInfoBar();
     // Last: the screen of an error fills what the bars leave.
