@@ -77,7 +77,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   /** While the host hears of it under the name of the ad player's own event, which the toolkit listens to. */
   private echoedState: number | undefined;
   private isTimePingSent = false;
-  /** The video of the last ad that was seen. */
+  /** The video, if an ad was seen in it since the viewer has opened it. */
   private lastAdVideoId: string | undefined;
   /** Milliseconds up to which the video has had its ads: one that is loaded anew goes on where it stood. */
   seenUntil = -1;
@@ -129,6 +129,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     this.timings.reportInfo('allowed', this.logger.allowedFormats);
     this.isTimePingSent = false;
     const { reloadCount, videoId } = this.contentVideoData;
+    if (!reloadCount) this.lastAdVideoId = undefined;
     this.seenUntil = reloadCount && videoId === this.lastAdVideoId ? 1000 * this.getContentTime() : -1;
     this.toolkit.startSession();
     addElementClasses(application.rootView.element, ['ad-created']);

@@ -194,9 +194,13 @@ test('a preloaded player takes over where its video is wanted', () => {
   expect([prepared.playbackRate, prepared.videoData.autonavState, old.isDisposed()]).toEqual([1.5, 1, true]);
   expect(preloaded.hasPreloadedPlayer(1, 'abc')).toBe(false);
 
-  for (const difference of [{ oauth_token: 'other' }, { startSeconds: 30 }, { endSeconds: 40 }]) {
-    const unfit = preload(1, { video_id: 'def' });
-    expect(preloaded.takePreloadedPlayer(1, new VideoData({ video_id: 'def', ...difference }))).toBeNull();
+  for (const [wanted, preloadedArgs] of [
+    [{ oauth_token: 'other' }, {}],
+    [{ startSeconds: 30 }, {}],
+    [{}, { endSeconds: 40 }],
+  ]) {
+    const unfit = preload(1, { video_id: 'def', ...preloadedArgs });
+    expect(preloaded.takePreloadedPlayer(1, new VideoData({ video_id: 'def', ...wanted }))).toBeNull();
     expect([players.mainPlayer, unfit.isDisposed()]).toEqual([prepared, true]);
   }
 });

@@ -73,8 +73,8 @@ export class PreloadedPlayers {
     if (!player || player === players.getPlayerByType(type)) return player;
     // It was loaded for another viewer or another part of the video, or failed to load.
     const isOtherViewer = (player.videoData.oauthToken || '') !== (videoData.oauthToken || '');
-    const isOtherPart = (['startSeconds', 'endSeconds'] as const).some(
-      (key) => videoData[key] && videoData[key] !== player.videoData[key],
+    const isOtherPart = (['initialStartSeconds', 'endSeconds'] as const).some(
+      (key) => videoData[key] !== player.videoData[key],
     );
     if (isOtherViewer || isOtherPart || player.states.state.isError()) {
       player.dispose();

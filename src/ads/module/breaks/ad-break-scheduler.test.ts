@@ -109,18 +109,21 @@ test('whoever jumps ahead while an ad shows has had it for the break there', () 
   expect(getRanges()).toEqual(['1: 20-29.999', '3: 60-100']);
 });
 
-test.for<[how: string, reloadCount: string, breaks: number[]]>([
-  ['by the player, goes on behind the ads that were seen', '1', [60, -1]],
-  ['by the viewer, has them again', '0', [0, 30, 60, -1]],
-])('a video that is loaded anew %s', ([, reload_count, breaks]) => {
+test.for<[how: string, reloadCounts: string[], breaks: number[]]>([
+  ['by the player, goes on behind the ads that were seen', ['1'], [60, -1]],
+  ['by the viewer, has them again', ['0'], [0, 30, 60, -1]],
+  ['by the viewer and then the player, before it had them again, too', ['0', '1'], [0, 30, 60, -1]],
+])('a video that is loaded anew %s', ([, reloadCounts, breaks]) => {
   create({ ad_slots: '0,30,60,-1', video_id: 'video' });
   enter(0);
   getAd().publish('adEnd');
-  module.destroy();
-  const args = { ad_slots: '0,30,60,-1', video_id: 'video', reload_count };
-  application.players.mainPlayer.videoData = new VideoData(args);
   now = 40;
-  module.create();
+  for (const reload_count of reloadCounts) {
+    module.destroy();
+    const args = { ad_slots: '0,30,60,-1', video_id: 'video', reload_count };
+    application.players.mainPlayer.videoData = new VideoData(args);
+    module.create();
+  }
   expect(module.scheduler!.breaks.map(({ position }) => position.getAdBreakOffset())).toEqual(breaks);
 });
 
