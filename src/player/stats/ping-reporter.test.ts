@@ -179,6 +179,21 @@ test('the delay ping goes out once, together with the remarketing addresses', ()
   expect(paths.filter((path) => /delayplay|remarketing/.test(path))).toEqual(['/api/stats/delayplay', '/remarketing']);
 });
 
+test('dropped frames add up over all sources that the element gets', () => {
+  start();
+  play();
+  for (const [droppedVideoFrames, totalVideoFrames] of [
+    [3, 100],
+    [4, 90],
+    [0, 0],
+  ]) {
+    playback.frames = { droppedVideoFrames, totalVideoFrames };
+    reporter.updateWatchTime();
+  }
+  reporter.finishReporting();
+  expect(playback.takeSent('/api/stats/qoe').map(({ params }) => params.df)).toEqual(['0.000:7']);
+});
+
 test('a live video’s viewers are counted only when it asks for it', () => {
   start({ live_playback: '1', enable_vemmet: '1' });
   play();

@@ -142,9 +142,10 @@ export class StatsPingReporter extends Disposable {
     }
   }
 
-  /** While playing: counts the watched time, and reports when it reaches the video's delay. */
+  /** While playing: counts watched time and dropped frames, and reports when the time reaches the video's delay. */
   updateWatchTime(): void {
     this.watchTime.updateWatchTime();
+    this.qoe.countDroppedFrames();
     const { videoData } = this.context;
     const { delaySeconds } = videoData;
     if (!delaySeconds || this.delayPingSent || !videoData.isReadyToPlay()) return;

@@ -43,6 +43,9 @@ export class QoeStatsReporter extends Disposable {
   private lastLetterTime = 0;
   private lastVpsTime = 0;
   private lastDroppedFrames = 0;
+  private lastTotalFrames = 0;
+  /** Dropped since the last report. */
+  private newlyDropped = 0;
   private videoFormatId = '';
   private audioFormatId = '';
   private firstFormatSeen = false;
@@ -247,11 +250,18 @@ export class QoeStatsReporter extends Disposable {
     this.recordQoeEvent(time, 'view', values);
   }
 
-  private recordDroppedFrames(time: number): void {
-    const { droppedVideoFrames: dropped, totalVideoFrames: total = 0 } = this.context.sources.getFrameStats();
-    if (dropped === undefined) return;
-    const newlyDropped = dropped - this.lastDroppedFrames;
+  /** Due while playing, not only with each report: the browser counts the frames of every source anew. */
+  countDroppedFrames(): void {
+    const { droppedVideoFrames: dropped = 0, totalVideoFrames: total = 0 } = this.context.sources.getFrameStats();
+    this.newlyDropped += total < this.lastTotalFrames ? dropped : dropped - this.lastDroppedFrames;
     this.lastDroppedFrames = dropped;
+    this.lastTotalFrames = total;
+  }
+
+  private recordDroppedFrames(time: number): void {
+    this.countDroppedFrames();
+    const { lastDroppedFrames: dropped, lastTotalFrames: total, newlyDropped } = this;
+    this.newlyDropped = 0;
     if (dropped > total || newlyDropped > MAX_DROPPED_FRAMES) {
       this.onError('html5.badframedropcount', `df.${dropped};tf.${total}`);
     } else if (newlyDropped > 0) {

@@ -118,6 +118,12 @@ export class WatchTimeTracker extends Disposable {
     if (!startsAtBeginning && this.position > this.segmentStart + JUMP_SECONDS) this.segmentStart = this.position;
   }
 
+  /** The same picture has another time from now on: nobody has watched what lies between. */
+  correctPosition(): void {
+    this.cutWatchTimeSegment();
+    this.position = this.segmentStart = this.context.sources.getCurrentTime() || 0;
+  }
+
   updateWatchTime(): void {
     const position = this.context.sources.getCurrentTime() || 0;
     const time = this.context.getStatsClockTime();

@@ -57,6 +57,19 @@ describe('a live playback', () => {
     expect([player.live.isPeggedToLive(), page.video.currentTime]).toEqual([false, 50.2]);
   });
 
+  test('counts nothing as watched when its place in the told time turns out to be another', () => {
+    const { player } = startLive();
+    vi.spyOn(player.videoData, 'isManifestless').mockReturnValue(true);
+    const watched = [NOW - 20, NOW - 18.5].map((time) => {
+      const loader = { policy: {}, manifest: { getIngestionTimeAt: () => time }, getHeadLagEstimate: () => 0 };
+      Object.assign(player.resources, { loader });
+      player.live.syncProgress();
+      return [player.seeking.getCurrentTime(), player.statsReporter!.watchTime.getTotalWatchedSeconds()];
+    });
+    player.resources.loader = null;
+    expect(watched).toEqual([80, 81.5].map((time) => [time, watched[0][1]]));
+  });
+
   test('is held and taken up again with its stream', () => {
     const { player } = startLive('html5_splon_suspend=true');
     const describeLive = () => [player.live.isAtLiveHead(), player.states.state.hasStateFlag(512)];

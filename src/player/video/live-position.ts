@@ -88,7 +88,10 @@ export class LivePosition {
     this.placedLoader = loader;
     this.headDelay = Date.now() / 1000 - ingestionTime;
     if (Number.isNaN(this.zeroTime)) this.zeroTime = ingestionTime - time;
-    this.mediaOffset = ingestionTime - time - this.zeroTime;
+    const offset = ingestionTime - time - this.zeroTime;
+    if (offset === this.mediaOffset) return;
+    this.mediaOffset = offset;
+    this.player.statsReporter?.watchTime.correctPosition();
   }
 
   /** Due before a seek to the live head, where another distance to it doesn't show. */

@@ -74,8 +74,10 @@ describe('RequestTiming', () => {
     timing.onRequestSent({ sentTime: START - 900, hasCome: true, endTime: START - 700 });
     const getRate = () => estimator.requestRateEstimator.getEstimate();
     expect(getRate()).toBeCloseTo(500_000);
+    timing.onTimingProgress(START + 50, 60_000);
     timing.onTimingDone(START + 100, 100_000, 0);
     expect([getRate(), samples]).toEqual([expect.closeTo(500_000), []]);
+    expect([estimator.totalSeconds, estimator.totalBytes]).toEqual([0.2, 100_000]);
   });
 
   test('of what fails, only a transfer that came to a stop tells something about the network', () => {

@@ -47,8 +47,8 @@ export class RequestTiming {
   private totalBytesSeen = 0;
   private intervalSampled = false;
   private finished = false;
-  /** The page knew already how long it took. */
-  private isToldEarly = false;
+  /** Of an answer that was there before the player, and then waited for it. */
+  private earlyEndTime = Number.POSITIVE_INFINITY;
   private snapshot: BandwidthSnapshot;
   private predictedSeconds = 0;
   private waitingForSegment = false;
@@ -84,7 +84,7 @@ export class RequestTiming {
     this.predictedSeconds = (this.predictedEndTime - now) / 1000;
     this.mode = early?.hasCome ? TimingMode.Unmeasured : null;
     this.packetTrain = null;
-    this.isToldEarly = !!early?.endTime;
+    this.earlyEndTime = early?.endTime ?? Number.POSITIVE_INFINITY;
     // The sound beside the picture is too small to tell anything.
     if (early?.endTime && this.info.fragments[0].stream.info.video) {
       this.bandwidthEstimator.addRequestSample((early.endTime - now) / 1000, this.expectedBytes);
@@ -186,7 +186,8 @@ export class RequestTiming {
       this.pastFirstBytes = true;
     }
     if (!this.bytesLoaded) this.bandwidthEstimator.arrivals.startAnswer();
-    this.bandwidthEstimator.addTransferTotals(seconds, newBytes);
+    const transferMs = Math.min(time, this.earlyEndTime) - this.lastProgressTime;
+    this.bandwidthEstimator.addTransferTotals(Math.max(transferMs, 0) / 1000, newBytes);
     this.totalBytesSeen = this.bandwidthEstimator.totalBytes;
     this.lastProgressTime = time;
     this.bytesLoaded = bytes;
@@ -218,7 +219,7 @@ export class RequestTiming {
     } else if (mode === TimingMode.Ordinary || mode === TimingMode.LiveHead) {
       this.sampleWholeTransfer(seconds);
     }
-    if (!this.isToldEarly) this.addRequestSample(seconds);
+    if (this.earlyEndTime === Number.POSITIVE_INFINITY) this.addRequestSample(seconds);
     this.pastFirstBytes = false;
   }
 
