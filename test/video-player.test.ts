@@ -240,6 +240,21 @@ test.each(['zvTwoTracks', 'zvManifest'])('%s: the same playback goes on with new
   expect(new Set(service.getRequests('media').map(({ url }) => url.searchParams.get('cpn'))).size).toBe(1);
 });
 
+test('plays on while new addresses are late, and asks for nothing at the old ones', async () => {
+  await openPlayer('zvSampleAll', { withClock: true });
+  await playsFrom(0.3);
+  service.misbehave({ kind: 'videoinfo', status: 503 });
+  await page.evaluate('playerPage.player.addressRenewal.start()');
+  service.misbehave({ kind: 'media', status: 403 });
+  const ask = () => page.clock.runFor(5000).then(() => service.getRequests('videoinfo').length);
+  await expect.poll(ask).toBeGreaterThan(5);
+  await playsFrom(0.5);
+  expect(service.getRequests('media').filter(({ status }) => status === 403)).toEqual([]);
+  service.behave();
+  const sent = service.getRequests('media').length;
+  await expect.poll(() => ask().then(() => service.getRequests('media').length)).toBeGreaterThan(sent);
+});
+
 test('takes other formats when the server refuses one for good, and stays paused meanwhile', async () => {
   await openPlayer('zvSampleAll', { withClock: true });
   await playsFrom(0.3);

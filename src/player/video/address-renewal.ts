@@ -102,7 +102,7 @@ export class AddressRenewal {
   }
 
   start(): void {
-    const { diagnostics, infoRequests, mediaElement, playerType, recovery, resources, videoData } = this.player;
+    const { diagnostics, infoRequests, mediaElement, playerType, recovery, resources, states, videoData } = this.player;
     const { clientPlaybackNonce, formatSet, manifest, videoId } = videoData;
     // A live stream goes on at its head, which a load of the whole finds best.
     const isHeadWanted = formatSet?.isAdaptive() && manifest!.isLive && manifest!.sourceUrl;
@@ -119,6 +119,8 @@ export class AddressRenewal {
     answer.subscribe('onStatusFail', (refusal) => recovery.onStatusFail(refusal));
     answer.subscribe('dataloaderror', (error) => {
       if (error.fatal) recovery.onFatalError(error);
+      // As long as there is media to play, nobody misses the answer.
+      else if (states.state.isPlaying() && !states.state.isBuffering()) answer.videoInfoMaxRetries++;
     });
     // More refusals would only make it doubt the format.
     if (mediaElement) resources.loader?.pauseLoader(true);

@@ -89,8 +89,11 @@ export class Progress {
     const { mediaElement, videoData, states, seeking } = player;
     if (!mediaElement) return;
     player.live.syncProgress();
+    const { loader } = player.resources;
     const isHeldLive = videoData.isLiveWithoutDvr() && states.state.hasStateFlag(StateFlag.Paused);
-    if (!isHeldLive) player.resources.loader?.updatePlaybackPosition(mediaElement.getCurrentTime());
+    // A loader that waits for new addresses would go on asking at the old ones.
+    const isHeld = isHeldLive || (player.addressRenewal.isUnderWay() && loader?.suspended);
+    if (!isHeld) loader?.updatePlaybackPosition(mediaElement.getCurrentTime());
     const time = seeking.getCurrentTime();
     if (time > MIN_REMEMBERED_START) this.rememberStart(time);
     this.scheduleCheck(mediaElement);
