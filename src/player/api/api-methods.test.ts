@@ -4,6 +4,7 @@ import { removeStoredValue, setStoredValue } from '../../base/storage/stored-val
 import { FormatSet } from '../../media/format-set';
 import { AudioInfo, createFormatFromMimeType, MediaFormat } from '../../media/media-format';
 import { FakeApplication } from '../app/fake-application';
+import { PlayerTypes } from '../app/player-numbers';
 import type { ModuleSlots } from '../modules/module-types';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { AdPlayerApi } from './ad-api';
@@ -93,6 +94,17 @@ test('playback goes on where its host has only shown the target, but leaves a dr
     api.playVideo();
   }
   expect(completeSeek).toHaveBeenCalledOnce();
+});
+
+test('the host pauses and follows another camera, whose states it hears', () => {
+  const { players } = application;
+  const api = new PublicPlayerApi(application, PlayerTypes.Main);
+  Object.assign(application, { hostApi: api });
+  players.setPresentingPlayer(PlayerTypes.Camera);
+  application.loading.loadVideoFromVars({ video_id: 'c', startSeconds: 7 }, PlayerTypes.Camera, true);
+  expect(api.getCurrentTime()).toBe(7);
+  api.pauseVideo();
+  expect(players.presentingPlayer?.states.state.isPausedByViewer()).toBe(true);
 });
 
 test('commands go to the module that is in charge', () => {

@@ -97,18 +97,18 @@ export class PlayerApi extends PublicPlayerApi {
 
   seekBy(seconds: number, allowSeekAhead?: boolean | number, delayMs?: number): void {
     const { commands, players } = this.application;
-    commands.seekFromApi(players.getCurrentTime() + seconds, allowSeekAhead, delayMs, this.playerType);
+    commands.seekFromApi(players.getCurrentTime() + seconds, allowSeekAhead, delayMs, this.playingType);
   }
 
   override getPlayerState(type = this.playerType): number {
     return this.application.states.getApiPlayerState(type);
   }
 
-  override getCurrentTime(type = this.playerType): PlayerTime {
+  override getCurrentTime(type = this.playingType): PlayerTime {
     return this.application.players.getCurrentTime(type);
   }
 
-  override getDuration(type = this.playerType): number {
+  override getDuration(type = this.playingType): number {
     return this.application.players.getDuration(type);
   }
 

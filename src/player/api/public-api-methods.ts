@@ -48,6 +48,12 @@ export class PublicApiMethods extends Disposable {
     return this.application.players.getPlayerByType(type);
   }
 
+  /** Hosts hear of what another camera plays, and mean that as well. */
+  protected get playingType(): PlayerType | undefined {
+    const type = this.application.players.presentingPlayer?.playerType;
+    return type === PlayerTypes.Camera && this.isHostApi() ? type : this.playerType;
+  }
+
   protected isOnSecondScreen(): boolean {
     return this.application.players.computePresentingPlayerType() === PlayerTypes.Remote;
   }
@@ -91,14 +97,14 @@ export class PublicApiMethods extends Disposable {
     this.markPlayback();
     if (this.sendToPresentingModule('control_play')) return;
     const isInterstitial = this.application.players.computePresentingPlayerType() === INTERSTITIAL_PLAYER;
-    this.application.commands.startPlayback(isInterstitial ? INTERSTITIAL_PLAYER : this.playerType);
+    this.application.commands.startPlayback(isInterstitial ? INTERSTITIAL_PLAYER : this.playingType);
   }
 
   pauseVideo(): void {
     if (this.sendToPresentingModule('control_pause')) return;
     const { commands, events, modules, playlists } = this.application;
     playlists.dropStart();
-    commands.pausePlayback(this.playerType);
+    commands.pausePlayback(this.playingType);
     // Who pauses after the end often looks at something else by then.
     if (modules.slots.endscreen?.isCountdownRunning()) events.raiseInternalEvent('autonavchange', AUTONAV_PAUSED);
   }
@@ -129,7 +135,7 @@ export class PublicApiMethods extends Disposable {
     const { commands } = this.application;
     this.markPlayback();
     commands.isHostSeek = this.isHostApi();
-    commands.seekFromApi(seconds, allowSeekAhead, delayMs, this.playerType);
+    commands.seekFromApi(seconds, allowSeekAhead, delayMs, this.playingType);
   }
 
   getPlayerState(): number {
@@ -315,11 +321,11 @@ export class PublicApiMethods extends Disposable {
   // Time and progress
 
   getCurrentTime(): number {
-    return this.application.players.getCurrentTime(this.playerType);
+    return this.application.players.getCurrentTime(this.playingType);
   }
 
   getDuration(): number {
-    return this.application.players.getDuration(this.playerType);
+    return this.application.players.getDuration(this.playingType);
   }
 
   getVideoLoadedFraction(): number {

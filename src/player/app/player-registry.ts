@@ -124,6 +124,13 @@ export class PlayerRegistry {
     if (player.states.state.isEffectivelyPlaying()) player.playback.playVideo();
   }
 
+  /** For another video: the other cameras were the last one's. */
+  presentMainPlayer(): void {
+    this.presentPlayer(this.mainPlayer);
+    this.extraPlayers.get(PlayerTypes.Camera)?.dispose();
+    this.extraPlayers.delete(PlayerTypes.Camera);
+  }
+
   private withdrawPlayer(player: VideoPlayer): void {
     const { cueEvents, modules } = this.application;
     modules.unloadModules();

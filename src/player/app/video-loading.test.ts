@@ -73,6 +73,21 @@ test('a stopped video can be played again', () => {
   expect(application.takeRaised('onStateChange')).toEqual([]);
 });
 
+test.for<[name: string, open: (application: FakeApplication) => void]>([
+  ['stopped', ({ loading }) => loading.stopPlayback()],
+  ['cued', ({ loading }) => loading.cueVideoFromVars({ video_id: 'b' }, PlayerTypes.Main)],
+  ['loaded', ({ loading }) => loading.loadVideoFromVars({ video_id: 'b' }, PlayerTypes.Main)],
+])('another camera is over when a video is %s', ([, open]) => {
+  const { loading, players } = start();
+  loading.loadVideoFromVars({ video_id: 'a' });
+  players.setPresentingPlayer(PlayerTypes.Camera);
+  loading.loadVideoFromVars({ video_id: 'c' }, PlayerTypes.Camera, true);
+  const camera = players.presentingPlayer;
+  open(application);
+  expect(players.presentingPlayer).toBe(players.mainPlayer);
+  expect(camera?.isDisposed()).toBe(true);
+});
+
 test('a clip that has ended does not end again when the next video takes its place', () => {
   const { cueEvents, events, loading, players } = start();
   loading.loadVideoFromVars({ video_id: 'a', end: 10 });

@@ -26,7 +26,7 @@ export class VideoLoading {
     if (config.mutedAutoplay && commands.isAutoplayRequested()) this.muteIfNotActivated();
     preloaded.takePreloadedPlayer(PlayerTypes.Main, players.getMainVideoData());
     events.raiseInternalEvent('initializingmode');
-    players.presentPlayer(players.mainPlayer);
+    players.presentMainPlayer();
     states.setAppState(AppStates.Started);
     if (this.needsNewElement()) {
       elements.releaseMediaElement();
@@ -149,6 +149,7 @@ export class VideoLoading {
       player.setVideoData(videoData, getPlaybackStatsArgs);
       if (player !== players.mainPlayer) return;
       states.setAppState(AppStates.Loading);
+      if (players.presentingPlayer) players.presentMainPlayer();
       states.enterCuedMode();
     });
   }
