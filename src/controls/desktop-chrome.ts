@@ -164,9 +164,10 @@ export class DesktopChrome implements ControlsHost {
     playerEvents.listen('fullscreentoggled', () => this.onFullscreenToggled());
     playerEvents.listen('presentingplayerstatechange', ({ state }) => this.followState(state));
     playerEvents.listen('offlineslatestatechange', () => this.followState(getPresentingPlayerState(this.api)));
-    // A video that is stopped takes the bar away.
+    // A video that is stopped takes the bar away, except on a second screen.
     playerEvents.listen('appstatechange', (state) => {
-      if (state === AppStates.Cued && this.controlBar) this.popups.closeAllFrom(this.controlBar.element);
+      const isRemote = this.api.application.states.isRemotePlaybackLoaded();
+      if (state === AppStates.Cued && this.controlBar && !isRemote) this.popups.closeAllFrom(this.controlBar.element);
     });
     for (const event of ['videodatachange', 'videoplayerreset'] as const) {
       playerEvents.listen(event, () => this.followVideo());

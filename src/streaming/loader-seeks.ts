@@ -42,7 +42,7 @@ export class LoaderSeeks {
     loader.seeking = true;
     loader.awaitsPicture = true;
     loader.bandwidthEstimator.arrivals.restart();
-    if (manifest.isManifestless && policy.manifestlessSynchronized) this.planSyncSeek(previousNumber);
+    if (manifest.isManifestless && policy.manifestlessSynchronized) this.planSyncSeek(start, previousNumber);
     loader.pumpSoonTimer.startTimerIfIdle();
     return Promise.resolve(target);
   }
@@ -53,11 +53,11 @@ export class LoaderSeeks {
   }
 
   /** Only media that has never been seen may turn out to start elsewhere. */
-  private planSyncSeek(previousNumber: number | undefined): void {
+  private planSyncSeek(start: MediaTime, previousNumber: number | undefined): void {
     const { loader } = this;
-    const { videoTrack, audioTrack, currentTime } = loader;
+    const { videoTrack, audioTrack } = loader;
     const isHeadKnown = videoTrack.headSequenceNumber !== -1 && audioTrack.headSequenceNumber !== -1;
-    if (this.isBuffered(currentTime) && isHeadKnown) loader.syncSeekPending = false;
+    if (this.isBuffered(start) && isHeadKnown) loader.syncSeekPending = false;
     else if (this.leadsToUnknownMedia(previousNumber)) loader.syncSeekPending = true;
   }
 

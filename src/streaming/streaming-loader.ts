@@ -287,9 +287,9 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
     this.pumpLoader();
   }
 
-  /** Due at every update of the media element's time. */
-  updatePlaybackPosition(time: MediaTime): void {
-    if (time !== this.currentTime) this.resume();
+  /** Due at every update of the media element's time. `isWaiting`: it isn't to fetch anything for now. */
+  updatePlaybackPosition(time: MediaTime, isWaiting = false): void {
+    if (time !== this.currentTime && !isWaiting) this.resume();
     if (this.seeking && this.hasArrivedAt(time)) this.seeking = false;
     if (!this.seeking) this.currentTime = time;
     if (this.mediaSource) this.holes.look();

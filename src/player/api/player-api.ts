@@ -108,7 +108,7 @@ export class PlayerApi extends PublicPlayerApi {
     return this.application.players.getCurrentTime(type);
   }
 
-  override getDuration(type = this.playingType): number {
+  override getDuration(type = this.playerType): number {
     return this.application.players.getDuration(type);
   }
 

@@ -325,7 +325,7 @@ export class PublicApiMethods extends Disposable {
   }
 
   getDuration(): number {
-    return this.application.players.getDuration(this.playingType);
+    return this.application.players.getDuration(this.playerType);
   }
 
   getVideoLoadedFraction(): number {

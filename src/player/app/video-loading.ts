@@ -148,8 +148,9 @@ export class VideoLoading {
       this.abortPlayback(type);
       player.setVideoData(videoData, getPlaybackStatsArgs);
       if (player !== players.mainPlayer) return;
-      states.setAppState(AppStates.Loading);
+      // Before the state changes: while a video loads nobody sees that it is on a second screen.
       if (players.presentingPlayer) players.presentMainPlayer();
+      states.setAppState(AppStates.Loading);
       states.enterCuedMode();
     });
   }

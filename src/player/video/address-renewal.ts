@@ -119,8 +119,8 @@ export class AddressRenewal {
     answer.subscribe('onStatusFail', (refusal) => recovery.onStatusFail(refusal));
     answer.subscribe('dataloaderror', (error) => {
       if (error.fatal) recovery.onFatalError(error);
-      // As long as there is media to play, nobody misses the answer.
-      else if (states.state.isPlaying() && !states.state.isBuffering()) answer.videoInfoMaxRetries++;
+      // As long as there is media to play, or nobody plays, the answer isn't missed.
+      else if (!states.state.isBuffering()) answer.videoInfoMaxRetries++;
     });
     // More refusals would only make it doubt the format.
     if (mediaElement) resources.loader?.pauseLoader(true);

@@ -69,8 +69,8 @@ test.each(Object.keys(interruptions))(
     expect(log).toEqual([]);
     interrupt(player);
     await new Promise((resolve) => setTimeout(resolve, 20));
+    await vi.waitFor(() => expect(log).toEqual(expected));
     setEarlyPicture(undefined);
-    expect(log).toEqual(expected);
     player.dispose();
   },
 );

@@ -39,7 +39,8 @@ export class MediaResources {
 
   private getMediaSourceHandle(): SourceUrlHandle | null {
     if (!this.mediaSource || this.mediaSource.isDisposed()) this.createMediaSource();
-    this.loader?.resume();
+    // Until there are new addresses, it would ask at the old ones.
+    if (!this.player.addressRenewal.isUnderWay()) this.loader?.resume();
     return this.mediaSource?.sourceUrl ?? null;
   }
 

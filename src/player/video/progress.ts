@@ -89,11 +89,10 @@ export class Progress {
     const { mediaElement, videoData, states, seeking } = player;
     if (!mediaElement) return;
     player.live.syncProgress();
-    const { loader } = player.resources;
     const isHeldLive = videoData.isLiveWithoutDvr() && states.state.hasStateFlag(StateFlag.Paused);
     // A loader that waits for new addresses would go on asking at the old ones.
-    const isHeld = isHeldLive || (player.addressRenewal.isUnderWay() && loader?.suspended);
-    if (!isHeld) loader?.updatePlaybackPosition(mediaElement.getCurrentTime());
+    const isWaiting = player.addressRenewal.isUnderWay();
+    if (!isHeldLive) player.resources.loader?.updatePlaybackPosition(mediaElement.getCurrentTime(), isWaiting);
     const time = seeking.getCurrentTime();
     if (time > MIN_REMEMBERED_START) this.rememberStart(time);
     this.scheduleCheck(mediaElement);

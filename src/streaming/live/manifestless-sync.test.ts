@@ -83,6 +83,7 @@ test('a seek into a segment that was never made leaves the element to be taken o
       loader.manifest.addSegmentToStreams(new SegmentRecord(n, start, seconds, 0, `sq/${n}`), isVideo);
     }
   }
+  await loader.seek(21);
   await loader.seek(38);
-  expect(loader.currentTime).toBe(38);
+  expect([loader.currentTime, loader.syncSeekPending]).toEqual([38, false]);
 });
