@@ -167,8 +167,8 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
   /** Moves a chunk as a whole. */
   private moveChunk(chunk: MediaChunk): MediaChunk {
     const { sequenceNumber, startTime } = chunk.info;
-    // A segment that comes a second time doesn't follow itself.
-    const follows = sequenceNumber > this.lastNumber;
+    // One that comes a second time doesn't follow itself, and the live head may have no number yet.
+    const follows = sequenceNumber === this.lastNumber + 1;
     this.lastNumber = sequenceNumber;
     const start = this.policy.shrinkLiveTimestamps
       ? this.mapTimestamp(getChunkStartTime(chunk), 1, sequenceNumber, follows ? this.expectedNextStart : Number.NaN)
