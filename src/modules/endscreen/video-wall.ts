@@ -2,6 +2,7 @@ import { hasElementClass, setElementClass } from '../../base/dom/element-classes
 import { disposeAll } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
+import { AutonavStates } from '../../player/app/player-numbers';
 import {
   cancelAutoplay,
   getPlayerChrome,
@@ -26,10 +27,6 @@ import { VideoWallTile } from './wall-tile';
 
 const LAYER = 4;
 const SHOW_TILES_CLASS = 'zvp-show-tiles';
-
-const AUTONAV_OFF = 1;
-const AUTONAV_ON = 2;
-const AUTONAV_PAUSED = 3;
 
 /** Room for the button that turns the pages, on either side. */
 const PAGE_BUTTON_WIDTH = 32;
@@ -143,7 +140,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
   // The next video
 
   override isAutonavEnabled(): boolean {
-    return this.videoData !== null && this.videoData.autonavState !== AUTONAV_OFF;
+    return this.videoData !== null && this.videoData.autonavState !== AutonavStates.Off;
   }
 
   private isCountdownEligible(): boolean {
@@ -183,14 +180,14 @@ export class VideoWallEndscreen extends BaseEndscreen {
     const { api, overlay } = this;
     const { experiments } = getPlayerConfig(api);
     const isInBackground = api.getVisibilityState() === VISIBILITY_BACKGROUND;
-    const isOn = this.videoData?.autonavState === AUTONAV_ON;
+    const isOn = this.videoData?.autonavState === AutonavStates.On;
     if (isOn && isInBackground && experiments.isEnabled('fast_autonav_in_background')) overlay.autoplayNextVideo(true);
     else this.followAutonavState(this.videoData?.autonavState);
   }
 
   private followAutonavState(state?: number): void {
-    if (state === AUTONAV_ON) this.overlay.startAutoplayCountdown();
-    else if (state === AUTONAV_PAUSED) this.overlay.pauseAutoplayCountdown();
+    if (state === AutonavStates.On) this.overlay.startAutoplayCountdown();
+    else if (state === AutonavStates.Paused) this.overlay.pauseAutoplayCountdown();
   }
 
   override hide(): void {
@@ -200,8 +197,8 @@ export class VideoWallEndscreen extends BaseEndscreen {
   }
 
   private onAutonavChange(state: number): void {
-    this.isAutonavRequested = state !== AUTONAV_OFF;
-    if (state === AUTONAV_OFF) {
+    this.isAutonavRequested = state !== AutonavStates.Off;
+    if (state === AutonavStates.Off) {
       this.cancelledNonce = this.videoData?.clientPlaybackNonce ?? '';
       this.overlay.stopAutoplayCountdown();
       if (this.visible) this.layoutTiles();
@@ -214,7 +211,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
     const hadFocus = this.overlay.element.contains(document.activeElement);
     if (byViewer) {
       for (const { element } of this.tiles) setVisualElementShown(this.api, element, true);
-      this.onAutonavChange(AUTONAV_OFF);
+      this.onAutonavChange(AutonavStates.Off);
     } else {
       this.cancelledNonce = '';
       this.isAutonavRequested = false;

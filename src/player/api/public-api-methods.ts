@@ -8,7 +8,7 @@ import type { Playlist } from '../../videodata/playlist';
 import type { ApplicationContext } from '../app/application-context';
 import { buildDebugText } from '../app/debug-text';
 import { getPlaybackQuality } from '../app/playback-quality';
-import { PlayerTypes } from '../app/player-numbers';
+import { AutonavStates, PlayerTypes } from '../app/player-numbers';
 import type { ModuleOptions, WebglModule } from '../modules/module-types';
 import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
@@ -17,8 +17,6 @@ import { describeVideo } from './video-summary';
 
 /** Type of the player that shows what stands before a video and belongs to neither the video nor its ads. */
 const INTERSTITIAL_PLAYER = 5;
-/** The next video waits for the viewer, this time only. */
-const AUTONAV_PAUSED = 3;
 /** Muted players come back at least this loud. */
 const MIN_UNMUTED_VOLUME = 5;
 /** These lie with what this player can play. The others pass, or would meet any player. */
@@ -106,7 +104,7 @@ export class PublicApiMethods extends Disposable {
     playlists.dropStart();
     commands.pausePlayback(this.playingType);
     // Who pauses after the end often looks at something else by then.
-    if (modules.slots.endscreen?.isCountdownRunning()) events.raiseInternalEvent('autonavchange', AUTONAV_PAUSED);
+    if (modules.slots.endscreen?.isCountdownRunning()) events.raiseInternalEvent('autonavchange', AutonavStates.Paused);
   }
 
   /** Answers whether a module is in charge of the playback. */

@@ -18,3 +18,6 @@ export const AppStates = {
   Ready: 5,
   Remote: 6,
 } as const;
+
+/** Whether the next video starts by itself. `Paused`: not this time. */
+export const AutonavStates = { Off: 1, On: 2, Paused: 3 } as const;
