@@ -1,7 +1,7 @@
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { sampleVideoId } from '../service';
-import { coreScripts, playerFolder } from '../tools/build.mjs';
+import { playerFolder } from '../tools/build.mjs';
 import { type LocalPages, openLocalPages } from './local-pages';
 
 let pages: LocalPages;
@@ -12,9 +12,7 @@ beforeAll(async () => {
   page = await pages.browser.newPage();
   // Any page of the service will do: the player needs its origin, not its content.
   await page.goto(`${pages.service.origin}/vi/${sampleVideoId}/default.jpg`);
-  for (const name of coreScripts) {
-    await page.addScriptTag({ url: `/zvs/jsbin/${playerFolder}/${name}.js` });
-  }
+  await page.addScriptTag({ url: `/zvs/jsbin/${playerFolder}/base.js` });
   const content = `
     document.body.innerHTML = '<div id="player" style="width: 640px; height: 360px"></div>';
     // The timers that still run.

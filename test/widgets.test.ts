@@ -1,6 +1,6 @@
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { coreScripts, playerFolder } from '../tools/build.mjs';
+import { playerFolder } from '../tools/build.mjs';
 import { type LocalPages, openLocalPages } from './local-pages';
 import { letPageRun } from './page-time';
 
@@ -144,7 +144,7 @@ test('the annotations script brings the subscribe button, the dialog, and what t
   await context.route('**/widget-script.js', (route) => route.abort());
   const page = await context.newPage();
   await page.goto(`${pages.service.origin}/widgets`);
-  for (const name of [...coreScripts, 'annotations_module']) {
+  for (const name of ['base', 'annotations_module']) {
     await page.addScriptTag({ url: `/zvs/jsbin/${playerFolder}/${name}.js` });
   }
   await page.evaluate(`

@@ -62,26 +62,19 @@ host.pages.set(
 const embedPage = `${service.origin}/embed/${sampleVideoId}?autoplay=1&vq=hd1080`;
 const appPage = `${host.origin}/test?quality=hd1080`;
 
-const start = await compare(embedPage, startRounds, true);
-report('First frame', 'ms', start, ({ firstFrame }) => firstFrame);
-delayMs = requestDelay;
-const delayedStart = await compare(appPage, startRounds, true);
-report(
-  `First frame of the app's page at ${delayMs} ms per request`,
-  'ms',
-  delayedStart,
-  ({ firstFrame }) => firstFrame,
-);
-delayMs = 0;
-slowdown = phoneSlowdown;
-const slowStart = await compare(appPage, startRounds, true);
-report(
-  `First frame of the app's page, the processor ${slowdown} times slower`,
-  'ms',
-  slowStart,
-  ({ firstFrame }) => firstFrame,
-);
-slowdown = 1;
+/** The page in the player's frame may help the player to a faster start. */
+for (const isPlain of [false, true]) {
+  service.isPlain = isPlain;
+  const kind = isPlain ? ', plain page' : '';
+  await reportStart(`First frame${kind}`, embedPage);
+  delayMs = requestDelay;
+  await reportStart(`First frame of the app's page at ${delayMs} ms per request${kind}`, appPage);
+  delayMs = 0;
+  slowdown = phoneSlowdown;
+  await reportStart(`First frame of the app's page, the processor ${slowdown} times slower${kind}`, appPage);
+  slowdown = 1;
+}
+service.isPlain = false;
 const playback = await compare(embedPage, playbackRounds);
 report('Seek', 'ms', playback, ({ seek = 0 }) => seek);
 report('Far seek', 'ms', playback, ({ farSeek = 0 }) => farSeek);
@@ -92,6 +85,11 @@ console.log(
   `Scripts until the first frame, with the app's page: ${(sizes.reduce((a, b) => a + b) / 1000).toFixed(1)} kB gzipped`,
 );
 await Promise.all([browser.close(), host.close(), service.close()]);
+
+/** @param {string} name @param {string} page */
+async function reportStart(name, page) {
+  report(name, 'ms', await compare(page, startRounds, true), ({ firstFrame }) => firstFrame);
+}
 
 /** @param {string} folder */
 async function makeClip(folder) {

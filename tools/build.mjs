@@ -45,12 +45,23 @@ const unlessLoaded = ['if(!(document.currentScript||{dataset:{}}).dataset.loaded
  */
 const compileAhead = '//# allFunctionsCalledOnLoad\n';
 
-/** The core stands on the layers below it. These scripts hold what it uses of them: the first what it can, the next the rest. */
-const lowerScripts = [
-  { name: 'media', layers: /^src\/(base|ui|media)\// },
-  { name: 'streaming', layers: /^src\/(?!player\/|scripts\/)/ },
+/**
+ * The core stands on the layers below it. The first of its parts holds what it can of what the core uses, each further one
+ * what it can of the rest.
+ */
+const coreLayers = [
+  { name: 'core-media', layers: /^src\/(base|ui|media)\// },
+  { name: 'core-streaming', layers: /^src\/(?!player\/|scripts\/)/ },
+  { name: 'core-player', layers: /./ },
 ];
-export const coreScripts = [...lowerScripts.map(({ name }) => name), 'base'];
+/** Pages name the core's script, and other builds of the frame's script ask for it, by this name. */
+const wholeCore = 'base';
+/**
+ * The frame's script of the release before, which browsers may have kept, also asks for these and waits for a mark of each.
+ * Nothing else needs them: they can go with the next release.
+ */
+const oldParts = ['media', 'streaming'];
+const markOldPart = (/** @type {string} */ name) => `(window.zvlayers=window.zvlayers||{}).${name}=1;\n`;
 
 const { version } = JSON.parse(await readFile(path.join(projectDir, 'package.json'), 'utf8'));
 /** Browsers keep scripts for long, and those of one build fit only each other: each build has a folder of its own. */
@@ -156,6 +167,23 @@ export async function buildPlayer(settings, core, modules, isLayered = false) {
     plugins: parts.slice(0, i).map(({ held, shared, values }) => lookUpSharedNames(held, shared, values)),
   }));
   await Promise.all(scripts.map((script) => esbuild.build(script)));
+  if (isLayered) await joinCore(settings.outdir);
+}
+
+/** The core in one script, whole once it has run: for whoever doesn't know its parts. @param {string} outdir */
+async function joinCore(outdir) {
+  let text = '';
+  const sections = coreLayers.map(({ name }) => {
+    const offset = { line: text.split('\n').length - 1, column: 0 };
+    text += readFileSync(path.join(outdir, `${name}.js`), 'utf8').replace(/\/\/# sourceMappingURL=.*\n/, '');
+    return { offset, map: JSON.parse(readFileSync(path.join(outdir, `${name}.js.map`), 'utf8')) };
+  });
+  const files = {
+    [`${wholeCore}.js`]: `${text}${markOldPart(wholeCore)}//# sourceMappingURL=${wholeCore}.js.map\n`,
+    [`${wholeCore}.js.map`]: JSON.stringify({ version: 3, sections }),
+    ...Object.fromEntries(oldParts.map((name) => [`${name}.js`, markOldPart(name)])),
+  };
+  await Promise.all(Object.entries(files).map(([name, content]) => writeFile(path.join(outdir, name), content)));
 }
 
 /**
@@ -172,10 +200,10 @@ async function divideCore(options, moduleOptions, isLayered) {
   const files = await listBundledFiles(whole);
   /** @type {CorePart[]} */
   const parts = [];
-  for (const { name, layers } of [...(isLayered ? lowerScripts : []), { name: 'base', layers: /./ }]) {
+  for (const { name, layers } of isLayered ? coreLayers : [{ name: wholeCore, layers: /./ }]) {
     const held = new Set([...files].filter((file) => layers.test(file)));
     for (const file of held) files.delete(file);
-    const shared = name === 'base' ? [] : await listSharedNames(whole, held);
+    const shared = files.size ? await listSharedNames(whole, held) : [];
     const isNew = (/** @type {SharedNames[0]} */ { file, name }) =>
       held.has(file) && !shared.some((other) => other.file === file && other.name === name);
     shared.push(...forModules.filter(isNew));
@@ -186,11 +214,11 @@ async function divideCore(options, moduleOptions, isLayered) {
 }
 
 /** Page global for what a script of the core holds. What a page has of another build must not serve. @param {string} name */
-const nameLayer = (name) => `zvlayers.${name}_${sourceHash}`;
+const nameLayer = (name) => `zvlayers.${name.replace('-', '_')}_${sourceHash}`;
 
 /**
- * Stands around a script of the core. They come in any order: each waits for the one below it, and wakes the one above.
- * The mark with its plain name tells `src/embed/player-loader.ts` that it has come.
+ * Stands around a part of the core. They come in any order: each waits for the one below it, and wakes the one above. The
+ * mark tells `src/embed/core-loader.ts` that it has come.
  * @param {string} name @param {string} [below]
  */
 function runInTurn(name, below) {
@@ -199,7 +227,7 @@ function runInTurn(name, below) {
   const run = below ? `${nameLayer(below)}?run():${nameLayer(below)}_next=run` : 'run()';
   return {
     banner: { js: `${compileAhead}${start}window.zvlayers=window.zvlayers||{};const run=()=>{` },
-    footer: { js: `${wake}&&${wake}()};zvlayers.${name}=1;${run}${end}` },
+    footer: { js: `${wake}&&${wake}()};${nameLayer(name)}_come=1;${run}${end}` },
   };
 }
 

@@ -1,2 +1,2 @@
-/** The player core comes as these, lowest first. `tools/build.mjs` makes them. */
-export const coreScripts = ['media', 'streaming', 'base'] as const;
+/** The parts of the player core, lowest first: browsers compile them side by side. `tools/build.mjs` makes them. */
+export const coreScripts = ['core-media', 'core-streaming', 'core-player'];

@@ -1,5 +1,6 @@
 import type { DisposableLike } from '../base/events/disposable';
 import { SMALL_FILE_PATIENCE } from '../base/net/patience';
+import { loadStylesheet } from '../base/net/stylesheet-loader';
 import {
   getConfigValue,
   getConfigValueOrUndefined,
@@ -11,7 +12,10 @@ import { callCore } from '../base/page/core-calls';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
 import { continueEarlyRequest } from '../videodata/early-video-info';
 import type { PlayerLaunchConfig } from '../videodata/launch-config';
+import { preloadCore } from './core-loader';
 import type { PlayerApi } from './embed-player-api';
+import { startFrame } from './frame-start';
+import { MissedMessages, sayFirstWord } from './missed-messages';
 import { PlayerApiRelay } from './player-api-relay';
 import { completeArguments } from './player-arguments';
 import { loadPlayer } from './player-loader';
@@ -23,16 +27,44 @@ import { VisualElementHandlers } from './visual-element-handlers';
 const playingState = 1;
 /** Milliseconds. */
 const PICTURE_PATIENCE = 5000;
+/** For a picture that is still on its way when the player's scripts are there. */
+const EARLY_PICTURE_PATIENCE = 500;
+
+const getLaunchConfig = (): Partial<PlayerLaunchConfig> => getPlayerConfigValue();
 
 /** The page in the player's frame: one player, and its connections to the outside. */
 export class EmbedPage {
+  private isWaiting = false;
   private api: PlayerApi | undefined;
   /** In the order in which they go. */
   private connections: DisposableLike[] = [];
 
   /** Starts the player that the page's settings describe. A second call gives it the settings of now. */
   writeEmbed(): void {
-    const config: Partial<PlayerLaunchConfig> = getPlayerConfigValue();
+    if (this.isWaiting) return;
+    const whenFree = startFrame();
+    if (whenFree) this.waitFor(whenFree);
+    else this.loadPlayer();
+  }
+
+  /** A first picture is on its way, which a player that starts would hold up. */
+  private waitFor(whenShown: Promise<unknown>): void {
+    const missed = new MissedMessages();
+    this.isWaiting = true;
+    const start = () => {
+      this.isWaiting = false;
+      sayFirstWord();
+      this.loadPlayer();
+      missed.repeat();
+    };
+    const { js = '', css } = getLaunchConfig().assets ?? {};
+    if (css) loadStylesheet(css);
+    const isLate = preloadCore(js).then(() => new Promise((resolve) => setTimeout(resolve, EARLY_PICTURE_PATIENCE)));
+    Promise.race([whenShown, isLate]).then(start, start);
+  }
+
+  private loadPlayer(): void {
+    const config = getLaunchConfig();
     config.args ??= {};
     completeArguments(config.args);
     if (config.args.ps === 'qmz') document.body.style.background = 'transparent';
@@ -59,7 +91,8 @@ export class EmbedPage {
 /** Their script lies beside that of the player, which must be there first. A private page mostly needs none. */
 function loadReports(playerScript: string | undefined): void {
   if (!playerScript || (isPrivateEmbed() && !getExperimentFlag('retry_web_logging_batches'))) return;
-  callCore('insertScriptElement', playerScript.replace(/[^/]*$/, 'reports.js'), undefined, SMALL_FILE_PATIENCE);
+  const folder = playerScript.replace(/[^/]*([?#].*)?$/, '');
+  callCore('insertScriptElement', `${folder}reports.js`, undefined, SMALL_FILE_PATIENCE);
 }
 
 /** For what must not delay it. Where nobody plays the video, it is time some seconds after the page has loaded. */

@@ -1,20 +1,13 @@
 import { insertScriptElement } from '../base/net/page-files';
 import { PAGE_SCRIPT_PATIENCE } from '../base/net/patience';
-import { getConfigValueOrUndefined } from '../base/page/config-registry';
 import { pageWindow } from '../base/page/page-globals';
+import { MissedMessages, sayFirstWord } from './missed-messages';
 
-/**
- * Brings the script of the frame's page, which the page has asked for ahead, and has it start the player. Host pages may
- * talk to the frame as soon as that has loaded: the script hears what came before it.
- */
+/** Brings the script of the frame's page, which the page has asked for ahead, and has it start the player. */
 export class PageScript {
-  private readonly missed: MessageEvent[] = [];
+  private readonly missed = new MissedMessages();
 
-  constructor(private readonly nonce: string) {
-    window.addEventListener('message', this.keep);
-  }
-
-  private readonly keep = (event: MessageEvent) => this.missed.push(event);
+  constructor(private readonly nonce: string) {}
 
   load(): void {
     const { href } = document.querySelector<HTMLLinkElement>('[href*=www-embed-player]')!;
@@ -24,13 +17,11 @@ export class PageScript {
       script.addEventListener('load', () => this.start(), { once: true });
     };
     insertScriptElement(href, prepare, PAGE_SCRIPT_PATIENCE, () => 'writeEmbed' in window);
-    // The phone app's page holds back its own scripts until then.
-    if (getConfigValueOrUndefined('ENABLE_JS_API')) window.parent.postMessage('{}', '*');
+    sayFirstWord();
   }
 
   private start(): void {
-    window.removeEventListener('message', this.keep);
     pageWindow.writeEmbed();
-    for (const event of this.missed) window.dispatchEvent(event);
+    this.missed.repeat();
   }
 }

@@ -2,8 +2,7 @@ import { getDataAttribute, getNextDomId } from '../base/dom/element-data';
 import { Disposable } from '../base/events/disposable';
 import { publishGlobalTopic } from '../base/events/global-topics';
 import { logError } from '../base/logging/error-log';
-import { getLargeFilePatience } from '../base/net/page-files';
-import { cancelScriptCallback, loadScript } from '../base/net/script-loader';
+import { cancelScriptCallback } from '../base/net/script-loader';
 import { loadStylesheet } from '../base/net/stylesheet-loader';
 import { callCore, createFunctionName, hasCore } from '../base/page/core-calls';
 import { nowMs } from '../base/page/page-clock';
@@ -11,7 +10,7 @@ import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../base/page/page
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
 import { runStartStep } from '../media/early-picture';
 import { PlayerLaunchConfig } from '../videodata/launch-config';
-import { coreScripts } from './core-scripts';
+import { loadCore } from './core-loader';
 import { ElementMethods, type PlayerElement } from './element-methods';
 import type { ApiListener, PlayerApi, PlayerMethod } from './embed-player-api';
 import { LoaderEvents } from './loader-events';
@@ -249,24 +248,6 @@ export class PlayerLoader extends Disposable {
     this.givenConfig = undefined;
     this.events.dispose();
     super.releaseResources();
-  }
-}
-
-/** The player script is the last of several, which may come in any order. */
-function loadCore(url: string, onLoaded: () => void): void {
-  const patience = getLargeFilePatience(Date.now());
-  if (!url.endsWith('/base.js')) {
-    loadScript(url, onLoaded, patience, hasCore);
-    return;
-  }
-  const missing = new Set<string>(coreScripts);
-  for (const name of coreScripts) {
-    const onCome = () => {
-      missing.delete(name);
-      if (!missing.size) onLoaded();
-    };
-    const hasCome = () => Boolean(getPageGlobal(`zvlayers.${name}`));
-    loadScript(url.replace(/base\.js$/, `${name}.js`), onCome, patience, hasCome);
   }
 }
 

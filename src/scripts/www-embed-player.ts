@@ -9,9 +9,10 @@ import { callCore } from '../base/page/core-calls';
 import type { CoreFunctions } from '../base/page/core-functions';
 import { setMessages } from '../base/page/message-table';
 import { nowMs } from '../base/page/page-clock';
-import { adoptPageGlobal, pageWindow, setPageGlobal } from '../base/page/page-globals';
+import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { EmbedPage } from '../embed/embed-page';
 
+const mark = 'zv.player.embedPage_';
 const page = new EmbedPage();
 
 const ownGlobals: Record<string, unknown> = {
@@ -35,20 +36,22 @@ const sharedGlobals: Record<string, unknown> = {
   'zv.util.activity.setTimestamp': () => callCore('recordUserActivity'),
 };
 
-// A script that came late is there twice.
-if (!pageWindow.writeEmbed) servePage();
+// A script that came late is there twice. The function itself may be that of an older page, which waits for this one.
+if (!getPageGlobal(mark)) servePage();
 
 function servePage(): void {
+  setPageGlobal(mark, true);
   for (const name of Object.keys(ownGlobals)) setPageGlobal(name, ownGlobals[name]);
   for (const name of Object.keys(sharedGlobals)) adoptPageGlobal(name, () => sharedGlobals[name]);
   // Where a picture shows early, the page can have loaded before.
   if (document.readyState === 'complete') onLoad();
-  else runOnce('load', onLoad);
-  runOnce('unload', () => page.unload());
+  else window.addEventListener('load', wrapWithErrorLogging(onLoad), { once: true });
+  window.addEventListener('pagehide', wrapWithErrorLogging(onHide));
 }
 
-function runOnce(event: string, handler: () => void): void {
-  window.addEventListener(event, wrapWithErrorLogging(handler), { once: true });
+/** Browsers may keep the page and bring it back. Of "unload" many pages never hear. */
+function onHide({ persisted }: PageTransitionEvent): void {
+  if (!persisted) page.unload();
 }
 
 function onLoad(): void {

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { setConfigValues } from '../base/page/config-registry';
+import { pageWindow } from '../base/page/page-globals';
 import { takeEarlyElement } from '../media/early-picture';
-import { reviewEarlyPicture, showPictureEarly } from './early-picture-start';
+import { readFirstMedia, reviewEarlyPicture, showPictureEarly } from './early-picture-start';
 import type { FirstMedia } from './first-media';
 
 const describe = (type: string) => ({
@@ -17,7 +17,7 @@ const first: FirstMedia = {
 afterEach(() => {
   takeEarlyElement();
   vi.unstubAllGlobals();
-  setConfigValues('FIRST_MEDIA', undefined);
+  delete pageWindow.presetting_video_quality;
 });
 
 test.each([
@@ -29,8 +29,7 @@ test.each([
 ])('$state: $requests early requests, and $pictures pictures stay', async ({ media, answer, requests, pictures }) => {
   const send = vi.fn(() => new Promise(() => {}));
   vi.stubGlobal('fetch', send);
-  setConfigValues('FIRST_MEDIA', media);
-  const playerStart = showPictureEarly({}, 'nonce');
+  const playerStart = showPictureEarly(media, {}, 'nonce');
   expect(document.querySelectorAll('video').length).toBe(requests / 2);
   await playerStart;
   const info = answer && (Object.assign(new EventTarget(), { responseText: answer }) as unknown as XMLHttpRequest);
@@ -50,9 +49,23 @@ test.each([
   const headers = { 'content-type': network.type };
   const start = (body: ReadableStreamDefaultController) => body.enqueue(new Uint8Array(network.bytes));
   vi.stubGlobal('fetch', async () => new Response(new ReadableStream({ start }), { headers }));
-  setConfigValues('FIRST_MEDIA', first);
-  showPictureEarly({}, 'nonce');
+  showPictureEarly(first, {}, 'nonce');
   expect(document.querySelectorAll('video').length).toBe(1);
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(document.querySelectorAll('video').length).toBe(network.pictures);
+});
+
+test('the answer about a video tells where its first media lies, unless something else comes first', async () => {
+  pageWindow.presetting_video_quality = 'hd1080';
+  const toText = (format: object) => String(new URLSearchParams(format as Record<string, string>));
+  const formats = [{ ...first.pictures[1], size: '1920x1080' }, ...first.sounds].map(toText).join();
+  const read = (more: string) => {
+    const responseText = `length_seconds=60&adaptive_fmts=${encodeURIComponent(formats)}${more}`;
+    const info = Object.assign(new EventTarget(), { responseText }) as unknown as XMLHttpRequest;
+    const reading = readFirstMedia(info);
+    info.dispatchEvent(new Event('loadend'));
+    return reading;
+  };
+  expect(await read('')).toMatchObject({ seconds: 60, pictures: [{ clen: '999' }], sounds: [{ bitrate: '1000' }] });
+  expect(await read('&ad_module=1')).toBeUndefined();
 });

@@ -1,8 +1,11 @@
-import { getConfigValueOrUndefined } from '../base/page/config-registry';
+import { parseQueryStringList } from '../base/net/query-strings';
+import { trustedStreamPattern } from '../base/page/service-settings';
+import { getPresetQuality } from '../base/storage/player-settings';
 import { dropEarlyPicture, setEarlyPicture } from '../media/early-picture';
+import { isQualityName, type QualityName } from '../media/quality-names';
 import { type PlayerArgs, parseBoolArg } from './argument-parsers';
 import { EarlyMedia } from './early-media';
-import type { DescribedFormat, FirstMedia } from './first-media';
+import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './first-media';
 
 /** The player's start takes about so many times as long as asking for the first media. */
 const PLAYER_START_RATIO = 15;
@@ -20,18 +23,25 @@ const obstacles = [
 /** In the player's response, which is part of the answer. */
 const interstitials = '"interstitialPods"';
 
+/** Whether a picture can come early, for all that is known before the answer about the video. */
+export function mayShowPictureEarly(args: PlayerArgs): boolean {
+  return (
+    isPossibleHere() &&
+    isQualityName(getPresetQuality()) &&
+    startsByItself(args) &&
+    !obstacles.some((name) => args[name])
+  );
+}
+
 /**
  * Shows the first picture of a video that plays in the page's preset quality, while the player is still on its way. The
- * player asks for the same media, and so gets what is there. The page tells where that lies, unless something else is to
- * come first.
+ * player asks for the same media, and so gets what is there.
  *
  * A player that starts keeps a slow phone too busy to show the picture. So it had better wait for the answer of this, which
  * comes when the picture shows or the wait has taken as long as that start. Answers nothing where no picture comes early.
  */
-export function showPictureEarly(args: PlayerArgs, cpn: string): Promise<unknown> | undefined {
+export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: string): Promise<unknown> | undefined {
   const start = performance.now();
-  const first = getConfigValueOrUndefined<FirstMedia>('FIRST_MEDIA');
-  if (!first || !isPossibleHere() || !startsByItself(args)) return undefined;
   const formats = [first.pictures, first.sounds].map((list) =>
     list.find(({ type }) => MediaSource.isTypeSupported(type)),
   );
@@ -46,16 +56,28 @@ export function showPictureEarly(args: PlayerArgs, cpn: string): Promise<unknown
 }
 
 /**
- * The page can't know all that may come before the video.
+ * A page that names the first media can't know all that may come before the video.
  * @param info brings the answer about the video; without it the player will ask for other media
  */
 export async function reviewEarlyPicture(info: XMLHttpRequest | undefined): Promise<void> {
-  if (info) await new Promise((resolve) => info.addEventListener('loadend', resolve));
-  if (!info || isObstructed(info.responseText)) dropEarlyPicture();
+  if (info) await whenAnswered(info);
+  if (!info || isObstructed(new URLSearchParams(info.responseText))) dropEarlyPicture();
 }
 
-function isObstructed(answer: string): boolean | undefined {
-  const video = new URLSearchParams(answer);
+/** The answer about the video tells as well where its first media lies, unless something else is to come first. */
+export async function readFirstMedia(info: XMLHttpRequest): Promise<FirstMedia | undefined> {
+  await whenAnswered(info);
+  const video = new URLSearchParams(info.responseText);
+  if (isObstructed(video)) return undefined;
+  const formats = parseQueryStringList(video.get('adaptive_fmts') ?? '')
+    .map((format) => ({ ...format, isDefault: Number(format.isDefault) }) as unknown as DescribedFormat)
+    .filter(({ url }) => trustedStreamPattern.test(url));
+  return describeFirstMedia(formats, getPresetQuality() as QualityName, Number(video.get('length_seconds')));
+}
+
+const whenAnswered = (info: XMLHttpRequest) => new Promise((resolve) => info.addEventListener('loadend', resolve));
+
+function isObstructed(video: URLSearchParams): boolean | undefined {
   const isRefused = video.get('status') === 'fail';
   const hasInterstitials = video.get('player_response')?.includes(interstitials);
   return isRefused || hasInterstitials || obstacles.some((name) => video.has(name));

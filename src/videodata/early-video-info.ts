@@ -34,7 +34,7 @@ export function requestVideoInfoEarly(args: PlayerArgs, nonce: string): XMLHttpR
   const baseUrl = `${location.origin}/`;
   const videoId = getVideoIdFromArgs(args);
   const isWanted = isSet(args.autoplay) && isSet(args.is_embed) && videoId && args.el === 'embedded';
-  if (!isWanted || args.BASE_ZV_URL !== baseUrl || isLeftToPlayer(args)) return undefined;
+  if (!isWanted || (args.BASE_ZV_URL || baseUrl) !== baseUrl || isLeftToPlayer(args)) return undefined;
   const params = buildInfoParams({
     ...args,
     ...chooseLoadPolicies(args),
@@ -84,6 +84,8 @@ export function continueEarlyRequest(args: PlayerArgs): PlayerArgs {
   early.nonce = undefined;
   return { ...args, cpn };
 }
+
+export const hasEarlyRequest = () => Boolean(getPageGlobal(globalName));
 
 /** Keeps the answer for whoever makes the same request. */
 export function sendVideoInfoRequestEarly(url: string): void {

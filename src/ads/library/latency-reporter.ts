@@ -53,7 +53,7 @@ export class LatencyReporter extends PerformanceTimer {
     const isLoaded = options.window.document.readyState === 'complete';
     this.flushTimer.start(isLoaded ? 0 : PATIENCE);
     if (!isLoaded) options.window.addEventListener('load', this.onLoad);
-    options.window.addEventListener('unload', this.onUnload);
+    options.window.addEventListener('pagehide', this.onUnload);
   }
 
   allowSending(): void {
@@ -82,7 +82,7 @@ export class LatencyReporter extends PerformanceTimer {
     this.loadTimer.stop();
     this.metrics.clear();
     this.window.removeEventListener('load', this.onLoad);
-    this.window.removeEventListener('unload', this.onUnload);
+    this.window.removeEventListener('pagehide', this.onUnload);
   }
 
   flushLatencyBeacon(): void {

@@ -8,10 +8,18 @@ export function storeBandwidthEstimate(estimate: object): void {
   setStoredValue('zv-player-bandwidth', estimate, THIRTY_DAYS);
 }
 
-/** The quality that the page presets for every playback; undefined in a page without one. Apps say "default" for "auto". */
+/**
+ * The quality that the page presets for every playback; undefined in a page without one. Where the page itself doesn't say
+ * it, the address of the player's frame does. Apps say "default" for "auto".
+ */
 export function getPresetQuality(): string | undefined {
-  const quality: string | undefined = pageWindow.presetting_video_quality;
+  const quality: string | null = pageWindow.presetting_video_quality ?? getFrameQuality();
   return quality === 'default' ? 'auto' : quality || undefined;
+}
+
+function getFrameQuality(): string | null {
+  const { pathname, search } = location;
+  return pathname.startsWith('/embed/') ? new URLSearchParams(search).get('vq') : null;
 }
 
 /** The preset quality counts as the viewer's own choice. */

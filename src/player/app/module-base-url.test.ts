@@ -5,6 +5,7 @@ import { checkModuleBaseUrl, getModuleBaseUrl } from './module-base-url';
 test.each([
   ['//media.example/player-1.2/base.js', 'https://media.example/player-1.2/'],
   ['http://localhost:8080/player-1.2/base.js', 'http://localhost:8080/player-1.2/'],
+  ['https://media.example/player-1.2/base.js?v=7', 'https://media.example/player-1.2/'],
   ['https://media.example/player-1.2/base-debug.js', ''],
   ['', ''],
 ])('modules of %s lie in "%s"', (scriptUrl, baseUrl) => {

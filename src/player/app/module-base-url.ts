@@ -6,7 +6,8 @@ const PLAYER_FRAME = /\(([^()]*\/(?:debug-)?player-[^()]*):\d+:\d+\)/;
 
 /** Module scripts lie beside the core script. Empty when that has another name: then there are none to fetch. */
 export function getModuleBaseUrl(scriptUrl: string, protocol: string): string {
-  const url = scriptUrl.startsWith('//') ? `${protocol}:${scriptUrl}` : scriptUrl;
+  const [path] = scriptUrl.split(/[?#]/);
+  const url = path.startsWith('//') ? `${protocol}:${path}` : path;
   return url.endsWith(`/${CORE_SCRIPT}`) ? url.slice(0, -CORE_SCRIPT.length) : '';
 }
 

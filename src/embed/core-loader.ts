@@ -1,0 +1,60 @@
+import { getLargeFilePatience } from '../base/net/page-files';
+import { loadScript } from '../base/net/script-loader';
+import { hasCore } from '../base/page/core-calls';
+import { getPageGlobal } from '../base/page/page-globals';
+import { coreScripts } from './core-scripts';
+
+/** On these stands the core of the release before, which doesn't ask for them by itself. */
+const oldParts = ['media', 'streaming'];
+
+declare const BUILD_NAME: string | undefined;
+const buildName = typeof BUILD_NAME === 'string' ? BUILD_NAME : 'source';
+
+/** Has the browser fetch the core without running it. Resolves when that is done. */
+export function preloadCore(url: string): Promise<unknown> {
+  const preload = (href: string) =>
+    new Promise((resolve) => {
+      const link = document.createElement('link');
+      document.head.append(
+        Object.assign(link, { rel: 'preload', as: 'script', href, onload: resolve, onerror: resolve }),
+      );
+    });
+  return Promise.all(listCoreScripts(url).map(preload));
+}
+
+/** The scripts with which the core comes that the page names. Of another build nothing is known but its name. */
+function listCoreScripts(url: string): string[] {
+  return url.includes(`${buildName}/base.js`) ? getNeighbours(url, coreScripts) : [url];
+}
+
+const getNeighbours = (url: string, names: string[]) => names.map((name) => url.replace(/base\.js/, `${name}.js`));
+
+/** Calls back when the core can make players. */
+export function loadCore(url: string, onLoaded: () => void): void {
+  const scripts = listCoreScripts(url);
+  if (scripts.length > 1) {
+    loadAll(scripts, (i) => hasMark(`${coreScripts[i].replace('-', '_')}_${buildName}_come`), onLoaded);
+    return;
+  }
+  const loadRest = () => loadAll(getNeighbours(url, oldParts), (i) => hasMark(oldParts[i]), onLoaded);
+  loadAll(
+    scripts,
+    () => hasCore() || hasMark('base'),
+    () => (hasCore() ? onLoaded() : loadRest()),
+  );
+}
+
+const hasMark = (name: string) => Boolean(getPageGlobal(`zvlayers.${name}`));
+
+/** They come in any order. */
+function loadAll(urls: string[], hasCome: (index: number) => boolean, onLoaded: () => void): void {
+  const patience = getLargeFilePatience(Date.now());
+  const missing = new Set(urls);
+  urls.forEach((url, i) => {
+    const onCome = () => {
+      missing.delete(url);
+      if (!missing.size) onLoaded();
+    };
+    loadScript(url, onCome, patience, () => hasCome(i));
+  });
+}
