@@ -18,10 +18,13 @@ const [{ passed, failed, finished }, ...checks] = await Promise.all([
   runCheck('Layers', process.execPath, ['tools/check-layers.mjs']),
 ]);
 if (!finished) console.error('The test run broke off: see above.');
+// A name that is spelt wrongly must not look like a test that passes.
+const hasRun = passed + failed > 0;
+if (finished && !hasRun) console.error('No test has this name, or lies there.');
 for (const { name, succeeded, output } of checks)
   console.log(`${name}: ${succeeded ? 'passed.' : `FAILED\n${output}`}`);
 console.log(`${passed} passed, ${failed} failed`);
-process.exitCode = finished && failed === 0 && checks.every(({ succeeded }) => succeeded) ? 0 : 1;
+process.exitCode = finished && hasRun && failed === 0 && checks.every(({ succeeded }) => succeeded) ? 0 : 1;
 
 /** Keeps back what the tool says: the tests are talking. @param {string} name @param {string} tool @param {string[]} args */
 async function runCheck(name, tool, args) {
