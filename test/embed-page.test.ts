@@ -1,5 +1,6 @@
 import type { Page, Route } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { coreScripts } from '../src/embed/core-scripts';
 import { launchBrowser } from './launch-browser';
 import { type LocalPages, openLocalPages } from './local-pages';
 
@@ -187,14 +188,14 @@ test.each([
   { lost: 'the page in the frame', lose: () => pages.service.misbehave({ kind: 'embed', status: 503, count: 1 }) },
   { lost: 'the script of that page', lose: () => loseScript('www-embed-player.js') },
   { lost: 'the script of that page, which comes empty,', lose: () => emptyFile('www-embed-player.js') },
-  { lost: 'the player script, which comes empty,', lose: () => emptyFile('base.js') },
-  { lost: 'the player script, for a minute,', lose: () => loseScript('base.js', 9) },
-  { lost: 'the player script, without a word,', lose: () => silenceScript('base.js') },
+  { lost: 'the player script, which comes empty,', lose: () => emptyFile('core-player.js') },
+  { lost: 'the player script, for a minute,', lose: () => loseScript('core-player.js', 9) },
+  { lost: 'the player script, without a word,', lose: () => silenceScript('core-player.js') },
   {
     lost: 'the player script, with those on which it stands,',
-    lose: () => Promise.all(['media.js', 'streaming.js', 'base.js'].map((name) => loseScript(name, 9))),
+    lose: () => Promise.all(coreScripts.map((name) => loseScript(name, 9))),
   },
-  { lost: 'the lowest script, which comes empty,', lose: () => emptyFile('media.js') },
+  { lost: 'the lowest script, which comes empty,', lose: () => emptyFile('core-media.js') },
   {
     lost: 'the answer about the video',
     lose: () => pages.service.misbehave({ kind: 'videoinfo', noAnswer: true, count: 1 }),
@@ -226,7 +227,7 @@ test.each([
 });
 
 test.each([
-  { name: 'base.js', brings: 'window.zv?.player?.Application?.create' },
+  { name: 'core-player.js', brings: 'window.zv?.player?.Application?.create' },
   { name: 'ux.js', brings: 'Object.values(window.zv?.player?.modules_ ?? {})[0]?.ux' },
 ])('a silent $name is asked for again, and does nothing when it comes after all', async ({ name, brings }) => {
   let answer = () => {};
@@ -290,7 +291,7 @@ test('a frame whose script takes its time has spoken, and is not loaded again', 
 
 test('while the player script is on its way the page asks for the video, and for nothing twice', async () => {
   const { service } = pages;
-  await page.route('**/base.js', async (route) => {
+  await page.route('**/core-player.js', async (route) => {
     await expect.poll(() => service.getRequests('videoinfo').length).toBe(1);
     await route.continue();
   });
