@@ -4,7 +4,7 @@ import path from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import { projectDir } from '../tools/build.mjs';
 import { type LocalPages, openLocalPages } from './local-pages';
-import { copyClip, type Move, shortenMp4 } from './move-media';
+import { copyClip, declareLengths, type Move, shortenMp4 } from './move-media';
 
 /** Both begin late. Then a hole follows in the sound, one in the picture, and one in both. Segments last 4 seconds. */
 const late: Move = { fromSegment: 0, seconds: 1.4 };
@@ -22,6 +22,7 @@ beforeAll(async () => {
     '251.webm': soundMoves,
   });
   shortenMp4(path.join(folder, '134.mp4'), 3, 2);
+  declareLengths(folder);
   pages = await openLocalPages(folder);
 });
 afterAll(async () => {
@@ -91,6 +92,7 @@ test.concurrent('a picture that begins late and ends early stops nothing, wherev
     await frame.waitForFunction(`Math.abs(document.querySelector('video').currentTime - ${to}) < 0.5`);
   };
   await frame.waitForFunction("document.querySelector('video')?.currentTime > 3");
+  expect(await frame.evaluate("document.querySelector('video').videoHeight")).toBe(360);
   await playFrom(1, 4);
   await playFrom(10, 12);
   await playFrom(40, 41);

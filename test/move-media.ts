@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 
 /** From this segment on the media comes so many seconds later. The index doesn't know. */
@@ -7,7 +7,7 @@ export interface Move {
   seconds: number;
 }
 
-/** Fills `folder` with the sample clip. The times of those files are moved that `moves` names. */
+/** Fills `folder` with the sample clip. The times of those files are moved that `moves` names, and their end is left open. */
 export function copyClip(mediaDir: string, folder: string, moves: Record<string, Move[]>): void {
   mkdirSync(folder, { recursive: true });
   for (const file of readdirSync(mediaDir)) {
@@ -18,8 +18,24 @@ export function copyClip(mediaDir: string, folder: string, moves: Record<string,
     }
     const data = readFileSync(source);
     for (const move of moves[file]) (data.includes('ftyp') ? moveMp4 : moveWebm)(data, move);
-    writeFileSync(path.join(folder, file), data);
+    writeFileSync(path.join(folder, file), leaveEndOpen(data));
   }
+}
+
+/** As many encoders do: another box follows the last segment, or the file doesn't tell where its segments end. */
+function leaveEndOpen(data: Buffer): Buffer {
+  if (data.includes('ftyp')) return Buffer.concat([data, Buffer.from('\0\0\0\x08mfra')]);
+  const size = data.indexOf(Buffer.from('18538067', 'hex')) + 4;
+  return data.fill(0xff, size + 1, size + 8);
+}
+
+/** The service tells how long its files are. */
+export function declareLengths(folder: string): void {
+  const file = path.join(folder, 'formats.json');
+  const clip = JSON.parse(readFileSync(file, 'utf8'));
+  for (const format of clip.adaptive) format.clen = statSync(path.join(folder, format.file)).size;
+  rmSync(file);
+  writeFileSync(file, JSON.stringify(clip));
 }
 
 function moveMp4(data: Buffer, { fromSegment, seconds }: Move): void {
@@ -37,7 +53,7 @@ export function shortenMp4(file: string, seconds: number, segments: number): voi
   data.writeUInt16BE(segments, index + 34);
   // The folder holds only a link to it.
   rmSync(file);
-  writeFileSync(file, data);
+  writeFileSync(file, data.subarray(0, findAll(data, 'moof')[segments]! - 4));
 }
 
 /** The times of its blocks count from that of their cluster, in milliseconds. */

@@ -91,6 +91,9 @@ describe('the request for video information', () => {
     ['an empty answer is a failure', [[200, '']], 0, ['manifest.net.connect true']],
     ['so is the page of a network', [[200, '<a href="/login?a=1&status=ok">']], 0, ['manifest.net.connect true']],
     ['an answer without formats is one, too', [[200, 'status=ok&title=x']], 2, ['manifest.net.retryexhausted true']],
+    ['blanks and "&" may come first', [[200, `\r\n&${sampleVideoInfo}`]], 0, ['dataloaded']],
+    ['the first name may be escaped', [[200, `%74est=1&${sampleVideoInfo}`]], 0, ['dataloaded']],
+    ['and may have no value', [[200, `ad_tag&${sampleVideoInfo}`]], 0, ['dataloaded']],
     ['a refusal comes with its reason', [[200, 'status=fail&errorcode=150&reason=Private']], 2, ['Private']],
   ])('%s', (_, answers, maxRetries, expected) => {
     expect(request(answers, maxRetries)[1]).toEqual(expected);

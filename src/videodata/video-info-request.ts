@@ -2,7 +2,7 @@ import { logError, wrapWithErrorLogging } from '../base/logging/error-log';
 import { type ErrorDetails, PlaybackError } from '../base/logging/error-with-details';
 import { recordCsiTick, tickVideoToAd } from '../base/logging/latency-timing';
 import { type PromiseAjaxError, sendPromiseRequest } from '../base/net/promise-requests';
-import { addUrlParams, parseSearchString } from '../base/net/query-strings';
+import { addUrlParams, parseQueryString } from '../base/net/query-strings';
 import { type RequestOptions, sendAjaxRequest } from '../base/net/requests';
 import { RetryTimer } from '../base/timing/retry-timer';
 import { fetchFollowingRedirects } from '../media/manifest/mpd-request';
@@ -160,7 +160,9 @@ export class VideoInfoRequest {
 /** Nothing when the answer is empty or damaged, or a page that a network sends in place of what was asked for. */
 function parseAnswer(text: string): PlayerArgs | null {
   try {
-    return /^\??[\w.-]+=/.test(text) ? parseSearchString(text) : null;
+    // Services may write blanks or "&" before the first name, and escape it.
+    const query = text.trim().replace(/^[?&]+/, '');
+    return /^[\w.%-]+[=&]/.test(query) ? parseQueryString(query) : null;
   } catch {
     return null;
   }

@@ -38,7 +38,7 @@ export abstract class Representation implements FragmentStream {
   abstract isRangeIndexed(): boolean;
   abstract isManifestless(): boolean;
 
-  /** The index doesn't reach the end of the file. */
+  /** The file or its index is cut short. */
   isIndexIncomplete(): boolean {
     return false;
   }

@@ -42,17 +42,18 @@ describe('single file', () => {
   });
 
   /** Three segments of 1000 bytes and 5 s after headers of 200 bytes. */
-  function makeIndexedFile(): SegmentBaseRepresentation {
+  function makeIndexedFile(contentLength = 3200, seconds = 15): SegmentBaseRepresentation {
     const sidx = box('sidx', uints(0, 1, 10, 0, 0, 3, 1000, 50, 0, 1000, 50, 0, 1000, 50, 0));
-    const file = makeFile('0-131', '132-199', 3200);
-    file.processHeaderChunk(makeChunk(file, sidx, FragmentType.Index));
+    const format = new MediaFormat('137', 'video/mp4', { averageByteRate: contentLength / seconds });
+    const file = makeFile('0-123', '124-199', contentLength, format);
+    file.processHeaderChunk(makeChunk(file, bytes(box('styp'), sidx), FragmentType.Index));
     file.processHeaderChunk(makeChunk(file, box('moov'), FragmentType.Init));
     return file;
   }
 
   test('continues from any byte, cut at the segments', () => {
     const file = makeIndexedFile();
-    expect([file.isInitialized(), file.isIndexIncomplete(), file.index.getEndTime()]).toEqual([true, false, 15]);
+    expect([file.isInitialized(), file.index.getEndTime()]).toEqual([true, 15]);
     const marker = file.getRequestForTime(7);
     expect(marker.fragments[0]).toMatchObject({ sequenceNumber: 1, length: 0, startTime: 5 });
     const half = file.getContinuationRequest(marker.fragments[0], 400);
@@ -62,6 +63,16 @@ describe('single file', () => {
     expect(String(rest.range)).toBe('1600-3199');
     // Nothing is left after the end, and that is an empty piece, not a failure.
     expect(file.getContinuationRequest(rest.fragments[1], 100).fragments).toMatchObject([{ length: 0 }]);
+  });
+
+  test.each([
+    ['the last segment ends the file', 3200, 15, false],
+    ['much else follows it', 9000, 15, false],
+    ['the picture ends early', 3300, 60, false],
+    ['segments follow that the index leaves out', 9000, 60, true],
+    ['the file is cut short', 3199, 15, true],
+  ])('where %s, the index is incomplete: %4$s', (_, contentLength, seconds, isIncomplete) => {
+    expect(makeIndexedFile(contentLength, seconds).isIndexIncomplete()).toBe(isIncomplete);
   });
 
   test('splits media that came before the index', () => {
@@ -77,18 +88,21 @@ describe('single file', () => {
   });
 
   test.each([
-    [100, 112],
+    [100, 900, 112, false],
     // The first cluster is told as the last byte of the Cues.
-    [387, 400],
-  ])('reads WebM Cues that came first, clusters from %i on', (position, firstByte) => {
+    [387, 900, 400, false],
+    // The file is cut short.
+    [100, 200, 112, true],
+  ])('reads WebM Cues that came first, clusters from %i on', (position, length, firstByte, isCut) => {
     const cue = (time: number, cluster: number) =>
       element(
         WebmId.CuePoint,
         element(WebmId.CueTime, uint(time)),
         element(WebmId.CueTrackPositions, element(WebmId.CueClusterPosition, uint(cluster))),
       );
-    const header = bytes(element(WebmId.EbmlHeader), element(WebmId.Segment, element(WebmId.Info)));
-    const file = makeFile('0-99', '100-399', 900, new MediaFormat('243', 'video/webm'));
+    // The segment tells no size.
+    const header = bytes(element(WebmId.EbmlHeader), uint(WebmId.Segment), 0x7f, 0xff, element(WebmId.Info));
+    const file = makeFile('0-99', '100-399', length, new MediaFormat('243', 'video/webm'));
     const incomplete = element(WebmId.CuePoint, element(WebmId.CueTime, 9));
     const cues = element(WebmId.Cues, cue(0, position), incomplete, cue(5000, position + 100));
     file.processHeaderChunk(makeChunk(file, cues, FragmentType.Index));
@@ -99,6 +113,7 @@ describe('single file', () => {
       100,
       5,
     ]);
+    expect(file.isIndexIncomplete()).toBe(isCut);
   });
 });
 

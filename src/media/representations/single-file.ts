@@ -12,6 +12,9 @@ import { readUntrusted, toDataView } from '../untrusted-data';
 import { readWebmCues, readWebmSegmentInfo } from '../webm/cues';
 import { Representation } from './representation';
 
+/** An index that leaves out more of both the file's bytes and its time lacks segments. */
+const MIN_COVERED = 0.9;
+
 /** A stream in one file that is fetched by byte ranges, cut at the segments that the file's own index tells. */
 export class SegmentBaseRepresentation extends Representation {
   readonly index = new SidxSegmentIndex();
@@ -39,8 +42,11 @@ export class SegmentBaseRepresentation extends Representation {
   }
 
   override isIndexIncomplete(): boolean {
-    const isLengthKnown = !Number.isNaN(this.contentLength);
-    return this.isInitialized() && isLengthKnown && this.index.getEndOffset() !== this.contentLength;
+    const { contentLength, index, info } = this;
+    const end = index.getEndOffset();
+    // Other things than media may follow the last segment, and sound or picture may end early.
+    const covered = Math.max(end, index.getEndTime() * info.averageByteRate);
+    return this.isInitialized() && (end > contentLength || covered < MIN_COVERED * contentLength);
   }
 
   canContinueAfter(fragment: FragmentInfo): boolean {
@@ -159,7 +165,7 @@ export class SegmentBaseRepresentation extends Representation {
     const sidx = parseSidx(box);
     if (!sidx.timescale) throw new RangeError('Segment index without a timescale');
     const { index } = this;
-    let offset = this.indexRange.start + box.size + sidx.firstOffset;
+    let offset = this.indexRange.start + box.offset + box.size + sidx.firstOffset;
     let ticks = sidx.earliestPresentationTime;
     index.timescale = sidx.timescale;
     index.cap(offset, ticks);
@@ -188,6 +194,9 @@ export class SegmentBaseRepresentation extends Representation {
       index.count++;
       previousOffset = offset;
     }
-    index.cap(segment.dataStart + segment.dataSize, segment.duration);
+    let end = segment.dataStart + segment.dataSize;
+    // Then the file's end is the segment's, unless it was cut short.
+    if (end === Number.POSITIVE_INFINITY && this.contentLength) end = Math.max(this.contentLength, previousOffset + 1);
+    index.cap(end, segment.duration);
   }
 }

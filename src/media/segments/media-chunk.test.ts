@@ -49,6 +49,7 @@ describe('fragments', () => {
 
 test.each([
   ['video/mp4', FragmentType.Media, box('moof'), true],
+  ['video/mp4', FragmentType.Media, box('free'), true],
   ['video/mp4', FragmentType.Media, box('mdat'), false],
   ['video/mp4', FragmentType.Data, box('mdat'), true],
   ['video/mp4', FragmentType.Media, bytes(1, 2, 3, 4, 5, 6, 7), true],

@@ -13,6 +13,9 @@ const FIRST_MEDIA_BOXES: readonly number[] = [
   Mp4BoxType.ftyp,
   Mp4BoxType.emsg,
   Mp4BoxType.skip,
+  Mp4BoxType.free,
+  Mp4BoxType.prft,
+  Mp4BoxType.uuid,
 ];
 
 /** Received bytes of one piece. */

@@ -5,6 +5,7 @@ const DEFAULT_SCALE_DIVISOR = 1_000_000_000;
 /** Where a file's segment data is, and how it counts time. Positions are bytes from the start of the file. */
 export interface WebmSegmentInfo {
   dataStart: number;
+  /** Infinity when unknown. */
   dataSize: number;
   /** Ticks per second. */
   timescale: number;
@@ -18,8 +19,11 @@ export function readWebmSegmentInfo(initView: DataView): WebmSegmentInfo | null 
   if (!reader.findElement(WebmId.EbmlHeader)) return null;
   reader.skipElement();
   if (!reader.findElement(WebmId.Segment)) return null;
-  const dataSize = reader.readVint(true);
+  const sizeStart = reader.position;
+  const size = reader.readVint(true);
   const dataStart = reader.position;
+  // All bits set: whoever wrote the file couldn't go back.
+  const dataSize = size < 2 ** (7 * (dataStart - sizeStart)) - 1 ? size : Number.POSITIVE_INFINITY;
   if (!reader.findElement(WebmId.Info)) return null;
 
   const info = reader.enterElement();

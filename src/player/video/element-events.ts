@@ -137,7 +137,7 @@ export class ElementEvents {
     if (!element || !source || (event.target as MediaElement).getSrc() !== source) return;
     const { type } = event;
     player.diagnostics.recordRebufferEvent(type);
-    player.fileSilence.onElementEvent(type);
+    player.fileWatch.onElementEvent(type, element);
     this.forcePlay = false;
     if (this.dismissals[type]?.(element)) return;
     this.actions[type]?.(element);
@@ -198,17 +198,27 @@ export class ElementEvents {
     };
   }
 
+  /** Nothing more is tried against the element's error. */
+  onFinalError(element: MediaElement): void {
+    if (!this.isTakenAway(element)) this.changeState('error', element);
+  }
+
   // Events that need no new state
 
   private isErrorHandled(element: MediaElement): boolean {
-    const { fileFailure, playback, recovery, states } = this.player;
+    const { fileWatch, recovery } = this.player;
     const code = element.getErrorCode() ?? 0;
-    if (fileFailure.awaitsNetwork()) return true;
+    if (fileWatch.awaitsNetwork()) return true;
     const details = { msg: element.getErrorMessage() };
     if (code > 0 && recovery.tryRestartPlayback(getMediaElementErrorCode(element) ?? '', details)) return true;
-    if ((code === NETWORK_FAILURE || code === UNPLAYABLE) && fileFailure.isServerSuspected(element)) return true;
-    if (code !== UNPLAYABLE || !this.player.isPageBackground()) return false;
-    // Some systems take the media away from a page in the background.
+    if ((code === NETWORK_FAILURE || code === UNPLAYABLE) && fileWatch.isServerSuspected(element)) return true;
+    return this.isTakenAway(element);
+  }
+
+  /** Some systems take the media away from a page in the background. */
+  private isTakenAway(element: MediaElement): boolean {
+    const { playback, states } = this.player;
+    if (element.getErrorCode() !== UNPLAYABLE || !this.player.isPageBackground()) return false;
     playback.stopVideo();
     states.markDomPaused('unplayable');
     return true;

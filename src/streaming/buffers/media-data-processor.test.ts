@@ -188,7 +188,7 @@ describe('MediaDataProcessor', () => {
 
   test('data that can be no media is an error', () => {
     const { events, feed } = setUp({ trackAvSyncDrift: false });
-    feed(1, box('free'));
+    feed(1, box('mdat'));
     expect(events[0]).toEqual(['error', expect.objectContaining({ verification: '1', seg: '1' })]);
   });
 });

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { StateFlag } from '../state/player-state';
 import { makeTestPlayer, type TestPlayer } from './test-player';
 
 let made: TestPlayer;
@@ -73,14 +74,21 @@ describe('a file that fails', () => {
     made.page.raise('error', { error: { code } });
     await vi.advanceTimersByTimeAsync(0);
   };
+  /** Signed addresses serve one method only. */
   const answer = (status: number) =>
-    vi.spyOn(window, 'fetch').mockImplementation(async () => new Response(null, { status }));
+    vi.spyOn(window, 'fetch').mockImplementation(async (_, { method = 'GET' } = {}) => {
+      if (!status) throw new TypeError('Failed to fetch');
+      return new Response(null, { status: method === 'GET' ? status : 403 });
+    });
 
   // The first failure brings a new element.
   beforeEach(() => fail());
 
-  test('is tried again while its server fails', async () => {
-    answer(503);
+  test.each([
+    ['says so', 503],
+    ['answers what the page may not read', 0],
+  ])('is tried again while its server fails and %s', async (_, status) => {
+    answer(status);
     for (const wait of [1000, 2000, 4000, 8000]) {
       await fail();
       await vi.advanceTimersByTimeAsync(wait - 1);
@@ -104,6 +112,14 @@ describe('a file that fails', () => {
     }
     await fail();
     expect(getError()).toBe('fmt.unplayable');
+  });
+
+  test('is only paused in the background, where systems take media away', async () => {
+    vi.spyOn(made.player, 'isPageBackground').mockReturnValue(true);
+    answer(404);
+    await fail();
+    const { state } = made.player.states;
+    expect([state.isError(), state.hasStateFlag(StateFlag.PausedByPage)]).toEqual([false, true]);
   });
 
   test('buffers until it is tried again, unless another source has come meanwhile', async () => {
