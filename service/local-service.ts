@@ -12,6 +12,7 @@ import { Catalogue } from './catalogue';
 import { answerEmbedPage, answerWatchPage } from './embed-page';
 import { answerEndscreen } from './endscreen-samples';
 import { type Fault, FaultList } from './faults';
+import { answerFaultsPage } from './faults-page';
 import { HttpServer, type ServerSettings } from './http-server';
 import { answerList } from './lists';
 import type { LiveEvent } from './live-samples';
@@ -105,6 +106,7 @@ export class LocalService extends HttpServer {
       { kind: 'captions', path: /^\/api\/timedtext$/, answer: answerCaptions },
       { kind: 'page', path: /^\/$/, answer: () => answerStartPage(catalogue) },
       { kind: 'page', path: /^\/reports$/, answer: () => answerReports(this.getRequests('report')) },
+      { kind: 'page', path: /^\/faults$/, answer: (request) => answerFaultsPage(request, this) },
       { kind: 'page', path: /^\/signin$/, answer: answerSignIn },
       { kind: 'page', path: /^\/widgets$/, answer: answerWidgetPage },
       {

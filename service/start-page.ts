@@ -24,6 +24,7 @@ export function answerStartPage(catalogue: Catalogue): Answer {
     (key) => `<li><a href="/tv/${key}">A TV in the ${key.replace('-', ' ')}</a>`,
   );
   const pages = [
+    '<li><a href="/faults">Have the service fail</a>',
     '<li><a href="/reports">What playbacks have reported to the statistics</a>',
     '<li><a href="/ads/toolkit">The ads toolkit without the player</a>',
     '<li><a href="/widgets">The widget kit</a>',

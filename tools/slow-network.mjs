@@ -1,5 +1,5 @@
-// A network of a given speed between a browser and the local servers: a proxy through which everything passes that any
-// page, frame or worker of the browser asks for. The browser's own emulation gives each frame a line of its own.
+// A network of a given speed between a browser and the local servers. Everything passes through it that any page, frame or
+// worker asks for: the browser's own emulation gives each frame a line of its own.
 import { connect, createServer } from 'node:net';
 
 const packetBytes = 1460;
@@ -7,13 +7,14 @@ const tickMs = 5;
 /** What a connection may have waiting before its server is held back. */
 const maxWaitingBytes = 64 * 1024;
 
-/** Speaks SOCKS 5, as far as browsers do, and leads to this machine only. */
+/** It leads to this machine only. */
 export class SlowNetwork {
   /** @type {Map<import('node:net').Socket, { server: import('node:net').Socket, data: Buffer }>} */
   #lines = new Map();
   #budget = 0;
   #lastTick = performance.now();
-  #server = createServer((client) => this.#accept(client));
+  /** @type {import('node:net').Server[]} */
+  #entrances = [];
   /** @type {NodeJS.Timeout | undefined} */
   #timer;
 
@@ -23,32 +24,60 @@ export class SlowNetwork {
     this.delayMs = delayMs;
   }
 
-  /** @returns {Promise<string>} the address for the browser's setting */
+  /**
+   * For a browser that has it as its proxy. It speaks SOCKS 5, as far as browsers do.
+   * @returns {Promise<string>} the address for the browser's setting
+   */
   async listen() {
-    await new Promise((resolve) => this.#server.listen(0, '127.0.0.1', () => resolve(undefined)));
-    this.#timer = setInterval(() => this.#deliver(), tickMs);
-    return `socks5://127.0.0.1:${/** @type {import('node:net').AddressInfo} */ (this.#server.address()).port}`;
+    return `socks5://127.0.0.1:${await this.#open(0, (client) => this.#askForPort(client))}`;
+  }
+
+  /**
+   * For any browser: who comes to the port gets to the server that listens on another one.
+   * @param {number} port 0 takes a free one. @param {number} serverPort
+   * @returns {Promise<number>} the port
+   */
+  forward(port, serverPort) {
+    return this.#open(port, (client) => setTimeout(() => this.#connect(client, serverPort), this.delayMs));
   }
 
   close() {
     clearInterval(this.#timer);
     for (const client of this.#lines.keys()) client.destroy();
-    this.#server.close();
+    for (const entrance of this.#entrances) entrance.close();
+  }
+
+  /** @param {number} port @param {(client: import('node:net').Socket) => void} accept */
+  async #open(port, accept) {
+    const entrance = createServer((client) => {
+      client.setNoDelay(true);
+      client.on('error', () => {});
+      accept(client);
+    });
+    await new Promise((resolve, reject) => {
+      entrance.once('error', reject);
+      entrance.listen(port, '127.0.0.1', () => resolve(undefined));
+    });
+    this.#entrances.push(entrance);
+    this.#timer ??= setInterval(() => this.#deliver(), tickMs);
+    return /** @type {import('node:net').AddressInfo} */ (entrance.address()).port;
   }
 
   /** @param {import('node:net').Socket} client */
-  #accept(client) {
-    client.setNoDelay(true);
-    client.on('error', () => {});
+  #askForPort(client) {
     client.once('data', () => {
       client.write(Buffer.from([5, 0]));
       // Version, command, reserved, kind of address, address, and the port in the last two bytes.
-      client.once('data', (request) => this.#connect(client, request.readUInt16BE(request.length - 2)));
+      client.once('data', (request) => {
+        this.#connect(client, request.readUInt16BE(request.length - 2));
+        setTimeout(() => client.write(Buffer.from([5, 0, 0, 1, 0, 0, 0, 0, 0, 0])), this.delayMs);
+      });
     });
   }
 
   /** @param {import('node:net').Socket} client @param {number} port */
   #connect(client, port) {
+    if (client.destroyed) return;
     const server = connect(port, '127.0.0.1');
     const line = { server, data: Buffer.alloc(0) };
     this.#lines.set(client, line);
@@ -62,7 +91,6 @@ export class SlowNetwork {
       this.#lines.delete(client);
       server.destroy();
     });
-    setTimeout(() => client.write(Buffer.from([5, 0, 0, 1, 0, 0, 0, 0, 0, 0])), this.delayMs);
   }
 
   /** Packets of all connections take turns. */

@@ -1,26 +1,33 @@
-// Builds the player, serves it with the local service, and builds again whenever a source file changes.
+// Builds the player, serves it with the local service, and builds again whenever a source file changes. With a number it
+// serves all through a network of so many kbit/s.
 import { readdirSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { giveUp, installPackages } from './set-up.mjs';
+import { SlowNetwork } from './slow-network.mjs';
 
 const port = Number(process.env.PORT || 8080);
 if (!Number.isInteger(port) || port < 1 || port > 65534) giveUp(`PORT must be a number from 1 to 65534.`);
+const speed = process.argv[2];
+if (speed && !(Number(speed) > 0)) giveUp(`"${speed}" is no speed: npm start -- 700 has a network of 700 kbit/s.`);
+/** With the delay of each request that mobile networks have. */
+const network = speed ? new SlowNetwork(Number(speed) * 125, 40) : undefined;
 
 installPackages();
 const { build, loadService, playerFolder, projectDir } = await import('./build.mjs');
 const buildDir = path.join(projectDir, `build/local-${port}`);
 
 const { HostPageServer, LocalService, sampleVideoId } = await loadService(buildDir);
-const service = new LocalService({ projectDir, buildDir, playerFolder, port: port + 1 });
-await listen(service, port + 1);
-const host = new HostPageServer(buildDir, service, { port });
-await listen(host, port);
+// Behind a network they listen on any free port.
+const service = new LocalService({ projectDir, buildDir, playerFolder, port: network ? 0 : port + 1 });
+const serviceOrigin = await open(service, port + 1);
+const hostOrigin = await open(new HostPageServer(buildDir, service, { port: network ? 0 : port }), port);
 
 let sources = describeSources();
 await rebuild();
-console.log(`${host.origin}/test?videoID=${sampleVideoId}&quality=hd1080`);
-console.log(`All samples: ${service.origin}/`);
+if (network) console.log(`All of it comes through a network of ${speed} kbit/s.`);
+console.log(`${hostOrigin}/test?videoID=${sampleVideoId}&quality=hd1080`);
+console.log(`All samples: ${serviceOrigin}/`);
 for (;;) {
   await wait(250);
   const current = describeSources();
@@ -37,20 +44,22 @@ function describeSources() {
     .join();
 }
 
-/** @param {{ listen(): Promise<void> }} server @param {number} port */
-async function listen(server, port) {
+/** @param {{ listen(): Promise<void>, origin: string }} server @param {number} port Where browsers find it. */
+async function open(server, port) {
   try {
     await server.listen();
+    await network?.forward(port, Number(new URL(server.origin).port));
   } catch (error) {
     const { code, message } = /** @type {NodeJS.ErrnoException} */ (error);
     giveUp(code === 'EADDRINUSE' ? `Port ${port} is in use: set PORT to another one.` : message);
   }
+  return `http://localhost:${port}`;
 }
 
 async function rebuild() {
   const start = performance.now();
   try {
-    await build({ localService: service.origin, outdir: buildDir });
+    await build({ localService: serviceOrigin, outdir: buildDir });
     console.log(`Built in ${Math.round(performance.now() - start)} ms.`);
   } catch (error) {
     console.error(error instanceof Error ? error.message : error);

@@ -1,0 +1,31 @@
+import type { Answer } from './answers';
+import type { Fault } from './faults';
+import type { LocalService } from './local-service';
+import { makePage } from './pages';
+import type { ReceivedRequest } from './received-request';
+
+/** What a developer may want to see the player live with. */
+const troubles: [title: string, fault?: Fault][] = [
+  ['Everything works'],
+  ['The media servers are busy (503)', { kind: 'media', status: 503 }],
+  ['The media servers refuse everything (403)', { kind: 'media', status: 403 }],
+  ['The media servers are silent', { kind: 'media', noAnswer: true }],
+  ['Each answer of the media servers breaks off after 100 kB', { kind: 'media', cutAfterBytes: 100_000 }],
+  ['Questions about videos fail (500)', { kind: 'videoinfo', status: 500 }],
+  ['Questions about videos get no answer', { kind: 'videoinfo', noAnswer: true }],
+  ['Scripts get lost, but for those that the browser has kept', { kind: 'script', noAnswer: true }],
+];
+
+/** Has the service fail in the way that is picked here, until another one is. */
+export function answerFaultsPage({ url }: ReceivedRequest, service: LocalService): Answer {
+  const picked = troubles[Number(url.searchParams.get('trouble') ?? -1)];
+  if (picked) {
+    service.behave();
+    if (picked[1]) service.misbehave(picked[1]);
+  }
+  const rows = troubles.map(
+    (trouble, i) => `<li><a href="/faults?trouble=${i}">${trouble[0]}</a>${trouble === picked ? ' &#10003;' : ''}`,
+  );
+  const hint = '<p>A click changes what the service does from now on, also for players that are open.</p>';
+  return makePage('Faults', `${hint}\n<ul>\n${rows.join('\n')}\n</ul>`);
+}
