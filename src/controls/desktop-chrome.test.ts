@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { AppStates } from '../base/values/player-numbers';
 import { PlayerModuleApi } from '../player/api/module-api';
 import type { Application } from '../player/app/application';
 import { createApplication } from '../player/app/create-application';
-import { AppStates } from '../player/app/player-numbers';
 import { forgetModule, PlayerModule, registerModule } from '../player/modules/player-module';
 import { PlayerState, PlayerStateChange, StateFlag } from '../player/state/player-state';
 import { PopupMenu } from './popup-menu';

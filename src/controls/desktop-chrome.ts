@@ -1,7 +1,7 @@
 import type { DisposableLike } from '../base/events/disposable';
 import { isBrisaBrowser } from '../base/page/user-agent';
+import { AppStates, PlayerTypes } from '../base/values/player-numbers';
 import type { Rect } from '../player/app/application-context';
-import { AppStates, PlayerTypes } from '../player/app/player-numbers';
 import type { SettingsMenuApi } from '../player/modules/module-types';
 import {
   getModuleManager,

@@ -1,8 +1,8 @@
 import { type ClickEvent, isPlainLeftClick } from '../base/dom/normalized-event';
 import type { QueryValues } from '../base/net/query-strings';
 import { navigateTo, openWindow } from '../base/page/page-navigation';
+import { PlayerTypes } from '../base/values/player-numbers';
 import type { PlayerModuleApi } from '../player/api/module-api';
-import { PlayerTypes } from '../player/app/player-numbers';
 import { getPlayerConfig, toggleFullscreen } from '../player/modules/player-facade';
 
 export type LinkClick = ClickEvent & Pick<Event, 'preventDefault' | 'currentTarget'>;

@@ -26,8 +26,8 @@ export function getAudioContext(): AudioContext | string {
 }
 
 /**
- * Lets optional modules work on the sound of the main media element. The node operations need a working context: ask
- * `isWebAudioAvailable` first.
+ * Lets optional modules outside this repository work on the sound of the main media element; here nothing uses it. The node
+ * operations need a working context: ask `isWebAudioAvailable` first.
  */
 export class WebAudioManager extends Disposable {
   private mediaElement: MediaElement | null = null;

@@ -1,6 +1,9 @@
 /** Arguments of the player or of one video: text, unless a caller passes another kind. */
 export type PlayerArgs = Record<string, unknown>;
 
+/** The service hears no more of the address of the page around the player. */
+export const MAX_EMBED_URL_LENGTH = 128;
+
 /** Missing or null. An empty text is a given value. */
 export function isAbsent(value: unknown): value is null | undefined {
   return value === null || value === undefined;

@@ -4,14 +4,19 @@ import { buildQueryString } from '../base/net/query-strings';
 import { sendXhr } from '../base/net/xhr';
 import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { runStartStep } from '../media/early-picture';
-import { getVideoIdFromArgs, type PlayerArgs, parseBoolArg, parseEnumArg } from './argument-parsers';
+import {
+  getVideoIdFromArgs,
+  MAX_EMBED_URL_LENGTH,
+  type PlayerArgs,
+  parseBoolArg,
+  parseEnumArg,
+} from './argument-parsers';
 import { VISITOR_HEADER_EXPERIMENT } from './experiment-flags';
 import { buildInfoParams, needsPlayer } from './video-info-params';
 
 /** Names the version of the service's address signatures that this player was built for. */
 export const SIGNATURE_TIMESTAMP = '17714';
 
-const MAX_EMBED_URL_LENGTH = 128;
 const TIME_LIMIT_MS = 10_000;
 /** These parameters tell of the moment of the request, not of the video. */
 const MOMENT_PARAMS = ['lact', 'width', 'height', 'vis', 'splay'];

@@ -6,7 +6,7 @@ import {
   trustedAdDomainPattern,
   trustedEmbedderPattern,
 } from '../base/page/service-settings';
-import { isAbsent, type PlayerArgs, parseBoolArg, parseStringArg } from './argument-parsers';
+import { isAbsent, MAX_EMBED_URL_LENGTH, type PlayerArgs, parseBoolArg, parseStringArg } from './argument-parsers';
 import { type ClientInfo, ConfigQuestions, type PageType } from './config-questions';
 import { ExperimentFlags } from './experiment-flags';
 
@@ -35,8 +35,6 @@ const clientKeys = [
   'cosver',
   'cplatform',
 ];
-
-const MAX_EMBED_URL_LENGTH = 128;
 
 /** Where the player is embedded, whether it may trust that page, and who it says it is. */
 export abstract class PageContext extends ConfigQuestions {

@@ -5,7 +5,7 @@ import { RetryTimer } from '../base/timing/retry-timer';
 import { setGuardedTimeout } from '../base/timing/timers';
 import { getVideoIdFromArgs, type PlayerArgs } from './argument-parsers';
 import type { PlayerConfig } from './player-config';
-import { PlaylistId } from './playlist-id';
+import { isStoredListId, PlaylistId } from './playlist-id';
 import { getThumbnailsFromArgs, getThumbnailUrl, type Thumbnails } from './thumbnails';
 import { VideoData } from './video-data';
 
@@ -45,9 +45,6 @@ const derivedLists = [
     parameter: 'search_query',
   },
 ];
-
-/** A text of this length under `api` is the id of a stored list; any other is a list of video ids. */
-const STORED_LIST_ID_LENGTH = 16;
 
 /** Milliseconds without an answer after which the list is asked for again. */
 const TIME_LIMIT = 12_000;
@@ -118,7 +115,7 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
 
   private readList(args: PlayerArgs): void {
     const api = args.api ? String(args.api) : '';
-    const isStoredList = api.length === STORED_LIST_ID_LENGTH;
+    const isStoredList = isStoredListId(api);
     const list = isStoredList ? `PL${api}` : String(args.list || '');
     const videoIds = !isStoredList && api ? api : String(args.playlist || '');
     const derived = derivedLists.find(({ listType }) => listType === args.listType);

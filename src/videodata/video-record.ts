@@ -1,5 +1,6 @@
 import { EventPublisher } from '../base/events/event-publisher';
 import type { PlaybackError } from '../base/logging/error-with-details';
+import { AutonavStates } from '../base/values/player-numbers';
 import type { FormatSet } from '../media/format-set';
 import type { FormatSource } from '../media/format-sources';
 import { AudioTrack, type CaptionTrack, LanguageInfo, type TranslationLanguage } from '../media/language-tracks';
@@ -157,7 +158,7 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   // Playback flags
   isAutoplay = false;
   autonav = false;
-  autonavState = 1;
+  autonavState: number = AutonavStates.Off;
   allowEmbed = true;
   backgroundable = false;
   isForcedMute = false;

@@ -1,6 +1,6 @@
 import { getCurrentCsn } from '../../base/logging/screen-state';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { FadeAnimation } from '../../ui/fade-animation';

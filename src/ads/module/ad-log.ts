@@ -2,7 +2,7 @@ import { getMsSinceLastActivity } from '../../base/dom/user-activity';
 import { sendPing } from '../../base/net/pings';
 import { addUrlParams } from '../../base/net/query-strings';
 import { isSecureUrl } from '../../base/page/service-settings';
-import { PlayerTypes } from '../../player/app/player-numbers';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { AdBreakKind } from '../ad-break-position';
 import type { VastAd } from '../toolkit/model/vast-ad';
 import type { AdModule } from './ad-module';

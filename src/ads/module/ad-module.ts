@@ -4,11 +4,11 @@ import { logError } from '../../base/logging/error-log';
 import { hasTimingTick } from '../../base/logging/latency-timing';
 import { sendPing } from '../../base/net/pings';
 import { setGuardedTimeout } from '../../base/timing/timers';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { MediaElement } from '../../media/element/media-element';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { ApplicationContext, Rect } from '../../player/app/application-context';
 import type { PlayerEvent, PlayerEventMap } from '../../player/app/player-event-map';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import type { CueRange } from '../../player/cues/cue-range';
 import type { AdModule as PlayerAdModule } from '../../player/modules/module-types';
 import {

@@ -1,5 +1,5 @@
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { ApplicationContext } from '../../player/app/application-context';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import type { PlayerStateChange } from '../../player/state/player-state';
 
 /** What went wrong in the ad player, for the toolkit's reports. */

@@ -1,8 +1,8 @@
 import { Disposable } from '../../base/events/disposable';
 import { isLoggedIn } from '../../base/page/config-registry';
 import { isStellinRuntime } from '../../base/page/user-agent';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { AdPlayerApi } from '../../player/api/ad-api';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import type { PlayerStateChange } from '../../player/state/player-state';
 import { adsSdkSession, drawRandomId } from '../toolkit/core/session';
 import { adsSdkSettings } from '../toolkit/core/settings';

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getConfigValue, setConfigValues } from '../../base/page/config-registry';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import { PlayerState, StateFlag } from '../../player/state/player-state';
 import { VideoData } from '../../videodata/video-data';
 import { AdsManager } from '../toolkit/managers/ads-manager';

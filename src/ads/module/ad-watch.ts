@@ -2,7 +2,7 @@ import { Disposable } from '../../base/events/disposable';
 import { ListenerGroup } from '../../base/events/listener-group';
 import { logError } from '../../base/logging/error-log';
 import { clearGuardedTimeout, setGuardedInterval, type TimerHandle } from '../../base/timing/timers';
-import { PlayerTypes } from '../../player/app/player-numbers';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { BEFORE_MEDIA_START } from '../../player/cues/cue-range';
 import { StateFlag } from '../../player/state/player-state';
 import type { AdModule } from './ad-module';

@@ -3,7 +3,7 @@ import type { EventDispatcher } from '../../base/events/event-dispatcher';
 import { ListenerGroup } from '../../base/events/listener-group';
 import { logError } from '../../base/logging/error-log';
 import { setPageGlobal } from '../../base/page/page-globals';
-import { PlayerTypes } from '../../player/app/player-numbers';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerListeners } from '../../player/modules/player-listeners';
 import { sendPreparedPing } from '../../player/stats/playback-ping';
 import type { AdCompanionEvent } from '../toolkit/model/companions';

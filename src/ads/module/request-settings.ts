@@ -1,7 +1,7 @@
 import { buildPageContextParams } from '../../base/ads/browser-environment';
 import { getMsSinceLastActivity } from '../../base/dom/user-activity';
 import { isSecureUrl } from '../../base/page/service-settings';
-import { PlayerTypes } from '../../player/app/player-numbers';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { AdsRenderingSettings } from '../toolkit/core/settings';
 import { AdsRequest } from '../toolkit/model/ads-request';
 import type { AdModule } from './ad-module';

@@ -25,7 +25,10 @@ const listeners = /* @__PURE__ */ adoptPageGlobal<Record<string, ListenerRecord>
 );
 const counter = /* @__PURE__ */ adoptPageGlobal('zvEventsEventsCounter', () => ({ count: 0 }));
 
-/** Adds a listener and answers its key; an equal listener that stands already gives its own. "" when none was added. */
+/**
+ * Adds a listener and answers its key; an equal listener that stands already gives its own. "" when none was added. Who needs
+ * no key for other scripts of the page takes a `DomListenerGroup`.
+ */
 export function listenDomEvent(
   target: ListenerTarget,
   type: string,

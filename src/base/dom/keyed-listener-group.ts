@@ -7,7 +7,7 @@ import {
   unlistenDomEvent,
 } from './dom-events';
 
-/** Listeners of the page-wide registry that live as long as their owner. */
+/** Listeners of the page-wide registry that live as long as their owner. Only for modules outside this repository. */
 export class KeyedListenerGroup extends Disposable {
   private keys: string[] = [];
 

@@ -30,7 +30,10 @@ interface Listener {
   removed?: boolean;
 }
 
-/** Raises event objects to its listeners and then to those of its parent dispatcher. */
+/**
+ * Raises event objects to its listeners and then to those of its parent dispatcher. The way of media elements and the ads
+ * toolkit: whatever else has events extends `EventPublisher`.
+ */
 export class EventDispatcher extends Disposable {
   private listeners: Listener[] = [];
   private parentDispatcher: EventDispatcher | undefined;

@@ -37,7 +37,7 @@ interface Registration {
   readonly context: unknown;
 }
 
-/** Listeners on dispatchers and DOM targets that live as long as their owner. */
+/** Listeners on dispatchers and DOM targets that live as long as their owner. Outside the ads that is `DomListenerGroup`. */
 export class ListenerGroup extends Disposable {
   private registrations: Registration[] = [];
 

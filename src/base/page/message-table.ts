@@ -3,7 +3,10 @@ import { adoptPageGlobal, getPageGlobal } from './page-globals';
 
 export type MessageTable = Record<string, string>;
 
-/** Localized texts, shared by all scripts of the page. The page may fill them before the player starts. */
+/**
+ * Texts for the viewer, shared by all scripts of the page. "Texts" in `../../player/README.md` tells which of them have a key,
+ * and when the page may bring its translations.
+ */
 const messages = /* @__PURE__ */ adoptPageGlobal<MessageTable>('zv.msgs_', () => getPageGlobal('zvcfg.msgs') ?? {});
 
 export function setMessages(key: string, text: string): void;

@@ -10,7 +10,10 @@ interface ChainEntry {
 
 export class DeferredAlreadyFiredError extends Error {}
 
-/** A result that comes later and runs through a chain of callbacks, each of which may replace it. */
+/**
+ * A result that comes later and runs through a chain of callbacks, each of which may replace it. Only for modules outside this
+ * repository: here a promise does.
+ */
 export class Deferred {
   private readonly chain: ChainEntry[] = [];
   private fired = false;

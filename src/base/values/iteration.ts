@@ -3,7 +3,10 @@ export const STOP_ITERATION = /* @__PURE__ */ new Error('StopIteration');
 
 type Walkable<Item> = ArrayLike<Item> | Iterable<Item> | Iterator<Item>;
 
-/** Calls back with (element, index, list) for lists, with (element, undefined, iterator) for anything else. */
+/**
+ * Calls back with (element, index, list) for lists, with (element, undefined, iterator) for anything else. Only for modules
+ * outside this repository.
+ */
 export function forEachIterable<Item>(
   iterable: Walkable<Item>,
   callback: (element: Item, index: number | undefined, source: Walkable<Item>) => void,

@@ -1,5 +1,5 @@
 import { formatTime, getMessage } from '../../base/page/message-table';
-import { PlayerTypes } from '../../player/app/player-numbers';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import {
   getModuleManager,
   getPlayerConfig,
@@ -16,8 +16,6 @@ import { handleVideoLinkClick, type LinkClick } from '../link-clicks';
 import { ControlButton } from './control-button';
 import { minimumWidths } from './minimum-widths';
 
-/** Shows the page that comes before an interactive video. */
-const INTERSTITIAL_PLAYER = 5;
 /** Seconds after which "previous" first goes back to the start of the video. */
 const RESTART_AFTER = 3;
 
@@ -98,7 +96,7 @@ export class NextPreviousButton extends ControlButton {
   }
 
   private isAtInterstitial(): boolean {
-    return this.isNext && this.api.getPresentingPlayerType() === INTERSTITIAL_PLAYER;
+    return this.isNext && this.api.getPresentingPlayerType() === PlayerTypes.Interstitial;
   }
 
   /** There is always a video before or after this one. */

@@ -1,5 +1,5 @@
 import { getMessage } from '../../base/page/message-table';
-import { PlayerTypes } from '../../player/app/player-numbers';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { EasedProgressAnimator } from '../../ui/icon-animation';
 import { areIconsSprites } from '../../ui/icon-mode';
 import { makeDefaultViewIcon, makeTheaterModeIcon } from '../../ui/icons';

@@ -1,5 +1,5 @@
+import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import { AppStates, PlayerTypes } from '../../player/app/player-numbers';
 import { getModuleManager, getPlayerConfig, isEndscreenAutoplayActive } from '../../player/modules/player-facade';
 
 /** Whether the top of the picture tells the video's title and its channel. */

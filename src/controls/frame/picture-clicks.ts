@@ -4,7 +4,7 @@ import { getEventPathTarget, isPlainLeftClick, preventEventDefault } from '../..
 import { Disposable } from '../../base/events/disposable';
 import { isEngineVersionAtLeast, isIos } from '../../base/page/user-agent';
 import { OneShotTimer } from '../../base/timing/timers';
-import { PlayerTypes } from '../../player/app/player-numbers';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import {
   getPlayerConfig,
   getPlayerRootElement,

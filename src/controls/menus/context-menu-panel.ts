@@ -2,9 +2,9 @@ import { sendPing } from '../../base/net/pings';
 import { addUrlParams } from '../../base/net/query-strings';
 import { moviesPlaybackHelpUrl, playbackHelpUrl } from '../../base/page/help-pages';
 import { moviesPlayerStyle } from '../../base/page/service-settings';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { getItag } from '../../media/media-format';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import {
   getPlayerConfig,
   logVisualElementClick,

@@ -1,6 +1,6 @@
 import { buildQueryString } from '../../base/net/query-strings';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import { getPlayerConfig } from '../../player/modules/player-facade';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { setBackgroundImage } from '../../ui/background-image';

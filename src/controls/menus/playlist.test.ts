@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setMessages } from '../../base/page/message-table';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { FakeApplication } from '../../player/app/fake-application';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import { defaultMessages } from '../../player/view/messages';
 import '../controls.css';
 import { bringMenus, makeFakeHost } from '../fake-host';

@@ -1,5 +1,5 @@
 import { setElementClass } from '../../base/dom/element-classes';
-import { PlayerTypes } from '../../player/app/player-numbers';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { getPlayerConfig, logVisualElementClick } from '../../player/modules/player-facade';
 import type { Size } from '../../player/video/player-context';
 import { getLocalizedMessage } from '../../player/view/messages';

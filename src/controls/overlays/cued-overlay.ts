@@ -1,8 +1,8 @@
 import { setElementClass } from '../../base/dom/element-classes';
 import { formatTime } from '../../base/page/message-table';
 import { OneShotTimer } from '../../base/timing/timers';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import {
   getPlayerConfig,
   getPlayerRootElement,

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import { PlayerState, StateFlag } from '../../player/state/player-state';
 import { PaidPromotionOverlay } from './paid-promotion-notice';
 import { SkipIntroButton } from './skip-intro-button';

@@ -1,6 +1,6 @@
 import { OneShotTimer } from '../../base/timing/timers';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import { CueRange } from '../../player/cues/cue-range';
 import { addPlayerCueRanges, removeCueRangeNamespace } from '../../player/modules/player-facade';
 import { getLocalizedMessage } from '../../player/view/messages';

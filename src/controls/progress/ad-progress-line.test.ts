@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import type { ProgressState } from '../../player/api/progress-state';
 import { FakeApplication } from '../../player/app/fake-application';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import { PlayerState, PlayerStateChange } from '../../player/state/player-state';
 import { PersistentAdProgressBar } from './ad-progress-line';
 

@@ -1,6 +1,6 @@
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { SeekRange } from '../../base/values/seek-range';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import { getPlayerConfig } from '../../player/modules/player-facade';
 import { PlayerElement } from '../player-element';
 

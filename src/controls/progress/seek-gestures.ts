@@ -1,7 +1,7 @@
 import type { DomListenerRecord } from '../../base/dom/dom-listener-group';
 import { setElementClass } from '../../base/dom/element-classes';
 import { Disposable } from '../../base/events/disposable';
-import { PlayerTypes } from '../../player/app/player-numbers';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { getPresentingPlayerState } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { parseXmlDocument } from '../../base/dom/xml-documents';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import { parseAnnotation } from './annotation-parser';
 import { IvEventLogger } from './iv-event-logger';
 import { PromotionAnnotation } from './promotion';

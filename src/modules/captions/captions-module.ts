@@ -1,7 +1,7 @@
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { type AudioTrack, CaptionTrack } from '../../media/language-tracks';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { PlayerEvent, PlayerEventMap } from '../../player/app/player-event-map';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import { startsWithCaptions } from '../../player/modules/captions-policy';
 import { getMediaElement, getPlayerConfig } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';

@@ -3,10 +3,10 @@ import { publishGlobalTopic } from '../../base/events/global-topics';
 import { translateMessage } from '../../base/page/message-table';
 import { nowMs } from '../../base/page/page-clock';
 import { OneShotTimer } from '../../base/timing/timers';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { handleVideoLinkClick } from '../../controls/link-clicks';
 import { PlayerElement } from '../../controls/player-element';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import {
   cancelAutoplay,
   getModuleManager,

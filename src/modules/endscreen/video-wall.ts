@@ -1,8 +1,8 @@
 import { hasElementClass, setElementClass } from '../../base/dom/element-classes';
 import { disposeAll } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
+import { AutonavStates } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import { AutonavStates } from '../../player/app/player-numbers';
 import {
   cancelAutoplay,
   getPlayerChrome,

@@ -1,5 +1,5 @@
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import { getVideoIdFromArgs } from '../../videodata/argument-parsers';
 import type { LocationInfo as DeviceLocation } from '../../videodata/video-record-types';
 

@@ -1,7 +1,7 @@
 import { Disposable } from '../../base/events/disposable';
 import { Debouncer } from '../../base/timing/call-limits';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { ProxyState } from './connection/divanix-connection';
 import type { RemoteTrackData } from './connection/remote-player-context';

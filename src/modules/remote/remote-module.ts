@@ -1,8 +1,8 @@
 import { publishGlobalTopicSync, subscribeGlobalTopic, unsubscribeGlobalKeys } from '../../base/events/global-topics';
 import { makeClientNonce } from '../../base/values/nonces';
+import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { ProgressState } from '../../player/api/progress-state';
-import { AppStates, PlayerTypes } from '../../player/app/player-numbers';
 import type { RemoteModule as RemoteModuleSlot } from '../../player/modules/module-types';
 import {
   getPlayerChrome,

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { AppStates } from '../../base/values/player-numbers';
 import { PlayerModuleApi } from '../../player/api/module-api';
 import { FakeApplication } from '../../player/app/fake-application';
-import { AppStates } from '../../player/app/player-numbers';
 import type { RemoteModule } from '../../player/modules/module-types';
 import { PlayerState } from '../../player/state/player-state';
 import { ProxyState } from './connection/divanix-connection';

@@ -1,8 +1,8 @@
 import { setElementClass } from '../../base/dom/element-classes';
 import { translateMessage } from '../../base/page/message-table';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { PlayerElement } from '../../controls/player-element';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import { PlayerTypes } from '../../player/app/player-numbers';
 import { getPlayerRootElement, getPresentingPlayerState } from '../../player/modules/player-facade';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
 import { substitutePlaceholders } from '../../player/view/messages';

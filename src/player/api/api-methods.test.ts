@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getPreferredQuality } from '../../base/storage/player-settings';
 import { removeStoredValue, setStoredValue } from '../../base/storage/stored-values';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { FormatSet } from '../../media/format-set';
 import { AudioInfo, createFormatFromMimeType, MediaFormat } from '../../media/media-format';
 import { FakeApplication } from '../app/fake-application';
-import { PlayerTypes } from '../app/player-numbers';
 import type { ModuleSlots } from '../modules/module-types';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { AdPlayerApi } from './ad-api';

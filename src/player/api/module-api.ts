@@ -1,8 +1,8 @@
 import type { TopicCallback } from '../../base/events/pub-sub';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { Playlist } from '../../videodata/playlist';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerEvent, PlayerEventMap } from '../app/player-event-map';
-import { PlayerTypes } from '../app/player-numbers';
 import type { PlayerType } from '../video/player-context';
 import { PlayerApi } from './player-api';
 

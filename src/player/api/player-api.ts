@@ -1,4 +1,5 @@
 import { recordUserActivity } from '../../base/dom/user-activity';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { AudioTrack } from '../../media/language-tracks';
 import type { PlayerTime } from '../../media/time-lines';
 import { parseAspectRatio } from '../../videodata/argument-parsers';
@@ -6,7 +7,6 @@ import type { StoryboardFrame, StoryboardLevel } from '../../videodata/storyboar
 import type { PlayerResponse } from '../../videodata/video-record-types';
 import type { PlayerVars, PlaylistUpdate, Rect } from '../app/application-context';
 import { buildDebugText } from '../app/debug-text';
-import { PlayerTypes } from '../app/player-numbers';
 import type { ModuleOptions, PlayerChromeApi, WebglModule } from '../modules/module-types';
 import { FullscreenMode, VisibilityState } from '../state/player-visibility';
 import type { PlayerType, Size } from '../video/player-context';

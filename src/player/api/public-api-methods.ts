@@ -3,20 +3,18 @@ import { addUrlParams } from '../../base/net/query-strings';
 import { exitFullscreen } from '../../base/page/fullscreen-interface';
 import { normalizeVideoLoadArgs, parseVideoUrlArgs, type VideoLoadArgs } from '../../base/page/load-arguments';
 import { serviceProtocol } from '../../base/page/service-settings';
+import { AutonavStates, PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerLaunchConfig } from '../../videodata/launch-config';
 import type { Playlist } from '../../videodata/playlist';
 import type { ApplicationContext } from '../app/application-context';
 import { buildDebugText } from '../app/debug-text';
 import { getPlaybackQuality } from '../app/playback-quality';
-import { AutonavStates, PlayerTypes } from '../app/player-numbers';
 import type { ModuleOptions, WebglModule } from '../modules/module-types';
 import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
 import { buildEmbedCode, buildResponsiveEmbedCode } from './embed-code';
 import { describeVideo } from './video-summary';
 
-/** Type of the player that shows what stands before a video and belongs to neither the video nor its ads. */
-const INTERSTITIAL_PLAYER = 5;
 /** Muted players come back at least this loud. */
 const MIN_UNMUTED_VOLUME = 5;
 /** These lie with what this player can play. The others pass, or would meet any player. */
@@ -94,8 +92,8 @@ export class PublicApiMethods extends Disposable {
   playVideo(): void {
     this.markPlayback();
     if (this.sendToPresentingModule('control_play')) return;
-    const isInterstitial = this.application.players.computePresentingPlayerType() === INTERSTITIAL_PLAYER;
-    this.application.commands.startPlayback(isInterstitial ? INTERSTITIAL_PLAYER : this.playingType);
+    const isInterstitial = this.application.players.computePresentingPlayerType() === PlayerTypes.Interstitial;
+    this.application.commands.startPlayback(isInterstitial ? PlayerTypes.Interstitial : this.playingType);
   }
 
   pauseVideo(): void {
@@ -470,7 +468,7 @@ export class PublicApiMethods extends Disposable {
   }
 
   setAutonav(on: boolean): void {
-    this.setAutonavState(on ? 2 : 1);
+    this.setAutonavState(on ? AutonavStates.On : AutonavStates.Off);
   }
 
   setAutonavState(state: number): void {

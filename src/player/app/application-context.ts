@@ -52,9 +52,6 @@ export interface PlaylistUpdate extends PlaylistResponse {
   video?: { encrypted_id?: string }[];
 }
 
-/** 1 loading, 2 cued, 3 playback started, 5 ready, 6 presenting on a remote screen. */
-export type AppState = 1 | 2 | 3 | 5 | 6;
-
 /** What the application does when a video player raises an event. */
 export type PlayerEventHandlers = {
   readonly [Topic in keyof VideoPlayerEvents]?: (...args: VideoPlayerEvents[Topic]) => void;

@@ -1,7 +1,7 @@
+import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
 import { type PlayerState, StateFlag } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
-import type { ApplicationContext, AppState } from './application-context';
-import { AppStates, PlayerTypes } from './player-numbers';
+import type { ApplicationContext } from './application-context';
 
 const API_UNSTARTED = -1;
 const API_PLAYING = 1;
@@ -10,14 +10,14 @@ const API_CUED = 5;
 
 /** The application state and the public state numbers last reported to the host. */
 export class ApplicationState {
-  appState: AppState = AppStates.Loading;
+  appState = AppStates.Loading;
   // The ad's numbers have a history of their own, so that a switch between the players repeats none.
   private lastMainState = API_UNSTARTED;
   private lastAdState = API_UNSTARTED;
 
   constructor(private readonly application: ApplicationContext) {}
 
-  setAppState(state: AppState): void {
+  setAppState(state: AppStates): void {
     if (state === this.appState) return;
     this.appState = state;
     if (state === AppStates.Cued) this.reportInTurn(API_UNSTARTED, API_CUED);

@@ -1,7 +1,7 @@
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { CueRange, type CueRangeOptions } from '../cues/cue-range';
 import type { PlayerType } from '../video/player-context';
 import type { ApplicationContext } from './application-context';
-import { PlayerTypes } from './player-numbers';
 
 const CHAPTER_MARKERS = 'appchaptermarker';
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { buildDebugText } from './debug-text';
 import { FakeApplication } from './fake-application';
-import { PlayerTypes } from './player-numbers';
 
 let application: FakeApplication;
 

@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { AdModule } from '../modules/module-types';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { FakeApplication } from './fake-application';
-import { PlayerTypes } from './player-numbers';
 
 let application: FakeApplication;
 

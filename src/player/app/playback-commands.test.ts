@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getStoredValue, removeStoredValue } from '../../base/storage/stored-values';
+import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
 import { VideoData } from '../../videodata/video-data';
 import type { RemoteModule } from '../modules/module-types';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { FakeApplication } from './fake-application';
-import { AppStates, PlayerTypes } from './player-numbers';
 
 let application: FakeApplication;
 

@@ -1,10 +1,10 @@
 import { setStoredValue } from '../../base/storage/stored-values';
+import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
 import { getSharedVideoElement } from '../../media/mime-support';
 import { type ErrorDetails, PlaybackError } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
 import type { ApplicationContext, StatsPanel } from './application-context';
-import { AppStates, PlayerTypes } from './player-numbers';
 
 const STATS_PANEL_LAYER = 4;
 

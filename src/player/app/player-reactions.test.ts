@@ -1,12 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { setPageGlobal } from '../../base/page/page-globals';
+import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
 import type { MediaFormat } from '../../media/media-format';
 import { VideoData } from '../../videodata/video-data';
 import { AFTER_MEDIA_END, CueRange } from '../cues/cue-range';
 import type { AdModule, RemoteModule } from '../modules/module-types';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { FakeApplication } from './fake-application';
-import { AppStates, PlayerTypes } from './player-numbers';
 
 let application: FakeApplication;
 

@@ -1,5 +1,6 @@
 import { hasTimingTick, recordCsiTick, setCsiInfo } from '../../base/logging/latency-timing';
 import { setGuardedTimeout } from '../../base/timing/timers';
+import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerErrorInfo } from '../state/playback-error';
 import { type PlayerState, type PlayerStateChange, StateFlag } from '../state/player-state';
@@ -8,7 +9,6 @@ import type { ApplicationContext, PlayerEventHandlers } from './application-cont
 import { API_BUFFERING } from './application-state';
 import { getPlaybackQuality } from './playback-quality';
 import type { PlayerEvent, PlayerEventMap } from './player-event-map';
-import { AppStates, PlayerTypes } from './player-numbers';
 
 /** Numbers under which hosts know the errors. */
 const publicErrorNumbers: Readonly<Record<string, number>> = { 'api.invalidparam': 2, auth: 150 };

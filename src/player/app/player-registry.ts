@@ -1,4 +1,5 @@
 import { getStoredValue } from '../../base/storage/stored-values';
+import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerTime } from '../../media/time-lines';
 import type { VideoData } from '../../videodata/video-data';
 import { type PlayerState, PlayerStateChange } from '../state/player-state';
@@ -6,7 +7,6 @@ import { PlayerCsiTimer } from '../stats/latency-timer';
 import type { PlayerHost, PlayerType, VideoPlayerEvents } from '../video/player-context';
 import { VideoPlayer } from '../video/video-player';
 import type { ApplicationContext, PlayerEventHandlers } from './application-context';
-import { AppStates, PlayerTypes } from './player-numbers';
 
 type AnyHandler = (...args: unknown[]) => void;
 

@@ -1,10 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { setPageGlobal } from '../../base/page/page-globals';
+import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
 import { PublicPlayerApi } from '../api/public-player-api';
 import { FullscreenMode } from '../state/player-visibility';
 import { FakeApplication } from './fake-application';
 import { InitialVideo } from './initial-video';
-import { AppStates, PlayerTypes } from './player-numbers';
 
 let application: FakeApplication;
 

@@ -1,13 +1,11 @@
 import { getPageGlobal } from '../../base/page/page-globals';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { parseBoolArg } from '../../videodata/argument-parsers';
 import { hasPlaylistArgs, Playlist } from '../../videodata/playlist';
+import { isStoredListId } from '../../videodata/playlist-id';
 import { createPlaylistOrVideoData } from '../../videodata/suggestions';
 import { mayAutoplayNext } from '../modules/module-conditions';
 import type { ApplicationContext, PlayerVars, PlaylistUpdate } from './application-context';
-import { PlayerTypes } from './player-numbers';
-
-/** A text of this length is the id of a stored list; any other is a list of video ids. */
-const STORED_LIST_ID_LENGTH = 16;
 
 const openingKeys = ['playlist', 'list', 'listType', 'index', 'startSeconds', 'suggestedQuality'];
 
@@ -300,6 +298,6 @@ function pickOpeningVars(record: PlayerVars): PlayerVars {
 }
 
 function toListVars(argument: unknown): PlayerVars {
-  const isStoredList = typeof argument === 'string' && argument.length === STORED_LIST_ID_LENGTH;
+  const isStoredList = typeof argument === 'string' && isStoredListId(argument);
   return isStoredList ? { list: `PL${argument}` } : { playlist: argument };
 }

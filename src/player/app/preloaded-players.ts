@@ -1,4 +1,5 @@
 import { abandonCsiAction, setCsiInfo, startCsiAction } from '../../base/logging/latency-timing';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { getVideoIdFromArgs } from '../../videodata/argument-parsers';
 import { warnUnknownHouseBrandVars } from '../../videodata/house-brand-arguments';
 import { VideoData } from '../../videodata/video-data';
@@ -6,7 +7,6 @@ import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
 import type { ApplicationContext, PlayerVars } from './application-context';
 import { ExpiringCache } from './expiring-cache';
-import { PlayerTypes } from './player-numbers';
 
 const MAX_PLAYERS = 10;
 /** Seconds. */

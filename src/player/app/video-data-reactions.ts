@@ -1,11 +1,8 @@
-import { isLivePlaybackSupported } from '../../media/mime-support';
+import { AppStates } from '../../base/values/player-numbers';
+import { basicPlayableTypes, isLivePlaybackSupported } from '../../media/mime-support';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerContext, VideoDataChangeReason } from '../video/player-context';
 import type { ApplicationContext } from './application-context';
-import { AppStates } from './player-numbers';
-
-const BASELINE_MP4 = 'video/mp4; codecs="avc1.42001E, mp4a.40.2"';
-const WEBM = 'video/webm; codecs="vp8.0, vorbis"';
 
 /** Decides whether a changed video can play here, creates its modules, and tells the view, the modules and the host. */
 export class VideoDataReactions {
@@ -84,14 +81,15 @@ export class VideoDataReactions {
   /** What the video offers and what the device could play, for the error reports. */
   private describeMissingFormats(videoData: VideoData): string {
     const { commands } = this.application;
+    const [mp4, webm] = basicPlayableTypes.withDisplay;
     const { adaptiveFormats, dashManifestUrl, manifest, progressiveFormatMap } = videoData;
     const facts: [key: string, value: unknown][] = [
       ['a', adaptiveFormats],
       ['d', dashManifestUrl],
       ['f18', progressiveFormatMap.includes('itag=18')],
-      ['c18', commands.canPlayMimeType(BASELINE_MP4)],
+      ['c18', commands.canPlayMimeType(mp4)],
       ['f43', progressiveFormatMap.includes('itag=43')],
-      ['c43', commands.canPlayMimeType(WEBM)],
+      ['c43', commands.canPlayMimeType(webm)],
     ];
     if (manifest) facts.push(['f133', manifest.streams['133']], ['f140', manifest.streams['140']]);
     return `nosupported.1${facts.map(([key, value]) => `;${key}.${value ? 1 : 0}`).join('')}`;

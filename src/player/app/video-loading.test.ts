@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { setPageGlobal } from '../../base/page/page-globals';
+import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
 import { PlayerState, StateFlag } from '../state/player-state';
 import { FakeApplication } from './fake-application';
-import { AppStates, PlayerTypes } from './player-numbers';
 
 let application: FakeApplication;
 

@@ -1,6 +1,7 @@
 import { getMsSinceLastActivity } from '../../base/dom/user-activity';
 import { hasTimingTick, recordCsiTick } from '../../base/logging/latency-timing';
 import { getPageGlobal } from '../../base/page/page-globals';
+import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
 import { getVideoTagPool } from '../../media/element/video-tag-pool';
 import { warnUnknownHouseBrandVars } from '../../videodata/house-brand-arguments';
 import { hasPlaylistArgs } from '../../videodata/playlist';
@@ -9,7 +10,6 @@ import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
 import type { ApplicationContext, PlayerVars } from './application-context';
 import { API_BUFFERING } from './application-state';
-import { AppStates, PlayerTypes } from './player-numbers';
 
 /** Puts videos into players: plays them, cues them, stops them and loads them again. */
 export class VideoLoading {

@@ -4,8 +4,8 @@ import { getEventKeyCode, isPlainLeftClick } from '../../base/dom/normalized-eve
 import { Disposable } from '../../base/events/disposable';
 import { getFullscreenElement } from '../../base/page/fullscreen-interface';
 import { OneShotTimer } from '../../base/timing/timers';
+import { AppStates } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../api/module-api';
-import { AppStates } from '../app/player-numbers';
 import { StateFlag } from '../state/player-state';
 import { type ButtonActions, FirstBar, isOnPicture } from './first-bar';
 import { PlayerListeners } from './player-listeners';

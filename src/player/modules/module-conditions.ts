@@ -1,10 +1,10 @@
 import type { Disposable } from '../../base/events/disposable';
 import { getConfigValueOrUndefined } from '../../base/page/config-registry';
 import { isStellinPs4Vr, isStellinVr } from '../../base/page/user-agent';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayerModuleApi } from '../api/module-api';
-import { PlayerTypes } from '../app/player-numbers';
 import type { PlayerType } from '../video/player-context';
 import { startsWithCaptions } from './captions-policy';
 import { InterestWait } from './interest-wait';

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setPageGlobal } from '../../base/page/page-globals';
+import { AppStates } from '../../base/values/player-numbers';
 import type { PlayerArgs } from '../../videodata/argument-parsers';
 import { VideoData } from '../../videodata/video-data';
 import { PlayerModuleApi } from '../api/module-api';
 import { PlayerApi } from '../api/player-api';
 import { PublicPlayerApi } from '../api/public-player-api';
 import { FakeApplication } from '../app/fake-application';
-import { AppStates } from '../app/player-numbers';
 import { PlayerState, PlayerStateChange, StateFlag } from '../state/player-state';
 import { ModuleManager } from './module-manager';
 import type { ModuleKey } from './module-types';

@@ -157,7 +157,7 @@ export interface OptionModule extends InitializedModule {
   applyOption?(name: string, value?: unknown): unknown;
 }
 
-/** One slot per module key; empty while there is no such module. */
+/** One slot per module key; empty while there is no such module. `../../README.md` tells what those are that lie elsewhere. */
 export interface ModuleSlots {
   captions: CaptionsModule | null;
   endscreen: EndscreenModule | null;

@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerArgs } from '../../videodata/argument-parsers';
 import { VideoData } from '../../videodata/video-data';
 import { PlayerModuleApi } from '../api/module-api';
 import { FakeApplication } from '../app/fake-application';
-import { AppStates, PlayerTypes } from '../app/player-numbers';
 import { CueRange } from '../cues/cue-range';
 import type { RemoteModule } from './module-types';
 import {

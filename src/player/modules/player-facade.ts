@@ -1,4 +1,5 @@
 import type { Disposable } from '../../base/events/disposable';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { MediaElement } from '../../media/element/media-element';
 import type { VideoInfo } from '../../media/media-format';
 import { getConstraintQuality } from '../../media/quality-constraint';
@@ -6,7 +7,6 @@ import type { PlayerConfig } from '../../videodata/player-config';
 import type { PlayerModuleApi } from '../api/module-api';
 import { cancelAutoplay, getPlayerChrome } from '../api/player-api';
 import type { Rect } from '../app/application-context';
-import { PlayerTypes } from '../app/player-numbers';
 import type { CueRange } from '../cues/cue-range';
 import type { PlayerType } from '../video/player-context';
 import type { Seeking } from '../video/seeking';

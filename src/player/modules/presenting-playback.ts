@@ -1,5 +1,5 @@
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../api/module-api';
-import { PlayerTypes } from '../app/player-numbers';
 import type { PlayerState } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
 

@@ -1,6 +1,6 @@
 import { Disposable } from '../../base/events/disposable';
+import { AppStates } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../api/module-api';
-import { AppStates } from '../app/player-numbers';
 import { AFTER_MEDIA_END, CueRange } from '../cues/cue-range';
 import { FirstPictureWait } from './first-picture';
 import { PlayerListeners } from './player-listeners';

@@ -1,16 +1,16 @@
 import { isTrustedStreamUrl } from '../../base/net/trusted-urls';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { HAVE_CURRENT_DATA } from '../../media/element/media-element';
 import { HlsFormatSource } from '../../media/format-sources';
 import { MediaUrl } from '../../media/media-url';
 import { renewManifest, renewStreamUrls } from '../../videodata/format-loading';
 import { VideoData } from '../../videodata/video-data';
 import { StateFlag } from '../state/player-state';
-import type { PlayerContext, PlayerType } from './player-context';
+import type { PlayerContext } from './player-context';
 
 const MAX_RELOADS = 10;
 /** An address that expires within these seconds counts as the cause of a failure. */
 const EXPIRY_MARGIN = 1800;
-const MAIN_PLAYER: PlayerType = 1;
 
 /** What is done about addresses that have expired. */
 enum Step {
@@ -107,7 +107,7 @@ export class AddressRenewal {
     // A live stream goes on at its head, which a load of the whole finds best.
     const isHeadWanted = formatSet?.isAdaptive() && manifest!.isLive && manifest!.sourceUrl;
     // An ad that fails gives way to the video.
-    if (playerType !== MAIN_PLAYER || !videoId || !formatSet || isHeadWanted) {
+    if (playerType !== PlayerTypes.Main || !videoId || !formatSet || isHeadWanted) {
       this.requestReload();
       return;
     }

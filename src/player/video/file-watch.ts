@@ -1,5 +1,6 @@
 import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import {
   HAVE_CURRENT_DATA,
   HAVE_FUTURE_DATA,
@@ -9,7 +10,7 @@ import {
 import { isHlsFormat } from '../../media/media-format';
 import { type ErrorDetails, PlaybackError } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
-import type { PlayerContext, PlayerType } from './player-context';
+import type { PlayerContext } from './player-context';
 
 /** Milliseconds without a byte, or without a word from the server, after which it is asked again. */
 const PATIENCE = 15_000;
@@ -22,7 +23,6 @@ const SAME_PLACE = 1;
 const REFUSAL = 400;
 const SERVER_FAILURE = 500;
 /** Ads have a patience of their own. */
-const AD_PLAYER: PlayerType = 2;
 
 /** After these the element waits for its file, or has got some of it. */
 const signs: readonly string[] = ['loadstart', 'play', 'progress', 'seeking', 'waiting'];
@@ -78,7 +78,7 @@ export class FileWatch extends Disposable {
 
   private isFetchedByElement(): boolean {
     const { playerType, videoData } = this.player;
-    return playerType !== AD_PLAYER && videoData.formatSet?.isAdaptive() === false;
+    return playerType !== PlayerTypes.Ad && videoData.formatSet?.isAdaptive() === false;
   }
 
   private wait(element: MediaElement): void {

@@ -1,15 +1,13 @@
 import { logError } from '../../base/logging/error-log';
 import { hasTimingTick } from '../../base/logging/latency-timing';
 import { isStellinAppleTv } from '../../base/page/user-agent';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { hasEarlyPicture, runStartStep } from '../../media/early-picture';
 import { createManifestFromFormats } from '../../media/manifest/adaptive-formats';
 import { parseAdaptiveFormats } from '../../videodata/loaded-formats';
 import { BEFORE_MEDIA_START } from '../cues/cue-range';
 import { StateFlag } from '../state/player-state';
-import type { PlayerContext, PlayerType } from './player-context';
-
-const AD_PLAYER: PlayerType = 2;
-const OTHER_CAMERA_PLAYER: PlayerType = 4;
+import type { PlayerContext } from './player-context';
 
 /** Takes a video from its arguments to a playback that may begin. */
 export class Loading {
@@ -88,9 +86,9 @@ export class Loading {
     const isProbed = config.experiments.isEnabled('html5_probe_media_capabilities');
     if (!isProbed && !hasEarlyPicture()) this.capabilitiesKnown = true;
     this.allowVideoInfo = true;
-    if (player.playerType !== OTHER_CAMERA_PLAYER) this.playbackHolds = [...videoData.requiredModules];
+    if (player.playerType !== PlayerTypes.Camera) this.playbackHolds = [...videoData.requiredModules];
     // A video that plays as an ad gets no ads of its own: nobody would release it.
-    if (player.playerType === AD_PLAYER) this.playbackHolds = this.playbackHolds.filter((name) => name !== 'ad');
+    if (player.playerType === PlayerTypes.Ad) this.playbackHolds = this.playbackHolds.filter((name) => name !== 'ad');
 
     const onSettled = () => {
       const isStillLoading = player.videoData === videoData && !player.states.state.isError();

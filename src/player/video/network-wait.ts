@@ -1,12 +1,12 @@
 import { Disposable } from '../../base/events/disposable';
 import { RetryTimer } from '../../base/timing/retry-timer';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import type { PlaybackError } from '../state/playback-error';
 import { PlayerState, StateFlag } from '../state/player-state';
-import type { PlayerContext, PlayerType } from './player-context';
+import type { PlayerContext } from './player-context';
 
 /** Milliseconds between two requests, however impatient somebody is. */
 const SHORTEST_WAIT = 1000;
-const AD_PLAYER: PlayerType = 2;
 
 /** What the service itself refuses stays refused. A busy one passes, and a live stream goes on after what it has lost. */
 function isPassingFailure({ errorCode, details }: PlaybackError, isLive: boolean): boolean {
@@ -46,7 +46,7 @@ export class NetworkWait extends Disposable {
   /** Answers whether a failure may pass. An ad gives way to the video. */
   begin(error: PlaybackError): boolean {
     const { playerType, states, videoData } = this.player;
-    const isAd = playerType === AD_PLAYER || videoData.isAd();
+    const isAd = playerType === PlayerTypes.Ad || videoData.isAd();
     if (isAd || !isPassingFailure(error, videoData.isLivePlayback)) return false;
     if (!states.state.isError()) this.isPlayWanted = states.state.isEffectivelyPlaying();
     this.isOn = true;

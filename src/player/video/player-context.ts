@@ -32,7 +32,7 @@ import type { Recovery } from './recovery';
 import type { Seeking } from './seeking';
 import type { StateChanges } from './state-changes';
 
-/** 1 the main player, 2 the ad player, 4 an alternative camera feed. */
+/** One of `PlayerTypes`. */
 export type PlayerType = number;
 
 export type VideoDataChangeReason = 'newdata' | 'dataloaded' | 'dataupdated' | 'dataloaderror';

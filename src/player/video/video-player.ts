@@ -1,6 +1,7 @@
 import { DomListenerGroup } from '../../base/dom/dom-listener-group';
 import { EventPublisher } from '../../base/events/event-publisher';
 import { getStoredValue } from '../../base/storage/stored-values';
+import { AutonavStates, PlayerTypes } from '../../base/values/player-numbers';
 import type { MediaElement } from '../../media/element/media-element';
 import { VideoData } from '../../videodata/video-data';
 import type { CueRange } from '../cues/cue-range';
@@ -32,10 +33,6 @@ import { Quality } from './quality';
 import { Recovery } from './recovery';
 import { Seeking } from './seeking';
 import { StateChanges } from './state-changes';
-
-const AD_PLAYER: PlayerType = 2;
-/** The next video starts by itself. */
-const AUTONAV_ON = 2;
 
 /** One playback of one video at a time: the content, an ad or another camera's picture. */
 export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements PlayerContext {
@@ -144,7 +141,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   /** What depends on the player or on the last video. */
   private prepareVideoData(videoData: VideoData): void {
     const { config } = this;
-    const isAdPlayer = this.playerType === AD_PLAYER;
+    const isAdPlayer = this.playerType === PlayerTypes.Ad;
     if (isAdPlayer || config.isTrustedAdDomain) videoData.allowExternalMedia = true;
     if (isAdPlayer) videoData.isAutoplay = true;
     videoData.adFormat = chooseAdFormat(videoData.playerArgs, config);
@@ -152,7 +149,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   }
 
   private getAutonavState(): number {
-    const fallback = this.config.isEmbed ? AUTONAV_ON : this.videoData.autonavState;
+    const fallback = this.config.isEmbed ? AutonavStates.On : this.videoData.autonavState;
     return getStoredValue<number>('zv-player-autonavstate') || fallback;
   }
 

@@ -1,7 +1,8 @@
 import { getMessage, type MessageTable } from '../../base/page/message-table';
 
 /**
- * What the player says, in English. Pages put translations into the page's message table once the player is built.
+ * What the player and its controls say, in English. Other scripts bring their texts with them, and the page translations of
+ * all: see "Texts" in `../README.md`.
  * Parameters are written $NAME. Between $BEGIN_LINK and $END_LINK stands the text of a link.
  */
 export const defaultMessages: MessageTable = {

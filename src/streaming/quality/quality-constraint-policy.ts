@@ -125,6 +125,7 @@ export class QualityConstraintPolicy {
   }
 
   getRequestedQualityConstraint(videoData: StreamingVideoData): QualityConstraint {
+    // The app's makers follow the decisions about the quality in the page's console.
     console.log('Tna called');
     const { userQualityConstraint, acceleratedQualityCap } = videoData;
     const constraint = intersectQualityConstraints(userQualityConstraint, acceleratedQualityCap);

@@ -5,7 +5,7 @@ import {
   startCsiAction,
   tickVideoToAd,
 } from '../../../base/logging/latency-timing';
-import { PlayerTypes } from '../../../player/app/player-numbers';
+import { PlayerTypes } from '../../../base/values/player-numbers';
 import { AdBreakKind } from '../../ad-break-position';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
 import { isSurveyAd } from '../../toolkit/model/ad-systems';

@@ -2,7 +2,7 @@ import { DomListenerGroup } from '../../../base/dom/dom-listener-group';
 import { addElementClasses } from '../../../base/dom/element-classes';
 import type { EventDispatcher } from '../../../base/events/event-dispatcher';
 import { ListenerGroup } from '../../../base/events/listener-group';
-import { PlayerTypes } from '../../../player/app/player-numbers';
+import { PlayerTypes } from '../../../base/values/player-numbers';
 import { type PlayerStateChange, StateFlag } from '../../../player/state/player-state';
 import type { AdsManager } from '../../toolkit/managers/ads-manager';
 import { AdLogEvent } from '../ad-log';

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { PlayerTypes } from '../../../base/values/player-numbers';
 import { Cuepoint } from '../../../media/segments/live-metadata';
 import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
-import { PlayerTypes } from '../../../player/app/player-numbers';
 import { PlayerState, StateFlag } from '../../../player/state/player-state';
 import { VideoData } from '../../../videodata/video-data';
 import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';

@@ -1,5 +1,5 @@
 import { Disposable } from '../../../base/events/disposable';
-import { PlayerTypes } from '../../../player/app/player-numbers';
+import { PlayerTypes } from '../../../base/values/player-numbers';
 import type { CueRange } from '../../../player/cues/cue-range';
 import type { FadeTimes } from '../ad-config';
 import type { AdModule } from '../ad-module';

@@ -5,6 +5,7 @@ import {
   setGuardedTimeout,
   type TimerHandle,
 } from '../../../base/timing/timers';
+import { PlayerTypes } from '../../../base/values/player-numbers';
 import { type AdError, adErrors, createAdPlayError } from '../core/ad-errors';
 import { isMobileDevice, isTvOrConsoleDevice } from '../core/devices';
 import { isElementFullscreen } from '../core/element-measures';
@@ -58,7 +59,6 @@ interface AdPlayerOwner {
 
 export type ServicePlayerListener = (event: { data: never }) => void;
 
-const AD_PLAYER = 2;
 const TICK_MS = 100;
 /** Seconds that playback may jump ahead by itself. */
 const MAX_JUMP = 1.5;
@@ -154,16 +154,16 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
     };
     if (options?.isPreloaded) {
       this.preloadedVars = vars;
-      this.api.preloadVideoByPlayerVars(vars, AD_PLAYER);
+      this.api.preloadVideoByPlayerVars(vars, PlayerTypes.Ad);
     } else {
-      this.api.cueVideoByPlayerVars(vars, AD_PLAYER);
+      this.api.cueVideoByPlayerVars(vars, PlayerTypes.Ad);
     }
   }
 
   unload(): void {
     if (!this.videoUrl) return;
     this.reset();
-    this.api.cueVideoByPlayerVars({}, AD_PLAYER);
+    this.api.cueVideoByPlayerVars({}, PlayerTypes.Ad);
   }
 
   private reset(): void {
@@ -195,7 +195,7 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
     if (!this.started) this.startLoadTimer();
     this.isPlayIssued = true;
     if (this.preloadedVars) {
-      this.api.loadVideoByPlayerVars(this.preloadedVars, false, AD_PLAYER);
+      this.api.loadVideoByPlayerVars(this.preloadedVars, false, PlayerTypes.Ad);
       this.preloadedVars = undefined;
     } else {
       this.api.playVideo();
@@ -258,16 +258,16 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
     this.api.seekTo(time, false);
   }
 
-  getCurrentTime(playerType = AD_PLAYER): number {
+  getCurrentTime(playerType = PlayerTypes.Ad): number {
     return this.api.getCurrentTime(playerType);
   }
 
   getBufferedTime(): number {
-    return this.started ? this.api.getVideoLoadedFraction(AD_PLAYER) * this.getDuration() : 0;
+    return this.started ? this.api.getVideoLoadedFraction(PlayerTypes.Ad) * this.getDuration() : 0;
   }
 
   getDuration(): number {
-    return this.started ? this.api.getDuration(AD_PLAYER) : -1;
+    return this.started ? this.api.getDuration(PlayerTypes.Ad) : -1;
   }
 
   getSize(): { width: number; height: number } {

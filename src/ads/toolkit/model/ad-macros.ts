@@ -1,4 +1,5 @@
 import { viewabilityMacroPatterns } from '../../../base/page/ad-server-settings';
+import { PlayerTypes } from '../../../base/values/player-numbers';
 import type { AdError } from '../core/ad-errors';
 import { adsSdkSession } from '../core/session';
 import { adsSdkSettings } from '../core/settings';
@@ -23,7 +24,7 @@ export function buildTrackingMacros(ad: VastAd, player?: AdVideoPlayer): MacroVa
     VOL: live(() => player && (player.isMuted() ? 0 : Math.round(100 * player.getVolume()))),
     AD_CPN: live(() => player?.getAdCpn()),
     AD_MT: live(() => toMs(player?.getCurrentTime())),
-    MT: live(() => toMs(player?.getCurrentTime(1))),
+    MT: live(() => toMs(player?.getCurrentTime(PlayerTypes.Main))),
     P_W: live(() => player?.getSize()?.width),
     P_H: live(() => player?.getSize()?.height),
     RWT: [...ad.getChain().map(({ requestTime }) => requestTime), ad.createdAt],

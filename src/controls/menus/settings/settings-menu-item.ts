@@ -1,5 +1,5 @@
+import { PlayerTypes } from '../../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../../player/api/module-api';
-import { PlayerTypes } from '../../../player/app/player-numbers';
 import type { SettingsMenuApi } from '../../../player/modules/module-types';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
 import { MenuItem } from '../../../ui/menu-item';

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setMessages } from '../../../base/page/message-table';
 import { pageWindow } from '../../../base/page/page-globals';
+import { PlayerTypes } from '../../../base/values/player-numbers';
 import { FakeApplication } from '../../../player/app/fake-application';
-import { PlayerTypes } from '../../../player/app/player-numbers';
 import type { CaptionsModule } from '../../../player/modules/module-types';
 import { PlayerState, PlayerStateChange, StateFlag } from '../../../player/state/player-state';
 import { defaultMessages } from '../../../player/view/messages';

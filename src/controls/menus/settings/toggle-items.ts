@@ -1,5 +1,5 @@
+import { AutonavStates, PlayerTypes } from '../../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../../player/api/module-api';
-import { PlayerTypes } from '../../../player/app/player-numbers';
 import type { SettingsMenuApi } from '../../../player/modules/module-types';
 import { getModuleManager, isAutonavAllowed, isVisualizerShowing } from '../../../player/modules/player-facade';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
@@ -68,9 +68,6 @@ export class AnnotationsToggleItem extends SettingsToggleItem {
   }
 }
 
-const AUTONAV_OFF = 1;
-const AUTONAV_ON = 2;
-
 /** Whether the next video starts by itself. */
 export class AutoplayToggleItem extends SettingsToggleItem {
   constructor(api: PlayerModuleApi, settingsMenu: SettingsMenuApi) {
@@ -88,12 +85,12 @@ export class AutoplayToggleItem extends SettingsToggleItem {
   }
 
   protected isOn(): boolean {
-    return this.api.application.players.getMainVideoData().autonavState !== AUTONAV_OFF;
+    return this.api.application.players.getMainVideoData().autonavState !== AutonavStates.Off;
   }
 
   protected switchTo(on: boolean): void {
     this.api.raiseApiEvent('onAutonavChangeRequest', on);
-    this.api.application.commands.storeAutonavState(on ? AUTONAV_ON : AUTONAV_OFF);
+    this.api.application.commands.storeAutonavState(on ? AutonavStates.On : AutonavStates.Off);
   }
 }
 

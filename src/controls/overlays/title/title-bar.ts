@@ -1,7 +1,7 @@
 import { setElementClass } from '../../../base/dom/element-classes';
 import { isPlainLeftClick } from '../../../base/dom/normalized-event';
+import { PlayerTypes } from '../../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../../player/api/module-api';
-import { PlayerTypes } from '../../../player/app/player-numbers';
 import {
   getPlayerConfig,
   getPlayerRootElement,

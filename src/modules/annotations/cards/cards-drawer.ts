@@ -3,7 +3,7 @@ import { subscribeGlobalTopic, unsubscribeGlobalKeys } from '../../../base/event
 import type { VisualElement } from '../../../base/logging/visual-elements';
 import { translateMessage } from '../../../base/page/message-table';
 import { OneShotTimer } from '../../../base/timing/timers';
-import { PlayerTypes } from '../../../player/app/player-numbers';
+import { PlayerTypes } from '../../../base/values/player-numbers';
 import { AFTER_MEDIA_END } from '../../../player/cues/cue-range';
 import { getModuleManager, getPlayerConfig } from '../../../player/modules/player-facade';
 import type { Size } from '../../../player/video/player-context';
