@@ -1,5 +1,5 @@
+import { describeFirstMedia } from '../src/embed/early/first-media';
 import { isQualityName } from '../src/media/quality-names';
-import { describeFirstMedia } from '../src/videodata/first-media';
 import { describeAds } from './ads/ad-samples';
 import type { Answer } from './answers';
 import { describeCaptions } from './captions';

@@ -13,7 +13,7 @@ const layers = {
   player: ['base', 'ui', 'media', 'streaming', 'videodata'],
   controls: ['base', 'ui', 'media', 'streaming', 'videodata', 'player'],
   modules: ['base', 'ui', 'media', 'streaming', 'videodata', 'player', 'controls'],
-  embed: ['base', 'media', 'videodata'],
+  embed: ['base', 'media', 'streaming', 'videodata'],
   ads: ['base'],
   'ads/library': ['base'],
 };

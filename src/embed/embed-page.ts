@@ -13,9 +13,9 @@ import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../bas
 import { continueEarlyRequest } from '../videodata/early-video-info';
 import type { PlayerLaunchConfig } from '../videodata/launch-config';
 import { preloadCore } from './core-loader';
+import { startFrame } from './early/frame-start';
+import { MissedMessages, sayFirstWord } from './early/missed-messages';
 import type { PlayerApi } from './embed-player-api';
-import { startFrame } from './frame-start';
-import { MissedMessages, sayFirstWord } from './missed-messages';
 import { PlayerApiRelay } from './player-api-relay';
 import { completeArguments } from './player-arguments';
 import { loadPlayer } from './player-loader';

@@ -1,10 +1,10 @@
 import { afterEach, expect, test } from 'vitest';
-import { pageWindow } from '../base/page/page-globals';
-import { DecoderCapabilities } from '../media/decoder-capabilities';
-import type { FormatSet } from '../media/format-set';
-import { createManifestFromFormats } from '../media/manifest/adaptive-formats';
-import type { QualityName } from '../media/quality-names';
-import { selectFormats } from '../streaming/quality/select-formats';
+import { pageWindow } from '../../base/page/page-globals';
+import { DecoderCapabilities } from '../../media/decoder-capabilities';
+import type { FormatSet } from '../../media/format-set';
+import { createManifestFromFormats } from '../../media/manifest/adaptive-formats';
+import type { QualityName } from '../../media/quality-names';
+import { selectFormats } from '../../streaming/quality/select-formats';
 import { type DescribedFormat, describeFirstMedia } from './first-media';
 
 const types: Record<string, string> = {

@@ -1,17 +1,12 @@
-import { getConfigValueOrUndefined, getPlayerConfigValue } from '../base/page/config-registry';
-import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
-import { makeClientNonce } from '../base/values/nonces';
-import type { PlayerArgs } from '../videodata/argument-parsers';
-import {
-  mayShowPictureEarly,
-  readFirstMedia,
-  reviewEarlyPicture,
-  showPictureEarly,
-} from '../videodata/early-picture-start';
-import { hasEarlyRequest, requestVideoInfoEarly } from '../videodata/early-video-info';
-import type { FirstMedia } from '../videodata/first-media';
-import { completeArguments } from './player-arguments';
-import { mayHaveToken } from './two-stage-tokens';
+import { getConfigValueOrUndefined, getPlayerConfigValue } from '../../base/page/config-registry';
+import { getPageGlobal, setPageGlobal } from '../../base/page/page-globals';
+import { makeClientNonce } from '../../base/values/nonces';
+import type { PlayerArgs } from '../../videodata/argument-parsers';
+import { hasEarlyRequest, requestVideoInfoEarly } from '../../videodata/early-video-info';
+import { completeArguments } from '../player-arguments';
+import { mayHaveToken } from '../two-stage-tokens';
+import type { FirstMedia } from './first-media';
+import { mayShowPictureEarly, readFirstMedia, reviewEarlyPicture, showPictureEarly } from './first-picture';
 
 const globalName = 'zv.player.frameStart_';
 

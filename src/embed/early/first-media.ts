@@ -1,4 +1,4 @@
-import { type QualityName, qualityFromSize } from '../media/quality-names';
+import { type QualityName, qualityFromSize } from '../../media/quality-names';
 
 /** A format as the answer about a video describes it. */
 export interface DescribedFormat {

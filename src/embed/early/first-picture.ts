@@ -1,9 +1,9 @@
-import { parseQueryStringList } from '../base/net/query-strings';
-import { trustedStreamPattern } from '../base/page/service-settings';
-import { getPresetQuality } from '../base/storage/player-settings';
-import { dropEarlyPicture, setEarlyPicture } from '../media/early-picture';
-import { isQualityName, type QualityName } from '../media/quality-names';
-import { type PlayerArgs, parseBoolArg } from './argument-parsers';
+import { parseQueryStringList } from '../../base/net/query-strings';
+import { trustedStreamPattern } from '../../base/page/service-settings';
+import { getPresetQuality } from '../../base/storage/player-settings';
+import { dropEarlyPicture, setEarlyPicture } from '../../media/early-picture';
+import { isQualityName, type QualityName } from '../../media/quality-names';
+import { type PlayerArgs, parseBoolArg } from '../../videodata/argument-parsers';
 import { EarlyMedia } from './early-media';
 import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './first-media';
 

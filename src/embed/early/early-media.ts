@@ -1,6 +1,6 @@
-import type { BegunFile, EarlyAnswer, EarlyPicture, MediaAnswer } from '../media/early-picture';
-import { getFormatId } from '../media/format-id';
-import { FIRST_REQUEST_SECONDS, MIN_REQUEST_BYTES } from '../streaming/requests/request-sizer';
+import type { BegunFile, EarlyAnswer, EarlyPicture, MediaAnswer } from '../../media/early-picture';
+import { getFormatId } from '../../media/format-id';
+import { FIRST_REQUEST_SECONDS, MIN_REQUEST_BYTES } from '../../streaming/requests/request-sizer';
 import type { DescribedFormat } from './first-media';
 
 /** Asks for the first media as the player would, and appends what comes until the player goes on with it. */

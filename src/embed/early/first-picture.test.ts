@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { pageWindow } from '../base/page/page-globals';
-import { takeEarlyElement } from '../media/early-picture';
-import { readFirstMedia, reviewEarlyPicture, showPictureEarly } from './early-picture-start';
+import { pageWindow } from '../../base/page/page-globals';
+import { takeEarlyElement } from '../../media/early-picture';
 import type { FirstMedia } from './first-media';
+import { readFirstMedia, reviewEarlyPicture, showPictureEarly } from './first-picture';
 
 const describe = (type: string) => ({
   ...{ itag: 1, type, url: 'https://r1.zuviovideo.com/v?id=1', bitrate: 1000, clen: 999, init: '0-49', index: '50-99' },

@@ -1,4 +1,4 @@
-import { getConfigValueOrUndefined } from '../base/page/config-registry';
+import { getConfigValueOrUndefined } from '../../base/page/config-registry';
 
 /** Host pages may talk to the frame as soon as that has loaded. This keeps what they say until the player's relay listens. */
 export class MissedMessages {

@@ -1,6 +1,6 @@
-import { insertScriptElement } from '../base/net/page-files';
-import { PAGE_SCRIPT_PATIENCE } from '../base/net/patience';
-import { pageWindow } from '../base/page/page-globals';
+import { insertScriptElement } from '../../base/net/page-files';
+import { PAGE_SCRIPT_PATIENCE } from '../../base/net/patience';
+import { pageWindow } from '../../base/page/page-globals';
 import { MissedMessages, sayFirstWord } from './missed-messages';
 
 /** Brings the script of the frame's page, which the page has asked for ahead, and has it start the player. */
