@@ -4,12 +4,12 @@ import { isStellinAppleTv } from '../../base/page/user-agent';
 import { hasEarlyPicture, runStartStep } from '../../media/early-picture';
 import { createManifestFromFormats } from '../../media/manifest/adaptive-formats';
 import { parseAdaptiveFormats } from '../../videodata/loaded-formats';
+import { isOtherCamera } from '../app/cameras';
 import { BEFORE_MEDIA_START } from '../cues/cue-range';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext, PlayerType } from './player-context';
 
 const AD_PLAYER: PlayerType = 2;
-const OTHER_CAMERA_PLAYER: PlayerType = 4;
 
 /** Takes a video from its arguments to a playback that may begin. */
 export class Loading {
@@ -88,7 +88,7 @@ export class Loading {
     const isProbed = config.experiments.isEnabled('html5_probe_media_capabilities');
     if (!isProbed && !hasEarlyPicture()) this.capabilitiesKnown = true;
     this.allowVideoInfo = true;
-    if (player.playerType !== OTHER_CAMERA_PLAYER) this.playbackHolds = [...videoData.requiredModules];
+    if (!isOtherCamera(player.playerType)) this.playbackHolds = [...videoData.requiredModules];
     // A video that plays as an ad gets no ads of its own: nobody would release it.
     if (player.playerType === AD_PLAYER) this.playbackHolds = this.playbackHolds.filter((name) => name !== 'ad');
 
