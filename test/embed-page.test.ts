@@ -289,6 +289,24 @@ test('a frame whose script takes its time has spoken, and is not loaded again', 
   expect(pages.service.getRequests('embed')).toHaveLength(1);
 });
 
+test.each(['', '<!DOCTYPE html><style>html, body, #player { height: 100% }</style>'])(
+  'the player fills its frame, though the page has margins and only says "%s"',
+  async (head) => {
+    await page.route('**/embed/**', async (route) => {
+      const body = await (await route.fetch()).text();
+      const [settings] = /var zv = .*/.exec(body)!;
+      const scripts = `<script>${settings}</script><script src="/zvs/jsbin/www-embed-player.js"></script>`;
+      await route.fulfill({ body: `${head}<div id="player"></div>${scripts}<script>writeEmbed()</script>` });
+    });
+    // Whole pixels in the frame, too.
+    await page.setViewportSize({ width: 960, height: 800 });
+    await measure();
+    await waitToHear('onPlayerStateChange 1');
+    const [frame, player] = [page.locator('#player'), page.frameLocator('#player').locator('.html5-video-player')];
+    await expect.poll(() => player.boundingBox()).toEqual(await frame.boundingBox());
+  },
+);
+
 test('while the player script is on its way the page asks for the video, and for nothing twice', async () => {
   const { service } = pages;
   await page.route('**/core-player.js', async (route) => {

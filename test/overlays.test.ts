@@ -1,7 +1,7 @@
 import type { BrowserContextOptions, Page } from 'playwright';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type LocalPages, openLocalPages } from './local-pages';
-import { stopPageTime } from './page-time';
+import { letPageRun, stopPageTime } from './page-time';
 
 let pages: LocalPages;
 
@@ -103,6 +103,19 @@ test('videos leave no element and no listener behind, neither those that play no
   const rounds = 8;
   await loadOthers(rounds);
   await expect.poll(count).toBeLessThan(before + rounds);
+  await page.close();
+});
+
+test('below the videos over a paused one, buttons have no grounds of their own', async () => {
+  const page = await openPlayer('zvSampleAll?autoplay=1');
+  await waitToPlay(page);
+  await command(page, 'pauseVideo()');
+  await page.getByText('More videos').first().waitFor();
+  await letPageRun(page, 700);
+  const { x, y } = (await page.locator('.zvp-fullscreen-button').boundingBox())!;
+  // Its icon is empty in the middle.
+  const look = (left: number) => page.screenshot({ clip: { x: x + left, y: y + 18, width: 2, height: 2 } });
+  expect((await look(17)).equals(await look(1))).toBe(true);
   await page.close();
 });
 

@@ -196,6 +196,21 @@ test('until a TV has answered, the video plays here', async () => {
   expect(await getOverlay()).toBe('');
 });
 
+test('a TV goes on where another camera is, and offers no choice of cameras', async () => {
+  await page.evaluate("player.loadVideoById('zvCameras')");
+  const button = frame.getByTitle('Switch camera');
+  await button.dispatchEvent('click');
+  await frame.getByRole('menuitemradio', { name: 'From the left' }).click();
+  await button.dispatchEvent('click');
+  await page.evaluate('player.seekTo(30, true)');
+  await expect.poll(getTime).toBeGreaterThan(30);
+  expect(await page.evaluate('player.getVideoUrl()')).toContain('t=3');
+  await playOn(pages.service.screens.getTv('living-room')!.name);
+  await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvCameras' });
+  expect((await getTv()).time).toBeGreaterThan(30);
+  await button.waitFor({ state: 'hidden' });
+});
+
 test('players in one tab have a TV each, and find it again after a reload', async () => {
   const videos = { 'living-room': 'zvSampleAll', bedroom: 'zvTwoTracks' };
   const { origin } = pages.service;

@@ -61,6 +61,23 @@ test('a bumper has no companion; one that a script writes works, but cannot reac
   await page.close();
 });
 
+test('in a page that is written from right to left the player is the same as elsewhere', async () => {
+  const { page } = await openWatchPage('v=zvSampleAll');
+  const isInOrder = () =>
+    page.evaluate(() => {
+      document.dir = 'rtl';
+      const names = ['play-button', 'time-display', 'settings-button', 'fullscreen-button'];
+      const places = names.map((name) => document.querySelector(`.zvp-${name}`)?.getBoundingClientRect().x ?? 0);
+      return places.every((x, i) => x > (places[i - 1] ?? 0));
+    });
+  await expect.poll(isInOrder).toBe(true);
+  await page.getByTitle('Settings').dispatchEvent('click');
+  const row = page.getByRole('menuitem', { name: 'Speed' });
+  const [label, value] = await Promise.all(['Speed', 'Normal'].map((text) => row.getByText(text).boundingBox()));
+  expect(value!.x).toBeGreaterThan(label!.x);
+  await page.close();
+});
+
 test('products stand on a shelf, a page per arrow', async () => {
   const { page } = await openWatchPage('v=zvShelf');
   const shelf = page.locator('#shelf');

@@ -1,5 +1,6 @@
 import type { PlayerModuleApi } from '../player/api/module-api';
 import type { PlayerChromeApi } from '../player/modules/module-types';
+import type { Layer } from '../player/view/layers';
 import type { UiElement, UiTemplate } from '../ui/ui-component';
 import type { AutohideTracker } from './frame/autohide-tracker';
 import type { LateMenus } from './frame/late-menus';
@@ -25,7 +26,7 @@ export interface ControlsHost extends PlayerChromeApi {
   readonly bezel: Bezel;
   readonly menus: LateMenus;
   /** Puts an element over the picture for as long as there are controls. In one layer, what comes later lies in front. */
-  addToLayer<E extends UiElement>(layer: number, element: E): E;
+  addToLayer<E extends UiElement>(layer: Layer, element: E): E;
   /** A popup that hides the bars while it is open: the playlist, the share panel, the choice of cameras. */
   setExclusivePopup(popup: PopupMenu, shown: boolean): void;
   /** A popup that keeps the controls awake while it is open. */

@@ -13,6 +13,7 @@ import { PlayerListeners } from '../player/modules/player-listeners';
 import type { PlayerModule } from '../player/modules/player-module';
 import { type PlayerState, StateFlag } from '../player/state/player-state';
 import type { Size } from '../player/video/player-context';
+import { Layer } from '../player/view/layers';
 import { passFocusOn } from '../ui/focus-passing';
 import type { UiElement } from '../ui/ui-component';
 import { ControlBar } from './bar/control-bar';
@@ -33,7 +34,6 @@ import { StatusBezel } from './overlays/status-bezel';
 import type { PopupMenu } from './popup-menu';
 import { Tooltip } from './progress/tooltip';
 
-const BAR_LAYER = 8;
 /** Keeps what is in the page unseen until the rest is there, too. */
 const UNREADY = 'data-unready';
 
@@ -57,9 +57,9 @@ export class DesktopChrome implements ControlsHost {
   );
   private readonly popups = new OpenPopups(this.api, this.autohide);
   /** Null once all parts are there. Until then they wait outside the page, where they cost no layout. */
-  private waiting: { readonly element: HTMLElement; readonly layer: number }[] | null = [];
-  readonly bezel = this.addToLayer(4, new StatusBezel(this.api));
-  readonly tooltip: Tooltip = this.addToLayer(4, new Tooltip(this));
+  private waiting: { readonly element: HTMLElement; readonly layer: Layer }[] | null = [];
+  readonly bezel = this.addToLayer(Layer.Overlay, new StatusBezel(this.api));
+  readonly tooltip: Tooltip = this.addToLayer(Layer.Overlay, new Tooltip(this));
 
   readonly menus: LateMenus = this.own(new LateMenus(this));
 
@@ -99,7 +99,7 @@ export class DesktopChrome implements ControlsHost {
     const size = api.getPlayerSize();
     this.placement = new PopupPlacement(api, topBar.element, controlBar, size);
     this.classes.showSize(size, this.isBigMode());
-    if (controlBar) this.insert(BAR_LAYER, controlBar.element);
+    if (controlBar) this.insert(Layer.BottomBar, controlBar.element);
     this.updateBars();
     // The bar that stands in for these goes on until they start. They take its place at once: in the page they would fade.
     if (this.root.element.querySelector('.zvp-first-bar')) return;
@@ -144,13 +144,13 @@ export class DesktopChrome implements ControlsHost {
     return this.owner.registerDisposable(part);
   }
 
-  addToLayer<E extends UiElement>(layer: number, element: E): E {
+  addToLayer<E extends UiElement>(layer: Layer, element: E): E {
     this.own(element);
     this.insert(layer, element.element);
     return element;
   }
 
-  private insert(layer: number, element: HTMLElement): void {
+  private insert(layer: Layer, element: HTMLElement): void {
     if (this.waiting) this.waiting.push({ element, layer });
     else this.root.insertIntoPlayerLayer(element, layer);
   }

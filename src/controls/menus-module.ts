@@ -2,15 +2,13 @@ import type { StatsPanel as StatsPanelContract } from '../player/app/application
 import type { MenusModule as MenusModuleSlot } from '../player/modules/module-types';
 import { getPresentingPlayerState } from '../player/modules/player-facade';
 import { PlayerModule } from '../player/modules/player-module';
+import { Layer } from '../player/view/layers';
 import type { ControlsHost } from './controls-host';
 import { Menus } from './menus/menus';
 import { PauseOverlay } from './overlays/pause-overlay';
 import { StatsPanel } from './overlays/stats/stats-panel';
 import { StoryboardFilmstrip } from './progress/filmstrip';
 import { StoryboardFramePreview } from './progress/frame-preview';
-
-const PAUSE_LAYER = 3;
-const PREVIEW_LAYER = 4;
 
 /** Makes what only viewers who do something get to see. */
 export class MenusModule extends PlayerModule implements MenusModuleSlot {
@@ -25,13 +23,13 @@ export class MenusModule extends PlayerModule implements MenusModuleSlot {
 
   /** Other videos, behind whatever else lies over the picture. */
   addPauseOverlay(host: ControlsHost): void {
-    host.addToLayer(PAUSE_LAYER, new PauseOverlay(host));
+    host.addToLayer(Layer.MoreVideos, new PauseOverlay(host));
   }
 
   /** Of the pictures around the place to which the viewer drags the knob, which may have begun. */
   addPreviews(host: ControlsHost): StoryboardFilmstrip {
-    const filmstrip = host.addToLayer(PREVIEW_LAYER, new StoryboardFilmstrip(host));
-    const framePreview = host.addToLayer(PREVIEW_LAYER, new StoryboardFramePreview(host));
+    const filmstrip = host.addToLayer(Layer.Overlay, new StoryboardFilmstrip(host));
+    const framePreview = host.addToLayer(Layer.Overlay, new StoryboardFramePreview(host));
     for (const preview of [filmstrip, framePreview]) preview.followState(getPresentingPlayerState(host.api));
     return filmstrip;
   }

@@ -50,6 +50,17 @@ test('a drag goes on outside the element and ends with the hover there', () => {
   ]);
 });
 
+test('a button that was released unheard ends the drag when the pointer comes back', () => {
+  const send = (type: string, clientX: number, buttons: number) =>
+    element.dispatchEvent(new MouseEvent(type, { bubbles: true, clientX, buttons }));
+  send('mousedown', 1, 1);
+  send('mousemove', 5, 1);
+  published.length = 0;
+  send('mousemove', 9, 0);
+  send('mousemove', 10, 0);
+  expect(published).toEqual(['dragend 9', 'hovermove 10']);
+});
+
 test('a second finger does not disturb the tracked one', () => {
   touch('touchstart', 1, 10);
   touch('touchstart', 2, 90);

@@ -31,6 +31,8 @@ export class DragTracker extends EventPublisher<DragTrackerTopics> {
   /** A move out of the element into one of its children; the move event that follows belongs to it. */
   private pendingOut: MouseEvent | null = null;
   private touchId: number | null = null;
+  /** Of the mouse, since the press. Presses that a script makes have none. */
+  private heldButtons = 0;
   private hovering = false;
   private dragging = false;
 
@@ -133,11 +135,14 @@ export class DragTracker extends EventPublisher<DragTrackerTopics> {
       if (isInternetExplorer() || isGecko()) moveFocus(getEventTarget(event) as Element | null);
     }
     this.dragging = true;
+    this.heldButtons = event.buttons;
     this.publishAt(['dragstart', 'dragmove'], event);
   }
 
   private moveDrag(event: MouseEvent): void {
-    this.publishAt(['hovermove', 'dragmove'], event);
+    // The button was released where the browser doesn't tell: the drag has ended at its last place.
+    if (event.buttons < this.heldButtons) this.release(event);
+    else this.publishAt(['hovermove', 'dragmove'], event);
   }
 
   private release(event: MouseEvent): void {

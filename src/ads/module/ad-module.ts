@@ -20,6 +20,7 @@ import {
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerModule } from '../../player/modules/player-module';
 import { StateFlag } from '../../player/state/player-state';
+import { Layer } from '../../player/view/layers';
 import type { VideoData } from '../../videodata/video-data';
 import { getMessageField, UxPart } from '../toolkit/ui/ad-ui-config';
 import { AdConfig } from './ad-config';
@@ -41,7 +42,6 @@ import { VideoAdsContainer } from './video-ads-container';
 
 /** Under which the player knows the module, and playback waits for it. */
 const MODULE_KEY = 'ad';
-const ADS_LAYER = 4;
 
 /** The ads hear these from the module. */
 const republishedEvents = [
@@ -98,9 +98,9 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     const { config, rootView } = application;
     if (['enable_midroll_notify', 'enable_postroll_notify'].some((flag) => config.experiments.isEnabled(flag))) {
       const countdown = this.registerDisposable(new AdNotificationCountdown(api));
-      rootView.insertIntoPlayerLayer(countdown.element, ADS_LAYER);
+      rootView.insertIntoPlayerLayer(countdown.element, Layer.Overlay);
     }
-    rootView.insertIntoPlayerLayer(this.adsContainer.element, ADS_LAYER);
+    rootView.insertIntoPlayerLayer(this.adsContainer.element, Layer.Overlay);
   }
 
   get adsLoader() {

@@ -1,6 +1,7 @@
 import { isPictureInPictureSupported } from '../../media/picture-in-picture';
 import { getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
 import type { Size } from '../../player/video/player-context';
+import { Layer } from '../../player/view/layers';
 import { DragTracker } from '../../ui/drag-tracker';
 import { FadeAnimation } from '../../ui/fade-animation';
 import { UiElement } from '../../ui/ui-component';
@@ -25,8 +26,6 @@ import { DynamicBottomGradient } from './bottom-gradient';
 import { ProgressRefresh } from './progress-refresh';
 import { TimeDisplay } from './time-display';
 import { UnseenButtons } from './unseen-buttons';
-
-const BAR_LAYER = 8;
 
 const SHOW_MS = 250;
 const HIDE_MS = 100;
@@ -86,7 +85,7 @@ export class ControlBar extends PlayerElement {
     const gradient = isDynamic
       ? new DynamicBottomGradient(this.host)
       : new UiElement({ tag: 'div', class: 'zvp-gradient-bottom' });
-    return this.host.addToLayer(BAR_LAYER, gradient);
+    return this.host.addToLayer(Layer.BottomBar, gradient);
   }
 
   /** They lie above the progress bar, however high that is. */

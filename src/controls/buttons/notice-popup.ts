@@ -1,4 +1,5 @@
 import { getPlayerRootElement } from '../../player/modules/player-facade';
+import { Layer } from '../../player/view/layers';
 import { makeLinkedText } from '../../ui/linked-text';
 import type { ControlsHost } from '../controls-host';
 import { PopupMenu } from '../popup-menu';
@@ -20,7 +21,7 @@ export class NoticePopup extends PopupMenu {
       true,
     );
     this.hide();
-    getPlayerRootElement(host.api).insertIntoPlayerLayer(this.element, 4);
+    getPlayerRootElement(host.api).insertIntoPlayerLayer(this.element, Layer.Overlay);
     this.subscribe('show', (shown) => host.trackPopupVisibility(this, shown));
   }
 }

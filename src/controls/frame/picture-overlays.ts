@@ -3,6 +3,7 @@ import { userAgentContains } from '../../base/page/user-agent';
 import { getModuleManager, getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
 import type { Size } from '../../player/video/player-context';
+import { Layer } from '../../player/view/layers';
 import type { UiElement } from '../../ui/ui-component';
 import type { PlayerConfig } from '../../videodata/player-config';
 import { ReplayButton } from '../buttons/replay-button';
@@ -18,7 +19,7 @@ import { UnmuteButton } from '../overlays/unmute-button';
 import { PersistentAdProgressBar } from '../progress/ad-progress-line';
 
 interface OverlayRule {
-  readonly layer: number;
+  readonly layer: Layer;
   /** Without it, every player has one. */
   readonly isWanted?: (config: PlayerConfig) => boolean;
   readonly make: (host: ControlsHost) => UiElement;
@@ -26,13 +27,17 @@ interface OverlayRule {
 
 /** These follow the player by themselves: nobody asks anything of them. */
 const overlayRules: readonly OverlayRule[] = [
-  { layer: 4, make: ({ api }) => new CuedThumbnailOverlay(api) },
-  { layer: 4, isWanted: () => !userAgentContains('tizen'), make: ({ api }) => new LoadingSpinner(api) },
-  { layer: 4, make: ({ api }) => new PaidPromotionOverlay(api) },
-  { layer: 4, isWanted: (config) => config.showSkipIntroButton, make: ({ api }) => new SkipIntroButton(api) },
-  { layer: 4, make: ({ api }) => new PersistentAdProgressBar(api) },
-  { layer: 7, isWanted: (config) => config.showWatermark, make: (host) => new WatermarkLink(host) },
-  { layer: 8, isWanted: (config) => config.controlsMode === '3', make: (host) => new ReplayButton(host) },
+  { layer: Layer.Overlay, make: ({ api }) => new CuedThumbnailOverlay(api) },
+  { layer: Layer.Overlay, isWanted: () => !userAgentContains('tizen'), make: ({ api }) => new LoadingSpinner(api) },
+  { layer: Layer.Overlay, make: ({ api }) => new PaidPromotionOverlay(api) },
+  {
+    layer: Layer.Overlay,
+    isWanted: (config) => config.showSkipIntroButton,
+    make: ({ api }) => new SkipIntroButton(api),
+  },
+  { layer: Layer.Overlay, make: ({ api }) => new PersistentAdProgressBar(api) },
+  { layer: Layer.Watermark, isWanted: (config) => config.showWatermark, make: (host) => new WatermarkLink(host) },
+  { layer: Layer.BottomBar, isWanted: (config) => config.controlsMode === '3', make: (host) => new ReplayButton(host) },
 ];
 
 /** Pixels. A lower player can't show both a title and such texts. */
@@ -50,7 +55,7 @@ export class PictureOverlays extends Disposable {
     for (const { layer, isWanted, make } of overlayRules) {
       if (!isWanted || isWanted(getPlayerConfig(api))) host.addToLayer(layer, make(host));
     }
-    this.unmuteButton = host.addToLayer(2, new UnmuteButton(api));
+    this.unmuteButton = host.addToLayer(Layer.UnmuteButton, new UnmuteButton(api));
     // After the spinner, which it covers.
     this.offlineSlate = this.registerDisposable(new OfflineSlateOwner(api));
     const config = getPlayerConfig(api);
@@ -61,7 +66,7 @@ export class PictureOverlays extends Disposable {
 
   showError({ errorInfo }: PlayerState): void {
     if (errorInfo) {
-      this.errorScreen ??= this.host.addToLayer(4, new ErrorScreen(this.host.api));
+      this.errorScreen ??= this.host.addToLayer(Layer.Overlay, new ErrorScreen(this.host.api));
       this.errorScreen.showError(errorInfo);
     } else {
       this.errorScreen?.dispose();

@@ -1,4 +1,5 @@
 import { getPlayerConfig, setVisualElementShown } from '../../player/modules/player-facade';
+import { Layer } from '../../player/view/layers';
 import { FadeAnimation } from '../../ui/fade-animation';
 import { UiElement } from '../../ui/ui-component';
 import type { LoggedButton } from '../buttons/control-button';
@@ -12,7 +13,6 @@ import { TitleBar } from '../overlays/title/title-bar';
 
 const SHOW_MS = 250;
 const HIDE_MS = 100;
-const LAYER = 1;
 
 /** What lies over the upper edge of the picture: the title, some buttons at its right, and a gradient behind both. */
 export class TopBar {
@@ -48,7 +48,7 @@ export class TopBar {
   }
 
   private addLayer(className: string): UiElement {
-    const layer = this.host.addToLayer(LAYER, new UiElement({ tag: 'div', class: className }));
+    const layer = this.host.addToLayer(Layer.TopBar, new UiElement({ tag: 'div', class: className }));
     this.fades.push(layer.registerDisposable(new FadeAnimation(layer, SHOW_MS, true, HIDE_MS)));
     return layer;
   }

@@ -6,12 +6,12 @@ import {
   registerVisualElement,
   setVisualElementShown,
 } from '../../player/modules/player-facade';
+import { Layer } from '../../player/view/layers';
 import type { ControlsHost } from '../controls-host';
 import { ContextMenuPanel } from './context-menu-panel';
 import { PanelMenu } from './panel-menu';
 
 const VISUAL_ELEMENT_TYPE = 28656;
-const FULLSCREEN_LAYER = 9;
 
 /**
  * Takes the place of the browser's menu for a right click on the player; a second click brings that one. It lies in the
@@ -61,7 +61,7 @@ export class ContextMenu extends PanelMenu {
   /** Only what lies in the player is seen in fullscreen. */
   private attachContextMenu(): void {
     const { api, element, host } = this;
-    if (api.isFullscreen()) this.root.insertIntoPlayerLayer(element, FULLSCREEN_LAYER);
+    if (api.isFullscreen()) this.root.insertIntoPlayerLayer(element, Layer.ContextMenu);
     else document.body.appendChild(element);
     setElementClass(element, 'zvp-dni', Boolean(api.getVideoData()?.isDni));
     setElementClass(element, 'zvp-touch-mode', host.isTouchMode());

@@ -1,4 +1,5 @@
 import { Disposable } from '../../base/events/disposable';
+import { Layer } from '../../player/view/layers';
 import type { ControlsHost } from '../controls-host';
 import type { PopupMenu } from '../popup-menu';
 import { ContextMenu } from './context-menu';
@@ -7,13 +8,10 @@ import { PlaylistMenu } from './playlist-menu';
 import { SettingsMenu } from './settings/settings-menu';
 import { SharePanel } from './share-panel';
 
-const SETTINGS_LAYER = 6;
-const EXCLUSIVE_LAYER = 5;
-
 /** What opens at the buttons of the bars, and at a right click. */
 export class Menus extends Disposable {
   readonly contextMenu = this.registerDisposable(new ContextMenu(this.host));
-  readonly settings = this.host.addToLayer(SETTINGS_LAYER, new SettingsMenu(this.host.api));
+  readonly settings = this.host.addToLayer(Layer.SettingsMenu, new SettingsMenu(this.host.api));
   readonly playlist = this.addExclusive(new PlaylistMenu(this.host));
   readonly share = this.addExclusive(new SharePanel(this.host));
   readonly cameras = this.addExclusive(new MulticamMenu(this.host));
@@ -36,6 +34,6 @@ export class Menus extends Disposable {
 
   private addExclusive<Popup extends PopupMenu>(popup: Popup): Popup {
     popup.subscribe('show', (shown) => this.host.setExclusivePopup(popup, shown));
-    return this.host.addToLayer(EXCLUSIVE_LAYER, popup);
+    return this.host.addToLayer(Layer.Panel, popup);
   }
 }

@@ -1,4 +1,5 @@
 import { OneShotTimer } from '../../base/timing/timers';
+import { PlayerTypes } from '../../base/values/player-numbers';
 import { getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
 import { StateFlag } from '../../player/state/player-state';
 import { getLocalizedMessage } from '../../player/view/messages';
@@ -41,7 +42,9 @@ export class MulticamButton extends ControlButton {
     const videoData = api.getVideoData();
     const state = getPresentingPlayerState(api);
     const isRunning = state.isEffectivelyPlaying() || state.hasStateFlag(StateFlag.Paused);
-    this.setComponentVisible(isRunning && Boolean(videoData?.multifeedMetadataList.length));
+    // A TV goes on with the first camera, whatever is chosen here.
+    const isHere = api.getPresentingPlayerType() !== PlayerTypes.Remote;
+    this.setComponentVisible(isRunning && isHere && Boolean(videoData?.multifeedMetadataList.length));
     if (this.visible) {
       this.describeCamera(videoData!);
       if (this.getMainVideoId() !== this.hintedVideoId) this.hintTimer.startTimerIfIdle();

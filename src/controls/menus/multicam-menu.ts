@@ -1,4 +1,3 @@
-import { buildQueryString } from '../../base/net/query-strings';
 import { PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { getPlayerConfig } from '../../player/modules/player-facade';
@@ -14,7 +13,7 @@ import { PopupMenu } from '../popup-menu';
 /** As long as the movement in the style sheet. */
 const FADE_MS = 250;
 
-/** Shows the same moment from other cameras. Each of them is a video of its own, with a player beside the main one. */
+/** Lists the cameras that show the same moment. */
 export class MulticamMenu extends PopupMenu {
   private readonly cameraItems: CameraItem[] = [];
 
@@ -68,14 +67,15 @@ export class MulticamMenu extends PopupMenu {
     const { api, cameraItems } = this;
     const videoData = api.getVideoData();
     const feeds = videoData?.multifeedMetadataList;
-    if (feeds?.length) {
+    const isHere = api.getPresentingPlayerType() !== PlayerTypes.Remote;
+    if (isHere && feeds?.length) {
       feeds.forEach((feed, i) => {
         cameraItems[i] ??= this.createItem(i);
         cameraItems[i].showFeed(feed, feed.id === videoData?.videoId);
       });
       for (const item of cameraItems.splice(feeds.length)) item.dispose();
     } else if (videoData?.hasPlayableContent()) {
-      // Another video has come, or an ad. Between two cameras nothing is known for a moment.
+      // Another video has come, an ad or a TV. Between two cameras nothing is known for a moment.
       this.close();
     }
   }
@@ -83,36 +83,8 @@ export class MulticamMenu extends PopupMenu {
   private createItem(index: number): CameraItem {
     const item = this.registerDisposable(new CameraItem(this.api));
     item.attachTo(this.namedElements['zvp-multicam-menu-items']);
-    item.listen('click', () => this.switchToCamera(index));
+    item.listen('click', () => this.api.application.cameras.switchToCamera(index));
     return item;
-  }
-
-  /** The other camera goes on where this one is. */
-  private switchToCamera(index: number): void {
-    const { api } = this;
-    const { loading, players } = api.application;
-    const feeds = players.getVideoData().multifeedMetadataList;
-    const { id } = feeds[index];
-    if (id === players.getVideoData().videoId) return;
-    const mainVideo = players.getMainVideoData();
-    const time = mainVideo.isLivePlayback ? undefined : api.getCurrentTime();
-    if (id === mainVideo.videoId) {
-      players.setPresentingPlayer(PlayerTypes.Main);
-      if (time !== undefined) api.seekTo(time);
-      api.playVideo();
-      return;
-    }
-    players.setPresentingPlayer(PlayerTypes.Camera);
-    players.presentingPlayer?.setRate(players.mainPlayer.playbackRate);
-    const vars = {
-      video_id: id,
-      title: mainVideo.title,
-      // Not "start", which would mark the rest as a clip.
-      startSeconds: time,
-      // The service tells it only with the main video.
-      multifeed_metadata_list: feeds.map(buildQueryString).join(),
-    };
-    loading.loadVideoFromVars(vars, PlayerTypes.Camera, true);
   }
 }
 

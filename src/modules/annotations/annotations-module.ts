@@ -10,6 +10,7 @@ import { getPlayerConfig, getPlayerRootElement, getPresentingPlayerState } from 
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerModule } from '../../player/modules/player-module';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
+import { Layer } from '../../player/view/layers';
 import { UiElement } from '../../ui/ui-component';
 import type { Annotation, LegacyAnnotation } from './annotation';
 import { parseAnnotation } from './annotation-parser';
@@ -23,9 +24,6 @@ import { IvEventLogger } from './iv-event-logger';
 import { LegacyAnnotations } from './legacy/legacy-annotations';
 import type { AnnotationsHost, CardTeaser, OverlayContext } from './overlay-context';
 import { PromotionAnnotation } from './promotion';
-
-const LAYER = 4;
-const DRAWER_LAYER = 5;
 
 /** Pages with these styles bring annotations of their own. */
 const editorStyles: readonly (string | null)[] = ['annotation-editor', 'live-dashboard'];
@@ -55,7 +53,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
     super(api);
     this.addDisposeCallback(addIconStyles());
     this.updateVisibility(getPresentingPlayerState(api));
-    this.root.insertIntoPlayerLayer(this.playerContent.element, LAYER);
+    this.root.insertIntoPlayerLayer(this.playerContent.element, Layer.Overlay);
     this.registerDisposable(new PlayerListeners(api)).listen('presentingplayerstatechange', ({ state }) =>
       this.followState(state),
     );
@@ -162,7 +160,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
   private getOrCreateDrawer(): CardsDrawer {
     if (!this.drawer) {
       this.drawer = new CardsDrawer(this.createContext());
-      this.root.insertIntoPlayerLayer(this.drawer.element, DRAWER_LAYER);
+      this.root.insertIntoPlayerLayer(this.drawer.element, Layer.Panel);
     }
     return this.drawer;
   }
@@ -185,7 +183,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
 
   private addPromotion(annotation: Annotation): void {
     const promotion = new PromotionAnnotation(this.createContext(), annotation);
-    this.root.insertIntoPlayerLayer(promotion.element, LAYER);
+    this.root.insertIntoPlayerLayer(promotion.element, Layer.Overlay);
     this.addCustomAnnotation(annotation.id, promotion);
   }
 

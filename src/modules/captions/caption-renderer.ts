@@ -9,6 +9,7 @@ import {
   removePlayerCueRanges,
 } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
+import { Layer } from '../../player/view/layers';
 import {
   CAPTION_NAMESPACE,
   type CaptionCue,
@@ -20,8 +21,6 @@ import { CaptionWindow } from './windows/caption-window';
 import type { DisplaySettings } from './windows/display-settings';
 import { PaintOnCaptionWindow } from './windows/paint-on-window';
 import { RollUpCaptionWindow } from './windows/roll-up-window';
-
-const LAYER = 4;
 
 const windowClasses = {
   [WindowType.Plain]: CaptionWindow,
@@ -144,7 +143,7 @@ export class CaptionRenderer extends Disposable {
     if (!contentHeight) return null;
     const windowClass = windowClasses[getWindowType(cue)] ?? CaptionWindow;
     const window = new windowClass(cue, this.settings.layers, { player: this.api.getPlayerSize(), contentHeight });
-    root.insertIntoPlayerLayer(window.element, LAYER);
+    root.insertIntoPlayerLayer(window.element, Layer.Overlay);
     return window;
   }
 

@@ -14,13 +14,13 @@ import {
 } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerModule } from '../../player/modules/player-module';
+import { Layer } from '../../player/view/layers';
 import type { PlayerConfig } from '../../videodata/player-config';
 import { BaseEndscreen } from './base-endscreen';
 import { SubscribeCardEndscreen } from './subscribe-card';
 import { VideoWallEndscreen } from './video-wall';
 
 const NAMESPACE = 'endscreen';
-const LAYER = 4;
 const PRELOAD_SECONDS = 10;
 const LOAD_PRIORITY = 6;
 
@@ -34,7 +34,7 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
 
   constructor(api: PlayerModuleApi) {
     super(api);
-    getPlayerRootElement(api).insertIntoPlayerLayer(this.endscreen.element, LAYER);
+    getPlayerRootElement(api).insertIntoPlayerLayer(this.endscreen.element, Layer.Overlay);
     const playerEvents = this.registerDisposable(new PlayerListeners(api));
     playerEvents.listen('videodatachange', () => this.awaitVideoEnd());
     for (const event of ['controlsready', 'controlsmissing'] as const) {

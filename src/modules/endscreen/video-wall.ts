@@ -14,6 +14,7 @@ import {
 } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import type { Size } from '../../player/video/player-context';
+import { Layer } from '../../player/view/layers';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { makeChevronBackIcon, makeChevronForwardIcon } from '../../ui/icons';
 import { UiElement, type UiTemplate } from '../../ui/ui-component';
@@ -25,7 +26,6 @@ import { UP_NEXT_THUMBNAIL, UpNextOverlay } from './up-next-overlay';
 import { computeWallLayout } from './wall-layout';
 import { VideoWallTile } from './wall-tile';
 
-const LAYER = 4;
 const SHOW_TILES_CLASS = 'zvp-show-tiles';
 
 /** Room for the button that turns the pages, on either side. */
@@ -78,7 +78,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
       this.registerDisposable(part);
       part.attachTo(this.element);
     }
-    getPlayerRootElement(api).insertIntoPlayerLayer(this.overlay.element, LAYER);
+    getPlayerRootElement(api).insertIntoPlayerLayer(this.overlay.element, Layer.Overlay);
     this.listen('transitionend', ({ target }: Event) => {
       if (this.created && target === this.element) this.layoutTiles();
     });

@@ -14,6 +14,7 @@ import {
 import { PlayerListeners } from '../../player/modules/player-listeners';
 import { PlayerModule } from '../../player/modules/player-module';
 import { PlayerState, PlayerStateChange, StateFlag } from '../../player/state/player-state';
+import { Layer } from '../../player/view/layers';
 import { VideoData } from '../../videodata/video-data';
 import { CastFacade } from './cast/cast-facade';
 import { writeDebugLog } from './client/debug-log';
@@ -25,8 +26,6 @@ import { type LaunchParams, makeLaunchParams } from './launch-params';
 import { PlayOnMenuItem } from './play-on-menu-item';
 import { RemotePlayerController, type RemotePresentation } from './remote-player-controller';
 import { describeStatus, RemoteStatusOverlay } from './status-overlay';
-
-const OVERLAY_LAYER = 4;
 
 /** Lets the viewer choose a screen. While one plays, the module is loaded and the player is its remote control. */
 export class RemoteModule extends PlayerModule implements RemoteModuleSlot, RemotePresentation {
@@ -55,7 +54,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     });
     if (getPlayerConfig(api).isLiveTvWebClient()) return;
     const overlay = this.registerDisposable(new RemoteStatusOverlay(api));
-    getPlayerRootElement(api).insertIntoPlayerLayer(overlay.element, OVERLAY_LAYER);
+    getPlayerRootElement(api).insertIntoPlayerLayer(overlay.element, Layer.Overlay);
     const playerEvents = this.registerDisposable(new PlayerListeners(api));
     for (const event of ['controlsready', 'menusready'] as const) playerEvents.listen(event, () => this.addMenuItem());
     this.addMenuItem();
@@ -153,9 +152,10 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   private describeVideo(): LaunchParams | null {
     const { api } = this;
     if (!api.getPlaylistId() && !this.mainVideo.videoId) return null;
+    const { playerType } = api.application.cameras;
     // One that has ended here starts anew, as with "play".
-    const hasEnded = getPresentingPlayerState(api, PlayerTypes.Main).hasStateFlag(StateFlag.Ended);
-    const time = this.loaded ? this.getReturnTime() : hasEnded ? 0 : api.getCurrentTime(PlayerTypes.Main);
+    const hasEnded = getPresentingPlayerState(api, playerType).hasStateFlag(StateFlag.Ended);
+    const time = this.loaded ? this.getReturnTime() : hasEnded ? 0 : api.getCurrentTime(playerType);
     return makeLaunchParams(api, time ?? 0);
   }
 

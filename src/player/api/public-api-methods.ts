@@ -46,8 +46,7 @@ export class PublicApiMethods extends Disposable {
 
   /** Hosts hear of what another camera plays, and mean that as well. */
   protected get playingType(): PlayerType | undefined {
-    const type = this.application.players.presentingPlayer?.playerType;
-    return type === PlayerTypes.Camera && this.isHostApi() ? type : this.playerType;
+    return this.isHostApi() ? this.application.cameras.playerType : this.playerType;
   }
 
   protected isOnSecondScreen(): boolean {
@@ -354,8 +353,8 @@ export class PublicApiMethods extends Disposable {
   getVideoUrl(): string {
     const { config, players } = this.application;
     if (config.isHouseBrandPlayer) return '';
-    const { seeking, videoData } = players.mainPlayer;
-    const time = videoData.isLivePlayback ? undefined : Math.floor(seeking.getCurrentTime());
+    const videoData = players.getMainVideoData();
+    const time = videoData.isLivePlayback ? undefined : Math.floor(this.getCurrentTime());
     return config.getVideoUrl(videoData.videoId ?? '', this.getPlaylistId(), time);
   }
 

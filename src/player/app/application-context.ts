@@ -12,6 +12,7 @@ import type { EmbedVisibilityObserver } from '../view/embed-visibility';
 import type { PlayerRootElement } from '../view/root-element';
 import type { VisualElementLogger } from '../view/visual-element-logger';
 import type { ApplicationState } from './application-state';
+import type { Cameras } from './cameras';
 import type { CueRangeEvents } from './cue-range-events';
 import type { Fullscreen } from './fullscreen';
 import type { MediaElementOwner } from './media-element-owner';
@@ -89,6 +90,7 @@ export interface ApplicationContext extends Disposable {
   sizeButtonEnabled: boolean;
 
   readonly players: PlayerRegistry;
+  readonly cameras: Cameras;
   readonly preloaded: PreloadedPlayers;
   readonly states: ApplicationState;
   readonly elements: MediaElementOwner;

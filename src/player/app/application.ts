@@ -26,6 +26,7 @@ import { PlayerRootElement } from '../view/root-element';
 import { VisualElementLogger } from '../view/visual-element-logger';
 import type { ApplicationContext } from './application-context';
 import { ApplicationState } from './application-state';
+import { Cameras } from './cameras';
 import { CueRangeEvents } from './cue-range-events';
 import { Fullscreen } from './fullscreen';
 import { InitialVideo } from './initial-video';
@@ -59,6 +60,7 @@ export class Application extends Disposable implements ApplicationContext {
   readonly visualElements = new VisualElementLogger(this.events.publicChannel);
 
   readonly players = new PlayerRegistry(this);
+  readonly cameras = new Cameras(this);
   readonly preloaded = new PreloadedPlayers(this);
   readonly states = new ApplicationState(this);
   readonly elements = new MediaElementOwner(this);

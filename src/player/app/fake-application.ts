@@ -13,6 +13,7 @@ import type { PlayerRootElement } from '../view/root-element';
 import type { VisualElementLogger } from '../view/visual-element-logger';
 import type { ApplicationContext } from './application-context';
 import { ApplicationState } from './application-state';
+import { Cameras } from './cameras';
 import { CueRangeEvents } from './cue-range-events';
 import { Fullscreen } from './fullscreen';
 import { MediaElementOwner } from './media-element-owner';
@@ -89,6 +90,7 @@ export class FakeApplication extends Disposable implements ApplicationContext {
   readonly layoutTimer = this.registerDisposable(new OneShotTimer(() => {}));
 
   readonly players = new PlayerRegistry(this);
+  readonly cameras = new Cameras(this);
   readonly preloaded = new PreloadedPlayers(this);
   readonly states = new ApplicationState(this);
   readonly elements = new MediaElementOwner(this);

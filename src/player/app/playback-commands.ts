@@ -4,9 +4,8 @@ import { getSharedVideoElement } from '../../media/mime-support';
 import { type ErrorDetails, PlaybackError } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
+import { Layer } from '../view/layers';
 import type { ApplicationContext, StatsPanel } from './application-context';
-
-const STATS_PANEL_LAYER = 4;
 
 const PUBLIC_PLAYBACK_RATES: readonly number[] = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2];
 const NORMAL_RATE_ONLY: readonly number[] = [1];
@@ -81,11 +80,11 @@ export class PlaybackCommands {
 
   applyPlaybackRate(rate: number, store = false): void {
     if (typeof rate !== 'number' || Number.isNaN(rate)) return;
-    const { config, events, players } = this.application;
+    const { cameras, config, events, players } = this.application;
     const allowedRate = this.snapPlaybackRate(rate);
     if (players.mainPlayer.playbackRate === allowedRate) return;
     players.mainPlayer.setRate(allowedRate);
-    players.getPlayerByType(PlayerTypes.Camera)?.setRate(allowedRate);
+    cameras.setRate(allowedRate);
     if (store && !config.isEmbed) setStoredValue('zv-player-playback-rate', allowedRate);
     events.raiseApiEvent('onPlaybackRateChange', allowedRate);
   }
@@ -139,7 +138,7 @@ export class PlaybackCommands {
     const { menus } = this.application.modules.slots;
     if (!menus) return null;
     const panel = this.application.registerDisposable(menus.createStatsPanel());
-    this.application.rootView.insertIntoPlayerLayer(panel.element, STATS_PANEL_LAYER);
+    this.application.rootView.insertIntoPlayerLayer(panel.element, Layer.Overlay);
     // A new panel counts as visible; its refresh begins with the first `show`.
     panel.hide();
     return panel;

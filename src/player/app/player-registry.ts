@@ -67,6 +67,12 @@ export class PlayerRegistry {
     return player;
   }
 
+  /** Not the main player, nor one that presents. */
+  removePlayer(type: PlayerType): void {
+    this.extraPlayers.get(type)?.dispose();
+    this.extraPlayers.delete(type);
+  }
+
   /** Another player of its type gives way to it and is disposed. */
   replacePlayer(player: VideoPlayer): void {
     const old = this.getPlayerByType(player.playerType);
@@ -122,13 +128,6 @@ export class PlayerRegistry {
     if (player !== this.presentingPlayer || player.videoData !== videoData) return;
     this.announceMedia(player);
     if (player.states.state.isEffectivelyPlaying()) player.playback.playVideo();
-  }
-
-  /** For another video: the other cameras were the last one's. */
-  presentMainPlayer(): void {
-    this.presentPlayer(this.mainPlayer);
-    this.extraPlayers.get(PlayerTypes.Camera)?.dispose();
-    this.extraPlayers.delete(PlayerTypes.Camera);
   }
 
   private withdrawPlayer(player: VideoPlayer): void {

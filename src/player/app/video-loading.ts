@@ -21,12 +21,12 @@ export class VideoLoading {
 
   /** Answers whether the main video begins to play. */
   startInitialPlayback(): boolean {
-    const { commands, config, elements, events, players, playlists, preloaded, states } = this.application;
+    const { cameras, commands, config, elements, events, players, playlists, preloaded, states } = this.application;
     if (players.mainPlayer.states.state.isError() || playlists.holdStart()) return false;
     if (config.mutedAutoplay && commands.isAutoplayRequested()) this.muteIfNotActivated();
     preloaded.takePreloadedPlayer(PlayerTypes.Main, players.getMainVideoData());
     events.raiseInternalEvent('initializingmode');
-    players.presentMainPlayer();
+    cameras.returnToMainPlayer();
     states.setAppState(AppStates.Started);
     if (this.needsNewElement()) {
       elements.releaseMediaElement();
@@ -141,7 +141,7 @@ export class VideoLoading {
   }
 
   cueVideoData(videoData: VideoData, type?: PlayerType): void {
-    const { getPlaybackStatsArgs, players, states } = this.application;
+    const { cameras, getPlaybackStatsArgs, players, states } = this.application;
     const player = players.getPlayerByType(type);
     if (!player) return;
     player.states.tellAfter(() => {
@@ -149,7 +149,7 @@ export class VideoLoading {
       player.setVideoData(videoData, getPlaybackStatsArgs);
       if (player !== players.mainPlayer) return;
       // Before the state changes: while a video loads nobody sees that it is on a second screen.
-      if (players.presentingPlayer) players.presentMainPlayer();
+      if (players.presentingPlayer) cameras.returnToMainPlayer();
       states.setAppState(AppStates.Loading);
       states.enterCuedMode();
     });

@@ -7,6 +7,7 @@ import { OneShotTimer } from '../../base/timing/timers';
 import { AppStates } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../api/module-api';
 import { StateFlag } from '../state/player-state';
+import { Layer } from '../view/layers';
 import { type ButtonActions, FirstBar, isOnPicture } from './first-bar';
 import { PlayerListeners } from './player-listeners';
 import { getPresentingPlayerState, togglePlayback } from './presenting-playback';
@@ -20,9 +21,6 @@ const SLOW_CLICK_MS = 500;
 /** How long after a loss the controls may still come before the browser's take their place. */
 const LOSS_PATIENCE = 10_000;
 const CHECK_MS = 1000;
-
-/** The first bar lies with the bars of the controls. */
-const BAR_LAYER = 8;
 
 const ENTER = 13;
 const SPACE = 32;
@@ -137,7 +135,7 @@ export class FallbackControls extends Disposable {
     if (config.controlsMode !== '1' || this.root.usesBrowserControls) return;
     const state = getPresentingPlayerState(this.api);
     this.bar = this.registerDisposable(new FirstBar(this.api, this.actions, state, () => this.replaceBar()));
-    this.root.insertIntoPlayerLayer(this.bar.element, BAR_LAYER);
+    this.root.insertIntoPlayerLayer(this.bar.element, Layer.BottomBar);
     events.raiseApiEvent('onVideoAreaChange');
   }
 

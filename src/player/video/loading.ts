@@ -5,6 +5,7 @@ import { PlayerTypes } from '../../base/values/player-numbers';
 import { hasEarlyPicture, runStartStep } from '../../media/early-picture';
 import { createManifestFromFormats } from '../../media/manifest/adaptive-formats';
 import { parseAdaptiveFormats } from '../../videodata/loaded-formats';
+import { isOtherCamera } from '../app/cameras';
 import { BEFORE_MEDIA_START } from '../cues/cue-range';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
@@ -86,7 +87,7 @@ export class Loading {
     const isProbed = config.experiments.isEnabled('html5_probe_media_capabilities');
     if (!isProbed && !hasEarlyPicture()) this.capabilitiesKnown = true;
     this.allowVideoInfo = true;
-    if (player.playerType !== PlayerTypes.Camera) this.playbackHolds = [...videoData.requiredModules];
+    if (!isOtherCamera(player.playerType)) this.playbackHolds = [...videoData.requiredModules];
     // A video that plays as an ad gets no ads of its own: nobody would release it.
     if (player.playerType === PlayerTypes.Ad) this.playbackHolds = this.playbackHolds.filter((name) => name !== 'ad');
 

@@ -10,6 +10,7 @@ import type { VideoData } from '../../videodata/video-data';
 import type { ApplicationContext, Rect } from '../app/application-context';
 import type { PlayerEvent, PlayerEventMap } from '../app/player-event-map';
 import type { Size } from '../video/player-context';
+import { Layer } from './layers';
 import { defaultMessages } from './messages';
 import { PlayerSize } from './player-size';
 import { VideoPlacement } from './video-placement';
@@ -22,7 +23,7 @@ function makeTemplate({ assets, attrs }: PlayerLaunchConfig): UiTemplate {
     // There are no controls yet.
     classes: ['html5-video-player', 'zvp-hide-controls', 'zvp-hide-info-bar'],
     attributes: { tabindex: '-1', id: attrs.id as string, 'data-version': assets.js },
-    children: [{ tag: 'div', class: CONTAINER_CLASS, attributes: { 'data-layer': '0' } }],
+    children: [{ tag: 'div', class: CONTAINER_CLASS, attributes: { 'data-layer': `${Layer.Picture}` } }],
   };
 }
 
@@ -54,8 +55,15 @@ export class PlayerRootElement extends UiElement {
   constructor(private readonly application: ApplicationContext) {
     super(makeTemplate(application.launchConfig));
     if (application.config.transparentBackground) this.addClasses('zvp-transparent');
+    if (application.config.fillsWindow) this.fillWindow();
     setMessages(defaultMessages);
     this.watchPlayerEvents();
+  }
+
+  /** Nothing else is to be seen in the frame's page: scroll bars would only take room. */
+  private fillWindow(): void {
+    this.addClasses('zvp-fills-window');
+    document.documentElement.style.overflow = 'hidden';
   }
 
   /** Events of the element come from the browser alone. */
@@ -68,7 +76,7 @@ export class PlayerRootElement extends UiElement {
   }
 
   /** Behind all children of the same or a lower layer. Every child carries the number of its layer. */
-  insertIntoPlayerLayer(element: Element, layer: number): void {
+  insertIntoPlayerLayer(element: Element, layer: Layer): void {
     const { children } = this.element;
     let left = 0;
     let right = children.length;

@@ -8,11 +8,11 @@ import { isLivePlaybackSupported } from '../../../media/mime-support';
 import type { PlayerModuleApi } from '../../../player/api/module-api';
 import { getPlayerConfig, getPlayerRootElement } from '../../../player/modules/player-facade';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
+import { Layer } from '../../../player/view/layers';
 import type { VideoData } from '../../../videodata/video-data';
 import type { PlayerResponse } from '../../../videodata/video-record-types';
 import { OfflineSlate } from './offline-slate';
 
-const LAYER = 4;
 const REQUEST_INTERVAL_MS = 15_000;
 const REQUEST_TIMEOUT_MS = 10_000;
 
@@ -47,7 +47,7 @@ export class OfflineSlateOwner extends Disposable {
     this.removeSlate();
     if (!liveVideo) return;
     this.slate = new OfflineSlate(this.api);
-    getPlayerRootElement(this.api).insertIntoPlayerLayer(this.slate.element, LAYER);
+    getPlayerRootElement(this.api).insertIntoPlayerLayer(this.slate.element, Layer.Overlay);
     this.tellStatus(liveVideo.getPlayerResponse());
   }
 

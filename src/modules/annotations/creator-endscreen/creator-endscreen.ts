@@ -7,6 +7,7 @@ import type { PlayerModuleApi } from '../../../player/api/module-api';
 import { MEDIA_END } from '../../../player/cues/cue-range';
 import { endPlayerPlayback, getPlayerConfig, getPlayerRootElement } from '../../../player/modules/player-facade';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
+import { Layer } from '../../../player/view/layers';
 import { FadeAnimation } from '../../../ui/fade-animation';
 import { UiElement } from '../../../ui/ui-component';
 import { CueActions } from '../cue-actions';
@@ -18,7 +19,6 @@ import type { EndscreenData } from './endscreen-data';
 import { sendEndscreenPings } from './endscreen-pings';
 
 const NAMESPACE = 'creatorendscreen';
-const LAYER = 4;
 const FADE_MS = 200;
 /** So long before the first card its picture is asked for. */
 const PRELOAD_MS = 5000;
@@ -43,7 +43,7 @@ export class CreatorEndscreen extends Disposable {
   ) {
     super();
     // Phones have no room for a shadow between the cards.
-    if (!getPlayerConfig(api).isMobile) this.root.insertIntoPlayerLayer(this.shadow.element, LAYER);
+    if (!getPlayerConfig(api).isMobile) this.root.insertIntoPlayerLayer(this.shadow.element, Layer.Overlay);
     this.cards = data.elements.map((element) => this.addCard(element));
     this.logRendererAttached();
     this.layoutEndscreenElements();
@@ -58,7 +58,7 @@ export class CreatorEndscreen extends Disposable {
       (changed, expanded) => this.onExpandedChange(changed, expanded),
       (clicked, event) => handleElementClick(this.api, clicked, event),
     );
-    this.root.insertIntoPlayerLayer(card.view.element, LAYER);
+    this.root.insertIntoPlayerLayer(card.view.element, Layer.Overlay);
     return this.registerDisposable(card);
   }
 

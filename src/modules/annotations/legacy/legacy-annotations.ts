@@ -2,6 +2,7 @@ import { Disposable } from '../../../base/events/disposable';
 import { EventPublisher } from '../../../base/events/event-publisher';
 import { getPlayerRootElement } from '../../../player/modules/player-facade';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
+import { Layer } from '../../../player/view/layers';
 import { UiElement } from '../../../ui/ui-component';
 import { firstRegion, getOpenUrlLink, getRegions, type LegacyAnnotation } from '../annotation';
 import { isInPlayerLink, openAnnotationLink } from '../annotation-links';
@@ -12,7 +13,6 @@ import { AnnotationController, type ControllerHost } from './annotation-controll
 import { AnnotationView, type ViewContext } from './annotation-view';
 import { getConditionTopic } from './trigger-evaluator';
 
-const LAYER = 4;
 const MARKER = 'marker';
 
 /** The notes, bubbles, highlights and markers of one video: who is shown when, and what follows from a click. */
@@ -40,7 +40,7 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
     bus.subscribe('annotationMouseOut', ({ id }) => this.publishTriggerCondition('rollOver', false, id));
     bus.subscribe('annotationClick', (annotation) => this.onAnnotationClick(annotation));
     bus.subscribe('annotationClose', (annotation) => this.onAnnotationClose(annotation));
-    this.root.insertIntoPlayerLayer(this.layer, LAYER);
+    this.root.insertIntoPlayerLayer(this.layer, Layer.Overlay);
     this.updateLayout();
   }
 

@@ -43,6 +43,12 @@ export type DivanixChannelEvents = {
   handlerMessage: [message: ChannelMessage];
 };
 
+/** Later than this, what the viewer has told the screen would come as a surprise. */
+const REPEAT_MS = 120_000;
+
+/** Says how the screen shall be. A "next" counts from where it is. */
+const mayArriveTwice = ({ _sc }: ChannelMap) => /^(pause|play|seekTo|set|stopVideo)/.test(String(_sc));
+
 /** Sends commands and receives messages, and opens its channel anew when that broke. */
 export class DivanixChannel extends EventPublisher<DivanixChannelEvents> implements ChannelHandler {
   readonly reconnectTimer = this.registerDisposable(new ReconnectTimer(() => this.reconnect()));
@@ -55,6 +61,10 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
   private serverSessionId = '';
   /** Waiting for the channel to open. */
   private queue: ChannelMap[] = [];
+  /** Lost with a channel that broke, perhaps. */
+  private unanswered: ChannelMap[] = [];
+  /** Of the latest command that would be repeated. */
+  private commandTime = 0;
 
   constructor(
     private readonly url: string,
@@ -97,6 +107,7 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
   sendMessage(command: string, params?: Record<string, unknown>): void {
     const map: ChannelMap = { _sc: command };
     for (const [key, value] of Object.entries(params ?? {})) if (value !== undefined) map[key] = value;
+    if (mayArriveTwice(map)) this.commandTime = Date.now();
     const isOpening = this.channel?.state === ChannelState.Opening;
     if (this.reconnectTimer.isActive() || isOpening) this.queue.push(map);
     else if (this.isOpen()) this.channel!.send(map);
@@ -137,7 +148,9 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     this.reconnectTimer.reset();
     this.connectParams = undefined;
     this.connectReason = 0;
-    for (const map of this.queue.splice(0)) this.channel!.send(map);
+    const unanswered = this.unanswered.splice(0);
+    const isFresh = Date.now() < this.commandTime + REPEAT_MS;
+    for (const map of [...(isFresh ? unanswered : []), ...this.queue.splice(0)]) this.channel!.send(map);
     this.publish('handlerOpened');
   }
 
@@ -158,9 +171,13 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     this.publish('handlerError', code);
   }
 
-  onClosed(unsentMaps: ChannelMap[]): void {
-    if (this.reconnectTimer.isActive()) this.queue.push(...unsentMaps);
-    else this.publish('handlerClosed');
+  onClosed(unansweredMaps: ChannelMap[], unsentMaps: ChannelMap[]): void {
+    if (!this.reconnectTimer.isActive()) {
+      this.publish('handlerClosed');
+      return;
+    }
+    this.unanswered.push(...unansweredMaps.filter(mayArriveTwice));
+    this.queue.push(...unsentMaps);
   }
 
   protected override releaseResources(): void {

@@ -24,8 +24,8 @@ export interface ChannelHandler {
   onOpened(): void;
   onMessage(payload: unknown[]): void;
   onError(failure: RequestFailure): void;
-  /** `unsentMaps`: messages that no request has taken. */
-  onClosed(unsentMaps: ChannelMap[]): void;
+  /** `unansweredMaps`: messages that may not have arrived. `unsentMaps`: those after them, which no request has taken. */
+  onClosed(unansweredMaps: ChannelMap[], unsentMaps: ChannelMap[]): void;
 }
 
 /** Whether the server has a request to write on (0 or 1), its last message, and the bytes that it still has to write. */
@@ -157,14 +157,14 @@ export class LongPollChannel extends Disposable implements TestedChannel, Forwar
     this.state = ChannelState.Closed;
     this.stopRequests();
     this.handler.onError(failure);
-    this.handler.onClosed(this.forwardRequests.takeUnsentMaps());
+    this.tellClosed();
     const mayBeOffline = failure.code === ChannelError.RequestFailed || failure.code === ChannelError.Blocked;
     if (!mayBeOffline || this.isDisposed()) return;
     const url = addUrlParams(networkProbeUrl, { zx: makeClientNonce() });
     this.cancelProbe = loadProbeImage(url, 10_000, (isLoaded) => {
       if (isLoaded) return;
       this.handler.onError({ code: ChannelError.NetworkDown, status: 0 });
-      this.handler.onClosed([]);
+      this.tellClosed();
     });
   }
 
@@ -176,7 +176,12 @@ export class LongPollChannel extends Disposable implements TestedChannel, Forwar
       sendLastPing(this.buildBindUrl(params));
     }
     this.state = ChannelState.Closed;
-    this.handler.onClosed(this.forwardRequests.takeUnsentMaps());
+    this.tellClosed();
+  }
+
+  private tellClosed(): void {
+    const { forwardRequests } = this;
+    this.handler.onClosed(forwardRequests.takeUnansweredMaps(), forwardRequests.takeUnsentMaps());
   }
 
   private stopRequests(): void {
