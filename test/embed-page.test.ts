@@ -185,7 +185,13 @@ const silenceScript = (name: string) => page.route(`**/${name}`, () => {}, { tim
 test.each([
   { lost: 'the loader of the scripting interface', lose: () => loseScript('player_api') },
   { lost: 'the scripting interface', lose: () => loseScript('www-widgetapi.js') },
-  { lost: 'the page in the frame', lose: () => pages.service.misbehave({ kind: 'embed', status: 503, count: 1 }) },
+  {
+    lost: 'the page in the frame, while the app talks in its own page,',
+    lose: async () => {
+      pages.service.misbehave({ kind: 'embed', status: 503, count: 1 });
+      await page.addInitScript("if (window === top) setInterval(() => postMessage('{}', '*'), 100)");
+    },
+  },
   { lost: 'the script of that page', lose: () => loseScript('www-embed-player.js') },
   { lost: 'the script of that page, which comes empty,', lose: () => emptyFile('www-embed-player.js') },
   { lost: 'the player script, which comes empty,', lose: () => emptyFile('core-player.js') },

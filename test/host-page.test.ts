@@ -1,5 +1,6 @@
-import type { Page } from 'playwright';
+import type { Frame, Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { escapeHtml } from '../src/base/dom/html-text';
 import { ActedFrame, actFrames } from './fixtures/acted-frame';
 import { type LocalPages, openLocalPages } from './local-pages';
 import { holdBack, letPageRun, stopPageTime } from './page-time';
@@ -26,7 +27,12 @@ beforeEach(async () => {
 /** Stands in for the phone app's bridge: writes down every call. */
 const recordingBridge = `
   window.heard = [];
-  window.injectedObject = new Proxy({}, { get: (_, name) => (...values) => heard.push([name, ...values].join(' ')) });
+  window.injectedObject = new Proxy({}, {
+    get: (_, name) => (...values) => {
+      heard.push([name, ...values].join(' '));
+      if (window.isBridgeBroken) throw new Error(name);
+    },
+  });
 `;
 const readHeard = () => page.evaluate<string[]>('heard.splice(0)');
 
@@ -81,6 +87,8 @@ test.each([
 ])('of $video the app hears "ready" first, then what came before it; errors at once', async ({ isLive, told }) => {
   await actFrames(page, { duration: 0 });
   await page.addInitScript(recordingBridge);
+  // What the app does with one report is no reason to lose the next.
+  await page.addInitScript('window.isBridgeBroken = true');
   await page.goto(`${pages.host.origin}/test`);
   const frame = await ActedFrame.find(page);
   await frame.takeCommands(6);
@@ -139,9 +147,11 @@ test('a player that says nothing of its video counts as failed after 20 seconds,
   const frame = await ActedFrame.find(page);
   await page.clock.runFor(1000);
   await frame.takeCommands(6);
-  await page.clock.runFor(18_000);
+  // An app in the background stands still. On return all that was due comes at once.
+  await page.clock.fastForward(60_000);
+  await page.clock.runFor(16_000);
   expect(await readHeard()).toEqual([]);
-  await page.clock.runFor(1000);
+  await page.clock.runFor(2000);
   for (const code of [5, 150]) await frame.send('onError', code);
   await expect.poll(() => lines.at(-1)).toBe('onPlayerError 150');
   expect(await readHeard()).toEqual(['onPlayerError 5', 'onPlayerError 150']);
@@ -193,6 +203,41 @@ test('a measurement that ends before the player is ready stops it as soon as it 
   bringScript();
   const commands = await (await ActedFrame.find(page)).takeCommands(5);
   expect(commands.slice(4)).toEqual(['stopVideo']);
+});
+
+test('a player that is stopped when it has just begun no longer plays', async () => {
+  await page.addInitScript(recordingBridge);
+  await page.goto(`${pages.host.origin}/test`);
+  const frame = await ActedFrame.find(page);
+  await frame.takeCommands(6);
+  await page.evaluate('stopVideo()');
+  await frame.send('infoDelivery', { duration: 0, playbackQuality: 'unknown' });
+  for (const state of [1, -1, 5]) await frame.send('onStateChange', state);
+  await expect
+    .poll(() => page.evaluate('heard'))
+    .toEqual(['onPlayerReady 60', 'onPlayerStateChange -1 unknown', 'onPlayerStateChange 5 unknown']);
+});
+
+test('while the scripting interface is missing, the page itself asks the player and tells the app', async () => {
+  // It doesn't speak before it is spoken to.
+  await actFrames(page, {}, '');
+  const bringInterface = await holdBack(page, '**/www-widgetapi.js*');
+  await page.addInitScript(recordingBridge);
+  await page.goto(`${pages.host.origin}/test`, { waitUntil: 'commit' });
+  const frame = await ActedFrame.find(page);
+  expect((await frame.takeCommands(6)).slice(4)).toEqual(['setPlaybackQuality hd1080', 'playVideo']);
+  for (const state of [3, 1]) await frame.send('onStateChange', state);
+  const begin = ['onPlayerReady 60', 'onPlayerStateChange 3 hd720', 'onPlayerStateChange 1 hd720'];
+  await expect.poll(() => page.evaluate('heard')).toEqual(begin);
+
+  await frame.send('infoDelivery', { duration: 61 });
+  bringInterface();
+  await page.waitForFunction('window.player?.getDuration?.() === 61');
+  await frame.send('onStateChange', 0);
+  await page.evaluate('stopVideo()');
+  // What has ended must not begin again.
+  expect((await frame.takeCommands(5)).slice(4)).toEqual(['stopVideo']);
+  expect(await page.evaluate('heard')).toEqual([...begin, 'onPlayerStateChange 0 hd720']);
 });
 
 test('without a bridge and with the quality "default" the page plays and leaves the quality alone', async () => {
@@ -325,6 +370,47 @@ test('a player that moves before it is ready still tells the page what that list
     </script>`);
   await page.waitForSelector('main iframe');
   expect(await (await ActedFrame.find(page)).takeCommands(1)).toEqual(['addEventListener onStateChange']);
+});
+
+const describePolicy = (policy: string) => `<meta http-equiv="Content-Security-Policy" content="${policy}">`;
+const noTexts = "require-trusted-types-for 'script'";
+
+test.each([
+  { what: 'trusts no text as the address of a script', wrap: (body: string) => describePolicy(noTexts) + body },
+  { what: 'stands as text in another', wrap: (body: string) => `<iframe srcdoc="${escapeHtml(body)}"></iframe>` },
+])('a page that $what controls its player', async ({ wrap }) => {
+  const player = `
+    <div id="player"></div>
+    <script>
+      var onZuvioIframeAPIReady = () => new ZV.Player('player', { events: { onReady: ({ target }) => target.playVideo() } });
+    </script>
+    <script src="${pages.service.origin}/player_api"></script>`;
+  pages.host.pages.set('/other', `<!DOCTYPE html>${wrap(player)}`);
+  await page.goto(`${pages.host.origin}/other`);
+  const isPlayer = (frame: Frame) => frame.url().startsWith(`${pages.service.origin}/embed/`);
+  await expect.poll(() => page.frames().filter(isPlayer)).toHaveLength(1);
+  const [frame] = page.frames().filter(isPlayer);
+  expect(new URL(frame.url()).searchParams.get('origin')).toBe(pages.host.origin);
+  await frame.waitForFunction('received.some(({ func }) => func === "playVideo")');
+});
+
+test('a page that forbids the frame, and one that removes it at once, are left in peace', async () => {
+  const warnings: string[] = [];
+  page.on('console', (message) => message.type() === 'warning' && warnings.push(message.text()));
+  await page.clock.install();
+  await openOtherPage(`${describePolicy("frame-src 'none'")}
+    <div id="player"></div>
+    <script>var onZuvioIframeAPIReady = () => { player = new ZV.Player('player'); };</script>`);
+  await page.waitForFunction('window.player');
+  await page.clock.runFor(3000);
+  expect(warnings).toEqual([]);
+  await page.evaluate('player.destroy()');
+  const session = await page.context().newCDPSession(page);
+  const { result } = await session.send('Runtime.evaluate', { expression: 'window' });
+  const { listeners } = await session.send('DOMDebugger.getEventListeners', { objectId: result.objectId! });
+  const ownTypes = listeners.map(({ type }) => type).filter((type) => type === 'load' || type === 'message');
+  // That for all players stays.
+  expect(ownTypes).toEqual(['message']);
 });
 
 test('several players on one frame all work, and the frame goes with the last', async () => {

@@ -4,12 +4,11 @@
  */
 import { pageWindow } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol } from '../base/page/service-settings';
-import { framePermissions, maxReferrerLength } from './widget-frame';
+import { framePermissions, getPageOrigin, maxReferrerLength } from './widget-frame';
+import { firstWidgetId } from './widget-messages';
 
 const defaultVideoId = 'zvSampleAll';
 const defaultQuality = 'hd1080';
-/** By which the scripting interface knows the page's first player. */
-const firstWidgetId = 1;
 
 const videoID = getQueryString('videoID') ?? defaultVideoId;
 const quality = getQueryString('quality') ?? defaultQuality;
@@ -33,13 +32,12 @@ document.getElementById('player')!.replaceWith(frame);
 Object.assign(pageWindow, { videoID, quality, getQueryString });
 
 function buildQuery(): string {
-  const { host, protocol } = location;
   const params = {
     autoplay: 1,
     vq: quality,
     widget_referrer: window.parent !== window && document.referrer.slice(0, maxReferrerLength),
     enablejsapi: 1,
-    origin: host && `${protocol}//${host}`,
+    origin: getPageOrigin(),
     widgetid: firstWidgetId,
     debugjs: getQueryString('debugjs'),
     debugcss: getQueryString('debugcss'),

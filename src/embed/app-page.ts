@@ -1,8 +1,9 @@
 /** The page that the phone app opens for one measurement: it plays one video and tells the app what happens. */
 import { insertScriptElement } from '../base/net/page-files';
-import { FRAME_ANSWER_PATIENCE, PLAYER_PATIENCE, SMALL_FILE_PATIENCE } from '../base/net/patience';
+import { FRAME_ANSWER_PATIENCE, PLAYER_PATIENCE, SMALL_FILE_PATIENCE, startPatience } from '../base/net/patience';
 import { pageWindow } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/page/service-settings';
+import { AppPlayer, type HostPlayer, type PlayerEvent } from './app-player';
 import { unknownQuality } from './widget-messages';
 
 /** The player core takes about four times as long as all that comes before the frame's first word. */
@@ -18,23 +19,6 @@ interface NativeBridge {
   onPlayerStateChange(state: number, quality: string): void;
   onPlaybackQualityChange(quality: string, currentTime: number): void;
   onPlayerError(code: number): void;
-}
-
-interface HostPlayer {
-  getDuration(): number | undefined;
-  getCurrentTime(): number;
-  getPlaybackQuality(): string;
-  getVideoData?(): { isLive?: boolean } | undefined;
-  getVideoLoadedFraction(): number;
-  setPlaybackQuality(quality: string): void;
-  playVideo(): void;
-  stopVideo(): void;
-  setSize(width: number, height: number): void;
-}
-
-interface PlayerEvent<Data> {
-  target: HostPlayer;
-  data: Data;
 }
 
 /** The app reaches into the page by these names. */
@@ -71,14 +55,23 @@ fitFrame();
 // Some web views get their width only after the page, and then in steps.
 if (!frame.width) window.addEventListener('resize', fitFrame);
 console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
-const interfaceLoader = `${serviceProtocol}://${mainWebHost}/player_api`;
+const serviceOrigin = `${serviceProtocol}://${mainWebHost}`;
+const interfaceLoader = `${serviceOrigin}/player_api`;
 const interfaceScript = `${serviceProtocol}://${staticContentHost}${widgetApiPath}`;
 for (const href of [interfaceLoader, interfaceScript]) preloadScript(href);
 // On a slow phone the first picture comes sooner when the scripting interface lets the frame begin.
-let interfaceTimer = window.setTimeout(loadInterface, FRAME_ANSWER_PATIENCE);
-let silenceTimer = setTimeout(reportSilence, PLAYER_PATIENCE);
-// Only the player's frame talks to this page: first when it has begun, then when its script is there.
-window.addEventListener('message', onFirstWord, { once: true });
+const startTime = performance.now();
+let stopWaitingForFrame: (() => void) | undefined = startPatience(onSilentFrame, FRAME_ANSWER_PATIENCE);
+let stopWaitingForPlayer = startPatience(reportSilence, PLAYER_PATIENCE);
+const listeners = {
+  onReady: onPlayerReady,
+  onStateChange: onPlayerStateChange,
+  onError: onPlayerError,
+  onPlaybackQualityChange,
+};
+const earlyPlayer = new AppPlayer(frame, listeners);
+let wordCount = 0;
+window.addEventListener('message', hearFrame);
 
 function describePlayer() {
   const { videoID: videoId, quality: vq } = page;
@@ -102,21 +95,17 @@ function onZuvioIframeAPIReady(): void {
     width,
     height,
     ...describePlayer(),
-    events: {
-      onReady: onPlayerReady,
-      onStateChange: onPlayerStateChange,
-      onError: onPlayerError,
-      onPlaybackQualityChange,
-    },
+    events: listeners,
   });
   // The page's width may have changed since.
   if (width) player.setSize(width, height);
   page.player = player;
+  earlyPlayer.handOver(player);
 }
 
 function onPlayerReady({ target }: PlayerEvent<null>): void {
   console.log(`onPlayerReady called, duration: ${target.getDuration()} set quality:${page.quality}`);
-  if (isStopped) target.stopVideo();
+  if (isStopped) target.stopVideo?.();
   else {
     target.setPlaybackQuality(page.quality);
     target.playVideo();
@@ -126,13 +115,13 @@ function onPlayerReady({ target }: PlayerEvent<null>): void {
 
 /**
  * The duration comes some time after the player, with the first quality. That of a live video is only its age so far.
- * Refused videos can have a duration, too, but never a quality.
+ * Refused videos can have a duration, too, but never a quality. Of a stopped one nothing is known any more.
  */
 function tellReady(player: HostPlayer, isPlayable = false): void {
   const duration = player.getVideoData?.()?.isLive ? 0 : player.getDuration();
   const isKnown = duration && player.getPlaybackQuality() !== unknownQuality;
   // A page that has just asked for another video knows nothing of it.
-  if (isReady || duration === undefined || !(isKnown || isPlayable)) return;
+  if (isReady || duration === undefined || !(isKnown || (isPlayable && !isStopped))) return;
   isReady = true;
   waitingCalls.unshift((app) => app.onPlayerReady(duration));
   callApp();
@@ -144,9 +133,21 @@ function tellApp(call: (app: NativeBridge) => void, isUrgent = false): void {
 }
 
 function callApp(): void {
-  clearTimeout(silenceTimer);
+  stopWaitingForPlayer();
   isSilenceTold = false;
-  for (const call of waitingCalls.splice(0)) if (page.isDravon) call(page.injectedObject!);
+  waitingCalls.splice(0).forEach(callBridge);
+}
+
+function callBridge(call: (app: NativeBridge) => void): void {
+  if (!page.isDravon) return;
+  try {
+    call(page.injectedObject!);
+  } catch (error) {
+    // The app still hears the rest.
+    setTimeout(() => {
+      throw error;
+    });
+  }
 }
 
 function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void {
@@ -159,7 +160,13 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
   // What came before the error is no longer true.
   if (hasFailed && state === unstarted) waitingCalls.length = 0;
   tellReady(target, state === playing);
-  tellApp((app) => app.onPlayerStateChange(state, target.getPlaybackQuality()), isStopped && state === stopped);
+  const tell = (app: NativeBridge) => {
+    const quality = target.getPlaybackQuality();
+    // That a video plays can be told when it has been stopped already, and then nothing is known of it any more.
+    const isOver = isStopped && state !== unstarted && state !== stopped && quality === unknownQuality;
+    if (!isOver) app.onPlayerStateChange(state, quality);
+  };
+  tellApp(tell, isStopped && state === stopped);
 }
 
 function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>): void {
@@ -179,13 +186,13 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
 }
 
 function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void {
-  clearTimeout(silenceTimer);
+  stopWaitingForPlayer();
   hasFailed = true;
   console.log(`onPlayerError ${code}`);
   // The player gives up some time after the page did.
   const isKnown = isSilenceTold && code === otherError;
   isSilenceTold = false;
-  if (page.isDravon && !isKnown) page.injectedObject!.onPlayerError(code);
+  if (!isKnown) callBridge((app) => app.onPlayerError(code));
 }
 
 function preloadScript(href: string): void {
@@ -195,24 +202,45 @@ function preloadScript(href: string): void {
 }
 
 function loadInterface(): void {
-  if (!interfaceTimer) return;
-  clearTimeout(interfaceTimer);
-  interfaceTimer = 0;
+  if (!stopWaitingForFrame) return;
+  stopWaitingForFrame();
+  stopWaitingForFrame = undefined;
   insertScriptElement(interfaceLoader, undefined, SMALL_FILE_PATIENCE, () => 'ZV' in window);
 }
 
-function onFirstWord(): void {
-  frame.dataset.hasSpoken = 'true';
+/**
+ * The interface looks after the frame. It counts from the times that stand on that: where the page stood still in between,
+ * they move on.
+ */
+function onSilentFrame(): void {
+  const now = performance.now();
+  const standstill = now - startTime - FRAME_ANSWER_PATIENCE;
+  for (const name of ['askedAt', 'loadedAt']) {
+    const time = frame.dataset[name];
+    if (time) frame.dataset[name] = String(Math.min(Number(time) + standstill, now));
+  }
   loadInterface();
-  window.addEventListener('message', waitForCore, { once: true });
+}
+
+/** First it says that it has begun, then that its script is there. */
+function hearFrame(message: MessageEvent): void {
+  // Apps have scripts and other frames in the page.
+  if (message.source !== frame.contentWindow || message.origin !== serviceOrigin) return;
+  wordCount++;
+  if (wordCount === 1) {
+    frame.dataset.hasSpoken = 'true';
+    loadInterface();
+  }
+  if (wordCount === 2) waitForCore();
+  if (!page.player) earlyPlayer.receive(message);
 }
 
 /** On a thin network a player can be on its way for longer than others may be silent. */
 function waitForCore(): void {
   const patience = Math.min(performance.now() * coreTimeRatio, 2 * PLAYER_PATIENCE);
   if (isSilenceTold || patience < PLAYER_PATIENCE) return;
-  clearTimeout(silenceTimer);
-  silenceTimer = setTimeout(reportSilence, patience);
+  stopWaitingForPlayer();
+  stopWaitingForPlayer = startPatience(reportSilence, patience);
 }
 
 function reportSilence(): void {
@@ -223,5 +251,5 @@ function reportSilence(): void {
 /** The app ends a measurement with this. A player that isn't ready yet stops as soon as it is. */
 function stopVideo(): void {
   isStopped = true;
-  page.player?.stopVideo?.();
+  earlyPlayer.methods.stopVideo?.();
 }

@@ -1,4 +1,4 @@
-import { FRAME_ANSWER_PATIENCE, FRAME_PAGE_PATIENCE } from '../base/net/patience';
+import { FRAME_ANSWER_PATIENCE, FRAME_PAGE_PATIENCE, startPatience } from '../base/net/patience';
 import { mainWebHost, privacyEnhancedHost } from '../base/page/service-settings';
 import { isBlank } from './widget-connection';
 
@@ -12,18 +12,21 @@ interface FrameHistory extends DOMStringMap {
   hasSpoken?: string;
 }
 
-/** Loads a player's frame again while nobody answers from it: its page or the script in it got lost on the way. */
-export function rescueFrame(frame: HTMLIFrameElement): void {
+/**
+ * Loads a player's frame again while nobody answers from it: its page or the script in it got lost on the way. What this
+ * returns gives the frame up.
+ */
+export function rescueFrame(frame: HTMLIFrameElement): (() => void) | undefined {
   const { askedAt, loadedAt, hasSpoken }: FrameHistory = frame.dataset;
-  if (hasSpoken) return;
-  let timer: number | undefined;
+  if (hasSpoken) return undefined;
+  let endPatience = () => {};
   /** Each rescue makes the times twice as long. */
   let ratio = 1;
   let isPageAwaited = isBlank(frame);
   const rescueAfter = (delay: number) => {
     const { src } = frame;
-    clearTimeout(timer);
-    timer = window.setTimeout(() => {
+    endPatience();
+    endPatience = startPatience(() => {
       if (!frame.contentWindow || !mustAnswer(frame)) return;
       const isLate = isPageAwaited && !isBlank(frame);
       isPageAwaited = false;
@@ -41,20 +44,23 @@ export function rescueFrame(frame: HTMLIFrameElement): void {
     rescueAfter(FRAME_ANSWER_PATIENCE * ratio);
   };
   const onMessage = ({ source }: MessageEvent) => {
-    if (!source || source !== frame.contentWindow) return;
-    clearTimeout(timer);
+    if (source && source === frame.contentWindow) stop();
+  };
+  const stop = () => {
+    endPatience();
     for (const target of [frame, window]) target.removeEventListener('load', onLoad);
     window.removeEventListener('message', onMessage);
   };
   frame.addEventListener('load', onLoad);
   window.addEventListener('message', onMessage);
   // The browser fetches a lazy one when the viewer gets near it.
-  if (frame.loading === 'lazy') return;
+  if (frame.loading === 'lazy') return stop;
   // The host page waits for a frame that was there before this script, unless the script came later still.
   window.addEventListener('load', onLoad);
   const now = performance.now();
   const waitedFor = now - Number(loadedAt ?? askedAt ?? now);
   rescueAfter((loadedAt ? FRAME_ANSWER_PATIENCE : FRAME_PAGE_PATIENCE) - waitedFor);
+  return stop;
 }
 
 /** Others play without a word to this page: they don't know it, or no message gets through to them. */

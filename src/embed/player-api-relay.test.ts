@@ -256,6 +256,8 @@ test('each script of the page that listens hears the player under its own name',
       ['onStateChange', id],
     ]);
   }
+  // Names are texts to some scripts and numbers to others.
+  listen('1');
   host.post({ event: 'listening' });
   host.take();
   player.events.publish('onVolumeChange', 40);

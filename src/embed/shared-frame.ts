@@ -20,6 +20,8 @@ const basicEvents: readonly string[] = [
  */
 export class SharedFrame {
   readonly connection: WidgetConnection | undefined;
+  /** Whoever looks after the frame leaves with it. */
+  stopWatching: (() => void) | undefined;
   private readonly widgets = new Set<FrameWidget>();
   /** They have missed the beginning. */
   private readonly newcomers = new Set<FrameWidget>();
@@ -59,6 +61,7 @@ export class SharedFrame {
     if (this.widgets.size) return;
     frames.delete(this);
     this.connection?.dispose();
+    this.stopWatching?.();
     if (this.placeholder) this.element.parentNode?.replaceChild(this.placeholder, this.element);
     else this.element.remove();
   }

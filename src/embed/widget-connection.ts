@@ -59,7 +59,6 @@ export class WidgetConnection extends Disposable {
   receive(message: Partial<FrameMessage>, { origin, source }: MessageEvent): void {
     const { config, frame } = this;
     if (!config.isFrameOrigin(origin)) return;
-    config.hasSeenMessage = true;
     if (/^https:/.test(origin)) config.isSecure = true;
     // Each page says this once, before anything else of the player.
     if (message.event === initialDelivery) this.pageUrl = getPageUrl(frame);
@@ -99,20 +98,19 @@ export class WidgetConnection extends Disposable {
 
   private callFrame(): void {
     const { frame, widgetId: id } = this;
-    if (frame.contentWindow && !isBlank(frame)) this.post({ event: 'listening', id, channel: widgetChannelName });
+    // There is nothing in it that others may not know. Sent to the service alone, each call of a frame with another page would
+    // bring a warning: browsers put a page of their own there when the host page's policy forbids the service's.
+    if (frame.contentWindow && !isBlank(frame)) this.post({ event: 'listening', id, channel: widgetChannelName }, '*');
   }
 
-  private post(message: HostMessage): void {
+  private post(message: HostMessage, origin = this.config.getTargetOrigin(this.frame.src)): void {
     const target = this.frame.contentWindow;
     if (!target) throw new Error('The Zuvio player is not attached to the DOM.');
-    const text = JSON.stringify(message);
-    for (const origin of this.config.getTargetOrigins(this.frame.src)) {
-      try {
-        target.postMessage(text, origin);
-      } catch (error) {
-        if ((error as Error | undefined)?.name !== 'SyntaxError') throw error;
-        logWarning(error);
-      }
+    try {
+      target.postMessage(JSON.stringify(message), origin);
+    } catch (error) {
+      if ((error as Error | undefined)?.name !== 'SyntaxError') throw error;
+      logWarning(error);
     }
   }
 

@@ -63,12 +63,21 @@ export function buildThumbnailParams(config: WidgetHostConfig): EmbedParams {
   };
 }
 
+/**
+ * By which the frame knows this page. A page that another one holds as text has no address of its own, but the other's origin.
+ * Files have none.
+ */
+export function getPageOrigin(): string | undefined {
+  if (location.host) return `${location.protocol}//${location.host}`;
+  return /^http/.test(window.origin) ? window.origin : undefined;
+}
+
 /** What the embed page needs to talk to this page. */
 export function buildMessagingParams(widgetId: number): EmbedParams {
   const pageQuery = new URLSearchParams(location.search);
   return {
     enablejsapi: supportsMessaging() ? 1 : 0,
-    origin: location.host ? `${location.protocol}//${location.host}` : undefined,
+    origin: getPageOrigin(),
     widgetid: widgetId,
     debugjs: pageQuery.get('debugjs'),
     debugcss: pageQuery.get('debugcss'),

@@ -28,7 +28,6 @@ export interface WidgetOptions {
 export class WidgetHostConfig {
   /** Whether the frame's page comes over https, whatever its address says. */
   isSecure: boolean;
-  hasSeenMessage = false;
 
   constructor(private readonly options: WidgetOptions) {
     const script = document.getElementById(interfaceScriptId) as HTMLScriptElement | null;
@@ -49,12 +48,10 @@ export class WidgetHostConfig {
     return origin === host || origin === toSecure(host);
   }
 
-  /** While nothing is known about the frame, it may have been sent on to https, if the service speaks it. */
-  getTargetOrigins(frameUrl: string): string[] {
+  /** Of a frame that has answered. */
+  getTargetOrigin(frameUrl: string): string {
     const origin = getOrigin(frameUrl);
-    if (/^https:/.test(origin)) return [origin];
-    if (this.isSecure) return [toSecure(origin)];
-    return this.hasSeenMessage || serviceProtocol === 'http' ? [origin] : [origin, toSecure(origin)];
+    return this.isSecure ? toSecure(origin) : origin;
   }
 }
 

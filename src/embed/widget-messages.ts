@@ -3,6 +3,8 @@
  * window to window.
  */
 export const widgetChannelName = 'widget';
+/** By which the scripting interface knows a page's first widget. */
+export const firstWidgetId = 1;
 
 /** Host to frame: "listening" until the frame answers, then calls of player methods. */
 export interface HostMessage {

@@ -11,8 +11,8 @@ export interface WidgetKind {
   name: string;
   defaults: WidgetOptions;
   buildParams(config: WidgetHostConfig): EmbedParams;
-  /** Looks after a new frame. */
-  watchFrame?(frame: HTMLIFrameElement): void;
+  /** Looks after a new frame, until somebody calls what it returns. */
+  watchFrame?(frame: HTMLIFrameElement): (() => void) | undefined;
 }
 
 /**
@@ -101,8 +101,9 @@ export class Widget {
   private createFrame(element: Element, widgetId: number): SharedFrame {
     const isFrame = element instanceof HTMLIFrameElement;
     const frame = isFrame ? element : this.replaceByFrame(element, widgetId);
-    this.kind.watchFrame?.(frame);
-    return new SharedFrame(widgetId, frame, this.config, isFrame ? undefined : element);
+    const shared = new SharedFrame(widgetId, frame, this.config, isFrame ? undefined : element);
+    shared.stopWatching = this.kind.watchFrame?.(frame);
+    return shared;
   }
 
   private replaceByFrame(element: Element, widgetId: number): HTMLIFrameElement {

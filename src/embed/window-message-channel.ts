@@ -80,7 +80,8 @@ export class WindowMessageChannel extends Disposable {
   private addListener(window: Window, id: string | number | undefined): MessageListener | undefined {
     const { listeners } = this;
     const ownListeners = listeners.filter((listener) => listener.window === window);
-    if (ownListeners.some((listener) => id === undefined || listener.id === id)) return undefined;
+    // 1 and "1" are the same.
+    if (ownListeners.some((listener) => id === undefined || String(listener.id) === String(id))) return undefined;
     const nameless = ownListeners.find((listener) => listener.id === undefined);
     if (nameless) nameless.id = id;
     else if (listeners.length < maxListeners) listeners.push({ window, id });

@@ -1,7 +1,7 @@
 /** Loads the scripting interface into a host page and keeps the page's callbacks until it is there. */
 import { insertScriptElement } from '../base/net/page-files';
 import { SMALL_FILE_PATIENCE } from '../base/net/patience';
-import { adoptPageGlobal, setPageGlobal } from '../base/page/page-globals';
+import { adoptPageGlobal, pageWindow, setPageGlobal } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/page/service-settings';
 import { interfaceScriptId } from '../embed/widget-host-config';
 
@@ -53,5 +53,16 @@ function insertInterfaceScript(): void {
     if (nonce) script.setAttribute('nonce', nonce);
   };
   const url = `${serviceProtocol}://${staticContentHost}${widgetApiPath}`;
-  insertScriptElement(url, prepare, SMALL_FILE_PATIENCE, () => 'Player' in ZV);
+  insertScriptElement(url, prepare, SMALL_FILE_PATIENCE, () => 'Player' in ZV, makeAllow());
+}
+
+/** Some pages take scripts only from addresses that a policy has passed. */
+function makeAllow(): ((address: string) => string) | undefined {
+  try {
+    const policy = pageWindow.trustedTypes?.createPolicy('zuvio-player', { createScriptURL: (url: string) => url });
+    return policy?.createScriptURL.bind(policy);
+  } catch {
+    // The page lists its policies: it may have one for all.
+    return undefined;
+  }
 }

@@ -3,6 +3,7 @@ import { adoptPageGlobal, getPageGlobal, pageWindow } from '../base/page/page-gl
 import { Player } from '../embed/player-widget';
 import { scanPage } from '../embed/tag-scanner';
 import { Thumbnail } from '../embed/thumbnail-widget';
+import { getPageOrigin } from '../embed/widget-frame';
 import { PlayerState } from '../embed/widget-messages';
 import { widgetRegistry } from '../embed/widget-registry';
 
@@ -22,7 +23,7 @@ function offerInterface(): void {
     unsubscribe: widgetRegistry.unsubscribe.bind(widgetRegistry),
   });
   // The frame talks only to origins that it knows.
-  if (!location.host) {
+  if (!getPageOrigin()) {
     console.warn("Zuvio: this page can't control its players. Open it from a web server instead of a file.");
   }
   if ((getPageGlobal<string>('ZVConfig.parsetags') || 'onload') === 'onload') scanPage();

@@ -1,4 +1,4 @@
-import { FIRST_RETRY_DELAY, LARGE_FILE_PATIENCE, LAST_RETRY_DELAY } from './patience';
+import { FIRST_RETRY_DELAY, LARGE_FILE_PATIENCE, LAST_RETRY_DELAY, startPatience } from './patience';
 
 /** On slow networks the player core takes about five times as long as the page around it. */
 const LARGE_FILE_RATIO = 8;
@@ -14,16 +14,18 @@ export function getLargeFilePatience(pageEnd?: number): number {
 /**
  * Puts a script before all others of the page, and asks for it again whenever it gets lost on the way. `prepare` gets
  * the element first. A script of this player may have a `patience`: then it is also asked for again when nothing comes.
- * `hasRun` tells its answer from an empty or broken one, which browsers report like any other.
+ * `hasRun` tells its answer from an empty or broken one, which browsers report like any other. `allow` turns the address into
+ * what a page takes that trusts no text.
  */
 export function insertScriptElement(
   url: string,
   prepare?: (script: HTMLScriptElement) => void,
   patience?: number,
   hasRun: () => boolean = () => true,
+  allow = (address: string) => address,
 ): void {
   requestFile('script', url, patience, hasRun, (script, address, first) => {
-    script.src = address;
+    script.src = allow(address);
     if (first) script.nonce = first.nonce;
     else prepare?.(script);
     const parent = document.head || document.body;
@@ -62,9 +64,9 @@ function requestFile<Tag extends 'script' | 'link'>(
   insert: (element: HTMLElementTagNameMap[Tag], address: string, first?: HTMLElementTagNameMap[Tag]) => void,
 ): void {
   const tries: HTMLElementTagNameMap[Tag][] = [];
-  let timer: number;
+  let endPatience = () => {};
   const stopWaiting = () => {
-    clearTimeout(timer);
+    endPatience();
     window.removeEventListener('online', askAgain);
   };
   const askAgain = () => {
@@ -76,8 +78,8 @@ function requestFile<Tag extends 'script' | 'link'>(
     const element = document.createElement(tag);
     const [first = element] = tries;
     const retryAfter = (delay: number) => {
-      clearTimeout(timer);
-      timer = window.setTimeout(askAgain, delay + Math.min(FIRST_RETRY_DELAY * 2 ** count, LAST_RETRY_DELAY));
+      endPatience();
+      endPatience = startPatience(askAgain, delay + Math.min(FIRST_RETRY_DELAY * 2 ** count, LAST_RETRY_DELAY));
     };
     const onLost = () => {
       if (element !== tries[tries.length - 1] || element.dataset.loaded) return;

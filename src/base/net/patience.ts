@@ -19,3 +19,25 @@ export const PLAYER_PATIENCE = 20_000;
 /** Milliseconds before a file that came broken or not at all is asked for again; each further time takes twice as long. */
 export const FIRST_RETRY_DELAY = 500;
 export const LAST_RETRY_DELAY = 16_000;
+
+const stepLength = 1000;
+
+/**
+ * Calls back after so much time without an answer; what it returns ends the wait. Phones stop whatever lies in the
+ * background, and on return all timers are due at once: time in which the page didn't run counts for a moment at most.
+ */
+export function startPatience(onEnd: () => void, patience: number): () => void {
+  let timer: number;
+  const wait = (left: number) => {
+    const start = performance.now();
+    const step = Math.min(left, stepLength);
+    timer = window.setTimeout(() => {
+      // Timers of a hidden page run up to a second late.
+      const rest = left - Math.min(performance.now() - start, step + stepLength);
+      if (rest < 1) onEnd();
+      else wait(rest);
+    }, step);
+  };
+  wait(patience);
+  return () => clearTimeout(timer);
+}
