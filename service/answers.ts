@@ -2,7 +2,7 @@ import type { ServerResponse } from 'node:http';
 import { setTimeout as wait } from 'node:timers/promises';
 import { compressText } from './compression';
 import type { Fault } from './faults';
-import type { ReceivedRequest } from './received-request';
+import type { ReceivedRequest, RequestKind } from './received-request';
 
 /** Writes an answer as things happen. It answers what to do when the client has gone. */
 export type LiveBody = (write: (text: string) => void, end: () => void) => () => void;
@@ -22,9 +22,13 @@ export const notFound: Answer = { status: 404, type: 'text/html; charset=utf-8',
 export const badRequest: Answer = { status: 400, type: 'text/html; charset=utf-8', body: 'Bad request' };
 export const noContent: Answer = { status: 204 };
 
-/** Headers of an answer that a script reads beside its body; without this list a page of another origin sees none. */
+/** What pages of other origins may read. Tests answer themselves what the service doesn't know. */
+const sharedKinds: readonly RequestKind[] = ['media', 'ad', 'report', 'unknown'];
+
+/** Headers of media that a script reads beside its body; without this list a page of another origin sees none. */
 const exposedHeaders =
-  'Content-Length, Content-Type, X-Head-Seqnum, X-Segment-Lmt, X-Walltime-Ms, X-Bandwidth-Est, X-Bandwidth-Est3';
+  'Content-Length, X-Head-Seqnum, X-Segment-Lmt, X-Walltime-Ms, X-Bandwidth-Est, X-Bandwidth-Est3, X-Response-Itag, ' +
+  'X-Restrict-Formats-Hint';
 
 export async function sendAnswer(
   response: ServerResponse,
@@ -47,7 +51,7 @@ export async function sendAnswer(
     ...(status === 204 || liveBody ? {} : { 'Content-Length': bytes.length }),
     ...(type ? { 'Content-Type': type } : {}),
     ...(compressed ? { 'Content-Encoding': 'gzip' } : {}),
-    ...crossOriginHeaders(request),
+    ...(fault.isUnreadable ? {} : crossOriginHeaders(request)),
     ...headers,
   });
   if (request.method === 'HEAD' || status === 204) response.end();
@@ -69,10 +73,10 @@ function sendLiveBody(response: ServerResponse, body: LiveBody, { cutAfterBytes 
   response.on('close', stop);
 }
 
-function spoil(answer: Answer, { url }: ReceivedRequest, { status, redirectToOrigin }: Fault): Answer {
+function spoil(answer: Answer, { url }: ReceivedRequest, { status, redirectToOrigin, change }: Fault): Answer {
   if (status) return { status, type: 'text/html; charset=utf-8' };
   if (redirectToOrigin) return { status: 200, type: 'text/plain', body: redirectToOrigin + url.pathname + url.search };
-  return answer;
+  return change ? change(answer) : answer;
 }
 
 async function sendBody(response: ServerResponse, bytes: Buffer, { bytesPerSecond, cutAfterBytes }: Fault) {
@@ -90,13 +94,12 @@ async function sendBody(response: ServerResponse, bytes: Buffer, { bytesPerSecon
 }
 
 /** Pages send their cookies along, which a browser allows only to an answer that names their very origin. */
-function crossOriginHeaders({ headers }: ReceivedRequest): Record<string, string> {
-  if (!headers.origin) return {};
+function crossOriginHeaders({ headers, kind }: ReceivedRequest): Record<string, string> {
+  if (!headers.origin || !sharedKinds.includes(kind)) return {};
   return {
     'Access-Control-Allow-Origin': headers.origin,
     'Access-Control-Allow-Credentials': 'true',
-    'Access-Control-Expose-Headers': exposedHeaders,
-    'Timing-Allow-Origin': headers.origin,
+    ...(kind === 'media' && { 'Access-Control-Expose-Headers': exposedHeaders }),
     Vary: 'Origin',
   };
 }

@@ -1,35 +1,15 @@
 import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { coreScripts } from '../src/embed/core-scripts';
+import { getAddresses } from './addresses';
 import { type Answer, badRequest } from './answers';
-import { type Catalogue, sampleVideoId, type Video } from './catalogue';
+import type { Catalogue } from './catalogue';
+import { describePage } from './embed-settings';
 import type { ReceivedRequest } from './received-request';
-import { describeFirstPicture, describePosters, getPosterUrl } from './video-info';
+import { describeFirstPicture, getPosterUrl } from './video-info';
 import { makeWatchPage } from './watch-page';
 
-const scripts = '/zvs/jsbin';
-const eventId = 'localEventId0000000000';
-
-/** Player arguments that the page around the frame may give in the address. */
-const publicArguments = [
-  'autonav',
-  'autoplay',
-  'c',
-  'cc_lang_pref',
-  'cc_load_policy',
-  'color',
-  'controls',
-  'disablekb',
-  'embed_config',
-  'end',
-  'fs',
-  'list',
-  'modestbranding',
-  'mute',
-  'playlist',
-  'showinfo',
-  'start',
-];
+const getScriptFolder = (url: URL) => `${getAddresses(url).scripts}/zvs/jsbin`;
 
 /** The page in the player's frame: it hands the player its configuration and starts it. */
 export function answerEmbedPage(
@@ -37,19 +17,24 @@ export function answerEmbedPage(
   { url, headers }: ReceivedRequest,
   buildDir: string,
   playerFolder: string,
+  isPlain: boolean,
 ): Answer {
   const videoId = decodeVideoId(url.pathname.slice('/embed/'.length));
   if (videoId === undefined) return badRequest;
-  const quality = url.searchParams.get('vq');
+  const scripts = getScriptFolder(url);
   const playerUrl = `${scripts}/${playerFolder}`;
   const hasModule = findModules(buildDir, playerFolder);
   const video = catalogue.getVideo(videoId);
-  const page = describePage(url, videoId, video, headers.referer, playerUrl, hasModule);
+  const page = describePage({ url, videoId, video, referrer: headers.referer, playerUrl, hasModule, isPlain });
+  const type = 'text/html; charset=utf-8';
+  if (isPlain) return { status: 200, type, body: makePlainPage(scripts, page) };
+
+  const quality = url.searchParams.get('vq');
   const beginsAtOnce = !waitsForViewer(url) && !url.searchParams.get('start');
   const firstMedia = beginsAtOnce && video && describeFirstPicture(catalogue, videoId, video, url, quality);
   return {
     status: 200,
-    type: 'text/html; charset=utf-8',
+    type,
     body: `<!DOCTYPE html>
 <html lang="en" dir="ltr">
 <head>
@@ -57,7 +42,7 @@ export function answerEmbedPage(
 <title>Zuvio</title>
 <link rel="preload" href="${scripts}/www-embed-player.js" as="script">
 <style>html, body, #player { width: 100%; height: 100%; margin: 0; overflow: hidden; background: #000 }</style>
-${waitsForViewer(url) && video ? showPoster(url.origin, videoId) : ''}
+${waitsForViewer(url) && video ? showPoster(getAddresses(url).images, videoId) : ''}
 </head>
 <body>
 <div id="player"></div>
@@ -74,6 +59,23 @@ ${waitsForViewer(url) && hasModule('ux') ? preloadControls(playerUrl) : ''}
 `,
   };
 }
+
+/** All that a page must have. What the one above adds only makes the player quicker. */
+const makePlainPage = (scripts: string, page: object) => `<!DOCTYPE html>
+<html lang="en">
+<head>
+<title>Zuvio</title>
+</head>
+<body>
+<div id="player"></div>
+<script src="${scripts}/www-embed-player.js"></script>
+<script>
+zv.setConfig(${toScriptValue(page)});
+writeEmbed();
+</script>
+</body>
+</html>
+`;
 
 const preloadCore = (playerUrl: string) =>
   [
@@ -116,8 +118,9 @@ export function answerWatchPage(
   // A short link has the video's id as its path.
   const videoId = url.searchParams.get('v') ?? url.pathname.slice(1);
   const hasModule = findModules(buildDir, playerFolder);
+  const scripts = getScriptFolder(url);
   const playerUrl = `${scripts}/${playerFolder}`;
-  const page = describePage(url, videoId, catalogue.getVideo(videoId), undefined, playerUrl, hasModule);
+  const page = describePage({ url, videoId, video: catalogue.getVideo(videoId), playerUrl, hasModule });
   Object.assign(page.PLAYER_CONFIG.args, {
     el: 'detailpage',
     is_embed: undefined,
@@ -132,96 +135,12 @@ function waitsForViewer({ searchParams }: URL): boolean {
   return searchParams.get('autoplay') !== '1';
 }
 
-/** As "de" or "de_AT". The player's own texts stay English: the service has no others. */
-function getLanguage({ searchParams }: URL): string {
-  const language = searchParams.get('hl')?.replace('-', '_') ?? '';
-  return /^[a-z]{2,3}(_\w+)?$/i.test(language) ? language : 'en_US';
-}
-
-/** The player repeats lists: a video alone is a list of one. */
-function describeLoop(query: URLSearchParams, videoId: string) {
-  if (query.get('loop') !== '1') return {};
-  return { loop: '1', playlist: query.get('playlist') ?? (query.has('list') ? undefined : videoId) };
-}
-
-/** `authuser` chooses among the accounts that are signed in; here there is one. */
-function describeViewer({ searchParams, origin }: URL) {
-  if (!searchParams.has('authuser')) return {};
-  return {
-    authuser: searchParams.get('authuser'),
-    user_display_name: 'Sam Sample',
-    user_display_image: `${origin}/vi/${sampleVideoId}/default.jpg`,
-  };
-}
-
 function decodeVideoId(text: string): string | undefined {
   try {
     return decodeURIComponent(text);
   } catch {
     return undefined;
   }
-}
-
-function describePage(
-  url: URL,
-  videoId: string,
-  video: Video | undefined,
-  referrer: string | undefined,
-  playerUrl: string,
-  hasModule: (name: string) => boolean,
-) {
-  const { searchParams: query, origin, host } = url;
-  const given = (name: string) => query.get(name) ?? undefined;
-  const language = getLanguage(url);
-  return {
-    PLAYER_CONFIG: {
-      args: {
-        video_id: videoId,
-        is_embed: '1',
-        el: 'embedded',
-        loaderUrl: referrer,
-        ...Object.fromEntries(publicArguments.map((name) => [name, given(name)])),
-        ...describeLoop(query, videoId),
-        ...describeViewer(url),
-        hl: language,
-        cr: 'US',
-        eventid: eventId,
-        // Modules that the first picture doesn't need come after it. A video request without an answer is sent again.
-        fflags: ['web_player_defer_modules=true', 'html5_get_video_info_timeout_ms=10000', video?.flags]
-          .filter(Boolean)
-          .join('&'),
-        // What isn't built is switched off, or the player would ask for its script in vain.
-        rel: hasModule('endscreen') ? undefined : '0',
-        enablecastapi: hasModule('remote') ? undefined : '0',
-        fexp: '',
-        vss_host: host,
-        BASE_ZV_URL: `${origin}/`,
-        corewire_api_key: 'local-key',
-        corewire_api_version: 'v1',
-        privembed: '1',
-        // Without it an iPhone plays in its own fullscreen player, with its own controls.
-        playsinline: '1',
-        ...(video && { title: video.title, ...describePosters(origin, videoId) }),
-        ...video?.playerArgs,
-      },
-      assets: { js: `${playerUrl}/base.js`, css: `${playerUrl}/base.css` },
-      attrs: { id: 'video-player' },
-      html5: true,
-    },
-    ENABLE_JS_API: query.get('enablejsapi') === '1',
-    WIDGET_ID: given('widgetid'),
-    POST_MESSAGE_ORIGIN: given('origin'),
-    EVENT_ID: eventId,
-    VISITOR_DATA: 'localVisitorData',
-    ROOT_VE_TYPE: 1,
-    EXPERIMENT_FLAGS: video?.pageFlags ?? {},
-    COREWIRE_API_KEY: 'local-key',
-    COREWIRE_API_VERSION: 'v1',
-    COREWIRE_CONTEXT_CLIENT_NAME: 'WEB',
-    COREWIRE_CONTEXT_CLIENT_VERSION: '1.0',
-    COREWIRE_CONTEXT_HL: language.split('_')[0],
-    COREWIRE_CONTEXT_GL: 'US',
-  };
 }
 
 /** Text from the address can't end the script element that it stands in. */

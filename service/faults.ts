@@ -1,3 +1,4 @@
+import type { Answer } from './answers';
 import type { ReceivedRequest, RequestKind } from './received-request';
 
 /** Tells the service to misbehave. A request is hit when everything that the first group names fits it. */
@@ -5,6 +6,9 @@ export interface Fault {
   kind?: RequestKind;
   itag?: string;
   host?: string;
+  method?: string;
+  /** How the address ends, without its query. */
+  file?: string;
   /** How many requests are hit; without it all are, until the faults are cleared. */
   count?: number;
 
@@ -16,6 +20,10 @@ export interface Fault {
   noAnswer?: boolean;
   /** Answers with a text that names the same address on this origin, as busy media servers do. */
   redirectToOrigin?: string;
+  /** Leaves out what lets pages of other origins read the answer. */
+  isUnreadable?: boolean;
+  /** Makes another answer of the service's own. */
+  change?(answer: Answer): Answer;
 }
 
 export class FaultList {
@@ -37,10 +45,12 @@ export class FaultList {
   }
 }
 
-function fits({ kind, itag, host }: Fault, request: ReceivedRequest): boolean {
+function fits({ kind, itag, host, method, file = '' }: Fault, request: ReceivedRequest): boolean {
   return (
     (kind === undefined || kind === request.kind) &&
     (itag === undefined || itag === request.url.searchParams.get('itag')) &&
-    (host === undefined || host === request.url.host)
+    (host === undefined || host === request.url.host) &&
+    (method === undefined || method === request.method) &&
+    request.url.pathname.endsWith(file)
   );
 }

@@ -12,6 +12,8 @@ export interface ServerSettings {
   port?: number;
   /** Key and certificate in PEM form; with them the server speaks https. */
   tls?: { key: string; cert: string };
+  /** Where browsers find it, if that isn't its own address. */
+  origin?: string;
 }
 
 /** Listens on the loopback address only and survives whatever it is sent. */
@@ -33,7 +35,12 @@ export abstract class HttpServer {
   }
 
   get origin(): string {
-    return `${this.scheme}://localhost:${this.port}`;
+    return this.settings.origin ?? `${this.scheme}://localhost:${this.port}`;
+  }
+
+  /** Where it listens. */
+  get address(): string {
+    return `127.0.0.1:${this.port}`;
   }
 
   listen(): Promise<void> {

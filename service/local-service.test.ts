@@ -19,9 +19,12 @@ test('the page of reports lists what the statistics heard, newest first', async 
 });
 
 /** Sends the path as it stands; fetch would tidy it up first. */
-function getStatus(path: string): Promise<number | undefined> {
+function getStatus(path: string, host = 'localhost'): Promise<number | undefined> {
   return new Promise((resolve, reject) => {
-    get(service.origin, { path }, (response) => resolve(response.resume().statusCode)).on('error', reject);
+    get(service.origin, { path, headers: { host } }, (response) => resolve(response.resume().statusCode)).on(
+      'error',
+      reject,
+    );
   });
 }
 
@@ -60,6 +63,15 @@ test.each([
   expect(await getStatus(path)).toBe(status);
 });
 
+test.each([
+  ['www.zuvio.com', '/embed/zvSampleAll', 200],
+  ['static.zuvioimages.com', '/embed/zvSampleAll', 404],
+  ['r3.zuviovideo.com', media, 200],
+  ['www.zuvio.com', media, 404],
+])('%s%s is answered with %i', async (host, path, status) => {
+  expect(await getStatus(path, host)).toBe(status);
+});
+
 test('media is exactly the asked bytes, readable by the page that asks', async () => {
   const response = await fetch(`${service.origin}${media}&range=1000-1999`, { headers: { Origin: 'http://a.test' } });
   const file = readFileSync('service/media/137.mp4');
@@ -68,6 +80,8 @@ test('media is exactly the asked bytes, readable by the page that asks', async (
   expect(response.headers.get('content-type')).toBe('video/mp4');
   expect(response.headers.get('access-control-allow-origin')).toBe('http://a.test');
   expect(response.headers.get('access-control-allow-credentials')).toBe('true');
+  const picture = await fetch(`${service.origin}/vi/zvSampleAll/default.jpg`, { headers: { Origin: 'http://a.test' } });
+  expect([...picture.headers.keys()].filter((name) => name.includes('allow'))).toEqual([]);
 });
 
 test('texts travel compressed to whoever accepts it, media never', async () => {

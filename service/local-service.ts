@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { isServedBy, type ServicePart } from './addresses';
 import { answerSurveyPage } from './ads/ad-kinds';
 import { AdServer } from './ads/ad-server';
 import { answerAdIdentity } from './ads/identity';
@@ -42,11 +43,14 @@ export interface ServiceSettings extends ServerSettings {
 interface Route {
   kind: RequestKind;
   path: RegExp;
+  /** Who answers, if not the pages' own server. */
+  part?: ServicePart;
   answer: (request: ReceivedRequest) => Answer;
 }
 
 const reports =
-  /^\/(api\/stats\/(qoe|playback|watchtime|delayplay|engage|ads)|mac_204|(sitead\/)?gen_204|(csi|error|player|live|generate|ad_data)_204|sharing_services|ptracking|zvi\/[\w.]+\/(log_event|log_interaction))$/;
+  /^\/((csi|error|player|live|generate|ad_data)_204|api\/stats\/ads|sharing_services|ptracking|zvi\/[\w.]+\/(log_event|log_interaction))$/;
+const statistics = /^\/(api\/stats\/(qoe|playback|watchtime|delayplay|engage)|gen_204)$/;
 
 const reminders = /^\/zvi\/\w+\/notification\/(add|remove)_upcoming_event_reminder$/;
 
@@ -57,12 +61,14 @@ const probeImage: Answer = {
   body: Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64'),
 };
 
-/** Stands in for the Zuvio service: the same content under any host name, and a record of all that it was asked. */
+/** Stands in for the Zuvio service: each part at its own address, all on this machine, and a record of what it was asked. */
 export class LocalService extends HttpServer {
   readonly requests: ReceivedRequest[] = [];
   readonly liveEvent: LiveEvent;
   readonly liveSource: LiveSource;
   readonly screens: PairingServer;
+  /** Whether its embed pages hold only what the player can't do without. */
+  isPlain = false;
   private readonly faults = new FaultList();
   private readonly routes: Route[];
 
@@ -75,17 +81,25 @@ export class LocalService extends HttpServer {
     const adServer = new AdServer(path.join(projectDir, 'service/ads'));
     const builtFile = ({ url }: ReceivedRequest) => answerBuiltFile(buildDir, url.pathname);
     this.routes = [
-      { kind: 'media', path: /^\/videoplayback(\/|$)/, answer: (request) => answerMedia(catalogue, request) },
+      {
+        kind: 'media',
+        part: 'media',
+        path: /^\/videoplayback(\/|$)/,
+        answer: (request) => answerMedia(catalogue, request),
+      },
       { kind: 'ad', path: /^\/ads\/toolkit/, answer: (request) => answerToolkitPage(request, playerFolder) },
       { kind: 'page', path: /^\/js\/core\/bridge0\.0\.0_en\.html$/, answer: answerBridgePage },
       {
         kind: 'ad',
+        part: 'ads',
         path: /^\/(ads\/|(sitead|wospad)\/ads$|(ad|pfad)[xij]?\/)/,
         answer: (request) => adServer.answer(request),
       },
-      { kind: 'ad', path: /^\/instream\/html5\/survey\/survey_en\.html$/, answer: answerSurveyPage },
-      { kind: 'ad', path: /^\/(sitead\/id|adsid\/integrator\.js)$/, answer: answerAdIdentity },
+      { kind: 'ad', part: 'ads', path: /^\/instream\/html5\/survey\/survey_en\.html$/, answer: answerSurveyPage },
+      { kind: 'ad', part: 'ads', path: /^\/(sitead\/id|adsid\/integrator\.js)$/, answer: answerAdIdentity },
       { kind: 'report', path: reports, answer: () => noContent },
+      { kind: 'report', part: 'stats', path: statistics, answer: () => noContent },
+      { kind: 'report', part: 'ads', path: /^\/(mac_204|sitead\/gen_204)$/, answer: () => noContent },
       { kind: 'action', path: reminders, answer: () => ({ status: 200, type: 'application/json', body: '{}' }) },
       {
         kind: 'action',
@@ -104,7 +118,7 @@ export class LocalService extends HttpServer {
       { kind: 'list', path: /^\/watch_queue_ajax$/, answer: answerQueueItem },
       { kind: 'list', path: /^\/list_ajax$/, answer: (request) => answerList(catalogue, request) },
       { kind: 'captions', path: /^\/api\/timedtext$/, answer: answerCaptions },
-      { kind: 'page', path: /^\/$/, answer: () => answerStartPage(catalogue) },
+      { kind: 'page', path: /^\/$/, answer: (request) => answerStartPage(catalogue, request, this) },
       { kind: 'page', path: /^\/reports$/, answer: () => answerReports(this.getRequests('report')) },
       { kind: 'page', path: /^\/faults$/, answer: (request) => answerFaultsPage(request, this) },
       { kind: 'page', path: /^\/signin$/, answer: answerSignIn },
@@ -120,13 +134,13 @@ export class LocalService extends HttpServer {
       {
         kind: 'embed',
         path: /^\/embed\//,
-        answer: (request) => answerEmbedPage(catalogue, request, buildDir, playerFolder),
+        answer: (request) => answerEmbedPage(catalogue, request, buildDir, playerFolder, this.isPlain),
       },
       { kind: 'script', path: /^\/iframe_api$/, answer: answerScriptingInterface },
       { kind: 'script', path: /^\/player_api$/, answer: () => answerBuiltFile(buildDir, 'player_api.js') },
-      { kind: 'script', path: /^\/(zvs\/jsbin\/|player[-_])/, answer: builtFile },
-      { kind: 'image', path: /^\/images\/probe\.gif$/, answer: () => probeImage },
-      { kind: 'image', path: /^\/(vi|sb)\//, answer: (request) => answerImage(catalogue, request) },
+      { kind: 'script', part: 'scripts', path: /^\/(zvs\/jsbin\/|player[-_])/, answer: builtFile },
+      { kind: 'image', part: 'images', path: /^\/images\/probe\.gif$/, answer: () => probeImage },
+      { kind: 'image', part: 'images', path: /^\/(vi|sb)\//, answer: (request) => answerImage(catalogue, request) },
     ];
   }
 
@@ -144,9 +158,10 @@ export class LocalService extends HttpServer {
   }
 
   override answer(request: ReceivedRequest): { answer: Answer; fault?: Fault } {
-    if (request.method === 'OPTIONS') return { answer: answerPreflight(request) };
-    const route = this.routes.find(({ path }) => path.test(request.url.pathname));
+    const { url } = request;
+    const route = this.routes.find(({ path, part = 'pages' }) => path.test(url.pathname) && isServedBy(part, url));
     request.kind = route?.kind ?? 'unknown';
+    if (request.method === 'OPTIONS') return { answer: answerPreflight(request) };
     this.requests.push(request);
     const fault = this.faults.take(request);
     // What isn't heard has no effect, either.

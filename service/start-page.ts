@@ -1,6 +1,7 @@
 import type { Answer } from './answers';
 import { type Catalogue, sampleVideoId } from './catalogue';
 import { escapeText, makePage } from './pages';
+import type { ReceivedRequest } from './received-request';
 
 /** What the first sample shows beside itself, by the arguments of its page. */
 const variants: [title: string, query: string][] = [
@@ -15,8 +16,10 @@ const variants: [title: string, query: string][] = [
   ['The clock without controls', 'controls=0&disablekb=1'],
 ];
 
-/** Lists all that can be seen here. */
-export function answerStartPage(catalogue: Catalogue): Answer {
+/** Lists all that can be seen here. `?plain=1` has the service hand out plain embed pages. */
+export function answerStartPage(catalogue: Catalogue, { url }: ReceivedRequest, service: { isPlain: boolean }): Answer {
+  const choice = url.searchParams.get('plain');
+  if (choice) service.isPlain = choice === '1';
   const samples = catalogue.listSamples().map(({ id, title }) => makeRow(title, `v=${id}`));
   const others = variants.map(([title, query]) => makeRow(title, `v=${sampleVideoId}&${query}`));
   const refusals = [makeRow('Not to be embedded', 'v=zvForbidden'), makeRow('No such video', 'v=zvNothing')];
@@ -30,7 +33,12 @@ export function answerStartPage(catalogue: Catalogue): Answer {
     '<li><a href="/widgets">The widget kit</a>',
     '<li><a href="/widgets?dir=rtl">The widget kit, right to left</a>',
   ];
-  return makePage('Samples', `<ul>\n${[...samples, ...others, ...refusals, ...tvs, ...pages].join('\n')}\n</ul>`);
+  const [embedPages, other] = service.isPlain ? ['plain', 0] : ['made for a quick start', 1];
+  const setting = `<p>Embed pages are ${embedPages}. <a href="/?plain=${other}">Change that</a>`;
+  return makePage(
+    'Samples',
+    `${setting}\n<ul>\n${[...samples, ...others, ...refusals, ...tvs, ...pages].join('\n')}\n</ul>`,
+  );
 }
 
 function makeRow(title: string, query: string): string {

@@ -1,5 +1,6 @@
 import { describeFirstMedia } from '../src/embed/early/first-media';
 import { isQualityName } from '../src/media/quality-names';
+import { getAddresses } from './addresses';
 import { describeAds } from './ads/ad-samples';
 import type { Answer } from './answers';
 import { describeCaptions } from './captions';
@@ -42,9 +43,9 @@ export function getMediaUrl(
   { lastModified, seconds }: Catalogue['clip'],
   id: string,
   format: MediaFile,
-  { protocol, host }: URL,
+  url: URL,
 ): string {
-  return `${protocol}//${getMediaHost(host)}/videoplayback?${toQuery({
+  return `${getAddresses(url).media}/videoplayback?${toQuery({
     id,
     itag: format.itag,
     source: 'sample',
@@ -66,10 +67,10 @@ export function describeFirstPicture({ clip }: Catalogue, id: string, video: Vid
 }
 
 function describeVideo({ clip }: Catalogue, id: string, video: Video, url: URL) {
-  const { origin, protocol, host } = url;
+  const { pages, images, ads } = getAddresses(url);
   const mediaUrl = (format: MediaFile) => getMediaUrl(clip, id, format, url);
-  const thumbnails = posters.map(({ name, width, height }) => ({ url: getPosterUrl(origin, id, name), width, height }));
-  const storyboard = [`${origin}/sb/${id}/$L/$N.jpg`, ...clip.storyboard].join('|');
+  const thumbnails = posters.map(({ name, width, height }) => ({ url: getPosterUrl(images, id, name), width, height }));
+  const storyboard = [`${images}/sb/${id}/$L/$N.jpg`, ...clip.storyboard].join('|');
   const author = 'Zuvio samples';
   return {
     status: 'ok',
@@ -82,7 +83,7 @@ function describeVideo({ clip }: Catalogue, id: string, video: Video, url: URL) 
     view_count: 1234,
     keywords: 'clock,sample',
     allow_embed: 1,
-    ...describePosters(origin, id),
+    ...describePosters(images, id),
     storyboard_spec: storyboard,
     adaptive_fmts: video.adaptive
       .map((format) => toQuery({ ...describeAdaptive(format), lmt: clip.lastModified, url: mediaUrl(format) }))
@@ -103,12 +104,12 @@ function describeVideo({ clip }: Catalogue, id: string, video: Video, url: URL) 
         thumbnail: { thumbnails },
       },
       storyboards: { playerStoryboardSpecRenderer: { spec: storyboard } },
-      captions: video.captions && describeCaptions(origin, id, video.captions),
+      captions: video.captions && describeCaptions(pages, id, video.captions),
       ...video.response,
     }),
     rvs: videoSuggestions,
-    ...(video.hasManifest && { adaptive_fmts: '', dashmpd: `${origin}/api/manifest/dash/id/${id}` }),
-    ...(video.ads && describeAds(`${protocol}//${getMediaHost(host)}`, video.ads)),
+    ...(video.hasManifest && { adaptive_fmts: '', dashmpd: `${pages}/api/manifest/dash/id/${id}` }),
+    ...(video.ads && describeAds(ads, video.ads)),
     ...video.info,
   };
 }
@@ -125,11 +126,6 @@ export function describePosters(origin: string, id: string): Record<string, stri
 function describeAdaptive({ file: _, ...format }: AdaptiveFormat) {
   if (format.size || format.type.startsWith('text/')) return format;
   return { name: 'English', audio_track_id: 'en.0', isDefault: 1, ...format };
-}
-
-/** Media comes from another host than the pages, as in real life; the pages' own host serves it too, as the fallback. */
-function getMediaHost(host: string): string {
-  return host.replace(/^localhost(?=:|$)/, '127.0.0.1');
 }
 
 function textAnswer(record: Record<string, string | number | undefined>): Answer {

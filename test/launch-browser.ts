@@ -4,8 +4,10 @@ import { findChromium } from '../tools/set-up.mjs';
 /** Milliseconds. A busy machine isn't a fault of the player. */
 const patience = 90_000;
 
-/** `args`: Chromium's own; without any it plays nothing by itself. */
-export async function launchBrowser(args: string[] = ['--autoplay-policy=no-user-gesture-required']): Promise<Browser> {
+/** Without this argument Chromium plays nothing by itself. */
+export const autoplay = '--autoplay-policy=no-user-gesture-required';
+
+export async function launchBrowser(args: string[] = [autoplay]): Promise<Browser> {
   const browser = await chromium.launch({ executablePath: findChromium(), args });
   const newContext = browser.newContext.bind(browser);
   // Each new page goes through this, too.

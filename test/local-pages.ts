@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { Browser } from 'playwright';
 import { inject } from 'vitest';
-import { HostPageServer, LocalService } from '../service';
-import { playerFolder, projectDir } from '../tools/build.mjs';
-import { launchBrowser } from './launch-browser';
+import { HostPageServer, LocalService, openRealService } from '../service';
+import { build, playerFolder, projectDir } from '../tools/build.mjs';
+import { autoplay, launchBrowser } from './launch-browser';
 
 /** The whole system on free ports: the service, the site that embeds the player, and a browser to visit it. */
 export interface LocalPages {
@@ -22,7 +22,19 @@ export async function openLocalPages(mediaDir?: string): Promise<LocalPages> {
   const host = new HostPageServer(buildDir, service);
   await Promise.all([service.listen(), host.listen()]);
   copyPlayer(buildDir, service.origin);
-  const browser = await launchBrowser();
+  return makePages(buildDir, service, host, await launchBrowser());
+}
+
+/** The same, but with the player of production, and at the addresses that it knows. */
+export async function openRealPages(): Promise<LocalPages> {
+  const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-pages-'));
+  await build({ outdir: buildDir });
+  const { service, host, browserArgs } = await openRealService({ projectDir, buildDir, playerFolder });
+  const browser = await launchBrowser([autoplay, ...browserArgs]);
+  return makePages(buildDir, service, host, browser);
+}
+
+function makePages(buildDir: string, service: LocalService, host: HostPageServer, browser: Browser): LocalPages {
   return {
     service,
     host,

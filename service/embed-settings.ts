@@ -1,0 +1,126 @@
+import { getAddresses } from './addresses';
+import { sampleVideoId, type Video } from './catalogue';
+import { describePosters, getPosterUrl } from './video-info';
+
+const eventId = 'localEventId0000000000';
+
+/** Player arguments that the page around the frame may give in the address. */
+const publicArguments = [
+  'autonav',
+  'autoplay',
+  'c',
+  'cc_lang_pref',
+  'cc_load_policy',
+  'color',
+  'controls',
+  'disablekb',
+  'embed_config',
+  'end',
+  'fs',
+  'list',
+  'modestbranding',
+  'mute',
+  'playlist',
+  'showinfo',
+  'start',
+];
+
+/** As "de" or "de_AT". The player's own texts stay English: the service has no others. */
+function getLanguage({ searchParams }: URL): string {
+  const language = searchParams.get('hl')?.replace('-', '_') ?? '';
+  return /^[a-z]{2,3}(_\w+)?$/i.test(language) ? language : 'en_US';
+}
+
+/** The player repeats lists: a video alone is a list of one. */
+function describeLoop(query: URLSearchParams, videoId: string) {
+  if (query.get('loop') !== '1') return {};
+  return { loop: '1', playlist: query.get('playlist') ?? (query.has('list') ? undefined : videoId) };
+}
+
+/** `authuser` chooses among the accounts that are signed in; here there is one. */
+function describeViewer(url: URL) {
+  const { searchParams } = url;
+  if (!searchParams.has('authuser')) return {};
+  return {
+    authuser: searchParams.get('authuser'),
+    user_display_name: 'Sam Sample',
+    user_display_image: getPosterUrl(getAddresses(url).images, sampleVideoId, 'default'),
+  };
+}
+
+/**
+ * Arguments that a page needn't give: without them the player asks, or finds out by itself. Modules that the first picture
+ * doesn't need come after it. A video request without an answer is sent again.
+ */
+function describeMore(url: URL, videoId: string, video: Video | undefined, referrer: string | undefined) {
+  const { pages, images, stats } = getAddresses(url);
+  return {
+    loaderUrl: referrer,
+    vss_host: new URL(stats).host,
+    BASE_ZV_URL: `${pages}/`,
+    privembed: '1',
+    fflags: ['web_player_defer_modules=true', 'html5_get_video_info_timeout_ms=10000', video?.flags]
+      .filter(Boolean)
+      .join('&'),
+    ...(video && { title: video.title, ...describePosters(images, videoId) }),
+  };
+}
+
+interface PageFacts {
+  url: URL;
+  videoId: string;
+  video?: Video;
+  referrer?: string;
+  playerUrl: string;
+  hasModule: (name: string) => boolean;
+  /** Whether it says only what the player can't do without. */
+  isPlain?: boolean;
+}
+
+/** What the page's configuration registry holds. */
+export function describePage({ url, videoId, video, referrer, playerUrl, hasModule, isPlain }: PageFacts) {
+  const { searchParams: query } = url;
+  const given = (name: string) => query.get(name) ?? undefined;
+  const language = getLanguage(url);
+  return {
+    PLAYER_CONFIG: {
+      args: {
+        video_id: videoId,
+        is_embed: '1',
+        el: 'embedded',
+        ...Object.fromEntries(publicArguments.map((name) => [name, given(name)])),
+        ...describeLoop(query, videoId),
+        ...describeViewer(url),
+        hl: language,
+        cr: 'US',
+        eventid: eventId,
+        fflags: video?.flags,
+        // What isn't built is switched off, or the player would ask for its script in vain.
+        rel: hasModule('endscreen') ? undefined : '0',
+        enablecastapi: hasModule('remote') ? undefined : '0',
+        corewire_api_key: 'local-key',
+        corewire_api_version: 'v1',
+        // Without it an iPhone plays in its own fullscreen player, with its own controls.
+        playsinline: '1',
+        ...(!isPlain && describeMore(url, videoId, video, referrer)),
+        ...video?.playerArgs,
+      },
+      assets: { js: `${playerUrl}/base.js`, css: `${playerUrl}/base.css` },
+      attrs: { id: 'video-player' },
+      html5: true,
+    },
+    ENABLE_JS_API: query.get('enablejsapi') === '1',
+    WIDGET_ID: given('widgetid'),
+    POST_MESSAGE_ORIGIN: given('origin'),
+    EVENT_ID: eventId,
+    VISITOR_DATA: 'localVisitorData',
+    ROOT_VE_TYPE: 1,
+    EXPERIMENT_FLAGS: video?.pageFlags ?? {},
+    COREWIRE_API_KEY: 'local-key',
+    COREWIRE_API_VERSION: 'v1',
+    COREWIRE_CONTEXT_CLIENT_NAME: 'WEB',
+    COREWIRE_CONTEXT_CLIENT_VERSION: '1.0',
+    COREWIRE_CONTEXT_HL: language.split('_')[0],
+    COREWIRE_CONTEXT_GL: 'US',
+  };
+}
