@@ -1,6 +1,10 @@
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { brotliDecompressSync } from 'node:zlib';
 import type { Page } from 'playwright';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Fault } from '../service/faults';
+import { projectDir } from '../tools/build.mjs';
 import { type LocalPages, openRealPages } from './local-pages';
 
 let pages: LocalPages;
@@ -165,4 +169,49 @@ test('a page starts the player by itself, as soon as the script that its setting
   await page.goto(`${pages.service.origin}/embed/zvSampleAll?autoplay=1`);
   expect(complaints).toEqual([]);
   await page.waitForFunction("document.querySelector('video')?.currentTime > 0");
+});
+
+/** Its scripts by name, as `tools/keep-release.mjs` has kept them. */
+const release: Record<string, string> = JSON.parse(
+  String(brotliDecompressSync(readFileSync(path.join(projectDir, 'test/fixtures/release-before.json.br')))),
+);
+const oldPlayer = Object.keys(release).filter((name) => name.startsWith('player-'));
+const keep = (name: string): Fault => ({
+  kind: 'script',
+  file: path.basename(name),
+  change: () => ({
+    status: 200,
+    type: name.endsWith('.css') ? 'text/css' : 'text/javascript',
+    body: release[name],
+  }),
+});
+
+test.each([
+  { what: 'the script of its page, kept by the browser,', isPlain: true, faults: [keep('www-embed-player.js')] },
+  { what: 'the script of its page, kept by the browser,', isPlain: false, faults: [keep('www-embed-player.js')] },
+  {
+    what: 'the player, which its page still names,',
+    isPlain: false,
+    faults: [
+      rewrite('embed', (body) => body.replace(/player-[\w.-]+/g, path.dirname(oldPlayer[0]))),
+      ...oldPlayer.map(keep),
+    ],
+  },
+  {
+    what: "the script in its page's text",
+    isPlain: false,
+    faults: [
+      rewrite('embed', (body) =>
+        body.replace(
+          /(presetting_video_quality = .*\n)[\s\S]*?(?=<.script>)/,
+          (_, start) => start + release['early-request.js'],
+        ),
+      ),
+    ],
+  },
+])('a player of today plays with $what from the release before (plain page: $isPlain)', async ({ isPlain, faults }) => {
+  pages.service.isPlain = isPlain;
+  for (const fault of faults) pages.service.misbehave(fault);
+  expect(await visitApp()).toMatch(wholePlayback('hd1080'));
+  expect(complaints.filter((text) => !/^Failed to load/.test(text))).toEqual([]);
 });

@@ -101,7 +101,7 @@ function requestFile<Tag extends 'script' | 'link'>(
     element.addEventListener('error', onLost);
     if (patience) retryAfter(patience);
     // Browsers wait for an earlier request of the same address, even if it is never answered.
-    insert(element, patience && count ? `${url}?retry=${count}` : url, tries[0]);
+    insert(element, patience && count ? `${url}${url.includes('?') ? '&' : '?'}retry=${count}` : url, tries[0]);
     tries.push(element);
   };
   ask();
