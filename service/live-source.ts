@@ -7,9 +7,10 @@ const SEGMENT_MS = 1000 * SEGMENT_SECONDS;
 const CLIP_SEGMENTS = 14;
 /** There is something to go back to from the start. */
 const FIRST_SEGMENTS = 100;
-/** There is an ad break in every minute, announced so many milliseconds ahead. */
+/** There is an ad break in every minute, announced so many milliseconds ahead, in several segments. */
 const BREAK_INTERVAL = 60_000;
 const BREAK_NOTICE = 8000;
+const BREAK_NOTICES = 2;
 /** Bytes before the message, which say nothing here. */
 const EMSG_FIELDS = 22;
 
@@ -55,7 +56,7 @@ export class LiveSource {
   private announceBreak(segmentTime: number): string[] {
     const distance = (this.breakTime - segmentTime) % BREAK_INTERVAL;
     const offset = distance < 0 ? distance + BREAK_INTERVAL : distance;
-    if (offset < BREAK_NOTICE || offset >= BREAK_NOTICE + SEGMENT_MS) return [];
+    if (offset < BREAK_NOTICE || offset >= BREAK_NOTICE + BREAK_NOTICES * SEGMENT_MS) return [];
     return ['Cuepoint-Type: AD', 'Cuepoint-Event: EVENT_START', `Cuepoint-Playhead-Time-Sec: ${offset / 1000}`];
   }
 

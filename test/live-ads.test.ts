@@ -10,11 +10,14 @@ beforeAll(async () => {
 afterAll(() => pages?.close());
 
 test('a live stream stops for the breaks that it announces, and is back at its head afterwards', async () => {
+  const { liveSource } = pages.service;
+  // The next one would come in a minute.
+  liveSource.breakTime = Date.now();
   const page = await openAdPlayer(pages, 'zvLiveAds');
   /** Seconds since the picture was recorded. */
   const getLag = async () => Date.now() / 1000 - Number(await command(page, 'getMediaReferenceTime()'));
   await waitForVideo(page);
-  pages.service.liveSource.breakTime = Date.now() + 14_000;
+  liveSource.breakTime = Date.now() + 16_000;
   const lag = await getLag();
   await waitForAds(page, 'onAdStart');
   // The viewer misses 16 seconds of the stream.

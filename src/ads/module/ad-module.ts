@@ -36,7 +36,7 @@ import { DueRanges } from './breaks/due-ranges';
 import { LiveAdBreakScheduler } from './breaks/live-scheduler';
 import { PreloadingAdBreakScheduler } from './breaks/preloading-scheduler';
 import { CompanionEngageTracker, keepCompanionData } from './companion-engagement';
-import { resetPageCompanions } from './page-companions';
+import { resetPageCompanions, setPageCompanion } from './page-companions';
 import { AdsController } from './schedule/ads-controller';
 import { VideoAdsContainer } from './video-ads-container';
 
@@ -67,6 +67,8 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   private playerEvents!: PlayerListeners;
   /** Of the last ad that has companions. */
   private companionTracker: CompanionEngageTracker | undefined;
+  /** Beside which an ad's companions stand. */
+  private companionVideoId: string | undefined;
 
   readonly adsContainer = this.registerDisposable(new VideoAdsContainer(this.application.config));
   /** Kept across videos. */
@@ -95,6 +97,10 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     api: PlayerModuleApi,
   ) {
     super(api);
+    // The next video may have no ads.
+    this.registerDisposable(new PlayerListeners(api)).listen('videoplayerreset', ({ playerType, videoData }) => {
+      if (playerType === PlayerTypes.Main) this.dropCompanionsOfOthers(videoData.videoId);
+    });
     const { config, rootView } = application;
     if (['enable_midroll_notify', 'enable_postroll_notify'].some((flag) => config.experiments.isEnabled(flag))) {
       const countdown = this.registerDisposable(new AdNotificationCountdown(api));
@@ -130,7 +136,8 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     this.isTimePingSent = false;
     const { reloadCount, videoId } = this.contentVideoData;
     if (!reloadCount) this.lastAdVideoId = undefined;
-    this.seenUntil = reloadCount && videoId === this.lastAdVideoId ? 1000 * this.getContentTime() : -1;
+    if (reloadCount && videoId === this.lastAdVideoId) this.noteSeenTime();
+    else this.seenUntil = -1;
     this.toolkit.startSession();
     addElementClasses(application.rootView.element, ['ad-created']);
 
@@ -219,7 +226,8 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     const { commands, players, states } = this.application;
     const { mainPlayer } = players;
     const { state } = mainPlayer.states;
-    this.isPaused = state.isPausedByViewer();
+    // Else the pause is that of the ad before.
+    if (!this.isInterrupted) this.isPaused = state.isPausedByViewer();
     this.isInterrupted = true;
     this.watch.start();
     // The host hears of the end once the ads there are over: it may open something else then.
@@ -289,10 +297,16 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     return this.application.players.mainPlayer.mediaElement;
   }
 
+  /** Whoever goes back has still had the ads behind. */
+  private noteSeenTime(): void {
+    this.seenUntil = Math.max(this.seenUntil, 1000 * this.getContentTime());
+  }
+
   /** Lets the service know when the viewer has seen an ad last. */
   onAdSeen(): void {
     const { baseZvUrl, experiments } = this.application.config;
     this.lastAdVideoId = this.contentVideoData.videoId;
+    this.noteSeenTime();
     if (this.isTimePingSent && !experiments.isEnabled('enable_html5_midroll_tsla_update')) return;
     this.isTimePingSent = true;
     sendPing(`${baseZvUrl}mac_204?action_fcts=1`);
@@ -342,12 +356,21 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
 
   /** The companion belongs to the video, not to the ad. */
   updateVantorCompanion(companion: object): void {
+    if (Object.keys(companion).length > 0) this.companionVideoId = this.contentVideoData.videoId;
     this.raiseApiEvent('updatevantorcompanion', { contentVideoId: this.contentVideoData.videoId, ...companion });
   }
 
   onCompanionInitialized(source: EventDispatcher): void {
     this.companionTracker?.dispose();
     this.companionTracker = new CompanionEngageTracker(this, source);
+    this.companionVideoId = this.contentVideoData.videoId;
+  }
+
+  private dropCompanionsOfOthers(videoId: string | undefined): void {
+    if (this.companionVideoId === undefined || this.companionVideoId === videoId) return;
+    this.companionVideoId = undefined;
+    setPageCompanion();
+    if (this.isVantorWatchPlayer()) this.raiseApiEvent('updatevantorcompanion', { contentVideoId: videoId });
   }
 
   /** The companions stay beside the video. */

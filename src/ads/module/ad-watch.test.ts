@@ -33,6 +33,10 @@ beforeEach(() => {
   mainPlayer.states.setPlayerState(new PlayerState(StateFlag.Playing));
   module = new AdModule(application, new PlayerModuleApi(application, 1));
   module.create();
+  showAd();
+});
+
+function showAd(): void {
   const vastAd = new VastAd();
   vastAd.setSelectedCreative(new LinearCreative());
   manager = new DeafManager([vastAd]);
@@ -40,7 +44,8 @@ beforeEach(() => {
   module.interruptContent();
   ad = new InstreamVideoAd(module, 1, manager, 2);
   ad.show();
-});
+}
+
 afterEach(() => {
   ad.dispose();
   module.dispose();
@@ -61,6 +66,16 @@ test.for<[what: string, seconds: number, befall: () => void]>([
   vi.advanceTimersByTime(2001);
   expect([start.mock.calls, getReports()]).toEqual([[[PlayerTypes.Main]], 1]);
   expect(application.players.presentingPlayer).toBe(application.players.mainPlayer);
+});
+
+test('the ad of the next break has the screen after one that is given up', () => {
+  vi.spyOn(module.scheduler!, 'giveUpBreak').mockImplementation(() => {
+    ad.dispose();
+    showAd();
+  });
+  vi.advanceTimersByTime(17_000);
+  expect(getReports()).toBe(1);
+  expect(application.players.presentingPlayer?.playerType).toBe(PlayerTypes.Ad);
 });
 
 test.for<[what: string, live: (second: number) => void]>([

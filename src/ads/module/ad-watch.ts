@@ -117,14 +117,15 @@ export class AdWatch extends Disposable {
   }
 
   private takeScreenBack(): void {
-    const { module } = this;
+    const { ad, module } = this;
     try {
       module.breakPlayer?.giveUpBreak();
     } catch (cause) {
       logError(cause);
     }
     module.releaseAdPlaybackHold();
-    if (!module.isInterrupted) return;
+    // The ad of another break may have followed.
+    if (!module.isInterrupted || (this.ad && this.ad !== ad)) return;
     module.onInterruptionEnded();
     module.restoreAfterAd();
     module.returnToContent();

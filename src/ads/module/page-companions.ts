@@ -24,7 +24,6 @@ const findPageFunction = (name: string) => {
 /** One that the page has for its ads. */
 export const findAdFunction = (name: string) => findPageFunction(`zv.www.watch.ads.${name}`);
 
-export const setPageCompanion = () => findAdFunction('setCompanion')?.();
 export const setPageAdId = (id: string) => findAdFunction('setAdId')?.(id);
 export const showForcedMpu = (url: string) => findAdFunction('showForcedMpu')?.(url);
 
@@ -36,6 +35,16 @@ export function setCompanionSlotGlobals(): void {
     norbix_ad_format: '300x250_as',
     norbix_container_id: 'norbix_companion_ad_div',
   });
+}
+
+/** Why the companion is shown. */
+let companionAdInfo: OutOfPlayerAdInfo | undefined;
+
+/** None: what an earlier ad has left there goes. */
+export function setPageCompanion(): void {
+  findAdFunction('setCompanion')?.();
+  companionAdInfo?.dispose();
+  companionAdInfo = undefined;
 }
 
 /** What was asked of the page before it was ready. */
@@ -153,7 +162,8 @@ function addCompanionAdInfo(ad: VastAd): void {
     logError(new Error('Watch page is not ready after WATCH_ADS_INIT event'));
     return;
   }
-  const info = new OutOfPlayerAdInfo();
-  info.bind(makeAdHoverTextButtonRenderer(ad.getExtension('why_this_ad', true)));
-  add(info.element);
+  companionAdInfo?.dispose();
+  companionAdInfo = new OutOfPlayerAdInfo();
+  companionAdInfo.bind(makeAdHoverTextButtonRenderer(ad.getExtension('why_this_ad', true)));
+  add(companionAdInfo.element);
 }

@@ -1,8 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { FakeApplication } from '../../player/app/fake-application';
 import { VideoAdsContainer } from './video-ads-container';
 
-test('after an ad only the second click of who has skipped it is kept from the video', () => {
+test('after an ad only the quick further clicks of who has skipped it are kept from the video', () => {
   const container = new VideoAdsContainer(new FakeApplication().config);
   const isCovered = () => container.element.classList.contains('ad-skipped');
   container.coverPicture();
@@ -10,7 +10,15 @@ test('after an ad only the second click of who has skipped it is kept from the v
 
   const button = container.adContainer.appendChild(document.createElement('button'));
   button.addEventListener('click', () => container.coverPicture());
+  vi.useFakeTimers();
   button.click();
-  expect(isCovered()).toBe(true);
+  for (const pause of [400, 400]) {
+    vi.advanceTimersByTime(pause);
+    expect(isCovered()).toBe(true);
+    container.element.click();
+  }
+  vi.advanceTimersByTime(500);
+  expect(isCovered()).toBe(false);
+  vi.useRealTimers();
   container.dispose();
 });

@@ -4,8 +4,8 @@ import { OneShotTimer } from '../../base/timing/timers';
 import { UiElement } from '../../ui/ui-component';
 import type { PlayerConfig } from '../../videodata/player-config';
 
-/** The second click of a double click on "Skip Ad" comes within this time. */
-const SECOND_CLICK_MS = 500;
+/** Whoever clicks several times on "Skip Ad" leaves less time between two clicks. */
+const NEXT_CLICK_MS = 500;
 
 /** Where the toolkit draws the ads: above the picture, below the controls. */
 export class VideoAdsContainer extends UiElement {
@@ -13,7 +13,7 @@ export class VideoAdsContainer extends UiElement {
   private clickTrackingElement: HTMLElement | undefined;
   private lastClickTime = 0;
   private readonly coverTimer = this.registerDisposable(
-    new OneShotTimer(() => this.element.classList.remove('ad-skipped'), SECOND_CLICK_MS),
+    new OneShotTimer(() => this.element.classList.remove('ad-skipped'), NEXT_CLICK_MS),
   );
 
   constructor(config: PlayerConfig) {
@@ -27,7 +27,10 @@ export class VideoAdsContainer extends UiElement {
       this.adContainer.classList.add('ad-container-single-media-element-annotations');
     }
     // Before the ad hears of it, and goes.
-    const noteClick = () => (this.lastClickTime = Date.now());
+    const noteClick = () => {
+      this.lastClickTime = Date.now();
+      if (this.coverTimer.isActive()) this.coverTimer.start();
+    };
     this.element.addEventListener('click', noteClick, true);
   }
 
@@ -38,7 +41,7 @@ export class VideoAdsContainer extends UiElement {
   coverPicture(): void {
     // A program's own button may lie in a frame, which keeps its clicks to itself.
     const isInFrame = document.activeElement instanceof HTMLIFrameElement;
-    if (Date.now() - this.lastClickTime > SECOND_CLICK_MS && !isInFrame) return;
+    if (Date.now() - this.lastClickTime > NEXT_CLICK_MS && !isInFrame) return;
     this.element.classList.add('ad-skipped');
     this.coverTimer.start();
   }

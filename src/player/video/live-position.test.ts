@@ -57,6 +57,21 @@ describe('a live playback', () => {
     expect([player.live.isPeggedToLive(), page.video.currentTime]).toEqual([false, 50.2]);
   });
 
+  test.for<[where: string, mediaOffset: number, time: number, elementTime: number]>([
+    ['the window begins, which the element rounds', 0, 40, 39.9999995],
+    ['the stream was before they came', -70, -10, 60],
+  ])('is sought once by who goes back to where %s', ([, mediaOffset, time, elementTime]) => {
+    const { player, page } = startLive('', { livemonitor: '1' });
+    player.live.mediaOffset = mediaOffset;
+    vi.spyOn(player.videoData, 'getSeekableStart').mockReturnValue(40);
+    const seek = vi.spyOn(player.mediaElement!, 'seekTo');
+    player.seeking.seekTo(time, true);
+    page.raise('seeking', { currentTime: elementTime });
+    page.raise('seeked');
+    page.playOn(elementTime);
+    expect(seek).toHaveBeenCalledOnce();
+  });
+
   test('counts nothing as watched when its place in the told time turns out to be another', () => {
     const { player } = startLive();
     vi.spyOn(player.videoData, 'isManifestless').mockReturnValue(true);

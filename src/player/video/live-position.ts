@@ -3,6 +3,7 @@ import { LiveSegmentIndex } from '../../media/segments/live-segment-index';
 import type { SegmentIndex } from '../../media/segments/segment-index';
 import type { PlayerTime } from '../../media/time-lines';
 import { LiveReadahead } from '../../streaming/live/live-readahead';
+import { ROUNDING_SECONDS } from '../../streaming/loader-context';
 import type { StreamingLoader } from '../../streaming/streaming-loader';
 import { StateFlag } from '../state/player-state';
 import { LiveLatencySampler } from './live-latency-sampler';
@@ -159,7 +160,8 @@ export class LivePosition {
     const isPlaying = states.state.isPlaying();
     readahead.updatePeggedToLive(time, isPlaying);
     readahead.updateLiveStatus(time);
-    if (isPlaying) this.keepInWindow(readahead, time);
+    // Elements round the place to which they were sent.
+    if (isPlaying) this.keepInWindow(readahead, time + ROUNDING_SECONDS);
     if (this.isAtLiveHead()) this.latencySampler?.update(seeking.toMediaTime(time), this.getClockOffset());
   }
 

@@ -247,8 +247,9 @@ export class Seeking {
     if (this.timeline) return;
     const { stallDetector } = this.player.progress;
     const position = this.getCurrentTime();
-    // In a loop the platform goes back to its own start, which lies before that of a shifted element.
-    if (position < 0) {
+    // In a loop the platform goes back to its own start, which lies before that of a shifted element. What a live stream
+    // has before the viewer came is a place like any other.
+    if (position < 0 && !this.player.videoData.isLivePlayback) {
       this.seekTo(0, true);
       return;
     }

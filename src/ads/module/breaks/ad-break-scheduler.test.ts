@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PlayerTypes } from '../../../base/values/player-numbers';
-import { Cuepoint } from '../../../media/segments/live-metadata';
+import { Cuepoint, Cuepoint, type CuepointEvent } from '../../../media/segments/live-metadata';
 import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
 import { PlayerState, StateFlag } from '../../../player/state/player-state';
@@ -109,15 +109,17 @@ test('whoever jumps ahead while an ad shows has had it for the break there', () 
   expect(getRanges()).toEqual(['1: 20-29.999', '3: 60-100']);
 });
 
-test.for<[how: string, reloadCounts: string[], breaks: number[]]>([
+test.for<[how: string, reloadCounts: string[], breaks: number[], time?: number]>([
   ['by the player, goes on behind the ads that were seen', ['1'], [60, -1]],
+  ['by the player, after the viewer has gone back, too', ['1'], [60, -1], 10],
   ['by the viewer, has them again', ['0'], [0, 30, 60, -1]],
   ['by the viewer and then the player, before it had them again, too', ['0', '1'], [0, 30, 60, -1]],
-])('a video that is loaded anew %s', ([, reloadCounts, breaks]) => {
+])('a video that is loaded anew %s', ([, reloadCounts, breaks, time = 40]) => {
   create({ ad_slots: '0,30,60,-1', video_id: 'video' });
-  enter(0);
+  now = 30;
+  enter(1);
   getAd().publish('adEnd');
-  now = 40;
+  now = time;
   for (const reload_count of reloadCounts) {
     module.destroy();
     const args = { ad_slots: '0,30,60,-1', video_id: 'video', reload_count };
@@ -243,13 +245,67 @@ test('of the ads that are loaded ahead, the first slot gets the first one; a fai
   expect(getShown()).toBe(1);
 });
 
+const announce = (start: number, event: CuepointEvent = 'start', name = '') =>
+  module.contentVideoData.publish('cuepointupdated', [new Cuepoint(start, 0, undefined, name, event)]);
+const getLiveRanges = () => application.players.mainPlayer.cueRanges.getCueRanges().filter(({ id }) => id === 'livead');
+
+test.for<[how: string, announcements: Parameters<typeof announce>[], starts: number[]]>([
+  [
+    'by its name, with a better time',
+    [
+      [120, 'predictStart', 'a'],
+      [123, 'start', 'a'],
+      [127, 'continue', 'a'],
+    ],
+    [123],
+  ],
+  ['by its time, and while it lasts', [[120], [120.01], [124, 'continue'], [128, 'stop']], [120.01]],
+  [
+    'beside another one',
+    [
+      [120, 'start', 'a'],
+      [125, 'start', 'b'],
+      [120, 'start', 'a'],
+    ],
+    [120, 125],
+  ],
+])('a live stream may announce a break again %s', ([, announcements, starts]) => {
+  create({ livestream: '1', ad_slots: '-1' });
+  now = 100;
+  for (const one of announcements) announce(...one);
+  expect(getLiveRanges().map(({ end }) => end / 1000)).toEqual(starts);
+});
+
+test('live breaks that are reached together follow one another, and then the stream goes on', () => {
+  create({ livestream: '1', ad_slots: '-1' });
+  const { commands, players } = application;
+  const { states } = players.mainPlayer;
+  vi.spyOn(commands, 'pausePlayback').mockImplementation(() =>
+    states.setPlayerState(new PlayerState(StateFlag.Paused)),
+  );
+  const start = vi.spyOn(commands, 'startPlayback');
+  states.setPlayerState(new PlayerState(StateFlag.Playing));
+  now = 100;
+  for (const time of [120, 125, 130]) announce(time);
+  const ranges = getLiveRanges();
+  for (const range of ranges) application.raise('crn_ad', range);
+  now = 130;
+  for (const range of ranges) application.raise('crx_ad', range);
+  for (let i = 0; i < 3; i++) {
+    expect([getAd().show.mock.calls.length, module.isPaused, start.mock.calls.length]).toEqual([1, false, 0]);
+    getAd().publish('adEnd');
+    vi.advanceTimersByTime(1);
+  }
+  expect([getShown(), start.mock.calls]).toEqual([undefined, [[PlayerTypes.Main]]]);
+});
+
 test('in a live stream, a break that shows nothing doesn’t hold up the next one', () => {
   create({ livestream: '1', ad_slots: '-1' });
   now = 100;
   const reachBreak = (start: number, ad: PlayerAd) => {
     makeAd = () => ad;
-    module.contentVideoData.publish('cuepointupdated', [new Cuepoint(start, 0, undefined, '', 'start')]);
-    const range = application.players.mainPlayer.cueRanges.getCueRanges().find(({ id }) => id === 'livead')!;
+    announce(start);
+    const [range] = getLiveRanges();
     application.raise('crn_ad', range);
     now = start;
     application.raise('crx_ad', range);

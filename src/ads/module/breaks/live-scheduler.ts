@@ -1,5 +1,7 @@
 import type { Cuepoint } from '../../../media/segments/live-metadata';
+import type { PlayerTime } from '../../../media/time-lines';
 import type { CueRange } from '../../../player/cues/cue-range';
+import { StateFlag } from '../../../player/state/player-state';
 import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';
 import type { AdModule } from '../ad-module';
 import { getAdLoaderSpecs } from '../loaders/ad-loader-specs';
@@ -10,12 +12,16 @@ import { createAdCueRange } from './ad-cue-range';
 const LIVE_RANGE_ID = 'livead';
 /** Seconds before a break by which its ads have been asked for. */
 const REQUEST_LEAD = 10;
+/** Seconds by which two announcements of a break without a name may differ. */
+const SAME_TIME = 1;
 
 const now = () => Date.now() / 1000;
 
 /** Also plays the breaks that a live stream announces while it runs. Afterwards the viewer hasn't fallen behind. */
 export class LiveAdBreakScheduler extends AdBreakScheduler {
   private nextLiveBreakId = Math.max(-1, ...this.breaks.map(({ id }) => id)) + 1;
+  /** The latest first, with those that are over. Each range ends where its break begins. */
+  private readonly announcedBreaks: { identifier: string; range: CueRange }[] = [];
   /** Whoever seeks back comes to an announced break again. */
   private readonly requestedRanges = new Set<CueRange>();
   /** Loaded, and not shown yet. */
@@ -31,17 +37,31 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
     module.contentVideoData.subscribe('cuepointupdated', this.onCuePointsUpdated, this);
   }
 
-  /** Not all viewers ask for their ads at the same moment. */
   private onCuePointsUpdated(cuePoints: readonly Cuepoint[]): void {
     const time = this.module.getContentTime();
     const { seeking } = this.module.application.players.mainPlayer;
-    const starts = cuePoints.map(({ start }) => seeking.toPlayerTime(start));
-    const coming = time ? starts.filter((start) => start > time) : [];
-    const ranges = coming.map((start) => {
-      const requestTime = Math.floor(time + Math.random() * Math.max(start - REQUEST_LEAD - time, 0));
-      return createAdCueRange(LIVE_RANGE_ID, 1000 * requestTime, 1000 * start);
-    });
-    this.module.addAdCueRanges(ranges);
+    const coming = time ? cuePoints.filter(({ start }) => seeking.toPlayerTime(start) > time) : [];
+    const ranges = coming.map((cuePoint) => this.getBreakRange(cuePoint, seeking.toPlayerTime(cuePoint.start), time));
+    this.module.addAdCueRanges(ranges.filter((range) => !range.isDisposed()));
+  }
+
+  /** A stream may tell of one break in several segments: first when it expects it, then for sure, then while it lasts. */
+  private getBreakRange({ event, identifier }: Cuepoint, start: PlayerTime, time: PlayerTime): CueRange {
+    const isUnderWay = event === 'continue' || event === 'stop';
+    const known = this.announcedBreaks.find(
+      (one) =>
+        (identifier ? one.identifier === identifier : isUnderWay) ||
+        Math.abs(one.range.end - 1000 * start) < 1000 * SAME_TIME,
+    );
+    if (known) {
+      if (!isUnderWay) known.range.end = 1000 * start;
+      return known.range;
+    }
+    // Not all viewers ask for their ads at the same moment.
+    const requestTime = Math.floor(time + Math.random() * Math.max(start - REQUEST_LEAD - time, 0));
+    const range = createAdCueRange(LIVE_RANGE_ID, 1000 * requestTime, 1000 * start);
+    this.announcedBreaks.unshift({ identifier, range });
+    return range;
   }
 
   override onCueRangeEnter(range: CueRange): void {
@@ -57,6 +77,7 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
 
   private reachLiveBreak(range: CueRange): void {
     this.module.removeAdCueRanges([range]);
+    range.dispose();
     this.requestedRanges.delete(range);
     this.showNextLiveAdBreak();
   }
@@ -100,20 +121,27 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
   }
 
   private onLiveBreakComplete(adBreak: AdBreak): void {
+    const { module } = this;
     this.removeAdBreak(adBreak);
-    if (this.pendingShows > 0) {
+    // A video that stands still for this ad isn't paused by the viewer when the next one comes.
+    module.isInterrupted = true;
+    while (this.pendingShows > 0 && !this.currentBreak?.interruptive) {
       this.pendingShows--;
       this.showNextLiveAdBreak();
-      if (this.currentBreak) return;
     }
-    this.returnToStream();
+    if (!this.currentBreak?.interruptive) this.returnToStream();
   }
 
   private returnToStream(): void {
     const { module } = this;
+    module.isInterrupted = false;
+    // An ad that failed at once has led back already.
+    if (!this.interruptedAt) return;
     const missedSeconds = Math.floor(now() - this.interruptedAt);
     this.interruptedAt = 0;
-    module.resumeContentSoon();
+    // A broadcast may end before a break that it has announced.
+    if (module.application.players.mainPlayer.states.state.hasStateFlag(StateFlag.Ended)) return;
+    module.returnToContent();
     module.seekContentSoon(this.wasPeggedToLive ? Number.POSITIVE_INFINITY : module.getContentTime() + missedSeconds);
   }
 

@@ -114,7 +114,7 @@ test('a survey is loaded, answered and counted, and listens only to its own page
 /** One in each second; the last one again and again. */
 function tellTimes(...times: number[]): void {
   tell('returnDuration', { duration: 5 });
-  for (let second = 0; second < times.length + 10; second++) {
+  for (let second = 0; second < times.length + 10 && getFrame(); second++) {
     tell('returnRemainingTime', { remainingTime: times[second] ?? times.at(-1) });
     vi.advanceTimersByTime(1000);
   }
@@ -124,6 +124,7 @@ test.for<[name: string, isLoaded: boolean, answer: () => void, url?: string]>([
   ['stops before it is loaded', false, () => tell('AdStopped')],
   ['falls silent', true, () => vi.advanceTimersByTime(11_000)],
   ['has no time left and doesn’t end', true, () => tellTimes(5, 4, 3, 2, 1, 0)],
+  ['counts on below 0', true, () => tellTimes(...Array.from({ length: 15 }, (_, i) => 1.5 - i))],
   ['stands still and asks nothing', true, () => tellTimes(5, 4), 'https://ads.test/program.html'],
 ])('a program that %s has failed', async ([, isLoaded, answer, url]) => {
   openSurvey(url);

@@ -25,6 +25,8 @@ import { buildCreativeData, localizeSurveyUrl } from './survey-creative';
 const POLL_MS = 500;
 /** A program that lets ten seconds of questions pass has died, and one whose time stands still that long won't end. */
 const MAX_IDLE_POLLS = 20;
+/** What a program answers whose end depends on the viewer. */
+const TIME_UNKNOWN = -2;
 /** The page around the toolkit runs the program. */
 const HOST_DELEGATED = 2;
 /** Runs programs that bring no page of their own. */
@@ -84,6 +86,8 @@ export class VpaidAdsManager extends ProgramAdsManager {
   private isVideoStartSeen = false;
   private duration = -1;
   private remainingTime = -1;
+  /** Some programs never tell how much time is left. */
+  private isTimeTold = false;
   /** The program's, unless it comes as a page. */
   private domain = '';
   private mediaSource = '';
@@ -297,15 +301,19 @@ export class VpaidAdsManager extends ProgramAdsManager {
     if (this.isDisposed()) return;
     const { type } = message;
     const timeBefore = this.remainingTime;
+    const tellsTime = type === 'returnRemainingTime' || type === 'AdRemainingTimeChange';
     if (hasOwn(reportedEvents, type)) this.reportAdEvent(reportedEvents[type]);
     else if (hasOwn(this.messageHandlers, type)) this.messageHandlers[type](message);
-    if (type !== 'returnRemainingTime' || !this.isStuckAt(timeBefore)) this.idlePolls = 0;
+    if (!tellsTime || !this.isStuckAt(timeBefore)) this.idlePolls = 0;
   }
 
-  /** Some don't know how long they will take, and a survey may wait for its answer. */
+  /** Whoever has no time left may go on counting. A survey may wait for its answer. */
   private isStuckAt(time: number): boolean {
-    if (this.isPaused || !(this.duration > 0) || time < 0 || this.remainingTime !== time) return false;
-    return time === 0 || !surveyScriptPattern.test(this.getProgramUrl());
+    const { duration, isPaused, remainingTime } = this;
+    this.isTimeTold ||= remainingTime >= 0;
+    if (isPaused || !(duration > 0) || !this.isTimeTold || remainingTime === TIME_UNKNOWN) return false;
+    if (remainingTime <= 0) return time <= 0;
+    return remainingTime === time && !surveyScriptPattern.test(this.getProgramUrl());
   }
 
   private onImpression(): void {
