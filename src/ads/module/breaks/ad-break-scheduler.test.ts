@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { PlayerTypes } from '../../../base/values/player-numbers';
-import { Cuepoint, Cuepoint, type CuepointEvent } from '../../../media/segments/live-metadata';
+import { Cuepoint, type CuepointEvent } from '../../../media/segments/live-metadata';
 import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
 import { PlayerState, StateFlag } from '../../../player/state/player-state';
