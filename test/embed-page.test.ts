@@ -415,6 +415,31 @@ test('another page steers the player through the scripting interface', async () 
   expect(complaints).toEqual([]);
 });
 
+test('of a video that shows early, a page that mutes it as soon as it is ready hears nothing', async () => {
+  pages.host.pages.set(
+    '/muted',
+    `<!DOCTYPE html><link rel="icon" href="data:,"><div id="place"></div>
+    <script>
+      var onZuvioIframeAPIReady = () => {
+        const playerVars = { autoplay: 1, vq: 'hd720' };
+        const events = { onReady: ({ target }) => target.mute() };
+        player = new ZV.Player('place', { videoId: 'zvSampleAll', playerVars, events });
+      };
+    </script>
+    <script src="${pages.service.origin}/player_api"></script>`,
+  );
+  await page.addInitScript(`
+    const { play } = HTMLMediaElement.prototype;
+    HTMLMediaElement.prototype.play = function () {
+      window.isHeard ||= !this.muted;
+      return play.call(this);
+    };
+  `);
+  await page.goto(`${pages.host.origin}/muted`);
+  await page.waitForFunction('window.player?.getPlayerState?.() === 1');
+  expect(await page.frames()[1].evaluate('isHeard')).toBe(false);
+});
+
 test('when the page goes, the player ends with a last report', async () => {
   await measure();
   await waitToHear('onPlayerStateChange 1');

@@ -29,6 +29,14 @@ export class EarlyEvents extends Disposable {
     this.update();
   }
 
+  /** Values that a host reads at its events. Those of later ones don't overtake events that it is about to get. */
+  addValues(event: string, info: unknown): void {
+    if (this.isHostThere && this.requestTimer.isActive()) {
+      this.requested.add(event);
+      this.unsent.push({ event, info });
+    } else this.send(event, info);
+  }
+
   /** It will still be sent, once somebody asks for it. */
   isPending(event: string): boolean {
     return this.unsent.some((message) => message.event === event);

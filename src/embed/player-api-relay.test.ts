@@ -73,8 +73,8 @@ test('a host that listens early gets everything as soon as it is there, and each
     ['infoDelivery', { currentTime: 7, playbackQuality: 'large', currentTimeLastUpdated_: now }],
     ['apiInfoDelivery', { namespaces: ['captions'], captions: { options: ['size'], size: 2 } }],
     ['infoDelivery', { muted: false }],
-    ['infoDelivery', { playlistIndex: 1 }],
     ['onVolumeChange', 40],
+    ['infoDelivery', { playlistIndex: 1 }],
   );
 
   relay.dispose();
@@ -97,6 +97,34 @@ test('what happened before the host could ask comes in its order, not in that of
   await expectEvents(['onStateChange', 3], ['onPlaybackQualityChange', 'large'], ['onStateChange', 1], ['onError', 5]);
   player.events.publish('onError', 2);
   expect(takeEvents()).toEqual([['onError', 2]]);
+});
+
+test('at each state the host reads the quality of that state, however soon the video was stopped', async () => {
+  let now = [-1, 'unknown'];
+  Object.assign(player.api, { getPlayerState: () => now[0], getPlaybackQuality: () => now[1] });
+  start();
+  player.events.publish('onReady', player.api);
+  listen();
+  command('addEventListener', 'onStateChange');
+  now = [1, 'large'];
+  player.events.publish('onStateChange', 1);
+  now = [-1, 'unknown'];
+  // The player's events come a moment late.
+  for (const state of [2, -1]) player.events.publish('onStateChange', state);
+  const read: unknown[] = [];
+  let known: unknown;
+  const follow = () => {
+    for (const [event, info] of takeEvents()) {
+      if (event === 'onStateChange') read.push([info, known]);
+      else known = (info as { playbackQuality?: string } | null)?.playbackQuality ?? known;
+    }
+    return read;
+  };
+  await expect.poll(follow).toEqual([
+    [1, 'large'],
+    [2, 'large'],
+    [-1, 'unknown'],
+  ]);
 });
 
 test.each([

@@ -159,10 +159,20 @@ export class PlayerApiRelay extends Disposable {
   /** `key` names the event's own value. */
   private sendUpdatesOn(event: string, key: string | null, getters: readonly string[] = []): void {
     this.updateOn(event, (value) => {
-      const values = this.readValues(getters);
+      const values = key === 'playerState' && this.hasPassed(value) ? {} : this.readValues(getters);
       if (key && value !== undefined) values[key] = value;
-      if (Object.keys(values).length) this.send(infoDelivery, addReadingTime(values));
+      if (Object.keys(values).length) this.earlyEvents.addValues(infoDelivery, addReadingTime(values));
     });
+  }
+
+  /**
+   * A video that was stopped, or made room for another, has no quality any more. What the player says by now belongs to the
+   * next state, which is on its way.
+   */
+  private hasPassed(state: unknown): boolean {
+    const { getPlayerState, getPlaybackQuality } = this.api;
+    const isBegun = state !== undefined && state !== PlayerState.UNSTARTED;
+    return isBegun && getPlaybackQuality?.() === unknownQuality && state !== getPlayerState?.();
   }
 
   /** A missed update comes without the event's value: the first delivery has what it is by now. */
@@ -198,14 +208,14 @@ export class PlayerApiRelay extends Disposable {
       for (const option of options) values[option] = getOption?.(module, option);
       info[module] = values;
     }
-    this.send(apiInfoDelivery, info);
+    this.earlyEvents.addValues(apiInfoDelivery, info);
   }
 
   private runCommand(method: string, args: unknown[], origin: string): void {
     if (!canCallPlayer(this.api, method)) return;
     const isLoad = isLoadMethod(method);
     this.api.handleExternalCall!(method, isLoad && args.length ? [buildLoadRequest(method, args)] : args, origin);
-    if (isLoad) this.send(infoDelivery, this.getSnapshot());
+    if (isLoad) this.earlyEvents.addValues(infoDelivery, this.getSnapshot());
   }
 }
 

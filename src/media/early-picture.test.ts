@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { type EarlyPicture, setEarlyPicture, takeEarlyAnswer, takeEarlyMediaSource } from './early-picture';
 import type { MediaSourceBuffer } from './source-buffers';
 
-const address = 'https://media.test/videoplayback?range=0-299';
+const address = 'https://r1.media.test/videoplayback?expire=1&itag=137&lmt=5&signature=a&cpn=n&range=0-299';
 
 /** Of a file whose headers take 100 bytes, 200 are appended. */
 function beginPicture(appended = 200) {
@@ -92,6 +92,23 @@ test('goes back to what browsers have thrown away, though all media had come', (
     throw new DOMException('', 'InvalidStateError');
   };
   expect(() => append(buffer, 150, 200)).not.toThrow();
+});
+
+test.each([
+  [
+    'at an address that was signed later',
+    'https://r1.media.test/v?expire=2&itag=137&lmt=5&signature=b&cpn=n&range=0-299',
+    true,
+  ],
+  ['of another server, in another order', 'https://r2.media.test/v/lmt/5/itag/137/ip/9?cpn=n&range=0-299&rn=4', true],
+  ['in another format', address.replace('137', '136'), false],
+  ['of a newer file', address.replace('lmt=5', 'lmt=6'), false],
+  ['for another playback', address.replace('cpn=n', 'cpn=m'), false],
+  ['from another byte on', address.replace('0-299', '100-299'), false],
+])('who asks for the media %s', (_, url, isSame) => {
+  beginPicture();
+  expect(Boolean(takeEarlyAnswer(url))).toBe(isSame);
+  expect(Boolean(takeEarlyAnswer(address))).toBe(!isSame);
 });
 
 test('who asks for other media, or plays in another element, begins anew', () => {

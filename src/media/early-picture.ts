@@ -12,6 +12,11 @@ const toldEvents: readonly [type: string, readyState: number][] = [
   ['canplay', 3],
 ];
 const globalName = 'zv.player.earlyPicture_';
+/**
+ * Of an address, these name the playback, and the file and bytes that it asks for. All else, from the host to the signature,
+ * may differ from one answer about a video to the next.
+ */
+const namingParameters = ['cpn', 'itag', 'xtags', 'lmt', 'range'];
 
 /** A request that the page has sent before the player was there. */
 export interface EarlyMediaRequest {
@@ -49,7 +54,7 @@ export interface EarlyPicture {
   readonly element: HTMLVideoElement;
   isElementTaken?: boolean;
   readonly mediaSource: MediaSource;
-  /** By address. Who asks for the same gets them. */
+  /** By address. Who asks for the same media gets them. */
   readonly answers: Map<string, EarlyAnswer>;
   /** The picture, then the sound. */
   readonly files: readonly BegunFile[];
@@ -98,11 +103,18 @@ export function dropEarlyPicture(): void {
 }
 
 export function takeEarlyAnswer(url: string): EarlyAnswer | undefined {
-  const answers = getEarlyPicture()?.answers;
-  const answer = answers?.get(url);
-  answers?.delete(url);
-  return answer;
+  const { answers } = getEarlyPicture() ?? {};
+  for (const [address, answer] of answers ?? []) {
+    if (nameMedia(address) !== nameMedia(url)) continue;
+    answers!.delete(address);
+    return answer;
+  }
+  return undefined;
 }
+
+/** Parameters can stand in the path, too. */
+const nameMedia = (url: string) =>
+  namingParameters.map((name) => new RegExp(`[?&/]${name}[=/]([^&/]*)`).exec(url)?.[1]).join();
 
 /** For who plays in the page's element what the page has asked for. Whatever else plays there begins anew. */
 export function takeEarlyMediaSource(element: HTMLMediaElement): MediaSourceWrapper | undefined {

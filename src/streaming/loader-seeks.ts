@@ -1,3 +1,4 @@
+import type { FragmentInfo } from '../media/segments/fragment-info';
 import { SegmentListIndex } from '../media/segments/segment-list-index';
 import type { MediaSourceBuffer } from '../media/source-buffers';
 import type { MediaTime } from '../media/time-lines';
@@ -79,9 +80,19 @@ export class LoaderSeeks {
     if (!Number.isNaN(servable)) return servable;
 
     track.clearTrack();
-    const bufferedEnd = getRangeEndAt(buffer?.getBuffered(), time);
-    if (buffer && Number.isNaN(bufferedEnd)) return track.setNextFragmentForTime(time);
-    track.setNextFragmentForTime(buffer ? bufferedEnd + FRAME_STEP : time);
+    if (!buffer) {
+      track.setNextFragmentForTime(time);
+      return time;
+    }
+    const bufferedEnd = getRangeEndAt(buffer.getBuffered(), time);
+    const isIndexed = track.representation.isRangeIndexed();
+    // What is there may end amid a segment, or be what the page has begun.
+    const fetchedEnd = isIndexed ? track.buffered.getFetchedEnd(time) : Number.POSITIVE_INFINITY;
+    if (Number.isNaN(bufferedEnd + fetchedEnd)) return track.setNextFragmentForTime(time);
+    const { lastAppended } = track;
+    const isLastOpen = isIndexed && lastAppended && !lastAppended.endsSegment;
+    if (isLastOpen && this.isInSameRange(buffer, time, lastAppended)) track.nextFragment = lastAppended;
+    else track.setNextFragmentForTime(Math.min(bufferedEnd + FRAME_STEP, fetchedEnd));
     return time;
   }
 
@@ -93,11 +104,14 @@ export class LoaderSeeks {
   /** The buffered range at the time is the one that the track is still adding to. */
   private isBufferedUpToQueue(track: StreamTrack, time: number, buffer: MediaSourceBuffer): boolean {
     const { lastAppended, nextFragment } = track;
-    if (!lastAppended || !nextFragment?.length) return false;
+    if (!lastAppended || !nextFragment?.length || !this.isInSameRange(buffer, time, lastAppended)) return false;
+    return track.isContiguousFrom(track.getKnownFragments(), 0);
+  }
+
+  private isInSameRange(buffer: MediaSourceBuffer, time: number, { startTime }: FragmentInfo): boolean {
     const buffered = buffer.getBuffered();
     const range = findTimeRangeIndex(buffered, time);
-    if (range < 0 || range !== findTimeRangeIndex(buffered, lastAppended.startTime)) return false;
-    return track.isContiguousFrom(track.getKnownFragments(), 0);
+    return range >= 0 && range === findTimeRangeIndex(buffered, startTime);
   }
 
   /** Both tracks can play from the time at once. `strict` waits while a head's place isn't known. */

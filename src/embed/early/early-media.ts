@@ -63,7 +63,8 @@ export class EarlyMedia implements EarlyPicture {
   private send(format: DescribedFormat, index: number): EarlyAnswer {
     const bytes = Math.ceil(Math.max(MIN_REQUEST_BYTES, (FIRST_REQUEST_SECONDS * format.bitrate) / 8));
     const end = Math.min(getHeaderBytes(format) + bytes, format.clen);
-    const url = `${format.url}&${this.params}&range=0-${end - 1}&rn=${index}&rbuf=0`;
+    const base = format.url + (format.url.includes('?') ? '&' : '?');
+    const url = `${base}${this.params}&range=0-${end - 1}&rn=${index}&rbuf=0`;
     const response = fetch(url, { credentials: 'include' }).then(shareBody);
     const answer: EarlyAnswer = { sentTime: Date.now(), response };
     this.answers.set(url, answer);

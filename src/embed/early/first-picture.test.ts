@@ -11,7 +11,8 @@ const unknown = describe('video/mp4; codecs="new1"');
 const first: FirstMedia = {
   seconds: 60,
   pictures: [unknown, describe('video/mp4; codecs="avc1.640028"')],
-  sounds: [describe('audio/mp4; codecs="mp4a.40.2"')],
+  // Some addresses have all parameters in their path.
+  sounds: [{ ...describe('audio/mp4; codecs="mp4a.40.2"'), url: 'https://r1.zuviovideo.com/v/id/1' }],
 };
 
 afterEach(() => {
@@ -27,7 +28,7 @@ test.each([
   { state: 'a token, with which the player asks', media: first, requests: 2, pictures: 0 },
   { state: 'a codec that is unknown here', media: { ...first, pictures: [unknown] }, requests: 0, pictures: 0 },
 ])('$state: $requests early requests, and $pictures pictures stay', async ({ media, answer, requests, pictures }) => {
-  const send = vi.fn(() => new Promise(() => {}));
+  const send = vi.fn((_url: string) => new Promise(() => {}));
   vi.stubGlobal('fetch', send);
   const playerStart = showPictureEarly(media, {}, 'nonce');
   expect(document.querySelectorAll('video').length).toBe(requests / 2);
@@ -36,6 +37,7 @@ test.each([
   const isReviewed = reviewEarlyPicture(info || undefined);
   if (info) info.dispatchEvent(new Event('loadend'));
   await isReviewed;
+  expect(send.mock.calls.every(([url]) => new URL(url).searchParams.has('range'))).toBe(true);
   expect([send.mock.calls.length, document.querySelectorAll('video').length]).toEqual([requests, pictures]);
 });
 

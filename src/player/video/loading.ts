@@ -131,8 +131,15 @@ export class Loading {
     const { player } = this;
     const { videoData } = player;
     if (videoData.hasVideoFormats()) this.prepareStreams();
+    this.runStep(() => this.finishLoad());
+  }
+
+  /** Nothing comes of it once another video has taken the place of this one. */
+  private runStep(step: () => void): void {
+    const { player } = this;
+    const { videoData } = player;
     runStartStep(() => {
-      if (player.videoData === videoData && !player.isDisposed()) this.attempt(() => this.finishLoad());
+      if (player.videoData === videoData && !player.isDisposed()) this.attempt(step);
     });
   }
 
@@ -143,8 +150,8 @@ export class Loading {
     if (videoData.endSeconds > videoData.startSeconds) player.seeking.setEndCueRange(videoData.endSeconds);
     this.capabilitiesKnown = true;
     player.raiseVideoDataChange('dataloaded');
-    if (this.playbackRequested) this.updatePlaybackReady();
-    else if (this.preloadOnly)
+    this.startPlayback();
+    if (!this.playbackRequested && this.preloadOnly)
       states.setPlayerState(states.state.addStateFlags(StateFlag.Suspended | StateFlag.Buffering));
     this.logSmoothHeights();
   }
@@ -193,6 +200,11 @@ export class Loading {
     this.updatePlaybackReady();
   }
 
+  /** A page that has just heard of its player may want it mute. What shows already would be heard before that. */
+  private startPlayback(): void {
+    if (this.playbackRequested) this.runStep(() => this.updatePlaybackReady());
+  }
+
   private updatePlaybackReady(): void {
     const { states, cueRanges } = this.player;
     if (this.playbackReady || !this.capabilitiesKnown || states.state.isError() || this.playbackHolds.length) return;
@@ -233,7 +245,7 @@ export class Loading {
 
   releasePlaybackHold(moduleName: string): void {
     this.playbackHolds = this.playbackHolds.filter((name) => name !== moduleName);
-    if (this.playbackRequested) this.updatePlaybackReady();
+    this.startPlayback();
   }
 
   /** An ad break before the content holds it, too. */

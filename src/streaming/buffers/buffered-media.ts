@@ -1,5 +1,6 @@
 import type { MediaSourceBuffer } from '../../media/source-buffers';
 import type { MediaTime } from '../../media/time-lines';
+import { getLastRangeEnd } from '../../media/time-ranges';
 import { MemoryLimit } from './memory-limit';
 import type { StreamTrack } from './stream-track';
 
@@ -18,6 +19,8 @@ export const TOLERANCE = 0.05;
  */
 export class BufferedMedia {
   readonly memoryLimit = new MemoryLimit();
+  /** How far the media reached that the page had put there before. */
+  begunEnd: MediaTime = 0;
   private buffer: MediaSourceBuffer | null = null;
   /** As the buffer was at the last look, in ascending order. */
   private present: readonly MediaSpan[] = [];
@@ -40,6 +43,7 @@ export class BufferedMedia {
 
   attach(buffer: MediaSourceBuffer): void {
     this.buffer = buffer;
+    this.begunEnd = getLastRangeEnd(buffer.getBuffered()) || 0;
     this.present = this.lost = this.overwritten = this.doubted = [];
     this.forgetAppended();
   }
@@ -100,7 +104,8 @@ export class BufferedMedia {
 
   /** Where the first media begins, from `time` up to `limit`, that has to be fetched again; NaN when none has. */
   findLost(time: MediaTime, limit: MediaTime): MediaTime {
-    const starts = this.lost.filter(({ end }) => end > time + TOLERANCE).map(({ start }) => Math.max(start, time));
+    const lost = subtract(this.lost, this.added).filter(({ end }) => end > time + TOLERANCE);
+    const starts = lost.map(({ start }) => Math.max(start, time));
     const first = Math.min(...starts);
     return first < limit - TOLERANCE ? first : Number.NaN;
   }

@@ -12,9 +12,10 @@ import { SourceBufferAppender } from './source-buffer-appender';
 import { StreamTrack } from './stream-track';
 
 test.each([
-  [1, ['seekelementrequired']],
-  [6, []],
-])('at %i s another format replaces the rest of a segment from 0 to 5 s', (currentTime, expected) => {
+  [1, ['seekelementrequired'], []],
+  // What is left of it would keep the picture from showing that replaces it, should playback come back.
+  [6, [], [[0, 5]]],
+])('at %i s another format replaces the rest of a segment from 0 to 5 s', (currentTime, told, removed) => {
   const policy = new LoaderPolicy();
   const [old, other] = [makeFileStream(), makeFileStream()];
   const videoTrack = new StreamTrack(policy, other, (timestamp) => timestamp);
@@ -32,14 +33,18 @@ test.each([
     scheduler as unknown as RequestScheduler,
   );
   let bufferedEnd = 2;
+  const remove = vi.fn();
   const buffer = {
     isUpdating: () => false,
+    supports: () => true,
+    remove,
     getBuffered: () => createTimeRanges([0], [bufferedEnd]),
     getLastInitSegment: () => other.initData,
     setLastInitSegment() {},
     append() {},
   } as unknown as MediaSourceBuffer;
 
+  videoTrack.buffered.attach(buffer);
   [videoTrack.lastAppended] = old.buildRangeRequest(0, 180, 400).fragments;
   const data = box('moof', new Uint8Array(992));
   const addPiece = (start: number, end: number) => {
@@ -57,7 +62,38 @@ test.each([
   mediaSource.audioBuffer = buffer;
   appender.appendFromTrack(videoTrack, buffer);
   appender.appendFromTrack(videoTrack, buffer);
-  expect(published).toEqual(expected);
+  expect(published).toEqual(told);
+  expect(remove.mock.calls).toEqual(removed);
+});
+
+test('what the page has begun of the picture goes, at once and only once, when playback begins elsewhere', () => {
+  const policy = new LoaderPolicy();
+  const stream = makeFileStream();
+  const videoTrack = new StreamTrack(policy, stream, (timestamp) => timestamp);
+  const mediaSource = { isMediaSourceOpen: () => true, isMediaSourceClosed: () => false };
+  const loader = { policy, videoTrack, currentTime: 5, seeking: true, manifest: {}, mediaSource, publish() {} };
+  const appender = new SourceBufferAppender(
+    loader as unknown as LoaderContext,
+    { getTrackReadaheadSeconds: () => 60 } as unknown as RequestScheduler,
+  );
+  const calls: string[] = [];
+  const buffer = {
+    isUpdating: () => calls[calls.length - 1]?.startsWith('remove'),
+    supports: () => true,
+    getBuffered: () => createTimeRanges([0], [2]),
+    getLastInitSegment: () => stream.initData,
+    abort: () => calls.push('abort'),
+    remove: (start: number, end: number) => calls.push(`remove ${start} ${end}`),
+    append: () => calls.push('append'),
+  } as unknown as MediaSourceBuffer;
+  videoTrack.buffered.attach(buffer);
+  const [piece] = stream.buildRangeRequest(1, 1180, 1000).fragments;
+  videoTrack.processor.output.push(new MediaChunk(piece, new Uint8Array(1000), new ByteRange(0, 999)));
+  expect(appender.appendFromTrack(videoTrack, buffer)).toBe(true);
+  expect(calls).toEqual(['abort', 'remove 0 2']);
+  calls.push('updateend');
+  appender.appendFromTrack(videoTrack, buffer);
+  expect(calls.slice(3)).toEqual(['append']);
 });
 
 test('a full buffer gets what still fits, and playback may always read ahead', () => {

@@ -8,6 +8,7 @@ import { setChunkStartTime } from '../../media/segments/chunk-timing';
 import { type FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import { MediaChunk } from '../../media/segments/media-chunk';
 import { BufferFeature, type FilePlace, type MediaSourceBuffer } from '../../media/source-buffers';
+import type { MediaTime } from '../../media/time-lines';
 import { formatTimeRanges, getRangeEndAt } from '../../media/time-ranges';
 import { readUntrusted } from '../../media/untrusted-data';
 import { EbmlReader, WebmId } from '../../media/webm/ebml-reader';
@@ -75,6 +76,7 @@ export class SourceBufferAppender {
     if (track === this.loader.videoTrack) this.restartReplacedPicture(buffer);
     if (!track.processor.output.length || this.isTooShort(track, buffer)) return false;
     this.closeGap(track, buffer);
+    if (buffer.isUpdating()) return true;
     this.skipRedundantInit(track, buffer);
     const [chunk] = track.processor.output;
     if (this.isInitSegmentDue(chunk) && this.changeInitSegment(buffer, chunk)) return true;
@@ -122,9 +124,15 @@ export class SourceBufferAppender {
   /** What doesn't continue a segment in the middle makes the platform forget the rest of it. */
   private closeGap(track: StreamTrack, buffer: MediaSourceBuffer): void {
     const { lastAppended, processor } = track;
-    if (!lastAppended) return;
     const { info } = processor.output[0];
     const isOpen = this.loader.mediaSource?.isMediaSourceOpen();
+    if (!lastAppended) {
+      // What the page has begun goes on elsewhere.
+      if (track.hasAppended || !track.buffered.begunEnd || !info.pieceStart) return;
+      if (isOpen) buffer.abort();
+      this.removeUnfinished(track, buffer, 0, 0);
+      return;
+    }
     if (lastAppended.endsSegment) {
       // Else WebKit silently drops the sound of a live stream after a seek back.
       if (isOpen && !info.range && info.startTime < lastAppended.startTime) buffer.abort();
@@ -140,6 +148,21 @@ export class SourceBufferAppender {
     track.lastAppended = null;
     if (isOpen) buffer.abort();
     buffer.setLastInitSegment(null);
+    const end = lastAppended.startTime + lastAppended.duration;
+    const playedEnd = getRangeEndAt(buffer.getBuffered(), currentTime);
+    const isStillPlayed = currentTime < end && playedEnd > lastAppended.startTime;
+    if (lastAppended.range && !isStillPlayed) this.removeUnfinished(track, buffer, lastAppended.startTime, end);
+  }
+
+  /**
+   * Playback has left a segment of the picture that is there only in part. It has to come anew: the part would be played
+   * before that, and browsers show nothing of what replaces a picture that plays.
+   */
+  private removeUnfinished(track: StreamTrack, buffer: MediaSourceBuffer, start: MediaTime, end: MediaTime): void {
+    const { buffered } = track;
+    if (track !== this.loader.videoTrack || !buffer.supports(BufferFeature.REMOVE)) return;
+    buffered.remove(start, Math.max(end, buffered.begunEnd));
+    buffered.begunEnd = 0;
   }
 
   /**
