@@ -5,6 +5,8 @@ export interface Fault {
   kind?: RequestKind;
   itag?: string;
   host?: string;
+  /** Number of a live segment. */
+  sq?: number;
   /** How many requests are hit; without it all are, until the faults are cleared. */
   count?: number;
 
@@ -37,10 +39,11 @@ export class FaultList {
   }
 }
 
-function fits({ kind, itag, host }: Fault, request: ReceivedRequest): boolean {
+function fits({ kind, itag, host, sq }: Fault, request: ReceivedRequest): boolean {
   return (
     (kind === undefined || kind === request.kind) &&
     (itag === undefined || itag === request.url.searchParams.get('itag')) &&
-    (host === undefined || host === request.url.host)
+    (host === undefined || host === request.url.host) &&
+    (sq === undefined || String(sq) === request.url.searchParams.get('sq'))
   );
 }

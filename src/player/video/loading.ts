@@ -3,6 +3,7 @@ import { hasTimingTick } from '../../base/logging/latency-timing';
 import { isStellinAppleTv } from '../../base/page/user-agent';
 import { hasEarlyPicture, runStartStep } from '../../media/early-picture';
 import { createManifestFromFormats } from '../../media/manifest/adaptive-formats';
+import { isClockTime } from '../../media/time-lines';
 import { parseAdaptiveFormats } from '../../videodata/loaded-formats';
 import { BEFORE_MEDIA_START } from '../cues/cue-range';
 import { StateFlag } from '../state/player-state';
@@ -154,7 +155,12 @@ export class Loading {
     const { videoData, live, resources, quality } = this.player;
     if (videoData.isLivePlayback) {
       live.createLiveReadahead();
+      const clockStart = live.place.take();
       if (!this.startsInsideLiveStream()) this.seekForReason(this.player.seeking.getSeekableEnd(), 'playbackData');
+      else if (!Number.isNaN(clockStart)) this.player.seeking.seekTo(clockStart, true);
+    } else if (isClockTime(videoData.startSeconds)) {
+      // The broadcast is over by now. Its recording has other times.
+      videoData.startSeconds = 0;
     }
     if (videoData.formatSet?.isAdaptive()) resources.createStreamingLoader();
     quality.applyQualityConstraint('i');
