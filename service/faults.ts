@@ -9,6 +9,8 @@ export interface Fault {
   method?: string;
   /** How the address ends, without its query. */
   file?: string;
+  /** Number of a live segment. */
+  sq?: number;
   /** How many requests are hit; without it all are, until the faults are cleared. */
   count?: number;
 
@@ -45,11 +47,12 @@ export class FaultList {
   }
 }
 
-function fits({ kind, itag, host, method, file = '' }: Fault, request: ReceivedRequest): boolean {
+function fits({ kind, itag, host, sq, method, file = '' }: Fault, request: ReceivedRequest): boolean {
   return (
     (kind === undefined || kind === request.kind) &&
     (itag === undefined || itag === request.url.searchParams.get('itag')) &&
     (host === undefined || host === request.url.host) &&
+    (sq === undefined || String(sq) === request.url.searchParams.get('sq')) &&
     (method === undefined || method === request.method) &&
     request.url.pathname.endsWith(file)
   );

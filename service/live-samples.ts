@@ -65,6 +65,14 @@ export const makeLiveSamples = (event: LiveEvent): ({ id: string; title: string 
     response,
   },
   {
+    id: 'zvLiveManifest',
+    title: 'Live clock whose segments stand in a manifest',
+    live: { startTime: 0 },
+    hasManifest: true,
+    info: { live_playback: 1, hlsdvr: 1, length_seconds: 0, storyboard_spec: '' },
+    response,
+  },
+  {
     id: 'zvLiveAds',
     title: 'Live clock with an ad break in every minute',
     live: { startTime: 0 },

@@ -1,4 +1,4 @@
-import { type Answer, badRequest, notFound } from './answers';
+import { type Answer, badRequest, noContent, notFound } from './answers';
 import { writeLiveText } from './caption-files';
 
 export const SEGMENT_SECONDS = 4;
@@ -22,6 +22,8 @@ export class LiveSource {
   breakTime = this.startTime;
   /** Milliseconds of the clock. Tests end the broadcast, and no segment follows. */
   endTime = Number.POSITIVE_INFINITY;
+  /** Milliseconds of the clock. Tests let the encoder fall silent. To have it go on they move `startTime` on, too. */
+  silentTime = Number.POSITIVE_INFINITY;
 
   /**
    * Without a number the answer is the live head, less the segments that the player wants to stay behind. Who asks too
@@ -32,7 +34,8 @@ export class LiveSource {
     const answerTime = Math.max(now, openTime);
     const n = Number(searchParams.get('sq') ?? this.getHead(answerTime) - Number(searchParams.get('headm')));
     if (!Number.isInteger(n)) return badRequest;
-    if (n < 0 || n > this.getHead(this.endTime)) return notFound;
+    if (n < 0 || n > this.getLast()) return notFound;
+    if (n > this.getHead(this.silentTime)) return noContent;
     const endTime = this.startTime + (n + 1) * SEGMENT_MS;
     const sendTime = Math.max(answerTime, endTime);
     return {
@@ -49,8 +52,14 @@ export class LiveSource {
     return (Date.now() - this.startTime) / 1000;
   }
 
-  private getHead(time: number): number {
-    return Math.floor((Math.min(time, this.endTime) - this.startTime) / SEGMENT_MS) - 1;
+  /** Number of the newest segment. */
+  getHead(time = Date.now()): number {
+    return Math.floor((Math.min(time, this.endTime, this.silentTime) - this.startTime) / SEGMENT_MS) - 1;
+  }
+
+  /** Infinite while the broadcast goes on. */
+  private getLast(): number {
+    return Number.isFinite(this.endTime) ? this.getHead(this.endTime) : Number.POSITIVE_INFINITY;
   }
 
   private announceBreak(segmentTime: number): string[] {
@@ -76,7 +85,7 @@ export class LiveSource {
       `Sequence-Number: ${n}`,
       `Target-Duration-Us: ${SEGMENT_MS * 1000}`,
       `Ingestion-Walltime-Us: ${(this.startTime + n * SEGMENT_MS) * 1000}`,
-      ...(n === this.getHead(this.endTime) ? ['Stream-Finished: T'] : []),
+      ...(n === this.getLast() ? ['Stream-Finished: T'] : []),
       ...this.announceBreak(this.startTime + n * SEGMENT_MS),
     ];
     return Buffer.concat([

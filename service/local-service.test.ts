@@ -40,6 +40,7 @@ test.each([
   ['/sb/zvSampleAll/1/M1.jpg', 200],
   ['/videoplayback?id=zvSampleAll&itag=9', 404],
   ['/api/manifest/dash/id/zvNothing', 404],
+  ['/api/manifest/dash/id/zvLiveManifest?start_seq=x', 200],
   [`${media}&range=5-4`, 416],
   [`${media}&range=99999999-`, 416],
   [`${media}&range=x`, 400],

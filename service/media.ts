@@ -15,7 +15,9 @@ export function answerMedia(catalogue: Catalogue, { url, headers }: ReceivedRequ
   const format = catalogue.findFormat(id, searchParams.get('itag') ?? '');
   const data = format && catalogue.readFile(format.file);
   const live = catalogue.getVideo(id)?.live;
-  if (live && format) return catalogue.liveSource.answer(format, data, url, live.startTime);
+  // A manifest names the headers, too, by their bytes.
+  const isHeader = searchParams.has('range') && !searchParams.has('sq');
+  if (live && format && !isHeader) return catalogue.liveSource.answer(format, data, url, live.startTime);
   if (!data) return notFound;
 
   const wanted = searchParams.get('range') ?? headers.range;

@@ -4,6 +4,7 @@ import path from 'node:path';
 import type { Browser, Page } from 'playwright';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { LocalService } from '../service';
+import type { Fault } from '../service/faults';
 import { buildPlayer, playerFolder, projectDir } from '../tools/build.mjs';
 import { expireAddresses } from './expired-addresses';
 import { launchBrowser } from './launch-browser';
@@ -29,7 +30,7 @@ afterEach(async () => {
   // It goes on asking until it ends.
   await page.close();
   service.behave();
-  service.liveSource.endTime = Number.POSITIVE_INFINITY;
+  service.liveSource.endTime = service.liveSource.silentTime = Number.POSITIVE_INFINITY;
   service.requests.length = 0;
 });
 
@@ -212,6 +213,59 @@ test('a broadcast ends with its last segment, and its last seconds can be played
   await page.waitForFunction(`playerPage.log.includes('ended')`);
   expect(await takeLog()).toContain('playing');
   expect(service.getRequests('media').filter(({ status }) => status !== 200)).toEqual([]);
+});
+
+test.each<[string, Fault]>([
+  ['zvLiveDvr', {}],
+  ['zvLiveManifest', {}],
+  ['zvLiveDvr', { itag: '140' }],
+])('goes over the hole that a lost live segment leaves: %s %o', async (videoId, fault) => {
+  const flags = ['manifestless_interpolate', 'shrink_live_timestamps', 'manifestless_captions'];
+  await openPlayer(videoId, { fflags: flags.map((name) => `html5_${name}=true`).join('&') });
+  await playsFrom(0.3);
+  service.misbehave({ kind: 'media', status: 404, sq: 60, ...fault });
+  await seek(236);
+  await playsFrom(244);
+  expect(await takeLog()).toEqual([]);
+});
+
+test.each<[string, Fault | undefined]>([
+  ['says that there is nothing yet', undefined],
+  ['knows no such segment', { status: 404 }],
+  ['holds its answer', { noAnswer: true }],
+])('waits at the end of what a silent encoder has made, while the service %s', async (_, fault) => {
+  const { liveSource } = service;
+  await openPlayer('zvLive', { withClock: true });
+  const after = (ms: number, expression: string) => page.clock.runFor(ms).then(() => page.evaluate<number>(expression));
+  await expect.poll(() => after(100, 'playerPage.video.currentTime')).toBeGreaterThan(0.3);
+  const start = Date.now();
+  liveSource.silentTime = start;
+  const next = liveSource.getHead() + 1;
+  if (fault) service.misbehave({ kind: 'media', sq: next, ...fault });
+  await page.evaluate('playerPage.video.playbackRate = 8');
+  await expect.poll(() => after(500, 'playerPage.video.readyState')).toBe(2);
+  await takeLog();
+  const end = await page.evaluate<number>('playerPage.video.currentTime');
+  for (let seconds = 0; seconds < 90; seconds++) await after(1000, '0');
+  expect([await takeLog(), await page.evaluate('playerPage.video.currentTime')]).toEqual([[], end]);
+
+  liveSource.startTime += Date.now() - start;
+  liveSource.silentTime = Number.POSITIVE_INFINITY;
+  service.behave();
+  await expect.poll(() => after(500, 'playerPage.video.currentTime'), { timeout: 15_000 }).toBeGreaterThan(end + 1);
+});
+
+test('a broadcast whose last segment says nothing ends when the service counts it no longer as live', async () => {
+  await openPlayer('zvLive', { withClock: true });
+  await page.route('**/get_video_info*', async (route) => {
+    const response = await route.fetch();
+    await route.fulfill({ response, body: (await response.text()).replace('live_playback=1', 'live_playback=0') });
+  });
+  service.liveSource.silentTime = Date.now();
+  const readLog = () => page.clock.runFor(1000).then(() => page.evaluate('playerPage.log'));
+  await expect.poll(readLog).toContain('playing');
+  await page.evaluate('playerPage.video.playbackRate = 8');
+  await expect.poll(readLog, { timeout: 30_000 }).toContain('ended');
 });
 
 test.each(['zvTwoTracks', 'zvManifest'])('%s: the same playback goes on with new addresses', async (videoId) => {

@@ -9,3 +9,6 @@ export type MediaTime = number & { readonly timeLine?: 'media' };
 
 /** As viewers, the page, cue ranges and modules count. */
 export type PlayerTime = number & { readonly timeLine?: 'player' };
+
+/** A live video may be asked to begin at a second of the wall clock, which is no place on either time line. */
+export const isClockTime = (seconds: number) => seconds > 1_000_000_000;

@@ -34,6 +34,8 @@ export type LoaderEvents = {
   seekplayerrequired: [time: MediaTime, mayReachHead?: boolean];
   /** The media element alone must seek: over the hole, once it gets there, else a little on. */
   seekelementrequired: [hole?: MediaSpan];
+  /** Nothing has come for long after the newest media of a live stream: it may be over. */
+  livesilence: [];
   /** The media source must be built anew. */
   reattachrequired: [];
   /** Init segment and index of a stream have arrived. */

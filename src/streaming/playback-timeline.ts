@@ -4,7 +4,7 @@ import { formatErrorDetails } from '../base/logging/error-with-details';
 import { isStellinAppleTv } from '../base/page/user-agent';
 import { OneShotTimer } from '../base/timing/timers';
 import type { MediaElement } from '../media/element/media-element';
-import type { MediaTime, PlayerTime } from '../media/time-lines';
+import { isClockTime, type MediaTime, type PlayerTime } from '../media/time-lines';
 import { findTimeRangeIndex } from '../media/time-ranges';
 import type { MediaSpan } from './buffers/buffered-media';
 import type { LiveReadahead } from './live/live-readahead';
@@ -16,8 +16,6 @@ const SEEK_TIMEOUT_MS = 10_000;
 /** A seek this close to the end ends the video. */
 const END_MARGIN_SECONDS = 0.1;
 const NUDGE_SECONDS = 0.1;
-/** Starts beyond this are seconds of the wall clock, not of the media. */
-const FIRST_UTC_START = 1_000_000_000;
 /** What the platform's own live player needs between itself and the head. */
 const NATIVE_LIVE_DELAY_SECONDS = 30;
 
@@ -65,7 +63,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   private element: MediaElement | null = null;
   private readonly elementListeners = this.registerDisposable(new DomListenerGroup(this));
   /** Answered while the element can't tell. */
-  lastKnownTime: PlayerTime;
+  lastKnownTime: PlayerTime = 0;
   private lastElementSeekTime: MediaTime = Number.NaN;
   /** The whole seek, its loader half and its element half. */
   private pendingSeek: ResolvablePromise<number> | null = null;
@@ -84,10 +82,11 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
     private readonly config: StreamingPlayerConfig,
   ) {
     super();
-    this.lastKnownTime = videoData.startSeconds || 0;
     const takeStart = () => {
-      this.lastKnownTime = videoData.startSeconds || this.lastKnownTime;
+      const { startSeconds: start } = videoData;
+      if (start && !isClockTime(start)) this.lastKnownTime = start;
     };
+    takeStart();
     const keys = [videoData.subscribe('dataupdated', takeStart), videoData.subscribe('dataloaded', takeStart)];
     this.addDisposeCallback(() => {
       for (const key of keys) videoData.unsubscribeByKey(key);
@@ -299,8 +298,10 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
   private getRequestedStart(): PlayerTime {
     const { videoData } = this;
     const { manifest, initialStartSeconds: start } = videoData;
-    if (!start || this.config.experiments.isEnabled('html5_utc_start_seconds_killswitch')) return 0;
-    if (manifest && Number.isFinite(start) && start > FIRST_UTC_START && videoData.isLiveWithDvr()) {
+    const isDisabled = this.config.experiments.isEnabled('html5_utc_start_seconds_killswitch');
+    // Another element goes on where the last one was.
+    if (!start || videoData.playbackStarted || isDisabled) return 0;
+    if (manifest && isClockTime(start) && videoData.isLiveWithDvr()) {
       const end = this.getSeekableEnd();
       return end - manifest.getIngestionTimeAt(this.toMediaTime(end)) + start || 0;
     }

@@ -48,6 +48,7 @@ export interface StreamingVideoData {
   /** Follows the playback position; `initialStartSeconds` stays what was asked for. */
   readonly startSeconds: PlayerTime;
   readonly initialStartSeconds: number;
+  readonly playbackStarted: boolean;
   readonly isLivePlayback: boolean;
   readonly isLiveDvr: boolean;
   readonly isLiveMonitor: boolean;

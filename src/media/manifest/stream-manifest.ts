@@ -286,6 +286,11 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     for (const index of this.getSegmentLists(isVideo)) index.removeSegment(sequenceNumber);
   }
 
+  /** The broadcast is over, whatever its last segments say. */
+  endBroadcast(): void {
+    for (const stream of this.getStreamList()) if (stream instanceof SegmentListRepresentation) stream.end();
+  }
+
   /** A copy in which the streams that `rewrite` answers take the place of the old; null when it answers none. */
   mapStreams(
     rewrite: (stream: Representation, id: string) => Representation | null | undefined,

@@ -27,8 +27,16 @@ export class ManifestlessRepresentation extends SegmentListRepresentation {
     return true;
   }
 
+  override end(): void {
+    super.end();
+    this.index.isOver = true;
+  }
+
   override canContinueAfter(fragment: FragmentInfo): boolean {
-    return !this.index.isOver || super.canContinueAfter(fragment);
+    const { index } = this;
+    return (
+      !index.isOver || (fragment.sequenceNumber <= index.getLastSegmentNumber() && super.canContinueAfter(fragment))
+    );
   }
 
   /** An infinite time asks for the live head, whose number only the server knows. */

@@ -94,6 +94,11 @@ export class SegmentListRepresentation extends NumberedRepresentation {
     this.isLive = isLive;
   }
 
+  /** Nothing will follow what is known. */
+  end(): void {
+    this.isLive = false;
+  }
+
   override isInitialized(): boolean {
     return this.selfInitializing || super.isInitialized();
   }

@@ -29,12 +29,21 @@ export class LiveSegmentIndex extends SegmentListIndex {
   noteHead(sequenceNumber: number): void {
     this.headSequenceNumber = Math.max(this.headSequenceNumber, sequenceNumber);
     this.headReportTime = Date.now();
+    const last = this.getLastSegment();
+    if (!this.interpolate || !last) return;
+    const head = this.interpolateSegment(this.headSequenceNumber, last);
+    // After a long pause, nothing that is listed tells where the window begins.
+    if (head.endTime - last.endTime > this.maxDvrDuration) this.addSegment(head);
+  }
+
+  /** Seconds since the server reported the head. The stream goes on while a device sleeps, which only this clock counts. */
+  getHeadAge(): number {
+    return Math.abs(Date.now() - this.headReportTime) / 1000;
   }
 
   /** Whether the live head can be found here, without asking the server. */
   isHeadKnown(): boolean {
-    const age = (Date.now() - this.headReportTime) / 1000;
-    const isRecent = this.interpolate && age < MAX_HEAD_AGE_SEGMENTS * this.targetDuration;
+    const isRecent = this.interpolate && this.getHeadAge() < MAX_HEAD_AGE_SEGMENTS * this.targetDuration;
     return this.hasSegments() && (this.isOver || isRecent);
   }
 

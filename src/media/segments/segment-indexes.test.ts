@@ -71,6 +71,9 @@ describe('live index', () => {
     const index = new LiveSegmentIndex(0, 14400, true);
     index.addSegment(new SegmentRecord(4000, 19995, 5, 0, ''));
     expect([index.getStartTime(), index.getFirstSegmentNumber()]).toEqual([5600, 1121]);
+    // After a pause longer than the window, only the server's report tells where it begins.
+    index.noteHead(8000);
+    expect([index.getStartTime(), index.getFirstSegmentNumber()]).toEqual([25_600, 5120]);
   });
 });
 

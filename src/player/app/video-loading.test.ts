@@ -60,6 +60,22 @@ test('a reload goes on where the video was, keeps its list, and is not repeated 
   expect(reload).toHaveBeenCalledOnce();
 });
 
+test('a live video is reloaded at its head, or where its viewer has gone back to', () => {
+  const { loading, players } = start();
+  loading.loadVideoFromVars({ video_id: 'a', live_playback: '1' }, PlayerTypes.Main);
+  const findPlace = vi.spyOn(players.mainPlayer.live.place, 'find').mockReturnValue(undefined);
+  const load = vi.spyOn(loading, 'loadVideoFromVars').mockReturnValue(true);
+  const reload = (place?: number) => {
+    findPlace.mockReturnValue(place);
+    Object.assign(loading, { reloading: false });
+    loading.reloadVideo('network');
+    return load.mock.lastCall![0];
+  };
+  expect(reload(1_600_000_000)).toMatchObject({ start: 1_600_000_000, resume: '1' });
+  const vars = reload();
+  expect([vars.start, vars.resume]).toEqual([undefined, undefined]);
+});
+
 test('a stopped video can be played again', () => {
   const { loading, players, states } = start();
   loading.loadVideoFromVars({ video_id: 'a', oauth_token: 't' });

@@ -269,10 +269,11 @@ export class VideoLoading {
   }
 }
 
-function buildReloadVars({ seeking, videoData }: VideoPlayer, reason: string): PlayerVars {
+function buildReloadVars({ live, seeking, videoData }: VideoPlayer, reason: string): PlayerVars {
   const vars: PlayerVars = { video_id: videoData.videoId, adformat: videoData.adFormat };
-  if (!videoData.isLivePlayback) {
-    vars.start = seeking.getCurrentTime();
+  const start = videoData.isLivePlayback ? live.place.find() : seeking.getCurrentTime();
+  if (start !== undefined) {
+    vars.start = start;
     vars.resume = '1';
   }
   if (videoData.endSeconds) vars.endSeconds = videoData.endSeconds;

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { StreamManifest } from '../../media/manifest/stream-manifest';
 import { SegmentRecord } from '../../media/segments/segment-index';
 import { SegmentListIndex } from '../../media/segments/segment-list-index';
 import { createTimeRanges } from '../../media/time-ranges';
@@ -46,6 +47,38 @@ describe('a live playback', () => {
     expect([player.live.isAtLiveHead(), page.video.currentTime]).toEqual([true, 80]);
     page.playOn(50);
     expect([player.live.isAtLiveHead(), page.video.currentTime]).toEqual([true, 100]);
+  });
+
+  test('goes on with what is there when the window has moved over it, and enters the window where nothing is', () => {
+    const { player, page } = startLive('', { hlsdvr: '1' });
+    const start = vi.spyOn(player.videoData, 'getSeekableStart').mockReturnValue(41);
+    page.set({ buffered: createTimeRanges([20], [50]) });
+    page.playOn(40);
+    expect(page.video.currentTime).toBe(40);
+    start.mockReturnValue(51);
+    // The loader may be the first to find out.
+    player.live.goOnAt(Number.POSITIVE_INFINITY);
+    expect(page.video.currentTime).toBe(61);
+    page.playOn(40);
+    expect(page.video.currentTime).toBe(61);
+  });
+
+  test('keeps the place that its viewer has chosen for who loads the stream anew, whose times begin elsewhere', () => {
+    const { player, page } = startLive('', { hlsdvr: '1' });
+    const { live, videoData } = player;
+    const manifest = new StreamManifest();
+    const findClock = vi.spyOn(manifest, 'getIngestionTimeAt').mockImplementation((time) => NOW + time - 100);
+    Object.assign(videoData, { manifest });
+    page.playOn(80);
+    expect(live.place.find()).toBeUndefined();
+    page.set({ buffered: createTimeRanges([20], [50]) });
+    page.playOn(40);
+    const place = live.place.find();
+    expect(place).toBe(NOW - 60);
+
+    findClock.mockImplementation((time) => NOW + time - 120);
+    Object.assign(videoData, { initialStartSeconds: place, playbackStarted: false });
+    expect([live.place.find(), live.place.take()]).toEqual([place, 60]);
   });
 
   test('of who makes the stream stays where it was taken', () => {

@@ -5,8 +5,10 @@ import type { PlayerTime } from '../../media/time-lines';
 import { LiveReadahead } from '../../streaming/live/live-readahead';
 import { ROUNDING_SECONDS } from '../../streaming/loader-context';
 import type { StreamingLoader } from '../../streaming/streaming-loader';
+import { VideoData } from '../../videodata/video-data';
 import { StateFlag } from '../state/player-state';
 import { LiveLatencySampler } from './live-latency-sampler';
+import { LivePlace } from './live-place';
 import type { PlayerContext } from './player-context';
 
 /** Seconds after the start of a live window at which a playback that fell out of it goes on. */
@@ -30,8 +32,11 @@ export class LivePosition {
   /** Seconds from there to the playback that had just come to the head. */
   private headDelay = 0;
   private latencySampler: LiveLatencySampler | null = null;
+  readonly place: LivePlace;
 
-  constructor(private readonly player: PlayerContext) {}
+  constructor(private readonly player: PlayerContext) {
+    this.place = new LivePlace(player);
+  }
 
   /** A new video begins: drops the readahead and the latency samples. */
   reset(): void {
@@ -43,6 +48,7 @@ export class LivePosition {
     this.mediaOffset = 0;
     this.placedLoader = null;
     this.zeroTime = Number.NaN;
+    this.place.reset();
   }
 
   createLiveReadahead(): void {
@@ -157,6 +163,7 @@ export class LivePosition {
     this.placeMedia();
     this.sampleReadahead(readahead);
     const time = seeking.getCurrentTime();
+    this.place.follow(time);
     const isPlaying = states.state.isPlaying();
     readahead.updatePeggedToLive(time, isPlaying);
     readahead.updateLiveStatus(time);
@@ -182,17 +189,47 @@ export class LivePosition {
   }
 
   private keepInWindow(readahead: LiveReadahead, time: PlayerTime): void {
-    const { seeking, diagnostics } = this.player;
-    const start = seeking.getSeekableStart();
-    let target = Number.NaN;
-    if (readahead.isPeggedToLive() && !readahead.isWithinLiveWindow(time)) target = Number.POSITIVE_INFINITY;
-    else if (time < start) target = Math.min(start + WINDOW_MARGIN, readahead.getPlayableLiveEdge());
-    if (Number.isNaN(target)) return;
-    seeking.seekTo(target, true);
+    const { seeking, diagnostics, mediaElement } = this.player;
+    // What is there plays on: the next media still lies in the window.
+    const bufferedEnd = time + (mediaElement?.getBufferedAheadOfCurrentTime() ?? 0);
+    const isPegged = readahead.isPeggedToLive() && !readahead.isWithinLiveWindow(time);
+    if (!isPegged && bufferedEnd >= seeking.getSeekableStart()) return;
+    seeking.seekTo(isPegged ? Number.POSITIVE_INFINITY : this.findWindowEntry(), true);
     diagnostics.logSeekReason('updateProgress');
   }
 
+  /** Where playback goes on that has fallen out of the window. */
+  findWindowEntry(): PlayerTime {
+    const entry = this.player.seeking.getSeekableStart() + WINDOW_MARGIN;
+    return Math.min(entry, this.readahead?.getPlayableLiveEdge() ?? entry);
+  }
+
+  /** The loader wants to go on elsewhere. Who has fallen out of the window isn't sent to its other end. */
+  goOnAt(target: PlayerTime, mayReachHead?: boolean): void {
+    const { seeking, videoData } = this.player;
+    const hasFallenOut = videoData.isLiveWithDvr() && seeking.getCurrentTime() < seeking.getSeekableStart();
+    const isHead = target === Number.POSITIVE_INFINITY;
+    seeking.seekTo(isHead && hasFallenOut ? this.findWindowEntry() : target, true, undefined, mayReachHead);
+  }
+
   // The stream may stop and go on while the player stays
+
+  /** Nothing new comes. Only the service knows whether the broadcast is over, if its last segment doesn't. */
+  askWhetherOver(): void {
+    const { infoRequests, videoData } = this.player;
+    const { clientPlaybackNonce: cpn, manifest, videoId } = videoData;
+    const answer = new VideoData({ video_id: videoId, cpn });
+    const finish = (isOver: boolean) => {
+      answer.dispose();
+      if (isOver) manifest?.endBroadcast();
+    };
+    answer.subscribe('dataloaded', () => finish(!answer.isLivePlayback));
+    answer.subscribe('onStatusFail', () => finish(true));
+    answer.subscribe('dataloaderror', ({ details }) =>
+      finish(!answer.isLivePlayback && !!details.successButUnplayable),
+    );
+    infoRequests.requestVideoInfo(answer);
+  }
 
   setStreamActive(active: boolean): void {
     const { loadTimeout, videoData, config, statsReporter } = this.player;

@@ -4,6 +4,7 @@ import { isStellinAppleTv } from '../../base/page/user-agent';
 import { PlayerTypes } from '../../base/values/player-numbers';
 import { hasEarlyPicture, runStartStep } from '../../media/early-picture';
 import { createManifestFromFormats } from '../../media/manifest/adaptive-formats';
+import { isClockTime } from '../../media/time-lines';
 import { parseAdaptiveFormats } from '../../videodata/loaded-formats';
 import { isOtherCamera } from '../app/cameras';
 import { BEFORE_MEDIA_START } from '../cues/cue-range';
@@ -160,7 +161,12 @@ export class Loading {
     const { videoData, live, resources, quality } = this.player;
     if (videoData.isLivePlayback) {
       live.createLiveReadahead();
+      const clockStart = live.place.take();
       if (!this.startsInsideLiveStream()) this.seekForReason(this.player.seeking.getSeekableEnd(), 'playbackData');
+      else if (!Number.isNaN(clockStart)) this.player.seeking.seekTo(clockStart, true);
+    } else if (isClockTime(videoData.startSeconds)) {
+      // The broadcast is over by now. Its recording has other times.
+      videoData.startSeconds = 0;
     }
     if (videoData.formatSet?.isAdaptive()) resources.createStreamingLoader();
     quality.applyQualityConstraint('i');

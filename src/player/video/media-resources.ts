@@ -75,6 +75,7 @@ export class MediaResources {
     const { videoData, config, loading, quality, seeking, live, cueRanges } = this.player;
     const { manifest, formatSet } = videoData;
     if (!manifest || !formatSet) return;
+    live.place.keep();
     this.disposeLoader();
     this.signRequests(manifest);
     const policy = buildLoaderPolicy(config, videoData);
@@ -115,13 +116,14 @@ export class MediaResources {
   }
 
   private listenToLoader(loader: StreamingLoader): void {
-    const { quality, recovery, diagnostics, seeking, holeJump } = this.player;
+    const { quality, recovery, diagnostics, seeking, holeJump, live } = this.player;
     loader.subscribe('videoformatchange', (choice) => quality.onLoaderVideoFormatChange(choice));
     loader.subscribe('audioformatchange', (choice) => quality.onLoaderAudioFormatChange(choice));
     loader.subscribe('constraint', (qualityName) => quality.onLoaderConstraint(qualityName));
     loader.subscribe('error', (error) => recovery.onPlaybackError(error));
     loader.subscribe('reattachrequired', () => recovery.onReattachRequired());
     loader.subscribe('ctmp', (key, value, once) => diagnostics.logQoeValue(key, value, once));
+    loader.subscribe('livesilence', () => live.askWhetherOver());
     loader.subscribe('seekelementrequired', (hole) => {
       if (hole) holeJump.expect(hole);
       else if (!seeking.timeline) this.nudgeElement();
@@ -129,7 +131,7 @@ export class MediaResources {
     // A timeline listens for itself.
     if (seeking.timeline) return;
     loader.subscribe('seekplayerrequired', (time, mayReachHead) =>
-      seeking.seekTo(seeking.toPlayerTime(time), true, undefined, mayReachHead),
+      live.goOnAt(seeking.toPlayerTime(time), mayReachHead),
     );
   }
 

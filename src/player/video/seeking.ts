@@ -1,6 +1,6 @@
 import { isStellinAppleTv } from '../../base/page/user-agent';
 import { OneShotTimer } from '../../base/timing/timers';
-import type { MediaTime, PlayerTime } from '../../media/time-lines';
+import { isClockTime, type MediaTime, type PlayerTime } from '../../media/time-lines';
 import { ROUNDING_SECONDS } from '../../streaming/loader-context';
 import { PlaybackTimeline } from '../../streaming/playback-timeline';
 import type { StreamingLoader } from '../../streaming/streaming-loader';
@@ -66,7 +66,7 @@ export class Seeking {
     const { mediaElement, videoData } = this.player;
     if (this.hasPendingTime()) return this.pendingTarget;
     if (mediaElement?.getReadyState()) return this.toPlayerTime(mediaElement.getCurrentTime());
-    return videoData.lastMediaTime || videoData.startSeconds || 0;
+    return videoData.lastMediaTime || (isClockTime(videoData.startSeconds) ? 0 : videoData.startSeconds) || 0;
   }
 
   private hasPendingTime(): boolean {

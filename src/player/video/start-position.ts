@@ -1,10 +1,9 @@
 import type { DomListenerGroup } from '../../base/dom/dom-listener-group';
 import type { MediaElement } from '../../media/element/media-element';
+import { isClockTime } from '../../media/time-lines';
 import { getLastRangeEnd } from '../../media/time-ranges';
 import type { PlayerContext } from './player-context';
 
-/** Starts beyond this are seconds of the wall clock, not of the media. */
-const FIRST_UTC_START = 1_000_000_000;
 /** Seconds. An element that is so close to the start can play: a seek while its first media comes breaks some. */
 const START_TOLERANCE = 0.1;
 
@@ -45,18 +44,14 @@ export class StartPosition {
 
   /** Only live streams have such starts. One that is fetched by number also takes plain starts by a seek. */
   private seekToUtcStart(): boolean {
-    const { videoData, seeking } = this.player;
-    const { manifest, initialStartSeconds: start } = videoData;
-    const isUtcStart = Number.isFinite(start) && start > FIRST_UTC_START;
-    if (manifest && isUtcStart && videoData.isLiveWithDvr()) {
-      const end = seeking.getSeekableEnd();
-      const target = end - manifest.getIngestionTimeAt(seeking.toMediaTime(end)) + start;
-      if (Number.isNaN(target)) return false;
-      seeking.seekTo(target, true);
-      return true;
-    }
-    if (start && videoData.isManifestless()) seeking.seekTo(start, true);
-    return false;
+    const { live, videoData, seeking } = this.player;
+    const { initialStartSeconds: start, playbackStarted } = videoData;
+    const target = live.place.take();
+    // Another element goes on where the last one was.
+    const isPlain = start && !playbackStarted && !isClockTime(start);
+    if (!Number.isNaN(target)) seeking.seekTo(target, true);
+    else if (isPlain && videoData.isManifestless()) seeking.seekTo(start, true);
+    return !Number.isNaN(target);
   }
 
   private limitToSeekable(start: number, seekable: TimeRanges): number {

@@ -25,7 +25,10 @@ export class AppendedFormats {
     // Only the data itself tells the place of a segment that was asked for by number.
     const isIndexed = getRepresentation(info).isRangeIndexed();
     const start = isIndexed ? info.pieceStart : getChunkStartTime(chunk);
-    const end = start + (isIndexed ? info.pieceDuration : getChunkDuration(chunk));
+    return this.addStretch(format, start, start + (isIndexed ? info.pieceDuration : getChunkDuration(chunk)));
+  }
+
+  addStretch(format: MediaFormat, start: number, end: number): MediaSpan {
     const [newest] = this.stretches;
     const continues = newest?.format === format && start >= newest.start && start <= newest.end + JOIN_TOLERANCE;
     if (continues) newest.end = Math.max(newest.end, end);

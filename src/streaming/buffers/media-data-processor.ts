@@ -108,7 +108,8 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     return timedChunk;
   }
 
-  private checkContinuity(info: FragmentInfo): void {
+  /** Answers whether the piece continues the one before it. */
+  private checkContinuity(info: FragmentInfo): boolean {
     const previous = this.previousInfo;
     this.previousInfo = info;
     const continues =
@@ -116,10 +117,11 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
       (this.policy.disableNonContiguous
         ? previous.isContiguousFragment(info, true)
         : previous.isAdjacentFragment(info));
-    if (continues) return;
+    if (continues) return true;
     this.timestampProcessor?.reset();
     this.expectedNextStart = Number.NaN;
     this.durationDriftMs = 0;
+    return false;
   }
 
   private passThrough(
@@ -177,6 +179,17 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     if (setChunkStartTime(chunk, start)) this.expectedNextStart = start + getChunkDuration(chunk);
     else this.reportError(chunk, { smst: '1' });
     return chunk;
+  }
+
+  /** The next segment is to follow this one, which never comes. Answers where it would begin. */
+  skipSegment(lost: FragmentInfo, duration: number): number {
+    const nextStart = this.checkContinuity(lost) && this.getNextMediaTime();
+    const start = firstNumber(this.pendingStartTime, nextStart || lost.startTime);
+    this.timestampProcessor?.reset();
+    this.pendingStartTime = Number.NaN;
+    this.expectedNextStart = start + duration;
+    this.lastNumber = lost.sequenceNumber;
+    return start;
   }
 
   private correctDuration(chunk: MediaChunk): MediaChunk[] {

@@ -226,6 +226,15 @@ export class StreamTrack {
     this.nextFragment = makeResumeMarker(request);
   }
 
+  /** No server has the segment: a hole as long as it takes its place, and the next one is asked for. */
+  skipSegment(request: SegmentRequest, duration: number): void {
+    const [lost] = request.info.fragments;
+    this.dropRequest(request);
+    this.nextFragment = lost;
+    const start = this.processor.skipSegment(lost, duration);
+    this.appendedFormats.addStretch(lost.stream.info, start, start + duration);
+  }
+
   /** Gives up what runs and the segment that is there only in part, so that another format can begin it. */
   restartSegment(): void {
     if (this.requests.length) this.dropRequest(this.requests[0]);

@@ -1,5 +1,6 @@
 import { getRepresentation, type Representation } from '../../media/representations/representation';
 import type { StreamTrack } from '../buffers/stream-track';
+import { MissingSegments } from '../live/missing-segments';
 import { FRAME_STEP, type LoaderContext } from '../loader-context';
 import type { RequestScheduler } from './request-scheduler';
 import type { SegmentRequest } from './segment-request';
@@ -7,8 +8,9 @@ import type { SegmentRequest } from './segment-request';
 /** With less media ahead, a format that goes on failing gives way to another, which still comes in time. */
 const LOW_BUFFER_SECONDS = 8;
 const EMPTY_BUFFER_SECONDS = 1;
+const HOSTS = 2;
 /** A format is asked for once from each host and once more after a pause before it is given up. */
-const FORMAT_TRIES = 3;
+const FORMAT_TRIES = HOSTS + 1;
 /** After this time a format that was given up is tried again. */
 const FORMAT_REST_MS = 15_000;
 /** How long playback stands still for media that may yet come, and for media that is refused. */
@@ -38,25 +40,40 @@ export class RequestFailures {
   private formatTries = FORMAT_TRIES;
   /** Of tracks whose latest request has failed. */
   private readonly outages = new Map<StreamTrack, Outage>();
+  private readonly missing: MissingSegments;
 
   constructor(
     private readonly loader: LoaderContext,
     private readonly scheduler: RequestScheduler,
   ) {
+    this.missing = new MissingSegments(loader, scheduler);
     const retryAtOnce = () => this.retryAtOnce();
     window.addEventListener('online', retryAtOnce);
     loader.addDisposeCallback(() => window.removeEventListener('online', retryAtOnce));
   }
 
   private retryAtOnce(): void {
-    for (const { urlFallback } of this.loader.manifest.getStreamList()) urlFallback.endBackoff();
+    this.endBackoff();
     this.loader.pumpLoader();
+  }
+
+  private endBackoff(): void {
+    for (const { urlFallback } of this.loader.manifest.getStreamList()) urlFallback.endBackoff();
+  }
+
+  /** It answers other requests than those that fail. */
+  onServerBack(): void {
+    this.outages.clear();
+    this.retryAtOnce();
   }
 
   onSuccess(request: SegmentRequest, track: StreamTrack): void {
     const { loader } = this;
     this.outages.delete(track);
-    if (track === loader.videoTrack) this.judgeFormats(getRepresentation(request.info.fragments[0]));
+    this.missing.onSuccess(track);
+    const { fragments } = request.info;
+    const isMedia = !fragments[fragments.length - 1].isHeaderFragment();
+    if (track === loader.videoTrack && isMedia) this.judgeFormats(getRepresentation(fragments[0]));
     // A retry that is still unanswered was sent while nothing got through.
     const [waiting] = loader.getOtherTrack(track).requests;
     if (waiting?.isUnansweredRetry() && waiting.timing.startTime < request.timing.startTime) {
@@ -85,7 +102,13 @@ export class RequestFailures {
     const [first] = request.info.fragments;
     const representation = getRepresentation(first);
     const secondsLeft = track.buffered.getSecondsAfter(loader.currentTime);
-    const isGivenUp = this.isFormatGivenUp(request, representation, secondsLeft);
+    if (this.missing.isAwaited(request, secondsLeft)) {
+      this.outages.delete(track);
+      track.dropRequest(request);
+      return;
+    }
+    const isGivenUp =
+      !this.missing.isSoundMissing(request) && this.isFormatGivenUp(request, representation, secondsLeft);
     const details = request.getRequestDebugInfo();
     if (isGivenUp) details.stun = '1';
     if (!request.isTooEarly) loader.raiseLoaderError(false, request.errorCode, details);
@@ -94,8 +117,17 @@ export class RequestFailures {
       loader.raiseLoaderError(true, 'net.retryexhausted', { ...details, e: request.errorCode });
       return;
     }
+    const isOtherFormat = !!representation.info.video && !!this.suspect && representation !== this.suspect;
+    const tries = representation.info.video ? FORMAT_TRIES : HOSTS;
+    const isTriedOut = isOtherFormat || representation.urlFallback.failureCount >= tries;
     if (isGivenUp) this.giveUpFormat(representation);
-    else if (representation.info.video) this.acquitSuspect(representation);
+    else if (isOtherFormat) this.acquitSuspect(this.suspect!);
+    if (!isGivenUp && isTriedOut && this.missing.isLost(request, secondsLeft)) {
+      this.missing.goOnBehind(request, track);
+      // The next one isn't to blame.
+      this.endBackoff();
+      return;
+    }
     if (this.isStuck(request, track)) {
       loader.publish('reattachrequired');
       return;
@@ -126,9 +158,7 @@ export class RequestFailures {
   }
 
   /** Another format fails as well. */
-  private acquitSuspect(failed: Representation): void {
-    const { suspect } = this;
-    if (!suspect || failed === suspect) return;
+  private acquitSuspect(suspect: Representation): void {
     this.suspect = null;
     this.formatTries = suspect.urlFallback.failureCount + FORMAT_TRIES;
     this.loader.formatSelector.restoreFormat(suspect);

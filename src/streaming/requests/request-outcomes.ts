@@ -36,7 +36,10 @@ export class RequestOutcomes {
       return;
     }
     if (this.probes.isProbe(request)) {
+      const isOfHead = request.state === RequestState.Complete && request.info.fragments[0].sequenceNumber < 0;
+      if (isOfHead) this.noteHead(request);
       this.probes.finishProbe(request);
+      if (isOfHead) this.failures.onServerBack();
       return;
     }
     if (loader.policy.peakShave && request.peakShaveCandidate && request.state >= RequestState.NearlyDone) {
@@ -119,12 +122,16 @@ export class RequestOutcomes {
   }
 
   private learnLiveHead(request: SegmentRequest, track: StreamTrack): void {
-    const { headLagEstimator, manifest } = this.loader;
+    const { headLagEstimator } = this.loader;
     track.headPending = false;
     if (request.walltimeLagSeconds) headLagEstimator.addSample(1, request.walltimeLagSeconds);
+    this.noteHead(request);
+  }
+
+  private noteHead(request: SegmentRequest): void {
     const headNumber = Number.parseInt(request.getHeader('X-Head-Seqnum') ?? '', 10);
     if (!headNumber) return;
-    for (const { index } of manifest.getStreamList()) {
+    for (const { index } of this.loader.manifest.getStreamList()) {
       if (index instanceof LiveSegmentIndex) index.noteHead(headNumber);
     }
   }
