@@ -254,7 +254,7 @@ export class PlayerLoader extends Disposable {
 
 /** The player script is the last of several, which may come in any order. */
 function loadCore(url: string, onLoaded: () => void): void {
-  const patience = getLargeFilePatience(Date.now());
+  const patience = getLargeFilePatience(nowMs());
   if (!url.endsWith('/base.js')) {
     loadScript(url, onLoaded, patience, hasCore);
     return;

@@ -1,4 +1,5 @@
 import { getMessage } from '../../base/page/message-table';
+import { nowMs } from '../../base/page/page-clock';
 import { isHandheldIos } from '../../base/page/user-agent';
 import { OneShotTimer } from '../../base/timing/timers';
 import { UiElement } from '../../ui/ui-component';
@@ -27,7 +28,7 @@ export class VideoAdsContainer extends UiElement {
       this.adContainer.classList.add('ad-container-single-media-element-annotations');
     }
     // Before the ad hears of it, and goes.
-    const noteClick = () => (this.lastClickTime = Date.now());
+    const noteClick = () => (this.lastClickTime = nowMs());
     this.element.addEventListener('click', noteClick, true);
   }
 
@@ -38,7 +39,7 @@ export class VideoAdsContainer extends UiElement {
   coverPicture(): void {
     // A program's own button may lie in a frame, which keeps its clicks to itself.
     const isInFrame = document.activeElement instanceof HTMLIFrameElement;
-    if (Date.now() - this.lastClickTime > SECOND_CLICK_MS && !isInFrame) return;
+    if (nowMs() - this.lastClickTime > SECOND_CLICK_MS && !isInFrame) return;
     this.element.classList.add('ad-skipped');
     this.coverTimer.start();
   }

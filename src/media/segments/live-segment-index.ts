@@ -33,7 +33,8 @@ export class LiveSegmentIndex extends SegmentListIndex {
 
   /** Whether the live head can be found here, without asking the server. */
   isHeadKnown(): boolean {
-    const age = (Date.now() - this.headReportTime) / 1000;
+    // The stream goes on while a device sleeps, which only this clock counts. Who has set it back knows nothing of the age.
+    const age = Math.abs(Date.now() - this.headReportTime) / 1000;
     const isRecent = this.interpolate && age < MAX_HEAD_AGE_SEGMENTS * this.targetDuration;
     return this.hasSegments() && (this.isOver || isRecent);
   }

@@ -1,3 +1,4 @@
+import { nowMs } from '../../../base/page/page-clock';
 import type { Cuepoint } from '../../../media/segments/live-metadata';
 import type { CueRange } from '../../../player/cues/cue-range';
 import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';
@@ -11,7 +12,7 @@ const LIVE_RANGE_ID = 'livead';
 /** Seconds before a break by which its ads have been asked for. */
 const REQUEST_LEAD = 10;
 
-const now = () => Date.now() / 1000;
+const now = () => nowMs() / 1000;
 
 /** Also plays the breaks that a live stream announces while it runs. Afterwards the viewer hasn't fallen behind. */
 export class LiveAdBreakScheduler extends AdBreakScheduler {
