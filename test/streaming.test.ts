@@ -196,6 +196,16 @@ test.concurrent('a far seek fetches what is there, a seek back into the buffer n
   ).toEqual([]);
 });
 
+test.concurrent('a clock that is set back while a video plays holds nothing up', async (context) => {
+  const { page } = await openPage(context);
+  await play(page);
+  await page.evaluate('streaming.seek(10)');
+  await waitUntilPlaying(page, 10.5, 20);
+  await page.evaluate('{ const { now } = Date; Date.now = () => now() - 3600_000; }');
+  await page.evaluate('streaming.element.playbackRate = 8');
+  await page.waitForFunction('streaming.element.ended');
+});
+
 test.concurrent.for<[string, object, string[]]>([
   ['404', { status: 404 }, ['net.badstatus', 'net.badstatus']],
   ['503', { status: 503 }, ['net.badstatus', 'net.badstatus']],

@@ -1,6 +1,7 @@
 import { getLargeFilePatience } from '../base/net/page-files';
 import { loadScript } from '../base/net/script-loader';
 import { hasCore } from '../base/page/core-calls';
+import { nowMs } from '../base/page/page-clock';
 import { getPageGlobal } from '../base/page/page-globals';
 import { coreScripts } from './core-scripts';
 
@@ -48,7 +49,7 @@ const hasMark = (name: string) => Boolean(getPageGlobal(`zvlayers.${name}`));
 
 /** They come in any order. */
 function loadAll(urls: string[], hasCome: (index: number) => boolean, onLoaded: () => void): void {
-  const patience = getLargeFilePatience(Date.now());
+  const patience = getLargeFilePatience(nowMs());
   const missing = new Set(urls);
   urls.forEach((url, i) => {
     const onCome = () => {

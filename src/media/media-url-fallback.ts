@@ -1,3 +1,4 @@
+import { nowMs } from '../base/page/page-clock';
 import type { MediaUrl } from './media-url';
 
 /** Longest pause between two tries, in milliseconds. A healthy playback asks about as often. */
@@ -28,7 +29,7 @@ export class MediaUrlFallback {
 
   /** The first failure is retried at once; after that the wait grows with each. */
   isBackoffOver(): boolean {
-    const now = Date.now();
+    const now = nowMs();
     if (now < this.availableTime) return false;
     if (this.failureCount <= 1) return true;
     return this.lastRequestTime + Math.min(MAX_PAUSE, 1000 * 1.6 ** (this.failureCount - 1)) < now;

@@ -1,4 +1,5 @@
 import { tickVideoToAd } from '../base/logging/latency-timing';
+import { nowMs } from '../base/page/page-clock';
 import { PLAYBACK_PRIORITY, setSchedulerPriorityThreshold } from '../base/timing/job-scheduler';
 import { ManifestLoadState } from '../media/manifest/stream-manifest';
 import { isPlaceholderFormat } from '../media/media-format';
@@ -176,7 +177,7 @@ export class LoaderPump {
     if (!buffer || !this.appender.appendFromTrack(track, buffer, timeLimit)) return false;
     const isVideo = track === loader.videoTrack;
     if (isVideo ? loader.firstVideoAppendTime : loader.firstAudioAppendTime) return true;
-    loader[isVideo ? 'firstVideoAppendTime' : 'firstAudioAppendTime'] = Date.now();
+    loader[isVideo ? 'firstVideoAppendTime' : 'firstAudioAppendTime'] = nowMs();
     const tick = isVideo ? 'vda' : 'ada';
     loader.recordTick(tick);
     tickVideoToAd(tick);
@@ -247,13 +248,13 @@ export class LoaderPump {
     if (this.quality.isWatching()) {
       readaheadCheckTimer.startTimerIfIdle(this.loader.awaitsPicture ? FIRST_RESCUE_CHECK_MS : RESCUE_CHECK_MS);
     }
-    const restMs = bandwidthEstimator.arrivals.restEnd - Date.now();
+    const restMs = bandwidthEstimator.arrivals.restEnd - nowMs();
     if (restMs > 0) readaheadCheckTimer.startTimerIfIdle(restMs);
     if (subsegmentController?.isTracking()) {
       const { lastCheckTime, trackingStart, timedOut } = subsegmentController;
       const nextCheck = lastCheckTime + policy.subsegmentLoadSpeedCheckInterval;
       const timeout = timedOut ? nextCheck : trackingStart + policy.subsegmentTimeoutSeconds;
-      readaheadCheckTimer.startTimerIfIdle(Math.max(0, 1000 * Math.min(nextCheck, timeout) - Date.now()));
+      readaheadCheckTimer.startTimerIfIdle(Math.max(0, 1000 * Math.min(nextCheck, timeout) - nowMs()));
     }
     watchdogTimer.startTimerIfIdle();
   }

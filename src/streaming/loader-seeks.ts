@@ -1,3 +1,4 @@
+import { nowMs } from '../base/page/page-clock';
 import type { FragmentInfo } from '../media/segments/fragment-info';
 import { SegmentListIndex } from '../media/segments/segment-list-index';
 import type { MediaSourceBuffer } from '../media/source-buffers';
@@ -30,7 +31,7 @@ export class LoaderSeeks {
     if (videoTrack.headPending || audioTrack.headPending) return Promise.resolve(undefined);
 
     loader.detachIfMediaSourceClosed();
-    loader.lastSeekTime = Date.now();
+    loader.lastSeekTime = nowMs();
     if (!this.isBuffered(target)) loader.formatSelector.beginAnew();
     this.scheduler.updateFormatSelection(target);
     const previousNumber = videoTrack.nextFragment?.sequenceNumber;

@@ -1,6 +1,7 @@
 import { EventPublisher } from '../base/events/event-publisher';
 import { type ErrorDetails, PlaybackError } from '../base/logging/error-with-details';
 import { setPerformanceMeasure, tickVideoToAd } from '../base/logging/latency-timing';
+import { nowMs } from '../base/page/page-clock';
 import { getPageGlobal } from '../base/page/page-globals';
 import { OneShotTimer } from '../base/timing/timers';
 import type { FormatSet } from '../media/format-set';
@@ -401,7 +402,7 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   /** Marks now, or a moment counted from the start of the page's navigation. */
   recordTick(name: string, navigationOffsetMs?: number): void {
     this.ticks[name] =
-      navigationOffsetMs === undefined ? Date.now() : window.performance.timing.navigationStart + navigationOffsetMs;
+      navigationOffsetMs === undefined ? nowMs() : window.performance.timing.navigationStart + navigationOffsetMs;
   }
 
   raiseLoaderError(fatal: boolean, errorCode: string, details: ErrorDetails): void {

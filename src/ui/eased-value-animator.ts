@@ -1,4 +1,5 @@
 import { Disposable } from '../base/events/disposable';
+import { nowMs } from '../base/page/page-clock';
 import { AnimationFrameTimer } from '../base/timing/animation-frame-timer';
 import { BezierCurve } from './easing';
 
@@ -20,7 +21,7 @@ export class EasedValueAnimator extends Disposable {
     this.from = from;
     this.to = to;
     this.duration = duration;
-    this.startTime = Date.now();
+    this.startTime = nowMs();
     this.step();
   }
 
@@ -33,7 +34,7 @@ export class EasedValueAnimator extends Disposable {
   }
 
   private step(): void {
-    const t = this.curve.solveBezierT((Date.now() - this.startTime) / this.duration);
+    const t = this.curve.solveBezierT((nowMs() - this.startTime) / this.duration);
     const progress = Math.max(0, Math.min(this.curve.getBezierPointY(t), 1));
     if (progress < 1) this.frameTimer.start();
     this.callback(this.from + (this.to - this.from) * progress);

@@ -1,4 +1,5 @@
 import { Disposable } from '../base/events/disposable';
+import { nowMs } from '../base/page/page-clock';
 import { AnimationFrameTimer } from '../base/timing/animation-frame-timer';
 import { generateElementId, type UiChild, type UiTemplate } from './ui-component';
 
@@ -16,12 +17,12 @@ export class EasedProgressAnimator extends Disposable {
   startEasedProgress(callback: (progress: number) => void, duration: number): void {
     this.callback = callback;
     this.duration = duration;
-    this.startTime = Date.now();
+    this.startTime = nowMs();
     this.step();
   }
 
   private step(): void {
-    const t = Math.min((Date.now() - this.startTime) / this.duration, 1);
+    const t = Math.min((nowMs() - this.startTime) / this.duration, 1);
     if (t < 1) this.frameTimer.start();
     this.callback?.(1.2 * t - 1.8 * t ** 2 + 1.6 * t ** 3);
   }

@@ -4,6 +4,7 @@ import { recordCsiTick, tickVideoToAd } from '../base/logging/latency-timing';
 import { type PromiseAjaxError, sendPromiseRequest } from '../base/net/promise-requests';
 import { addUrlParams, parseQueryString } from '../base/net/query-strings';
 import { type RequestOptions, sendAjaxRequest } from '../base/net/requests';
+import { nowMs } from '../base/page/page-clock';
 import { RetryTimer } from '../base/timing/retry-timer';
 import { fetchFollowingRedirects } from '../media/manifest/mpd-request';
 import { isAbsent, type PlayerArgs } from './argument-parsers';
@@ -79,7 +80,7 @@ export class VideoInfoRequest {
       });
     }
     tick('vir');
-    this.videoInfoSendTime = Date.now();
+    this.videoInfoSendTime = nowMs();
   }
 
   private buildUrl(): string {
@@ -143,7 +144,7 @@ export class VideoInfoRequest {
     const status = request ? request.status : -1;
     const isExhausted = this.videoInfoRetryCount >= video.videoInfoMaxRetries || status === 400;
     let errorCode = status > 200 ? 'manifest.net.badstatus' : 'manifest.net.connect';
-    const seconds = (Date.now() - this.videoInfoSendTime) / 1000;
+    const seconds = (nowMs() - this.videoInfoSendTime) / 1000;
     const details: ErrorDetails = { backend: 'gvi', rc: status, rt: seconds.toFixed(3) };
 
     if (!isExhausted) {

@@ -1,4 +1,5 @@
 import type { CsiInfoValue } from '../../base/logging/latency-records';
+import { nowMs } from '../../base/page/page-clock';
 import type { PendingTimings } from '../../player/stats/latency-timer';
 
 /** When the way to the first ad came how far. The player's latency report takes it along. */
@@ -10,7 +11,7 @@ export class AdTimings {
   constructor(private readonly pending: PendingTimings) {}
 
   mark(name: string): void {
-    this.ticks[name] = Date.now();
+    this.ticks[name] = nowMs();
     // A break begins, or it is known that none does.
     if (name === 'bs' || name === 'fb') this.handOver();
   }

@@ -1,4 +1,5 @@
 import { getMessage } from '../../base/page/message-table';
+import { nowMs } from '../../base/page/page-clock';
 import { isHandheldIos } from '../../base/page/user-agent';
 import { OneShotTimer } from '../../base/timing/timers';
 import { UiElement } from '../../ui/ui-component';
@@ -28,7 +29,7 @@ export class VideoAdsContainer extends UiElement {
     }
     // Before the ad hears of it, and goes.
     const noteClick = () => {
-      this.lastClickTime = Date.now();
+      this.lastClickTime = nowMs();
       if (this.coverTimer.isActive()) this.coverTimer.start();
     };
     this.element.addEventListener('click', noteClick, true);
@@ -41,7 +42,7 @@ export class VideoAdsContainer extends UiElement {
   coverPicture(): void {
     // A program's own button may lie in a frame, which keeps its clicks to itself.
     const isInFrame = document.activeElement instanceof HTMLIFrameElement;
-    if (Date.now() - this.lastClickTime > NEXT_CLICK_MS && !isInFrame) return;
+    if (nowMs() - this.lastClickTime > NEXT_CLICK_MS && !isInFrame) return;
     this.element.classList.add('ad-skipped');
     this.coverTimer.start();
   }

@@ -1,3 +1,4 @@
+import { nowMs } from '../page/page-clock';
 import { FIRST_RETRY_DELAY, LARGE_FILE_PATIENCE, LAST_RETRY_DELAY, startPatience } from './patience';
 
 /** On slow networks the player core takes about five times as long as the page around it. */
@@ -7,7 +8,7 @@ const LARGE_FILE_RATIO = 8;
 export function getLargeFilePatience(pageEnd?: number): number {
   const { responseStart, domInteractive } = performance.timing;
   // Some browsers keep it to themselves, and tell 0.
-  const pageTime = responseStart ? (pageEnd || domInteractive || Date.now()) - responseStart : 0;
+  const pageTime = responseStart ? (pageEnd || domInteractive || nowMs()) - responseStart : 0;
   return Math.max(LARGE_FILE_PATIENCE, LARGE_FILE_RATIO * pageTime);
 }
 

@@ -1,4 +1,5 @@
 import { Disposable } from '../events/disposable';
+import { nowMs } from '../page/page-clock';
 
 /** Calls back with the current time at the next animation frame. */
 export class AnimationFrameTimer<Context = unknown> extends Disposable {
@@ -16,7 +17,7 @@ export class AnimationFrameTimer<Context = unknown> extends Disposable {
     this.stop();
     this.handle = this.frameWindow.requestAnimationFrame(() => {
       this.handle = 0;
-      this.callback.call(this.context as Context, Date.now());
+      this.callback.call(this.context as Context, nowMs());
     });
   }
 

@@ -1,4 +1,5 @@
 import { Disposable } from '../events/disposable';
+import { nowMs } from '../page/page-clock';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from './timers';
 
 /** Bounds an action to one call per interval: the first call runs at once, the latest of the others at its end. */
@@ -76,7 +77,7 @@ export class Debouncer<Args extends unknown[] = []> extends Disposable {
 
   fire(...args: Args): void {
     this.latest = args;
-    this.dueTime = Date.now() + this.delay;
+    this.dueTime = nowMs() + this.delay;
     // A running timer isn't replaced, because calls may come in great number: it waits for the rest when it ends.
     if (!this.handle) this.startTimer(this.delay);
   }
@@ -100,7 +101,7 @@ export class Debouncer<Args extends unknown[] = []> extends Disposable {
   private startTimer(delay: number): void {
     this.handle = setGuardedTimeout(() => {
       this.handle = 0;
-      const rest = this.dueTime - Date.now();
+      const rest = this.dueTime - nowMs();
       if (rest > 0) this.startTimer(rest);
       else if (this.pauseCount) this.isPending = true;
       else this.perform();

@@ -6,6 +6,7 @@ import {
   type PagePoint,
 } from '../../base/dom/normalized-event';
 import { EventPublisher } from '../../base/events/event-publisher';
+import { nowMs } from '../../base/page/page-clock';
 import { isGecko } from '../../base/page/user-agent';
 import { OneShotTimer } from '../../base/timing/timers';
 import type { VideoData } from '../../videodata/video-data';
@@ -134,7 +135,7 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
       return;
     }
     // After a tap the browser's mouse stays where the finger was.
-    if (!this.hasMoved(event) || Date.now() - this.touchEndTime < EMULATED_MOUSE_MS) return;
+    if (!this.hasMoved(event) || nowMs() - this.touchEndTime < EMULATED_MOUSE_MS) return;
     const target = getEventTarget(event) as Element | null;
     if (!target || !this.isControl(target)) return;
     this.setActivityFlag(Activity.PointerOverControl, true);
@@ -186,7 +187,7 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
   private onTouchEnd({ changedTouches }: TouchEvent): void {
     if (!Array.from(changedTouches).some(({ identifier }) => identifier === this.touchId)) return;
     for (const record of this.touchEndRecords.splice(0)) this.listeners.unlisten(record);
-    this.touchEndTime = Date.now();
+    this.touchEndTime = nowMs();
     this.setActivityFlag(Activity.Touch, false);
   }
 }

@@ -1,6 +1,7 @@
 import { DomListenerGroup } from '../../base/dom/dom-listener-group';
 import { getEventPathTarget, isPlainLeftClick } from '../../base/dom/normalized-event';
 import { Disposable } from '../../base/events/disposable';
+import { nowMs } from '../../base/page/page-clock';
 import { OneShotTimer } from '../../base/timing/timers';
 import { viewerEvents } from '../../player/modules/interest-wait';
 import {
@@ -84,7 +85,7 @@ export class LateMenus extends Disposable {
   }
 
   private load(): void {
-    this.loadTime ||= Date.now();
+    this.loadTime ||= nowMs();
     getModuleManager(this.host.api).loadMenus();
   }
 
@@ -172,7 +173,7 @@ export class LateMenus extends Disposable {
     const target = getEventPathTarget(event) as Element | null;
     if (this.current?.contextMenu.isPopupShown() || target?.closest('a, .zvp-no-contextmenu')) return;
     this.load();
-    if (!this.module && Date.now() - this.loadTime > RIGHT_CLICK_PATIENCE_MS) {
+    if (!this.module && nowMs() - this.loadTime > RIGHT_CLICK_PATIENCE_MS) {
       this.takeBack();
       if (getPlayerConfig(this.host.api).disableNativeContextMenu) event.preventDefault();
       return;

@@ -1,3 +1,4 @@
+import { nowMs } from '../../base/page/page-clock';
 import { OneShotTimer } from '../../base/timing/timers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { getPresentingPlayerState } from '../../player/modules/player-facade';
@@ -54,7 +55,7 @@ export class PaidPromotionOverlay extends PlayerElement {
     if (this.getShownTime() >= SEEN_MS) return;
     this.notice.update({ text });
     this.fade.show();
-    this.startTime = Date.now();
+    this.startTime = nowMs();
     this.endTimer.start(duration);
   }
 
@@ -64,6 +65,6 @@ export class PaidPromotionOverlay extends PlayerElement {
 
   private endPaidPromotion(): void {
     this.fade.hide();
-    this.shownTimes.set(this.videoId, this.getShownTime() + Date.now() - this.startTime);
+    this.shownTimes.set(this.videoId, this.getShownTime() + nowMs() - this.startTime);
   }
 }

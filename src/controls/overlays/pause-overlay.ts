@@ -1,4 +1,5 @@
 import { setElementClass } from '../../base/dom/element-classes';
+import { nowMs } from '../../base/page/page-clock';
 import {
   getModuleManager,
   getPlayerConfig,
@@ -103,7 +104,7 @@ export class PauseOverlay extends SuggestionStrip {
     // A seek or a new size brings nothing new.
     this.setExpanded(this.showTime ? this.isExpanded : !this.collapsedByViewer && !this.hasCaptions());
     if (this.showTime) return;
-    this.showTime = Date.now();
+    this.showTime = nowMs();
     this.clickThrough.begin();
   }
 
@@ -158,7 +159,7 @@ export class PauseOverlay extends SuggestionStrip {
 
   protected override onTileClick(index: number, event: LinkClick): void {
     const isGuarded = !getPlayerConfig(this.api).experiments.isEnabled('absorb_pause_overlay_click_killswitch');
-    if (isGuarded && Date.now() - this.showTime < CLICK_GUARD_MS) {
+    if (isGuarded && nowMs() - this.showTime < CLICK_GUARD_MS) {
       event.preventDefault();
       passFocusOn(this.element);
     } else {

@@ -1,4 +1,5 @@
 import { Disposable } from '../../base/events/disposable';
+import { nowMs } from '../../base/page/page-clock';
 import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
 import type { ProgressBar } from './progress-bar';
 
@@ -82,8 +83,8 @@ export class PullZoom extends Disposable {
 
   /** Runs the step in each frame for as long as it answers true. */
   private animate(step: (elapsed: number) => boolean): void {
-    const startTime = Date.now();
-    this.runStep = () => step(Date.now() - startTime);
+    const startTime = nowMs();
+    this.runStep = () => step(nowMs() - startTime);
     this.frames.start();
   }
 }

@@ -1,3 +1,4 @@
+import { nowMs } from '../../base/page/page-clock';
 import type { BegunFile, EarlyAnswer, EarlyPicture, MediaAnswer } from '../../media/early-picture';
 import { getFormatId } from '../../media/format-id';
 import { FIRST_REQUEST_SECONDS, MIN_REQUEST_BYTES } from '../../streaming/requests/request-sizer';
@@ -66,7 +67,7 @@ export class EarlyMedia implements EarlyPicture {
     const base = format.url + (format.url.includes('?') ? '&' : '?');
     const url = `${base}${this.params}&range=0-${end - 1}&rn=${index}&rbuf=0`;
     const response = fetch(url, { credentials: 'include' }).then(shareBody);
-    const answer: EarlyAnswer = { sentTime: Date.now(), response };
+    const answer: EarlyAnswer = { sentTime: nowMs(), response };
     this.answers.set(url, answer);
     response.then(
       () => {
@@ -91,7 +92,7 @@ export class EarlyMedia implements EarlyPicture {
       // What comes after the picture would only hold it up.
       if (this.element.readyState > HTMLMediaElement.HAVE_CURRENT_DATA) await this.whenShown;
     }
-    answer.endTime = Date.now();
+    answer.endTime = nowMs();
   }
 
   end(): Promise<unknown> {

@@ -1,6 +1,7 @@
 import { EventPublisher } from '../../base/events/event-publisher';
 import { addUrlParams } from '../../base/net/query-strings';
 import type { RequestOptions } from '../../base/net/requests';
+import { nowMs } from '../../base/page/page-clock';
 import { OneShotTimer } from '../../base/timing/timers';
 import { isTextMimeType, ProjectionType, StereoLayout, type VideoInfo } from '../media-format';
 import type { Representation } from '../representations/representation';
@@ -55,7 +56,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   loadState = ManifestLoadState.NotFetched;
   responseStatus = 0;
   /** When the last fetch started, in milliseconds. */
-  fetchTime = Date.now();
+  fetchTime = nowMs();
   /** When the first of the failed refreshes in a row started; 0 when the last one went well. */
   private failingSince = 0;
   minimumUpdatePeriodMs = Number.POSITIVE_INFINITY;
@@ -138,7 +139,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
 
   async fetchManifest(url = '', attempts?: number): Promise<StreamManifest> {
     this.loadState = ManifestLoadState.Loading;
-    this.fetchTime = Date.now();
+    this.fetchTime = nowMs();
     let request: XMLHttpRequest;
     // Side by side: a live stream begins no later.
     requestManifestReaders();
@@ -183,7 +184,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   }
 
   isManifestRefreshDue(): boolean {
-    return this.isLive && Date.now() - this.fetchTime >= this.minimumUpdatePeriodMs;
+    return this.isLive && nowMs() - this.fetchTime >= this.minimumUpdatePeriodMs;
   }
 
   scheduleManifestRefresh(): void {
@@ -192,7 +193,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
       this.refreshManifest();
       return;
     }
-    this.startRefreshTimer(Math.max(0, this.fetchTime + this.minimumUpdatePeriodMs - Date.now()));
+    this.startRefreshTimer(Math.max(0, this.fetchTime + this.minimumUpdatePeriodMs - nowMs()));
   }
 
   private startRefreshTimer(delay: number): void {
@@ -210,7 +211,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   /** Playback goes on while media is left, and waits a little after that. Then the failed state tells the loader. */
   private onRefreshError(): void {
     if (this.isDisposed()) return;
-    const now = Date.now();
+    const now = nowMs();
     this.failingSince ||= this.fetchTime;
     const mayWait = now - this.failingSince < PATIENCE || this.getPlaybackTime() < this.getEndTime() - END_MARGIN;
     // Only a reload brings another address in place of one that has expired, which a second refusal tells.

@@ -1,4 +1,5 @@
 import type { QueryValues } from '../../base/net/query-strings';
+import { nowMs } from '../../base/page/page-clock';
 import { openWindow } from '../../base/page/page-navigation';
 import { PlayerElement } from '../../controls/player-element';
 import type { UiElement, UiTemplate } from '../../ui/ui-component';
@@ -31,7 +32,7 @@ export class CustomOverlay extends PlayerElement {
   }
 
   protected markShown(): void {
-    this.shownTime = Date.now();
+    this.shownTime = nowMs();
   }
 
   /** In milliseconds of the video. */
@@ -59,7 +60,7 @@ export class CustomOverlay extends PlayerElement {
     const isInPage = link.target === 'current';
     // A new window opens only during the click. The page itself goes once the reports are out.
     if (!isInPage) navigate();
-    const interval = { interval: Date.now() - this.shownTime };
+    const interval = { interval: Math.round(nowMs() - this.shownTime) };
     const { logger } = this.context;
     logger.logAnnotationClicked(logData, isInPage ? navigate : undefined, interval, trackingUrls, engageType);
     if (!isServicePage(link.value)) reportClicked(toVisualElement(sessionData.itct));

@@ -1,5 +1,6 @@
 import { subscribeOnceToTimingSent, unsubscribePubSub2 } from '../../base/events/typed-topics';
 import { hasTimingTick, tickVideoToAd } from '../../base/logging/latency-timing';
+import { nowMs } from '../../base/page/page-clock';
 import type { MediaElement } from '../../media/element/media-element';
 import type { ApplicationContext } from './application-context';
 
@@ -70,7 +71,7 @@ export class StartUpSignals {
   private computePlaybackStartTime(): number {
     const { players } = this.application;
     const playedSeconds = players.getCurrentTime() - players.getVideoData().startSeconds;
-    return Date.now() - Math.max(1000 * playedSeconds, 0);
+    return nowMs() - Math.max(1000 * playedSeconds, 0);
   }
 
   private logAutoplaySample(): void {

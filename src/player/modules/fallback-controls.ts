@@ -3,6 +3,7 @@ import { setElementClass } from '../../base/dom/element-classes';
 import { getEventKeyCode, isPlainLeftClick } from '../../base/dom/normalized-event';
 import { Disposable } from '../../base/events/disposable';
 import { getFullscreenElement } from '../../base/page/fullscreen-interface';
+import { nowMs } from '../../base/page/page-clock';
 import { OneShotTimer } from '../../base/timing/timers';
 import { AppStates } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../api/module-api';
@@ -105,12 +106,12 @@ export class FallbackControls extends Disposable {
   /** Leaves playback as it was before the first click. That may have been a tap which only called the bar. */
   private onDoubleClick(): void {
     if (this.clickTimer.isActive()) this.clickTimer.stop();
-    else if (Date.now() - this.clickEndTime < SLOW_CLICK_MS) this.togglePlayback();
+    else if (nowMs() - this.clickEndTime < SLOW_CLICK_MS) this.togglePlayback();
     this.toggleFullscreen();
   }
 
   private endClick(): void {
-    this.clickEndTime = Date.now();
+    this.clickEndTime = nowMs();
     this.togglePlayback();
   }
 

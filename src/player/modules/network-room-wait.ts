@@ -1,4 +1,5 @@
 import { Disposable } from '../../base/events/disposable';
+import { nowMs } from '../../base/page/page-clock';
 import { OneShotTimer } from '../../base/timing/timers';
 import type { PlayerRegistry } from '../app/player-registry';
 import { StateFlag } from '../state/player-state';
@@ -10,7 +11,7 @@ const PATIENCE_MS = 30_000;
 
 /** Calls back, possibly at once, when scripts can come without making the video stop, but doesn't wait for ever. */
 export class NetworkRoomWait extends Disposable {
-  private readonly start = Date.now();
+  private readonly start = nowMs();
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.check(), CHECK_MS));
 
   constructor(
@@ -30,7 +31,7 @@ export class NetworkRoomWait extends Disposable {
     const isPaused = player?.states.state.hasStateFlag(StateFlag.Paused);
     const bytes = this.modules.reduce((sum, key) => sum + getScriptBytes(key), 0);
     const hasRoom = isPaused || this.areComing() || player?.resources.loader?.grantRoomFor(bytes) !== false;
-    if (hasRoom || Date.now() - this.start > PATIENCE_MS) this.callback();
+    if (hasRoom || nowMs() - this.start > PATIENCE_MS) this.callback();
     else this.timer.start();
   }
 }

@@ -3,6 +3,7 @@ import { StreamManifest } from '../../media/manifest/stream-manifest';
 import { SegmentRecord } from '../../media/segments/segment-index';
 import { SegmentListIndex } from '../../media/segments/segment-list-index';
 import { createTimeRanges } from '../../media/time-ranges';
+import type { StreamingLoader } from '../../streaming/streaming-loader';
 import { LiveLatencySampler } from './live-latency-sampler';
 import { makeTestPlayer, type TestPlayer } from './test-player';
 
@@ -116,6 +117,21 @@ describe('a live playback', () => {
     });
     player.resources.loader = null;
     expect(watched).toEqual([80, 81.5].map((time) => [time, watched[0][1]]));
+  });
+
+  test.each([
+    ['after 10 seconds', 10, 90],
+    ['when the clock was set back', -3600, 80],
+  ])('expects the head ahead %s', (_, seconds, expected) => {
+    const { player } = startLive();
+    vi.spyOn(player.videoData, 'isManifestless').mockReturnValue(true);
+    const manifest = { getIngestionTimeAt: () => NOW - 20 };
+    const loader = { policy: {}, manifest, getHeadLagEstimate: () => 0, seekToLiveHead: () => 500 };
+    Object.assign(player.resources, { loader });
+    player.live.syncProgress();
+    vi.setSystemTime(1000 * (NOW + seconds));
+    expect(player.live.askForHead(loader as unknown as StreamingLoader)).toBe(expected);
+    player.resources.loader = null;
   });
 
   test('is held and taken up again with its stream', () => {

@@ -76,10 +76,15 @@ export class LivePosition {
 
   /** Where the server's answer will lead to can only be guessed until its media is there. */
   askForHead(loader: StreamingLoader): PlayerTime {
+    const { seeking } = this.player;
+    // The head lies ahead, also where the clock was set back meanwhile.
+    const earliest = seeking.getCurrentTime();
     const start = loader.seekToLiveHead();
     this.placedLoader = null;
-    if (!Number.isNaN(this.zeroTime)) this.mediaOffset = Date.now() / 1000 - this.headDelay - this.zeroTime - start;
-    return this.player.seeking.toPlayerTime(start);
+    if (!Number.isNaN(this.zeroTime)) {
+      this.mediaOffset = Math.max(Date.now() / 1000 - this.headDelay - this.zeroTime, earliest) - start;
+    }
+    return seeking.toPlayerTime(start);
   }
 
   /** The told time runs with the picture, also from one visit of the live head to the next. */

@@ -1,4 +1,5 @@
 import { Disposable } from '../../base/events/disposable';
+import { nowMs } from '../../base/page/page-clock';
 import { RetryTimer } from '../../base/timing/retry-timer';
 import { PlayerTypes } from '../../base/values/player-numbers';
 import type { PlaybackError } from '../state/playback-error';
@@ -65,12 +66,12 @@ export class NetworkWait extends Disposable {
       return;
     }
     this.leaveError();
-    if (this.timer.isActive()) this.timer.start(Math.max(0, this.lastRequestTime + SHORTEST_WAIT - Date.now()));
+    if (this.timer.isActive()) this.timer.start(Math.max(0, this.lastRequestTime + SHORTEST_WAIT - nowMs()));
   }
 
   private ask(): void {
     const { loading, videoData } = this.player;
-    this.lastRequestTime = Date.now();
+    this.lastRequestTime = nowMs();
     if (videoData.formatSet) {
       // Its addresses may have expired meanwhile.
       if (this.isPlayWanted) this.player.publish('reloadrequired');

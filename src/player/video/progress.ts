@@ -138,7 +138,7 @@ export class Progress {
 
   private reportLatency({ context, qoe }: StatsPingReporter): void {
     const { live, videoData, diagnostics } = this.player;
-    const now = Date.now();
+    const now = nowMs();
     const isDue = now - this.lastLatencyReport >= LATENCY_REPORT_INTERVAL;
     if (!isDue || !live.isAtLiveHead() || videoData.manifest?.isManifestRefreshDue()) return;
     this.lastLatencyReport = now;

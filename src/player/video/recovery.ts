@@ -1,5 +1,6 @@
 import { addUrlParams } from '../../base/net/query-strings';
 import { getMessage } from '../../base/page/message-table';
+import { nowMs } from '../../base/page/page-clock';
 import { mainWebHost } from '../../base/page/service-settings';
 import { userAgentContains } from '../../base/page/user-agent';
 import { isLocked } from '../../media/quality-constraint';
@@ -193,7 +194,7 @@ export class Recovery {
   /** Answers whether the failure was taken care of. */
   tryRestartPlayback(errorCode: string, details: ErrorDetails = {}): boolean {
     const { player } = this;
-    const now = Date.now();
+    const now = nowMs();
     if (now - this.lastRestart < RESTART_INTERVAL) return this.giveUpBrokenInstance(details);
     this.lastRestart = now;
 

@@ -14,7 +14,7 @@ test.each<[string, number[], number, number]>([
   ['a connection that is still gaining speed', [0, 5000, 5000, 10_000, 20_000, 20_000, 40_000], 166_667, Number.NaN],
   ['a pause', [...STEADY, 0, 0, 0, 0, 0, 0], 60_000, 100_000],
 ])('%s', (_, bytesPerStep, byteRate, capacity) => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   const meter = new ArrivalMeter();
   for (const bytes of bytesPerStep) {
     meter.add(bytes);
@@ -33,7 +33,7 @@ test.each<[string, number[], number]>([
   ['a lasting one', Array(30).fill(5000), 75_000],
   ['a second of silence is none', [...Array(10), ...STEADY], 150_000],
 ])('while a video plays, %s', (_, bytesPerStep, capacity) => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   const meter = new ArrivalMeter();
   for (const bytes of [...STEADY, ...bytesPerStep]) {
     if (bytes) meter.add(bytes);
@@ -51,7 +51,7 @@ test.each<[string, number[], boolean]>([
   ['has shown itself for a second only', STEADY, false],
   ['has just changed', [...STEADY, ...STEADY, ...Array(8).fill(5000), ...STEADY], false],
 ])('a network that %s', (_, bytesPerStep, isSteady) => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   const meter = new ArrivalMeter();
   const add = (bytes: number) => {
     meter.add(bytes);
@@ -69,7 +69,7 @@ test.each<[string, number[], number]>([
   ['a burst hardly does', [50_000, 50_000, ...Array(5).fill(10_000)], 115_000],
   ['a drop counts at once', Array(3).fill(1000), 11_500],
 ])('while a low picture plays, %s', (_, bytesPerStep, capacity) => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   const meter = new ArrivalMeter();
   for (const bytes of [...STEADY, ...bytesPerStep]) {
     meter.add(bytes);
@@ -78,28 +78,40 @@ test.each<[string, number[], number]>([
   expect(Math.round(meter.getCapacityAfterRise())).toBe(capacity);
 });
 
-test.each([
-  ['that took long tells of the network before the first media', 450, 100_000],
+/** Behind the others on a thin network, its answer waits. */
+const smallScript = { requestStart: 0, responseStart: 600, responseEnd: 3400 };
+const largeScript = { requestStart: 450, responseStart: 500, responseEnd: 3500 };
+const hidden = { requestStart: 0, responseStart: 0, encodedBodySize: 0, transferSize: 0 };
+
+test.each<[string, Partial<PerformanceResourceTiming>, Partial<PerformanceResourceTiming>, number]>([
+  ['that took long tell of the network before the first media', smallScript, largeScript, 100_000],
   // So much of it can be the slow start of its connection.
-  ['whose server is far away tells nothing', 100, Number.NaN],
-])('a script %s', (_, requestStart, capacity) => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  ['whose server is far away tell nothing', smallScript, { ...largeScript, requestStart: 100 }, Number.NaN],
+  [
+    'of a host that keeps their times to itself tell nothing',
+    { ...smallScript, ...hidden },
+    { ...largeScript, ...hidden },
+    Number.NaN,
+  ],
+  [
+    'of which one came quickly tell only of a slow server',
+    { ...smallScript, responseEnd: 700 },
+    largeScript,
+    Number.NaN,
+  ],
+])('scripts %s', (_, small, large, capacity) => {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
+  const answer = { requestStart: 100, responseStart: 410, responseEnd: 420 };
   const loads = [
-    { name: 'https://a.test/cached.js', encodedBodySize: 0, requestStart: 9, responseStart: 9, responseEnd: 9 },
-    // Behind the others on a thin network, its answer waits.
-    {
-      name: 'https://a.test/loader.js',
-      encodedBodySize: 50_000,
-      requestStart: 0,
-      responseStart: 600,
-      responseEnd: 3400,
-    },
-    { name: 'https://a.test/base.js', encodedBodySize: 250_000, requestStart, responseStart: 500, responseEnd: 3500 },
-  ].map((load) => ({ ...load, transferSize: load.encodedBodySize }));
+    { name: 'https://a.test/get_video_info', encodedBodySize: 2000, transferSize: 2300, ...answer },
+    { name: 'https://a.test/cached.css', encodedBodySize: 80_000, transferSize: 0, ...answer },
+    { name: 'https://a.test/loader.js', encodedBodySize: 50_000, transferSize: 50_300, ...small },
+    { name: 'https://a.test/base.js', encodedBodySize: 250_000, transferSize: 250_300, ...large },
+  ];
   vi.spyOn(performance, 'getEntriesByType').mockReturnValue(loads as PerformanceResourceTiming[]);
   const meter = new ArrivalMeter();
   meter.restart();
-  expect(meter.getCapacity()).toBeNaN();
+  expect([meter.getScriptRate(), meter.getCapacity()].map(Math.round)).toEqual([capacity, Number.NaN]);
   for (const bytes of [0, 10_000]) {
     meter.add(bytes);
     vi.advanceTimersByTime(120);

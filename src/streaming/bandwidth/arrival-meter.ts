@@ -1,3 +1,5 @@
+import { nowMs } from '../../base/page/page-clock';
+
 /** Long enough for the bursts of a thin network to even out. */
 const WINDOW_MS = 250;
 /** Enough to tell whether media comes quicker than the scripts before it. */
@@ -27,26 +29,40 @@ const LONG_LOAD_MS = 500;
 const LONG_LOAD_ROUND_TRIPS = 10;
 /** What such a load has shown counts like that many windows. */
 const LOAD_WINDOWS = 4;
+/** Smaller answers may come at once, as a few packets. */
+const TELLING_BYTES = 10_000;
 const RECOVERY = 2;
 const PAUSES_FACTOR = 1.15;
 
-/** What a thin network has shown already: it carried the player's largest script, and whatever came beside it. */
+/**
+ * What a thin network has shown already: it carried the player's largest script, and whatever came beside it. Only what
+ * tells when it came can show that: scripts of other hosts mostly don't. Then the media tells.
+ */
 function getScriptRates(): number[] {
-  const loads = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
-  const scripts = loads
-    .filter(({ name }) => name.endsWith('.js'))
+  // What lay in the browser's cache says nothing, either.
+  const loads = (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
+    .filter((load) => load.responseStart && load.transferSize > load.encodedBodySize)
     .sort((a, b) => b.encodedBodySize - a.encodedBodySize);
-  if (!scripts.length) return [];
-  const [{ responseStart, responseEnd }] = scripts;
-  const ms = responseEnd - responseStart;
+  const script = loads.find(({ name }) => name.endsWith('.js'));
+  if (!script) return [];
+  // On a thin network answers wait for each other. The one that waited least tells how far away the server is.
+  const wait = Math.min(...loads.map((load) => load.responseStart - load.requestStart));
+  const isLong = script.responseEnd - script.responseStart > Math.max(LONG_LOAD_MS, LONG_LOAD_ROUND_TRIPS * wait);
+  const rate = getRateDuring(script, loads);
+  // Where something else came much faster, only the script's server was slow.
+  const isThin = loads.every(
+    (load) => load.encodedBodySize < TELLING_BYTES || getRateDuring(load, loads) < RECOVERY * rate,
+  );
+  return isLong && isThin ? Array(LOAD_WINDOWS).fill(rate) : [];
+}
+
+/** Bytes per second of all that came in while this did. */
+function getRateDuring({ responseStart, responseEnd }: PerformanceResourceTiming, loads: PerformanceResourceTiming[]) {
   const bytes = loads.reduce((sum, load) => {
     const sharedMs = Math.min(load.responseEnd, responseEnd) - Math.max(load.responseStart, responseStart);
     return sharedMs > 0 ? sum + (load.encodedBodySize * sharedMs) / (load.responseEnd - load.responseStart) : sum;
   }, 0);
-  // On a thin network answers wait for each other. The one that waited least tells how far away the server is.
-  const waits = loads.filter(({ transferSize }) => transferSize).map((load) => load.responseStart - load.requestStart);
-  const isLong = ms > Math.max(LONG_LOAD_MS, LONG_LOAD_ROUND_TRIPS * Math.min(...waits));
-  return isLong && bytes ? Array(LOAD_WINDOWS).fill((1000 * bytes) / ms) : [];
+  return (1000 * bytes) / (responseEnd - responseStart);
 }
 
 /**
@@ -58,7 +74,7 @@ export class ArrivalMeter {
   private rates = getScriptRates();
   private windowStart = Number.NaN;
   private windowBytes = 0;
-  private lastArrival = Date.now();
+  private lastArrival = nowMs();
   /** Until the first media has come for a while, only scripts have told of the network. */
   private hasWindow = false;
   /** Smoothed rates of the last seconds in which the media had the network to itself. */
@@ -72,7 +88,7 @@ export class ArrivalMeter {
   waiting: { seconds: number; end: number } | undefined;
 
   restart(): void {
-    this.lastArrival = Date.now();
+    this.lastArrival = nowMs();
     if (this.hasWindow) {
       this.rates = [];
       this.undisturbedRates = [];
@@ -84,7 +100,7 @@ export class ArrivalMeter {
 
   /** Another answer begins. While all requests waited for theirs, the network had nothing to carry. */
   startAnswer(): void {
-    if (Date.now() - this.lastArrival > GAP_MS) this.startWindow();
+    if (nowMs() - this.lastArrival > GAP_MS) this.startWindow();
   }
 
   private startWindow(): void {
@@ -93,7 +109,7 @@ export class ArrivalMeter {
   }
 
   add(bytes: number): void {
-    const now = Date.now();
+    const now = nowMs();
     if (bytes) this.lastArrival = now;
     // Nobody knows how long the first bytes were on their way.
     if (Number.isNaN(this.windowStart)) this.windowStart = now;
@@ -114,7 +130,7 @@ export class ArrivalMeter {
   }
 
   isQuiet(milliseconds = QUIET_MS): boolean {
-    return Date.now() - this.lastArrival > milliseconds;
+    return nowMs() - this.lastArrival > milliseconds;
   }
 
   /** Bytes per second; NaN while too little has arrived. */
@@ -152,7 +168,7 @@ export class ArrivalMeter {
 
   /** Generous about slight drops, sees deep ones before they have lasted, and none while others may cause them. */
   getCapacityAfterDrop(): number {
-    if (!this.hasSettled() || Date.now() < this.othersEnd) return Number.NaN;
+    if (!this.hasSettled() || nowMs() < this.othersEnd) return Number.NaN;
     return Math.min(SLIGHT_DROP * Math.max(...this.rates), DEEP_DROP * Math.max(...this.rates.slice(-RECENT_WINDOWS)));
   }
 

@@ -39,7 +39,7 @@ test('EwmaEstimator starts at its first sample', () => {
 
 describe('BandwidthEstimator', () => {
   beforeEach(() => {
-    vi.useFakeTimers({ toFake: ['Date'], now: 1_700_000_000_000 });
+    vi.useFakeTimers({ toFake: ['Date', 'performance'], now: 1_700_000_000_000 });
     localStorage.clear();
   });
   afterEach(() => {

@@ -1,3 +1,4 @@
+import { nowMs } from '../../base/page/page-clock';
 import { storeBandwidthEstimate } from '../../base/storage/player-settings';
 import { getStoredValue } from '../../base/storage/stored-values';
 import { ArrivalMeter } from './arrival-meter';
@@ -51,7 +52,7 @@ export class BandwidthEstimator {
   totalBytes = 0;
   totalSeconds = 0;
   firstUseTime = Date.now();
-  lastSampleTime = this.firstUseTime;
+  lastSampleTime = nowMs();
   lastStoreTime = -1;
 
   constructor(readonly policy: BandwidthEstimatorPolicy) {
@@ -67,7 +68,7 @@ export class BandwidthEstimator {
     if (delay > 0) this.delayEstimator.addSample(1, Math.min(delay, MAX_STORED_DELAY_SECONDS));
     if (stall > 0) this.stallEstimator.addSample(1, stall);
     if (init > 0) this.firstUseTime = Math.min(this.firstUseTime, init);
-    this.lastStoreTime = Date.now();
+    this.lastStoreTime = nowMs();
   }
 
   getDelayEstimate(): number {
@@ -96,7 +97,7 @@ export class BandwidthEstimator {
 
   /** Nothing has been measured for some seconds. */
   isSampleStale(): boolean {
-    return Date.now() - this.lastSampleTime >= STALE_AFTER_MS;
+    return nowMs() - this.lastSampleTime >= STALE_AFTER_MS;
   }
 
   addDelaySample(seconds: number): void {
@@ -117,7 +118,7 @@ export class BandwidthEstimator {
 
   addByteRateSample(weightSeconds: number, byteRate: number): void {
     this.byteRateEstimator.addSample(weightSeconds, byteRate);
-    this.lastSampleTime = Date.now();
+    this.lastSampleTime = nowMs();
   }
 
   /** The network has changed for good: nothing that was measured before counts any more. */
@@ -129,7 +130,7 @@ export class BandwidthEstimator {
   /** A request from its start to its end. `predictedSeconds` is absent when a prediction would say nothing. */
   addRequestSample(seconds: number, bytes: number, predictedSeconds?: number): void {
     this.requestRateEstimator.addSample(seconds, bytes / Math.max(seconds, CLOCK_SECONDS));
-    this.lastSampleTime = Date.now();
+    this.lastSampleTime = nowMs();
     if (predictedSeconds !== undefined) this.predictionErrorEstimator.addSample(1, seconds - predictedSeconds);
   }
 
@@ -140,12 +141,12 @@ export class BandwidthEstimator {
   }
 
   maybeStoreEstimate(): void {
-    if (this.lastStoreTime > -1 && Date.now() - this.lastStoreTime > STORE_INTERVAL_MS) this.storeEstimate();
+    if (this.lastStoreTime > -1 && nowMs() - this.lastStoreTime > STORE_INTERVAL_MS) this.storeEstimate();
   }
 
   storeEstimate(): void {
     storeBandwidthEstimate(this.getBandwidthSnapshot());
-    this.lastStoreTime = Date.now();
+    this.lastStoreTime = nowMs();
   }
 
   private getStallEstimate(): number {

@@ -11,7 +11,7 @@ let estimator: BandwidthEstimator;
 let samples: unknown[][];
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['Date'], now: START });
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], now: START });
   estimator = new BandwidthEstimator(new BandwidthEstimatorPolicy());
   samples = [];
   for (const name of ['addDelaySample', 'addTransferSample', 'addStallSample', 'addByteRateSample'] as const) {

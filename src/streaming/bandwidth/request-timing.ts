@@ -1,3 +1,4 @@
+import { nowMs } from '../../base/page/page-clock';
 import type { EarlyMediaRequest } from '../../media/early-picture';
 import type { SegmentRequestInfo } from '../../media/segment-request-info';
 import type { HeadArrivalPredictor } from '../live/head-arrival-predictor';
@@ -71,7 +72,7 @@ export class RequestTiming {
    * tells something: its parts come at once.
    */
   onRequestSent(early?: EarlyMediaRequest): void {
-    const now = early?.sentTime ?? Date.now();
+    const now = early?.sentTime ?? nowMs();
     this.startTime = this.lastProgressTime = this.lastTraceTime = now;
     this.bytesLoaded = this.lastTraceKb = this.stallSeconds = 0;
     if (this.trace) this.trace = [];
@@ -130,11 +131,11 @@ export class RequestTiming {
   }
 
   isWaitingForLiveSegment(): boolean {
-    this.updateLiveAvailability(Date.now());
+    this.updateLiveAvailability(nowMs());
     return this.waitingForSegment;
   }
 
-  predictEndTime(now = Date.now()): void {
+  predictEndTime(now = nowMs()): void {
     let transferStart = this.firstByteDeadline;
     if (this.headPredictor) {
       this.updateLiveAvailability(now);
@@ -247,7 +248,7 @@ export class RequestTiming {
   /** Only a transfer that came to a stop says something about the network: without an answer none may have begun. */
   onTimingFailed(errorCode: string): void {
     if (errorCode !== 'net.timeout') return;
-    const now = this.toPlausibleTime(Date.now());
+    const now = this.toPlausibleTime(nowMs());
     this.traceProgress(now, this.lastTraceKb * 1024);
     const idleSeconds = (now - this.lastProgressTime) / 1000;
     this.bandwidthEstimator.addTransferTotals(idleSeconds, 0);
@@ -261,7 +262,7 @@ export class RequestTiming {
 
   /** The time itself when it can be one of this request, else now. */
   toPlausibleTime(time: number): number {
-    return time > this.startTime && time < MAX_PLAUSIBLE_TIME ? time : Date.now();
+    return time > this.startTime && time < MAX_PLAUSIBLE_TIME ? time : nowMs();
   }
 
   traceProgress(time: number, bytes: number): void {
@@ -273,7 +274,7 @@ export class RequestTiming {
 
   getTimingSummary(): Record<string, string> {
     return {
-      rt: wholeNumber(Date.now() - this.startTime),
+      rt: wholeNumber(nowMs() - this.startTime),
       lb: wholeNumber(this.bytesLoaded),
       pt: wholeNumber(1000 * this.predictedSeconds),
       pb: wholeNumber(this.expectedBytes),

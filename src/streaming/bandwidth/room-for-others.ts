@@ -1,3 +1,4 @@
+import { nowMs } from '../../base/page/page-clock';
 import type { LoaderContext } from '../loader-context';
 
 /** For each second that others would take alone. */
@@ -35,10 +36,10 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
     manifest.isLive ||
     // What media comes late meanwhile, it makes up for before the next may come.
     (isShort &&
-      ((Date.now() > arrivals.othersEnd && getSecondsLeft(loader) > SHORT_SHARE * seconds) || arrivals.isQuiet()));
-  arrivals.waiting = hasRoom ? undefined : { seconds, end: Date.now() + WAITING_MS };
-  if (hasRoom) arrivals.othersEnd = Date.now() + SHARED_MS * seconds;
-  if (isAmple && !isShort && !manifest.isLive) arrivals.restEnd = Date.now() + 1000 * seconds;
+      ((nowMs() > arrivals.othersEnd && getSecondsLeft(loader) > SHORT_SHARE * seconds) || arrivals.isQuiet()));
+  arrivals.waiting = hasRoom ? undefined : { seconds, end: nowMs() + WAITING_MS };
+  if (hasRoom) arrivals.othersEnd = nowMs() + SHARED_MS * seconds;
+  if (isAmple && !isShort && !manifest.isLive) arrivals.restEnd = nowMs() + 1000 * seconds;
   return hasRoom;
 }
 
@@ -46,7 +47,7 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
 export function areOthersDue(loader: LoaderContext): boolean {
   const { bandwidthEstimator, videoTrack, audioTrack } = loader;
   const { waiting } = bandwidthEstimator.arrivals;
-  if (!waiting || Date.now() > waiting.end) return false;
+  if (!waiting || nowMs() > waiting.end) return false;
   const isMoreComing = videoTrack.requests.length + audioTrack.requests.length > 0;
   return hasAmpleMedia((isMoreComing ? NEARLY_AMPLE : 1) * waiting.seconds, loader);
 }

@@ -1,3 +1,5 @@
+import { nowMs } from '../../base/page/page-clock';
+
 /** Seconds. A browser that is short of memory gets at least so much media ahead, and slowly more again. */
 const LEAST_SECONDS = 10;
 const GROWTH = 0.25;
@@ -10,7 +12,7 @@ export class MemoryLimit {
   /** What lay further ahead is gone. */
   noteLoss(secondsAhead: number): void {
     this.keptSeconds = Math.max(LEAST_SECONDS, secondsAhead);
-    this.lastLossTime = Date.now();
+    this.lastLossTime = nowMs();
   }
 
   isKnown(): boolean {
@@ -18,6 +20,6 @@ export class MemoryLimit {
   }
 
   getSeconds(): number {
-    return this.keptSeconds + (GROWTH * (Date.now() - this.lastLossTime)) / 1000;
+    return this.keptSeconds + (GROWTH * (nowMs() - this.lastLossTime)) / 1000;
   }
 }

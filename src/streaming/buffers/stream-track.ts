@@ -1,3 +1,4 @@
+import { nowMs } from '../../base/page/page-clock';
 import { getRepresentation, type Representation } from '../../media/representations/representation';
 import { FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import type { MediaChunk } from '../../media/segments/media-chunk';
@@ -167,8 +168,8 @@ export class StreamTrack {
   returnToLostMedia(currentTime: number): void {
     const lost = this.buffered.findLost(currentTime, this.getFeedTime());
     const isNear = lost < currentTime + RETURN_SHARE * this.buffered.memoryLimit.getSeconds();
-    if (!isNear || this.headPending || Date.now() < this.lastReturnTime + RETURN_PAUSE_MS) return;
-    this.lastReturnTime = Date.now();
+    if (!isNear || this.headPending || nowMs() < this.lastReturnTime + RETURN_PAUSE_MS) return;
+    this.lastReturnTime = nowMs();
     this.clearTrack();
     // Some browsers cut a frame off the segment before: to fetch that again would stop its playback.
     this.setNextFragmentForTime(lost + TOLERANCE);

@@ -9,7 +9,7 @@ import { LiveReadahead } from './live-readahead';
 import { SubsegmentReadahead } from './subsegment-readahead';
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['Date'], now: 1_000_000 });
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], now: 1_000_000 });
 });
 afterEach(() => vi.useRealTimers());
 

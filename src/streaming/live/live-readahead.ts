@@ -1,4 +1,5 @@
 import { EventPublisher } from '../../base/events/event-publisher';
+import { nowMs } from '../../base/page/page-clock';
 import type { PlayerTime } from '../../media/time-lines';
 import type { StreamingExperiments, StreamingVideoData } from '../streaming-host';
 import {
@@ -128,7 +129,7 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
 
   /** For every time update near the live head: the seconds buffered ahead of it. */
   recordBufferSample(secondsAhead: number): void {
-    const now = Date.now();
+    const now = nowMs();
     this.tickCount++;
     if (this.tickCount <= IGNORED_TICKS || now - this.lastSampleTime < this.settings.sampleIntervalMs) return;
     this.lastSampleTime = now;
@@ -145,7 +146,7 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
 
   /** For every time update: above 1, media arrives faster than it plays. */
   recordLoadingRatio(ratio: number): void {
-    const now = Date.now();
+    const now = nowMs();
     this.pruneLoadingRatioSamples(now);
     this.loadingRatios.push({ time: now, ratio });
   }
@@ -157,7 +158,7 @@ export class LiveReadahead extends EventPublisher<LiveReadaheadEvents> {
 
   /** Moves the readahead by at most one segment. Answers whether it changed. */
   adjustAdaptiveReadahead(): boolean {
-    this.pruneLoadingRatioSamples(Date.now());
+    this.pruneLoadingRatioSamples(nowMs());
     if (this.loadingRatios.length < this.settings.minLoadingRatioSamples) return false;
     const distance = this.getTargetSegments() - this.readaheadSegments;
     this.readaheadSegments += Math.sign(distance);

@@ -1,5 +1,6 @@
 import { EventPublisher } from '../../base/events/event-publisher';
 import { formatErrorDetails } from '../../base/logging/error-with-details';
+import { nowMs } from '../../base/page/page-clock';
 import type { Representation } from '../../media/representations/representation';
 import type { FragmentInfo } from '../../media/segments/fragment-info';
 import type { LiveSegmentMetadata } from '../../media/segments/live-metadata';
@@ -18,7 +19,7 @@ interface TrackedSegment {
 /** Why a seek into the segment was made or not. */
 type Verdict = 's' | 'n' | 'y' | 't' | 'ns';
 
-const getClockSeconds = () => Date.now() / 1000;
+const getClockSeconds = () => nowMs() / 1000;
 const toMsText = (seconds: number) => Math.round(seconds * 1000).toString();
 
 /**
@@ -87,7 +88,7 @@ export class SubsegmentReadahead extends EventPublisher<{ ctmp: [key: string, va
     if (!isDue && !isTimeout && this.lacksBufferBeyondTarget(bufferedEnd)) return Number.NaN;
     this.timedOut ||= isTimeout;
 
-    this.target = this.chooseTarget(tracked, now, bufferedEnd, isSlow);
+    this.target = this.chooseTarget(tracked, Date.now() / 1000, bufferedEnd, isSlow);
     if (Number.isNaN(this.target)) {
       if (isSlow) this.report(tracked, Number.NaN, 'n', bufferedEnd);
       this.stopTracking();

@@ -42,7 +42,7 @@ const ladderIds = (selector: FormatSelector) => selector.ladder.map((format) => 
 
 beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
-  vi.useFakeTimers({ toFake: ['Date'], now: 1_700_000_000_000 });
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], now: 1_700_000_000_000 });
 });
 afterEach(() => {
   vi.restoreAllMocks();

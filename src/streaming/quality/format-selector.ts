@@ -1,4 +1,5 @@
 import { logWarning } from '../../base/logging/error-log';
+import { nowMs } from '../../base/page/page-clock';
 import { getPresetQuality } from '../../base/storage/player-settings';
 import { hasEarlyPicture } from '../../media/early-picture';
 import type { FormatSet } from '../../media/format-set';
@@ -127,7 +128,7 @@ export class FormatSelector {
 
   buildFormatLadder(constraint: QualityConstraint): void {
     this.constraint = constraint;
-    if (Date.now() >= this.restEnd) this.restEnd = Number.POSITIVE_INFINITY;
+    if (nowMs() >= this.restEnd) this.restEnd = Number.POSITIVE_INFINITY;
     const all = this.formatSet.videoInfos;
     const allowed = all.filter((format) => allowsFormat(constraint, format));
     if (!allowed.length) allowed.push(findNearestFormat(all, constraint));
@@ -272,7 +273,7 @@ export class FormatSelector {
   switchTo(format: MediaFormat): void {
     this.setLadderIndex(this.ladder.indexOf(format));
     this.noteSwitchChosen();
-    this.lastSwitchTime = Date.now();
+    this.lastSwitchTime = nowMs();
   }
 
   chooseInitialVideoFormat(): void {
@@ -325,7 +326,7 @@ export class FormatSelector {
   takeFormatChoice(): FormatChoice {
     const reason = this.pendingReason;
     this.pendingReason = 'a';
-    this.lastSwitchTime = Date.now();
+    this.lastSwitchTime = nowMs();
     this.upgradePending = false;
     return { audio: this.currentAudio!, video: this.currentVideo!, reason };
   }
@@ -336,7 +337,7 @@ export class FormatSelector {
     const segment = index?.hasSegments() ? index.getSegmentNumberAt(time) : 0;
     // A format that turned out to be unreadable is left at once.
     const isUnusable = !!this.targetVideo?.errorCode;
-    if (isUnusable || segment !== this.rateWindowStart || Date.now() >= this.restEnd) {
+    if (isUnusable || segment !== this.rateWindowStart || nowMs() >= this.restEnd) {
       this.rateCache.clear();
       this.rateWindowStart = segment;
       this.buildFormatLadder(this.constraint);
@@ -352,7 +353,7 @@ export class FormatSelector {
   /** After a switch the choice stays for some seconds, so that playback doesn't flicker between formats. */
   private isHoldingChoice(): boolean {
     if (isLocked(this.constraint) || this.lastSwitchTime < 0) return false;
-    return Date.now() - this.lastSwitchTime < 1000 * this.policy.minSecondsBetweenSwitches;
+    return nowMs() - this.lastSwitchTime < 1000 * this.policy.minSecondsBetweenSwitches;
   }
 
   /** What was just chosen is tried first. */
@@ -378,7 +379,7 @@ export class FormatSelector {
 
   /** Keeps the format out of the ladder for a minute, or as long as told. */
   markFormatFailed(representation: Representation, restMs = FAILURE_MEMORY_MS): void {
-    this.restEnd = Date.now() + restMs;
+    this.restEnd = nowMs() + restMs;
     representation.lastFailureTime = this.restEnd - FAILURE_MEMORY_MS;
     this.lastSwitchTime = -1;
     this.buildFormatLadder(this.constraint);
@@ -391,7 +392,7 @@ export class FormatSelector {
     const index = this.ladder.indexOf(representation.info);
     if (index < 0) return;
     this.setLadderIndex(index);
-    this.lastSwitchTime = Date.now();
+    this.lastSwitchTime = nowMs();
   }
 
   hasRecentFormatFailure(): boolean {
@@ -399,7 +400,7 @@ export class FormatSelector {
   }
 
   hasFailedRecently(format: MediaFormat): boolean {
-    return Date.now() - this.getRepresentation(format).lastFailureTime < FAILURE_MEMORY_MS;
+    return nowMs() - this.getRepresentation(format).lastFailureTime < FAILURE_MEMORY_MS;
   }
 
   /** Lower formats that the server may send instead when it is busy; none while the viewer asked for a quality. */

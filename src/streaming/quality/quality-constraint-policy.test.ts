@@ -87,7 +87,7 @@ describe('QualityConstraintPolicy', () => {
   });
 
   test('the fourth stall within a minute of the last caps the quality, once', () => {
-    vi.useFakeTimers({ toFake: ['Date'], now: 1_700_000_000_000 });
+    vi.useFakeTimers({ toFake: ['Date', 'performance'], now: 1_700_000_000_000 });
     const { policy, config } = makePolicy();
     const stall = (seconds: number) => {
       vi.setSystemTime(Date.now() + 1000 * seconds);

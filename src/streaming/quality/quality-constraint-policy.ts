@@ -1,4 +1,5 @@
 import { getMsSinceLastActivity } from '../../base/dom/user-activity';
+import { nowMs } from '../../base/page/page-clock';
 import {
   isDravonDevice,
   isHandheldIos,
@@ -266,7 +267,7 @@ export class QualityConstraintPolicy {
 
   /** Answers true when the stalls have just set a new cap, which the player then applies with the reason "b". */
   recordPlaybackStall(format: MediaFormat): boolean {
-    const now = Date.now();
+    const now = nowMs();
     if (now - this.lastStallTime > STALL_MEMORY_MS) this.stallCount = 0;
     this.stallCount++;
     this.lastStallTime = now;

@@ -55,7 +55,7 @@ test.each([
 });
 
 test('hands out what playback waits for while little arrives', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
   const { taken } = await receive([500, 600, 700, 800, 900], {}, false, true);
   expect(taken).toEqual([[], [], [1100], [], [700], [1700]]);
 });

@@ -1,3 +1,4 @@
+import { nowMs } from '../../base/page/page-clock';
 import { type BodyReader, type MediaAnswer, takeEarlyAnswer } from '../../media/early-picture';
 import type { LoaderPolicy } from '../loader-policy';
 import type { MediaTransport, TransportCallbacks } from './media-transport';
@@ -22,7 +23,7 @@ export class FetchStreamRequest implements MediaTransport {
   private buffer = new Uint8Array(0);
   private bufferSize = MIN_BUFFER_BYTES;
   private filled = 0;
-  private lastFlushTime = Date.now();
+  private lastFlushTime = nowMs();
   private blocks: Uint8Array[] = [];
   private flushedOnce = false;
   private finished = false;
@@ -74,7 +75,7 @@ export class FetchStreamRequest implements MediaTransport {
 
   private handleRead(block: Uint8Array | null): void {
     if (this.aborted) return;
-    const time = Date.now();
+    const time = nowMs();
     const highResolutionTime = window.performance?.now?.();
     if (!block) {
       this.reader = null;
@@ -104,7 +105,7 @@ export class FetchStreamRequest implements MediaTransport {
 
   private append(block: Uint8Array): void {
     const isEager = this.policy.optimizeLengthlessMp4 && this.isSegmentInTheMaking();
-    const isDue = this.isAwaited && Date.now() - this.lastFlushTime > MAX_GATHER_MS;
+    const isDue = this.isAwaited && nowMs() - this.lastFlushTime > MAX_GATHER_MS;
     this.bytesReceived += block.length;
     if (!this.flushedOnce) {
       const firstBytes = isDue ? this.headerBytes : Math.max(MIN_BUFFER_BYTES, this.headerBytes);
@@ -136,7 +137,7 @@ export class FetchStreamRequest implements MediaTransport {
 
   private passOn(block: Uint8Array): void {
     this.flushedOnce = true;
-    this.lastFlushTime = Date.now();
+    this.lastFlushTime = nowMs();
     this.blocks.push(block);
   }
 

@@ -1,3 +1,4 @@
+import { nowMs } from '../../base/page/page-clock';
 import { getRepresentation } from '../../media/representations/representation';
 import { SegmentRequestInfo } from '../../media/segment-request-info';
 import { type ByteRange, byteRangeFromLength } from '../../media/segments/byte-range';
@@ -42,7 +43,7 @@ export class HostProbes {
     const primary = hostStats.getHostStats(urlFallback.primary.getMediaUrlHost());
     const tries = primary.attempts + (policy.fallbacksDelayPrimaryProbes ? primary.probeTimeouts : 0);
     const delay = FIRST_PROBE_DELAY_MS * PROBE_DELAY_GROWTH ** tries;
-    if (!primary.errors && Date.now() - primary.lastAttemptTime >= delay) this.probeHost(request, false);
+    if (!primary.errors && nowMs() - primary.lastAttemptTime >= delay) this.probeHost(request, false);
   }
 
   private probeHost({ info }: SegmentRequest, useFallback: boolean): void {

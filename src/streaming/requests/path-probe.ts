@@ -1,6 +1,7 @@
 import { formatErrorDetails, PlaybackError } from '../../base/logging/error-with-details';
 import { sendAjaxRequest } from '../../base/net/requests';
 import { splitUrl } from '../../base/net/url-parts';
+import { nowMs } from '../../base/page/page-clock';
 
 const TIMEOUT_MS = 10_000;
 
@@ -18,7 +19,7 @@ export class PathProbe {
 
   send(): void {
     const handleEnd = (request: XMLHttpRequest) => this.handleEnd(request);
-    this.sendTime = Date.now();
+    this.sendTime = nowMs();
     sendAjaxRequest(this.url, {
       format: 'RAW',
       responseType: 'arraybuffer',
@@ -34,7 +35,7 @@ export class PathProbe {
     const details = {
       rc: status,
       lb: byteCount,
-      rt: ((Date.now() - this.sendTime) / 1000).toFixed(3),
+      rt: ((nowMs() - this.sendTime) / 1000).toFixed(3),
       shost: splitUrl(this.url).host ?? '',
       trigger: this.trigger,
     };

@@ -1,3 +1,4 @@
+import { nowMs } from '../../base/page/page-clock';
 import type { MediaFormat } from '../../media/media-format';
 import { isLocked } from '../../media/quality-constraint';
 import type { MediaTime } from '../../media/time-lines';
@@ -89,7 +90,7 @@ export class ReadaheadLimits {
     let seconds = this.getTrackReadaheadSeconds(track, true);
     if (!this.isPictureLate(track) && !this.isQualityLocked() && policy.initialReadaheadSeconds > 0) {
       // Who has just sought may soon seek again: the readahead grows with the time that playback stays.
-      const secondsSinceSeek = (Date.now() - lastSeekTime) / 1000;
+      const secondsSinceSeek = (nowMs() - lastSeekTime) / 1000;
       const ramp = policy.initialReadaheadSeconds + policy.readaheadGrowthPerSecond * secondsSinceSeek;
       seconds = Math.min(seconds, ramp);
     }
@@ -106,12 +107,12 @@ export class ReadaheadLimits {
   /** The element has yet to show the place that playback was sent to: what that picture doesn't need would delay it. */
   isPictureDue(): boolean {
     const { awaitsPicture, lastSeekTime, manifest } = this.loader;
-    return awaitsPicture && !manifest.isLive && Date.now() - lastSeekTime < PICTURE_PATIENCE_MS;
+    return awaitsPicture && !manifest.isLive && nowMs() - lastSeekTime < PICTURE_PATIENCE_MS;
   }
 
   /** All that was asked for is there: the frames of a slide show are seconds apart, also where the format tells otherwise. */
   private isPictureLate({ lastAnswerTime, requests }: StreamTrack): boolean {
-    return this.loader.awaitsPicture && !requests.length && Date.now() - lastAnswerTime > PICTURE_PATIENCE_MS;
+    return this.loader.awaitsPicture && !requests.length && nowMs() - lastAnswerTime > PICTURE_PATIENCE_MS;
   }
 
   private limitToNextAd(limit: number): number {

@@ -1,3 +1,4 @@
+import { nowMs } from '../../base/page/page-clock';
 import { getRepresentation, type Representation } from '../../media/representations/representation';
 import type { StreamTrack } from '../buffers/stream-track';
 import { MissingSegments } from '../live/missing-segments';
@@ -170,7 +171,7 @@ export class RequestFailures {
       this.outages.delete(track);
       return false;
     }
-    const now = Date.now();
+    const now = nowMs();
     const outage = this.outages.get(track) ?? { since: now, emptySince: Number.NaN };
     this.outages.set(track, outage);
     if (secondsLeft > EMPTY_BUFFER_SECONDS) outage.emptySince = Number.NaN;

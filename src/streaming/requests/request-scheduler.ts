@@ -1,3 +1,4 @@
+import { nowMs } from '../../base/page/page-clock';
 import { isPlaceholderFormat } from '../../media/media-format';
 import { getRepresentation, type Representation } from '../../media/representations/representation';
 import { SegmentRequestInfo } from '../../media/segment-request-info';
@@ -139,7 +140,7 @@ export class RequestScheduler {
   private isTooMuchInFlight(track: StreamTrack, other: StreamTrack): boolean {
     if (this.isUrgent(track) || this.isRunningDry(track, other)) return false;
     const { policy, manifest, bandwidthEstimator } = this.loader;
-    if (Date.now() < bandwidthEstimator.arrivals.restEnd || areOthersDue(this.loader)) return true;
+    if (nowMs() < bandwidthEstimator.arrivals.restEnd || areOthersDue(this.loader)) return true;
     const overlapsLive = manifest.isLive && (!policy.stopOverlappingRequests || !track.requests.length);
     const isOneFree = overlapsLive || track.hasNearlyDoneRequest() || other.hasNearlyDoneRequest();
     const inFlight = track.requests.length + other.requests.length - (isOneFree ? 1 : 0);

@@ -1,4 +1,5 @@
 import { logWarning } from '../../base/logging/error-log';
+import { nowMs } from '../../base/page/page-clock';
 import { areHeadersReadable, getPreferredQuality, storeHeadersReadable } from '../../base/storage/player-settings';
 import { OneShotTimer, setGuardedTimeout } from '../../base/timing/timers';
 import type { EarlyMediaRequest } from '../../media/early-picture';
@@ -175,7 +176,7 @@ export class SegmentRequest {
   }
 
   private onRequestSent(early?: EarlyMediaRequest): void {
-    const now = Date.now();
+    const now = nowMs();
     this.watchdogMisses = 0;
     this.info.urlFallback.lastRequestTime = now;
     const host = this.getHostStats();
@@ -251,7 +252,7 @@ export class SegmentRequest {
 
   private complete(transport: MediaTransport): void {
     this.sliceReceivedData(true);
-    this.timing.onTimingDone(Date.now(), transport.getBytesReceived(), this.getServerRate());
+    this.timing.onTimingDone(nowMs(), transport.getBytesReceived(), this.getServerRate());
     this.getHostStats()?.recordSuccess();
     this.info.urlFallback.failureCount = 0;
     this.setState(RequestState.Complete);
@@ -271,7 +272,7 @@ export class SegmentRequest {
     this.timing.onTimingFailed(errorCode);
     const secondsToWait = errorCode === 'net.nocontent' ? getSecondsUntilRetry(this.info.fragments[0]) : 0;
     this.isTooEarly = secondsToWait > 0;
-    if (this.isTooEarly) this.info.urlFallback.availableTime = Date.now() + 1000 * secondsToWait;
+    if (this.isTooEarly) this.info.urlFallback.availableTime = nowMs() + 1000 * secondsToWait;
     else this.countFailure(errorCode === 'net.timeout' || errorCode === 'net.connect');
     this.setState(RequestState.Failed);
   }
@@ -304,7 +305,7 @@ export class SegmentRequest {
 
   private isWithoutAnswer(): boolean {
     const { timing, policy } = this;
-    const now = Date.now();
+    const now = nowMs();
     timing.updateLiveAvailability(now);
     const late = now - timing.firstByteDeadline;
     if (policy.secondaryProbeMissCount && late > 0) this.watchdogMisses++;

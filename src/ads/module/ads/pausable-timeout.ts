@@ -1,4 +1,5 @@
 import { Disposable } from '../../../base/events/disposable';
+import { nowMs } from '../../../base/page/page-clock';
 import { OneShotTimer } from '../../../base/timing/timers';
 
 /** Calls back when it has run for so many milliseconds in all. */
@@ -17,13 +18,13 @@ export class PausableTimeout extends Disposable {
 
   start(): void {
     if (this.startedAt || this.isDisposed()) return;
-    this.startedAt = Date.now();
+    this.startedAt = nowMs();
     this.timer.start(Math.max(this.delay - this.elapsed, 0));
   }
 
   pause(): void {
     if (!this.startedAt) return;
-    this.elapsed += Date.now() - this.startedAt;
+    this.elapsed += nowMs() - this.startedAt;
     this.startedAt = 0;
     this.timer.stop();
   }

@@ -1,4 +1,5 @@
 import { Disposable } from '../../../base/events/disposable';
+import { nowMs } from '../../../base/page/page-clock';
 import { OneShotTimer } from '../../../base/timing/timers';
 import { type PlayerStateChange, StateFlag } from '../../../player/state/player-state';
 import type { AdModule } from '../ad-module';
@@ -50,11 +51,11 @@ export class ContentFade extends Disposable {
   }
 
   private start(duration: number, target: 0 | 1): void {
-    const startTime = Date.now();
+    const startTime = nowMs();
     this.isFaded = true;
     this.setOpacity(target, duration);
     this.nextStep = () => {
-      const progress = duration > 0 ? Math.min((Date.now() - startTime) / duration, 1) : 1;
+      const progress = duration > 0 ? Math.min((nowMs() - startTime) / duration, 1) : 1;
       if (progress === 1 && target === 1) return this.reset();
       this.module.application.volume.applyVolumeToElement(target ? progress : 1 - progress);
       if (progress < 1) this.timer.start(STEP);

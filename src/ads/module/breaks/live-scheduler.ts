@@ -1,3 +1,4 @@
+import { nowMs } from '../../../base/page/page-clock';
 import type { Cuepoint } from '../../../media/segments/live-metadata';
 import type { PlayerTime } from '../../../media/time-lines';
 import type { CueRange } from '../../../player/cues/cue-range';
@@ -15,7 +16,7 @@ const REQUEST_LEAD = 10;
 /** Seconds by which two announcements of a break without a name may differ. */
 const SAME_TIME = 1;
 
-const now = () => Date.now() / 1000;
+const now = () => nowMs() / 1000;
 
 /** Also plays the breaks that a live stream announces while it runs. Afterwards the viewer hasn't fallen behind. */
 export class LiveAdBreakScheduler extends AdBreakScheduler {

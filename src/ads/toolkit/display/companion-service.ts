@@ -1,4 +1,5 @@
 import { Event, EventDispatcher } from '../../../base/events/event-dispatcher';
+import { nowMs } from '../../../base/page/page-clock';
 import { setGuardedInterval, type TimerHandle } from '../../../base/timing/timers';
 import { isWindowAccessible } from '../../library/page-windows';
 import { adsSdkSession, type SlotSize } from '../core/session';
@@ -70,13 +71,13 @@ export class CompanionService extends EventDispatcher {
       this.slots ??= this.readSlots();
       this.finishInitialization(this.correlatorState === 'retrieved');
     } else if (this.poll === undefined) {
-      this.deadline = Date.now() + PATIENCE_MS;
+      this.deadline = nowMs() + PATIENCE_MS;
       this.poll = setGuardedInterval(() => this.onPoll(), POLL_MS);
     }
   }
 
   private onPoll(): void {
-    if (Date.now() > this.deadline) this.finishInitialization(false);
+    if (nowMs() > this.deadline) this.finishInitialization(false);
     else this.checkCompanionServiceReady();
   }
 

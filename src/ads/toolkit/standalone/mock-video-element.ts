@@ -1,4 +1,5 @@
 import { Disposable } from '../../../base/events/disposable';
+import { nowMs } from '../../../base/page/page-clock';
 import { getPageGlobal } from '../../../base/page/page-globals';
 import { setGuardedInterval, type TimerHandle } from '../../../base/timing/timers';
 
@@ -138,7 +139,7 @@ export class MockVideoElement extends Disposable {
       this.raise('play', 'playing');
     }
     this.stopTicker();
-    this.lastTick = Date.now();
+    this.lastTick = nowMs();
     this.ticker = setGuardedInterval(() => this.advance(), TICK_MS);
     this.autoplay = false;
   }
@@ -152,7 +153,7 @@ export class MockVideoElement extends Disposable {
   }
 
   private advance(): void {
-    const elapsed = Date.now() - this.lastTick;
+    const elapsed = nowMs() - this.lastTick;
     this.lastTick += elapsed;
     if (!this.paused) this.time = Math.min(this.time + elapsed / 1000, this.length);
     this.raise('timeupdate');

@@ -1,4 +1,5 @@
 import { DomListenerGroup } from '../../../base/dom/dom-listener-group';
+import { nowMs } from '../../../base/page/page-clock';
 import { isWindowAccessible } from '../../library/page-windows';
 import { runGuarded } from '../../library/shared-reporting';
 
@@ -8,11 +9,11 @@ export class PresenceCounters {
   mousedown = 0;
   mousemove = 0;
   scroll = 0;
-  startTime = Date.now();
+  startTime = nowMs();
 
   getPresenceFields(): Record<string, number | undefined> {
     return {
-      ptlt: Date.now() - this.startTime,
+      ptlt: Math.round(nowMs() - this.startTime),
       pnk: this.keydown || undefined,
       pnc: this.mousedown || undefined,
       pnmm: this.mousemove || undefined,

@@ -1,3 +1,4 @@
+import { nowMs } from '../../../base/page/page-clock';
 import { OneShotTimer } from '../../../base/timing/timers';
 import type { ApplicationContext, StatsPanel as StatsPanelContract } from '../../../player/app/application-context';
 import { UiElement, type UiTemplate } from '../../../ui/ui-component';
@@ -66,7 +67,7 @@ export class StatsPanel extends UiElement implements StatsPanelContract {
   }
 
   private updateStatsPanel(): void {
-    const startTime = Date.now();
+    const startTime = nowMs();
     const { application } = this;
     const player = application.players.presentingPlayer ?? application.players.mainPlayer;
     const source: StatsSource = {
@@ -80,7 +81,7 @@ export class StatsPanel extends UiElement implements StatsPanelContract {
       this.update({ [`text${i}`]: describe(source), [`style${i}`]: shown ? '' : 'display: none' });
       if (chart) this.charts[i]?.drawHorizonChartSamples(player.sampler.drainStatSamples(chart.stat));
     });
-    const isSlow = Date.now() - startTime > SLOW_REFRESH_MS;
+    const isSlow = nowMs() - startTime > SLOW_REFRESH_MS;
     this.refreshTimer.start(isSlow ? RARE_REFRESH_MS : REFRESH_MS);
   }
 }

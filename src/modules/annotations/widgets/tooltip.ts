@@ -1,6 +1,7 @@
 import type { DomEvent } from '../../../base/dom/normalized-event';
 import { makeSingleton } from '../../../base/events/disposable';
 import { getFullscreenElement } from '../../../base/page/fullscreen-interface';
+import { nowMs } from '../../../base/page/page-clock';
 import { clearGuardedTimeout, setGuardedTimeout } from '../../../base/timing/timers';
 import { elementUid, removeData } from './element-functions';
 import { BOTTOM_LEFT, createMask, placeAtPoint, TOP_LEFT } from './placement';
@@ -43,7 +44,7 @@ export class TooltipWidget extends WidgetBehavior {
   }
 
   requestTip(target: HTMLElement): void {
-    if (Date.now() - this.lastTouchEnd < AFTER_TOUCH) return;
+    if (nowMs() - this.lastTouchEnd < AFTER_TOUCH) return;
     this.cancelTimers(target);
     const delay = Number.parseInt(this.getData(target, 'tooltip-show-delay') ?? '', 10) || 0;
     const timer = setGuardedTimeout(() => {
@@ -81,7 +82,7 @@ export class TooltipWidget extends WidgetBehavior {
 
   private onTipTouchEnd(target: HTMLElement, _type: string, event: DomEvent): void {
     if (!event.changedTouches?.length) return;
-    this.lastTouchEnd = Date.now();
+    this.lastTouchEnd = nowMs();
     this.releaseTip(target);
   }
 

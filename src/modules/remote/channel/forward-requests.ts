@@ -1,4 +1,5 @@
 import { Disposable } from '../../../base/events/disposable';
+import { nowMs } from '../../../base/page/page-clock';
 import { OneShotTimer } from '../../../base/timing/timers';
 import {
   DEFAULT_TIMEOUT,
@@ -98,7 +99,7 @@ export class ForwardRequests extends Disposable {
     this.pending.unshift(...this.sent);
     this.sent = this.pending.splice(0, count);
     const params = { RID: String(this.requestId), t: String(retries + 1) };
-    const startTime = Date.now();
+    const startTime = nowMs();
     this.request = new LongPollRequest(
       channel.buildBindUrl(isOpen ? params : { ...params, CVER: '1' }),
       buildForwardBody(this.sent, channel.version),

@@ -1,4 +1,5 @@
 import { createXhr } from '../../../base/net/xhr';
+import { nowMs } from '../../../base/page/page-clock';
 import { OneShotTimer } from '../../../base/timing/timers';
 import { ReplyFrames } from './reply-frames';
 
@@ -32,7 +33,7 @@ export const DEFAULT_TIMEOUT = 45_000;
 
 /** One request of a channel, read while it arrives. It may last, but not be silent, for the time given. */
 export class LongPollRequest {
-  readonly startTime = Date.now();
+  readonly startTime = nowMs();
   private readonly xhr = createXhr()!;
   private readonly frames = new ReplyFrames();
   private readonly watchdog: OneShotTimer;

@@ -1,4 +1,5 @@
 import { Disposable } from '../../../base/events/disposable';
+import { nowMs } from '../../../base/page/page-clock';
 import { OneShotTimer } from '../../../base/timing/timers';
 
 const FIRST_DELAY = 5000;
@@ -21,7 +22,7 @@ export class ReconnectTimer extends Disposable {
   start(): void {
     if (this.timer.isActive()) return;
     const wait = this.delay + Math.round(Math.random() * MAX_JITTER);
-    this.deadline = Date.now() + wait;
+    this.deadline = nowMs() + wait;
     this.timer.start(wait);
   }
 
@@ -40,7 +41,7 @@ export class ReconnectTimer extends Disposable {
   }
 
   getRemainingTime(): number {
-    return this.deadline - Date.now();
+    return this.deadline - nowMs();
   }
 
   /** An attempt ahead of time, after which the waits begin anew. The next one is due in any case, so that commands wait for it. */
