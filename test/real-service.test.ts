@@ -107,6 +107,7 @@ const habits: { habit: string; faults: Fault[]; isPlain?: boolean; videoId?: str
     habit: 'adds a version to the address of the player script',
     faults: [rewrite('embed', (body) => body.replace('base.js"', 'base.js?v=7"'))],
   },
+  { habit: 'takes its time for the answer about a video', faults: [{ kind: 'videoinfo', delayMs: 1500 }] },
   { habit: 'begins an answer with "&"', faults: [rewrite('videoinfo', (body) => `&${body}`)] },
   { habit: 'begins an answer with a new line', faults: [rewrite('videoinfo', (body) => `\n${body}`)] },
   { habit: 'encodes names', faults: [rewrite('videoinfo', (body) => body.replace('status', '%73tatus'))] },
@@ -150,6 +151,8 @@ test.each(habits)('the video plays from a service that $habit', async (row) => {
   for (const fault of faults) pages.service.misbehave(fault);
   expect(await visitApp(videoId)).toMatch(wholePlayback(quality));
   await getFrame().waitForSelector('.zvp-settings-button', { state: 'attached' });
+  // Nothing lies over the player.
+  expect(await getFrame().locator('video').count()).toBe(1);
   // The browser itself tells of each refusal.
   expect(complaints.filter((text) => !/^Failed to load|CORS policy/.test(text))).toEqual([]);
   const ranges = pages.service.getRequests('media').flatMap(({ url: { searchParams: query } }) => {

@@ -11,16 +11,11 @@ const oldParts = ['media', 'streaming'];
 declare const BUILD_NAME: string | undefined;
 const buildName = typeof BUILD_NAME === 'string' ? BUILD_NAME : 'source';
 
-/** Has the browser fetch the core without running it. Resolves when that is done. */
-export function preloadCore(url: string): Promise<unknown> {
-  const preload = (href: string) =>
-    new Promise((resolve) => {
-      const link = document.createElement('link');
-      document.head.append(
-        Object.assign(link, { rel: 'preload', as: 'script', href, onload: resolve, onerror: resolve }),
-      );
-    });
-  return Promise.all(listCoreScripts(url).map(preload));
+/** Has the browser fetch the core without running it. */
+export function preloadCore(url: string): void {
+  for (const href of listCoreScripts(url)) {
+    document.head.append(Object.assign(document.createElement('link'), { rel: 'preload', as: 'script', href }));
+  }
 }
 
 /** The scripts with which the core comes that the page names. Of another build nothing is known but its name. */

@@ -27,8 +27,6 @@ import { VisualElementHandlers } from './visual-element-handlers';
 const playingState = 1;
 /** Milliseconds. */
 const PICTURE_PATIENCE = 5000;
-/** For a picture that is still on its way when the player's scripts are there. */
-const EARLY_PICTURE_PATIENCE = 500;
 
 const getLaunchConfig = (): Partial<PlayerLaunchConfig> => getPlayerConfigValue();
 
@@ -48,8 +46,11 @@ export class EmbedPage {
   }
 
   /** A first picture is on its way, which a player that starts would hold up. */
-  private waitFor(whenShown: Promise<unknown>): void {
+  private waitFor(whenFree: Promise<unknown>): void {
     const missed = new MissedMessages();
+    const { js = '', css } = getLaunchConfig().assets ?? {};
+    if (css) loadStylesheet(css);
+    preloadCore(js);
     this.isWaiting = true;
     const start = () => {
       this.isWaiting = false;
@@ -57,10 +58,7 @@ export class EmbedPage {
       this.loadPlayer();
       missed.repeat();
     };
-    const { js = '', css } = getLaunchConfig().assets ?? {};
-    if (css) loadStylesheet(css);
-    const isLate = preloadCore(js).then(() => new Promise((resolve) => setTimeout(resolve, EARLY_PICTURE_PATIENCE)));
-    Promise.race([whenShown, isLate]).then(start, start);
+    whenFree.then(start, start);
   }
 
   private loadPlayer(): void {

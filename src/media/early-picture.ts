@@ -123,6 +123,8 @@ export function takeEarlyMediaSource(element: HTMLMediaElement): MediaSourceWrap
   setEarlyPicture(undefined);
   const isWanted = picture.element === element && !picture.answers.size && picture.files.length > 0;
   const hasEnded = picture.end();
+  // It would lie over the player.
+  if (!picture.isElementTaken) picture.element.remove();
   if (!isWanted || picture.mediaSource.readyState !== 'open') return undefined;
   return new BegunMediaSource(picture, hasEnded);
 }

@@ -5,5 +5,6 @@ import { PageScript } from '../embed/early/page-script';
 const pageScript = new PageScript((document.currentScript as HTMLScriptElement).nonce);
 // A player that starts keeps a slow phone too busy to show the picture.
 const whenFree = startFrame();
-if (whenFree) whenFree.then(() => pageScript.load());
-else pageScript.load();
+const load = () => pageScript.load();
+if (whenFree) whenFree.then(load, load);
+else load();

@@ -13,13 +13,15 @@ export function storeBandwidthEstimate(estimate: object): void {
  * it, the address of the player's frame does. Apps say "default" for "auto".
  */
 export function getPresetQuality(): string | undefined {
-  const quality: string | null = pageWindow.presetting_video_quality ?? getFrameQuality();
+  const quality: string | undefined = pageWindow.presetting_video_quality ?? getFrameQuality();
   return quality === 'default' ? 'auto' : quality || undefined;
 }
 
-function getFrameQuality(): string | null {
+/** Any site writes this: unknown words count as none. */
+function getFrameQuality(): string | undefined {
   const { pathname, search } = location;
-  return pathname.startsWith('/embed/') ? new URLSearchParams(search).get('vq') : null;
+  const [, quality] = /[?&]vq=(auto|default|tiny|small|medium|large|hd\d+|highres)(?=&|$)/.exec(search) ?? [];
+  return pathname.startsWith('/embed/') ? quality : undefined;
 }
 
 /** The preset quality counts as the viewer's own choice. */
@@ -27,8 +29,9 @@ export function getPreferredQuality(): string {
   return getPresetQuality() ?? (getStoredValue<string>(PREFERRED_QUALITY) || 'auto');
 }
 
-/** A preset quality replaces whatever was chosen, for later pages, too. */
+/** A preset quality replaces whatever was chosen, for later pages, too. That of a frame's address is for this frame alone. */
 export function storePreferredQuality(quality: string): void {
+  if (pageWindow.presetting_video_quality === undefined && getFrameQuality()) return;
   setStoredValue(PREFERRED_QUALITY, getPresetQuality() ?? quality, THIRTY_DAYS);
 }
 

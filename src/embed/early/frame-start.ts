@@ -9,6 +9,8 @@ import type { FirstMedia } from './first-media';
 import { mayShowPictureEarly, readFirstMedia, reviewEarlyPicture, showPictureEarly } from './first-picture';
 
 const globalName = 'zv.player.frameStart_';
+/** Milliseconds. With a later answer the player shows the picture itself. */
+const ANSWER_PATIENCE = 1000;
 
 /**
  * What the page in the frame does first: it asks for its video, and for the media of the first picture where that may come
@@ -34,5 +36,7 @@ export function startFrame(): Promise<unknown> | undefined {
   if (picture) return picture.then(() => void reviewEarlyPicture(requestVideoInfo()));
   const info = requestVideoInfo();
   if (!canShow || known || !info) return undefined;
-  return readFirstMedia(info).then((first) => first && showPictureEarly(first, args, cpn));
+  const answer = readFirstMedia(info).catch(() => undefined);
+  const silence = new Promise<undefined>((resolve) => setTimeout(resolve, ANSWER_PATIENCE));
+  return Promise.race([answer, silence]).then((first) => first && showPictureEarly(first, args, cpn));
 }

@@ -22,7 +22,6 @@ const SAME_PLACE = 1;
 // The first status of each kind.
 const REFUSAL = 400;
 const SERVER_FAILURE = 500;
-/** Ads have a patience of their own. */
 
 /** After these the element waits for its file, or has got some of it. */
 const signs: readonly string[] = ['loadstart', 'play', 'progress', 'seeking', 'waiting'];

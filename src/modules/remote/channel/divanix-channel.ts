@@ -46,8 +46,8 @@ export type DivanixChannelEvents = {
 /** Later than this, what the viewer has told the screen would come as a surprise. */
 const REPEAT_MS = 120_000;
 
-/** Says how the screen shall be. A "next" counts from where it is. */
-const mayArriveTwice = ({ _sc }: ChannelMap) => /^(pause|play|seekTo|set|stopVideo)/.test(String(_sc));
+/** Says how the screen shall be. A "next" counts from where it is, and a place is over when the video has gone on. */
+const mayArriveTwice = ({ _sc }: ChannelMap) => /^(pause|play|stopVideo)$/.test(String(_sc));
 
 /** Sends commands and receives messages, and opens its channel anew when that broke. */
 export class DivanixChannel extends EventPublisher<DivanixChannelEvents> implements ChannelHandler {
@@ -61,10 +61,8 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
   private serverSessionId = '';
   /** Waiting for the channel to open. */
   private queue: ChannelMap[] = [];
-  /** Lost with a channel that broke, perhaps. */
-  private unanswered: ChannelMap[] = [];
-  /** Of the latest command that would be repeated. */
-  private commandTime = 0;
+  /** Lost with a channel that broke, perhaps, and when that was. */
+  private unanswered: { map: ChannelMap; time: number }[] = [];
 
   constructor(
     private readonly url: string,
@@ -107,7 +105,6 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
   sendMessage(command: string, params?: Record<string, unknown>): void {
     const map: ChannelMap = { _sc: command };
     for (const [key, value] of Object.entries(params ?? {})) if (value !== undefined) map[key] = value;
-    if (mayArriveTwice(map)) this.commandTime = Date.now();
     const isOpening = this.channel?.state === ChannelState.Opening;
     if (this.reconnectTimer.isActive() || isOpening) this.queue.push(map);
     else if (this.isOpen()) this.channel!.send(map);
@@ -148,9 +145,8 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     this.reconnectTimer.reset();
     this.connectParams = undefined;
     this.connectReason = 0;
-    const unanswered = this.unanswered.splice(0);
-    const isFresh = Date.now() < this.commandTime + REPEAT_MS;
-    for (const map of [...(isFresh ? unanswered : []), ...this.queue.splice(0)]) this.channel!.send(map);
+    const fresh = this.unanswered.splice(0).filter(({ time }) => Date.now() < time + REPEAT_MS);
+    for (const map of [...fresh.map(({ map }) => map), ...this.queue.splice(0)]) this.channel!.send(map);
     this.publish('handlerOpened');
   }
 
@@ -176,7 +172,7 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
       this.publish('handlerClosed');
       return;
     }
-    this.unanswered.push(...unansweredMaps.filter(mayArriveTwice));
+    this.unanswered.push(...unansweredMaps.filter(mayArriveTwice).map((map) => ({ map, time: Date.now() })));
     this.queue.push(...unsentMaps);
   }
 
