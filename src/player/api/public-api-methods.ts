@@ -459,7 +459,10 @@ export class PublicApiMethods extends Disposable {
 
   /** The viewer leaves the page. */
   sendAbandonmentPing(): void {
-    const player = this.application.players.presentingPlayer;
+    const { players, visibility } = this.application;
+    visibility.isPageLeft = true;
+    visibility.updateVisibilityState();
+    const player = players.presentingPlayer;
     if (!player || player.states.state.isError()) return;
     player.publish('internalAbandon');
     player.finishStatsReporter();

@@ -57,6 +57,8 @@ export class PlayerVisibility extends EventPublisher<{ visibilitystatechange: []
   isWirelessActive = false;
   minimizedView = false;
   inlineView = false;
+  /** Browsers hide a page only after they have told it that it goes. */
+  isPageLeft = false;
   private state = this.computeState();
   private readonly onPageChange = () => this.updateVisibilityState();
 
@@ -70,7 +72,7 @@ export class PlayerVisibility extends EventPublisher<{ visibilitystatechange: []
   }
 
   isBackground(): boolean {
-    return isPageHidden();
+    return this.isPageLeft || isPageHidden();
   }
 
   updateVisibilityState(): void {
