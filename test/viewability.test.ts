@@ -22,7 +22,11 @@ async function openHostPage(videoId: string, isFramed: boolean): Promise<{ page:
     pages.host.pages.set('/host', `<!DOCTYPE html><body style="height: 3000px; margin: 0">${frame}`);
     await page.goto(`${pages.host.origin}/host`);
   } else {
-    const css = `html, body { height: 3000px; overflow: visible !important } #player { ${size} !important }`;
+    const css = [
+      'html, body { height: 3000px; overflow: visible !important }',
+      `#player { ${size} !important }`,
+      '.zvp-fills-window { position: relative !important }',
+    ].join(' ');
     await page.addInitScript(`
       const sheet = new CSSStyleSheet();
       sheet.replaceSync('${css}');

@@ -1,11 +1,9 @@
 import { logError } from '../../base/logging/error-log';
-import { BlobReader } from './blob-reader';
 import type { MediaTransport, TransportCallbacks } from './media-transport';
 
 const HEADERS_RECEIVED = 2;
 /** Browsers receive a blob beside the page, which would else spend more time on it than on all the rest of the request. */
 const RESPONSE_TYPE = window.Blob && 'arrayBuffer' in Blob.prototype ? 'blob' : 'arraybuffer';
-const blobReader = new BlobReader();
 
 /** A plain request: hands out its body as one block, at the end. */
 export class XhrSegmentRequest implements MediaTransport {
@@ -44,7 +42,7 @@ export class XhrSegmentRequest implements MediaTransport {
     const { status, response } = this.request;
     this.status = status;
     if (response instanceof Blob) {
-      blobReader.read(response).then(
+      response.arrayBuffer().then(
         (buffer) => this.takeResponse(buffer),
         () => this.takeResponse(new ArrayBuffer(0)),
       );
