@@ -240,19 +240,22 @@ test.each<[string, Fault | undefined]>([
   await expect.poll(() => after(100, 'playerPage.video.currentTime')).toBeGreaterThan(0.3);
   const start = Date.now();
   liveSource.silentTime = start;
-  const next = liveSource.getHead() + 1;
-  if (fault) service.misbehave({ kind: 'media', sq: next, ...fault });
+  // The next one is under way.
+  if (fault) service.misbehave({ kind: 'media', sq: liveSource.getHead() + 2, ...fault });
   await page.evaluate('playerPage.video.playbackRate = 8');
-  await expect.poll(() => after(500, 'playerPage.video.readyState')).toBe(2);
+  const readTime = 'playerPage.video.currentTime';
+  await expect.poll(() => after(500, `playerPage.video.buffered.end(0) - ${readTime}`)).toBeLessThan(1);
   await takeLog();
-  const end = await page.evaluate<number>('playerPage.video.currentTime');
   for (let seconds = 0; seconds < 90; seconds++) await after(1000, '0');
-  expect([await takeLog(), await page.evaluate('playerPage.video.currentTime')]).toEqual([[], end]);
+  // What was under way may still come.
+  expect((await takeLog()).filter((event) => !/playing|buffering/.test(event))).toEqual([]);
+  const end = await page.evaluate<number>(readTime);
+  expect(end).toBeGreaterThan(10);
 
   liveSource.startTime += Date.now() - start;
   liveSource.silentTime = Number.POSITIVE_INFINITY;
   service.behave();
-  await expect.poll(() => after(500, 'playerPage.video.currentTime'), { timeout: 15_000 }).toBeGreaterThan(end + 1);
+  await expect.poll(() => after(500, readTime), { timeout: 15_000 }).toBeGreaterThan(end + 1);
 });
 
 test('a broadcast whose last segment says nothing ends when the service counts it no longer as live', async () => {
