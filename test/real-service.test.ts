@@ -96,7 +96,7 @@ let signature = 0;
 const sign = (body: string) =>
   body.replace(/(&|%26|%2526)source(=|%3D|%253D)/g, (all, and, is) => `${and}signature${is}${++signature}${all}`);
 
-const scriptPolicy = "script-src 'nonce-n0' https://static.zuvioimages.com";
+const scriptPolicy = "script-src 'nonce-n0'";
 const addNonces = (body: string) =>
   body.replaceAll('<script', '<script nonce="n0"').replace('"args":{', '"args":{"csp_nonce":"n0",');
 

@@ -1,5 +1,6 @@
 import { getLargeFilePatience } from '../base/net/page-files';
 import { loadScript } from '../base/net/script-loader';
+import { getScriptNonce } from '../base/page/config-registry';
 import { hasCore } from '../base/page/core-calls';
 import { nowMs } from '../base/page/page-clock';
 import { getPageGlobal } from '../base/page/page-globals';
@@ -14,7 +15,8 @@ const buildName = typeof BUILD_NAME === 'string' ? BUILD_NAME : 'source';
 /** Has the browser fetch the core without running it. */
 export function preloadCore(url: string): void {
   for (const href of listCoreScripts(url)) {
-    document.head.append(Object.assign(document.createElement('link'), { rel: 'preload', as: 'script', href }));
+    const link = document.createElement('link');
+    document.head.append(Object.assign(link, { rel: 'preload', as: 'script', nonce: getScriptNonce(), href }));
   }
 }
 

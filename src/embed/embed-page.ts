@@ -6,6 +6,7 @@ import {
   getConfigValueOrUndefined,
   getExperimentFlag,
   getPlayerConfigValue,
+  getScriptNonce,
   isPrivateEmbed,
 } from '../base/page/config-registry';
 import { callCore } from '../base/page/core-calls';
@@ -90,7 +91,10 @@ export class EmbedPage {
 function loadReports(playerScript: string | undefined): void {
   if (!playerScript || (isPrivateEmbed() && !getExperimentFlag('retry_web_logging_batches'))) return;
   const folder = playerScript.replace(/[^/]*([?#].*)?$/, '');
-  callCore('insertScriptElement', `${folder}reports.js`, undefined, SMALL_FILE_PATIENCE);
+  const prepare = (script: HTMLScriptElement) => {
+    script.nonce = getScriptNonce();
+  };
+  callCore('insertScriptElement', `${folder}reports.js`, prepare, SMALL_FILE_PATIENCE);
 }
 
 /** For what must not delay it. Where nobody plays the video, it is time some seconds after the page has loaded. */

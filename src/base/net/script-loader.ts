@@ -4,6 +4,7 @@ import {
   subscribeGlobalTopic,
   unsubscribeGlobalKeys,
 } from '../events/global-topics';
+import { getScriptNonce } from '../page/config-registry';
 import { getPageLibrary, hashAddress, type LoadCallback, prepareFile } from './loaded-files';
 import { insertScriptElement } from './page-files';
 
@@ -39,7 +40,11 @@ export function loadScriptOnce(url: string, onLoaded?: LoadCallback, patience?: 
     return;
   }
   if (onLoaded) callbackKeys.set(onLoaded, subscribeGlobalTopic(id, onLoaded as GlobalTopicCallback));
-  if (!element) insertScriptElement(url, (script) => prepareFile(script, id), patience, hasRun);
+  const prepare = (script: HTMLScriptElement) => {
+    script.nonce = getScriptNonce();
+    prepareFile(script, id);
+  };
+  if (!element) insertScriptElement(url, prepare, patience, hasRun);
 }
 
 export function unloadScript(url: string): void {

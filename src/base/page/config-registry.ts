@@ -32,6 +32,12 @@ export function getExperimentFlag(name: string): unknown {
   return getConfigValue<Record<string, unknown>>('EXPERIMENT_FLAGS', {})?.[name];
 }
 
+/** With it the page's content policy lets scripts run. */
+export function getScriptNonce(): string {
+  const { args } = getPlayerConfigValue() as { args?: Record<string, unknown> };
+  return String(args?.csp_nonce ?? '');
+}
+
 /** A page in private mode tells advertisers nothing of its viewer. */
 export function isPrivateEmbed(): boolean {
   const { args } = getPlayerConfigValue() as { args?: Record<string, unknown> };
