@@ -273,7 +273,9 @@ test.for<[how: string, announcements: Parameters<typeof announce>[], starts: num
   create({ livestream: '1', ad_slots: '-1' });
   now = 100;
   for (const one of announcements) announce(...one);
-  expect(getLiveRanges().map(({ end }) => end / 1000)).toEqual(starts);
+  // Their ads are asked for at random moments, by which the ranges stand in their order.
+  const ends = getLiveRanges().map(({ end }) => end / 1000);
+  expect(ends.sort((a, b) => a - b)).toEqual(starts);
 });
 
 test('live breaks that are reached together follow one another, and then the stream goes on', () => {
