@@ -231,9 +231,10 @@ test.each<[string, Fault]>([
 
 test.each<[string, Fault | undefined]>([
   ['says that there is nothing yet', undefined],
+  ['says so of one that never comes', { status: 204 }],
   ['knows no such segment', { status: 404 }],
   ['holds its answer', { noAnswer: true }],
-])('waits at the end of what a silent encoder has made, while the service %s', async (_, fault) => {
+])('waits at the end of what a silent encoder has made, and goes on behind it: the service %s', async (_, fault) => {
   const { liveSource } = service;
   await openPlayer('zvLive', { withClock: true });
   const after = (ms: number, expression: string) => page.clock.runFor(ms).then(() => page.evaluate<number>(expression));
@@ -252,10 +253,12 @@ test.each<[string, Fault | undefined]>([
   const end = await page.evaluate<number>(readTime);
   expect(end).toBeGreaterThan(10);
 
-  liveSource.startTime += Date.now() - start;
+  // Newer segments are there at once. Those that are said to come stay away.
+  if (fault?.status === 204) service.misbehave({ kind: 'media', sq: liveSource.getHead() + 1, ...fault });
+  else service.behave();
+  liveSource.startTime += Date.now() - start - 24_000;
   liveSource.silentTime = Number.POSITIVE_INFINITY;
-  service.behave();
-  await expect.poll(() => after(500, readTime), { timeout: 15_000 }).toBeGreaterThan(end + 1);
+  await expect.poll(() => after(500, readTime), { timeout: 15_000 }).toBeGreaterThan(end + 9);
 });
 
 test('a broadcast whose last segment says nothing ends when the service counts it no longer as live', async () => {

@@ -183,8 +183,9 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
 
   /** The next segment is to follow this one, which never comes. Answers where it would begin. */
   skipSegment(lost: FragmentInfo, duration: number): number {
-    const nextStart = this.checkContinuity(lost) && this.getNextMediaTime();
-    const start = firstNumber(this.pendingStartTime, nextStart || lost.startTime);
+    // One that is missed a second time, after a seek, doesn't follow itself.
+    const follows = this.checkContinuity(lost) && lost.sequenceNumber !== this.lastNumber;
+    const start = firstNumber(this.pendingStartTime, (follows && this.getNextMediaTime()) || lost.startTime);
     this.timestampProcessor?.reset();
     this.pendingStartTime = Number.NaN;
     this.expectedNextStart = start + duration;

@@ -53,9 +53,10 @@ export class MissingSegments {
     const [{ sequenceNumber, stream }] = info.fragments;
     const { index } = stream;
     if (!(index instanceof LiveSegmentIndex) || sequenceNumber <= index.getLastSegmentNumber()) return false;
-    const age = isTooEarly ? 0 : index.getHeadAge();
+    const age = index.getHeadAge();
+    // Servers also say that it is too early for one that never comes.
     if (age > HEAD_UPDATE * index.targetDuration) this.askForHead();
-    if (age > HEAD_MEMORY) return false;
+    if (age > HEAD_MEMORY && !isTooEarly) return false;
     if (secondsLeft < EMPTY_BUFFER_SECONDS) this.noteSilence();
     return NOT_THERE.includes(responseStatus);
   }
@@ -108,6 +109,8 @@ export class MissingSegments {
     if (lostCount > MAX_LOST) {
       lostCounts.clear();
       track.dropRequest(request);
+      // The hole may reach beyond the place that this leads to.
+      loader.syncSeekPending ||= loader.manifest.isManifestless && loader.policy.manifestlessSynchronized;
       loader.publish('seekplayerrequired', Number.POSITIVE_INFINITY);
     } else {
       const seconds = stream.index.getDuration(sequenceNumber) || loader.manifest.getAverageSegmentDuration();
