@@ -35,6 +35,15 @@ test('a file that never answers is asked for once more, then it is an error', ()
   expect(getError()).toBe('progressive.net.retryexhausted');
 });
 
+test('a file that was lost while the page stood still is asked for again', () => {
+  vi.advanceTimersByTime(15_000);
+  made.page.raise('loadstart');
+  load.mockClear();
+  vi.setSystemTime(Date.now() + 60_000);
+  vi.advanceTimersByTime(15_000);
+  expect([load.mock.calls.length > 0, getError()]).toEqual([true, undefined]);
+});
+
 test('what plays, or is paused, may be silent', () => {
   made.page.loadMetadata();
   made.page.raise('playing');
