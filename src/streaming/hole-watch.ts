@@ -1,5 +1,5 @@
 import type { MediaTime } from '../media/time-lines';
-import type { MediaSpan } from './buffers/buffered-media';
+import type { MediaSpan } from './buffers/media-changes';
 import type { StreamTrack } from './buffers/stream-track';
 import type { LoaderContext } from './loader-context';
 

@@ -9,7 +9,7 @@ import type { MediaSourceBuffer } from '../media/source-buffers';
 import type { MediaTime, PlayerTime } from '../media/time-lines';
 import type { BandwidthEstimator } from './bandwidth/bandwidth-estimator';
 import type { EwmaEstimator } from './bandwidth/ewma-estimator';
-import type { MediaSpan } from './buffers/buffered-media';
+import type { MediaSpan } from './buffers/media-changes';
 import type { StreamTrack } from './buffers/stream-track';
 import type { HeadArrivalPredictor } from './live/head-arrival-predictor';
 import type { SubsegmentReadahead } from './live/subsegment-readahead';

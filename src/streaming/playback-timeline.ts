@@ -6,7 +6,7 @@ import { OneShotTimer } from '../base/timing/timers';
 import type { MediaElement } from '../media/element/media-element';
 import { isClockTime, type MediaTime, type PlayerTime } from '../media/time-lines';
 import { findTimeRangeIndex } from '../media/time-ranges';
-import type { MediaSpan } from './buffers/buffered-media';
+import type { MediaSpan } from './buffers/media-changes';
 import type { LiveReadahead } from './live/live-readahead';
 import { ROUNDING_SECONDS } from './loader-context';
 import { ResolvablePromise } from './resolvable-promise';

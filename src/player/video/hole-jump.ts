@@ -2,7 +2,7 @@ import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
 import { HAVE_FUTURE_DATA, type MediaElement } from '../../media/element/media-element';
 import type { MediaTime } from '../../media/time-lines';
-import type { MediaSpan } from '../../streaming/buffers/buffered-media';
+import type { MediaSpan } from '../../streaming/buffers/media-changes';
 import type { PlayerContext } from './player-context';
 
 /** Seconds by which elements stop before the end of their media. */
