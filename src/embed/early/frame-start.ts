@@ -25,8 +25,9 @@ export function startFrame(): Promise<unknown> | undefined {
   const cpn = String(args.cpn || makeClientNonce());
   const requestVideoInfo = () => {
     completeArguments(args);
-    // The player takes the token, and asks with it.
-    return mayHaveToken(args.video_id) ? undefined : requestVideoInfoEarly(args, cpn);
+    const request = requestVideoInfoEarly(args, cpn);
+    // The player takes the token, and asks again with it. To look for one takes longer than to ask.
+    return mayHaveToken(args.video_id) ? undefined : request;
   };
 
   const canShow = mayShowPictureEarly(args);

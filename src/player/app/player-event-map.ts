@@ -1,10 +1,11 @@
+import type { Size } from '../../base/values/geometry';
 import type { AppStates } from '../../base/values/player-numbers';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayabilityStatus } from '../../videodata/video-record-types';
 import type { CueRange } from '../cues/cue-range';
 import type { PlayerErrorInfo } from '../state/playback-error';
 import type { PlayerStateChange } from '../state/player-state';
-import type { PlayerContext, PlayerType, Size, VideoDataChangeReason } from '../video/player-context';
+import type { PlayerContext, PlayerType, VideoDataChangeReason } from '../video/player-context';
 import type { VolumeState } from './application-context';
 
 /** A cue range of a namespace was entered ("crn_") or left ("crx_"). */
