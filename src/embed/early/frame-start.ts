@@ -25,9 +25,8 @@ export function startFrame(): Promise<unknown> | undefined {
   const cpn = String(args.cpn || makeClientNonce());
   const requestVideoInfo = () => {
     completeArguments(args);
-    const request = requestVideoInfoEarly(args, cpn);
-    // The player takes the token, and asks again with it. To look for one takes longer than to ask.
-    return mayHaveToken(args.video_id) ? undefined : request;
+    // The player takes the token, and asks with it.
+    return mayHaveToken(args.video_id) ? undefined : requestVideoInfoEarly(args, cpn);
   };
 
   const canShow = mayShowPictureEarly(args);
