@@ -11,7 +11,7 @@ import type { VolumeState } from './application-context';
 /** A cue range of a namespace was entered ("crn_") or left ("crx_"). */
 type CueRangeEvents = { [name in `crn_${string}` | `crx_${string}`]: [range: CueRange] };
 
-/** Heard only inside the player, by its modules and controls. */
+/** Heard inside the player, by its modules and controls. Trusted pages hear a few, which `player-events.ts` names. */
 type InternalEvents = {
   /** Ads will come at this second, or after the video (-1). "discardadnotify" takes it back. */
   adnotify: [adBreakTime: number];
