@@ -6,7 +6,7 @@ import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '
 import { AppPlayer, type HostPlayer, type PlayerEvent } from './app-player';
 import { unknownQuality } from './widget-messages';
 
-/** The player core takes about four times as long as all that comes before the frame's first word. */
+/** The player core takes about four times as long as all that comes before the frame's first word, at times more. */
 const coreTimeRatio = 6;
 const otherError = 5;
 const unstarted = -1;

@@ -2,7 +2,7 @@ import { EventPublisher } from '../../base/events/event-publisher';
 import { addUrlParams } from '../../base/net/query-strings';
 import type { RequestOptions } from '../../base/net/requests';
 import { nowMs, runningMs } from '../../base/page/page-clock';
-import { OneShotTimer } from '../../base/timing/timers';
+import { MAX_TIMER_DELAY, OneShotTimer } from '../../base/timing/timers';
 import { isTextMimeType, ProjectionType, StereoLayout, type VideoInfo } from '../media-format';
 import type { Representation } from '../representations/representation';
 import { SegmentListRepresentation } from '../representations/segment-list';
@@ -28,9 +28,6 @@ export enum ManifestLoadState {
 
 /** Segments above which their average duration is kept. */
 const DURATION_CACHE_THRESHOLD = 10;
-
-/** Browsers run longer timers at once. */
-const MAX_TIMER_DELAY = 2 ** 31 - 1;
 
 const REQUEST_TIME_LIMIT = 10_000;
 /** Bounds of the pause after a failed refresh. */

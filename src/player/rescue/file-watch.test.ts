@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { StateFlag } from '../state/player-state';
-import { makeTestPlayer, type TestPlayer } from './test-player';
+import { makeTestPlayer, type TestPlayer } from '../video/test-player';
 
 let made: TestPlayer;
 const load = vi.fn();

@@ -11,7 +11,7 @@ import {
 import { isHlsFormat } from '../../media/media-format';
 import { type ErrorDetails, PlaybackError } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
-import type { PlayerContext } from './player-context';
+import type { PlayerContext } from '../video/player-context';
 
 /** Milliseconds without a byte, or without a word from the server, after which it is asked again. */
 const PATIENCE = 15_000;
@@ -167,7 +167,7 @@ export class FileWatch extends Disposable {
   /** A failed element stands still, whatever it has of the file, and tells nothing of it. */
   private showWaiting(): void {
     const { progress, seeking, states } = this.player;
-    progress.stallDetector.lastPosition = seeking.getCurrentTime();
+    progress.stallDetector.onElementFailed(seeking.getCurrentTime());
     if (states.state.isEffectivelyPlaying()) states.setPlayerState(states.state.addStateFlags(StateFlag.Buffering));
   }
 
