@@ -123,6 +123,28 @@ test('of a video that the page has only just asked for the app hears nothing bef
     .toEqual(['onPlayerReady 30', 'onPlayerStateChange 1 hd1080', 'onPlayerStateChange 3 hd1080']);
 });
 
+test('of a video that is loaded anew the app hears no state before its quality', async () => {
+  await page.addInitScript(recordingBridge);
+  await page.goto(`${pages.host.origin}/test`);
+  const frame = await ActedFrame.find(page);
+  await frame.takeCommands(6);
+  await frame.send('onError', 5);
+  await frame.send('onStateChange', -1);
+  await frame.send('infoDelivery', { playbackQuality: 'unknown' });
+  await frame.send('onStateChange', 3);
+  await frame.send('infoDelivery', { playbackQuality: 'large' });
+  await frame.send('onPlaybackQualityChange', 'large');
+  await expect
+    .poll(() => page.evaluate('heard'))
+    .toEqual([
+      'onPlayerReady 60',
+      'onPlayerError 5',
+      'onPlayerStateChange -1 hd720',
+      'onPlayerStateChange 3 large',
+      'onPlaybackQualityChange large 10',
+    ]);
+});
+
 test('a refused video is never ready, and the app still hears of the end of its measurement', async () => {
   await actFrames(page, { playbackQuality: 'unknown' });
   await page.addInitScript(recordingBridge);

@@ -1,4 +1,4 @@
-// Checks that the folders of src/ import only from those below them. Types may be imported from anywhere.
+// Checks that the folders of src/ import only from those that `layers` allows them. Types may be imported from anywhere.
 import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';

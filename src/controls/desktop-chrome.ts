@@ -1,5 +1,6 @@
 import type { DisposableLike } from '../base/events/disposable';
 import { isBrisaBrowser } from '../base/page/user-agent';
+import type { Size } from '../base/values/geometry';
 import { AppStates, PlayerTypes } from '../base/values/player-numbers';
 import type { Rect } from '../player/app/application-context';
 import type { SettingsMenuApi } from '../player/modules/module-types';
@@ -12,7 +13,6 @@ import {
 import { PlayerListeners } from '../player/modules/player-listeners';
 import type { PlayerModule } from '../player/modules/player-module';
 import { type PlayerState, StateFlag } from '../player/state/player-state';
-import type { Size } from '../player/video/player-context';
 import { Layer } from '../player/view/layers';
 import { passFocusOn } from '../ui/focus-passing';
 import type { UiElement } from '../ui/ui-component';

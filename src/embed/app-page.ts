@@ -6,11 +6,12 @@ import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '
 import { AppPlayer, type HostPlayer, type PlayerEvent } from './app-player';
 import { unknownQuality } from './widget-messages';
 
-/** The player core takes about four times as long as all that comes before the frame's first word. */
+/** The player core takes about four times as long as all that comes before the frame's first word, at times more. */
 const coreTimeRatio = 6;
 const otherError = 5;
 const unstarted = -1;
 const playing = 1;
+const buffering = 3;
 const stopped = 5;
 
 /** The phone app's end of the bridge. */
@@ -166,7 +167,10 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
     const isOver = isStopped && state !== unstarted && state !== stopped && quality === unknownQuality;
     if (!isOver) app.onPlayerStateChange(state, quality);
   };
-  tellApp(tell, isStopped && state === stopped);
+  // A video that is loaded anew has no quality yet. It comes with the next event.
+  const isEarly = state === buffering && target.getPlaybackQuality() === unknownQuality;
+  if (isEarly) waitingCalls.push(tell);
+  else tellApp(tell, isStopped && state === stopped);
 }
 
 function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>): void {

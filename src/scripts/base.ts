@@ -1,4 +1,4 @@
-/** The player core, on top of `streaming.ts`. The embed page creates players with it; module scripts extend it. */
+/** The player core, on top of `core-streaming.ts`. The embed page creates players with it; module scripts extend it. */
 import { publishGlobalTopic } from '../base/events/global-topics';
 import { getCurrentCsn, getRootVeType } from '../base/logging/screen-state';
 import { createFunctionName } from '../base/page/core-calls';

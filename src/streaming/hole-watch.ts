@@ -1,5 +1,5 @@
 import type { MediaTime } from '../media/time-lines';
-import type { MediaSpan } from './buffers/buffered-media';
+import type { MediaSpan } from './buffers/media-changes';
 import type { StreamTrack } from './buffers/stream-track';
 import type { LoaderContext } from './loader-context';
 
@@ -48,7 +48,7 @@ export class HoleWatch {
     if (!hole || hole.start > loader.currentTime + LOOK_AHEAD * loader.requestSizer.playbackRate) return;
     this.breakTime = Number.NaN;
     if (loader.seeking) loader.currentTime = Math.max(loader.currentTime, hole.end);
-    loader.publish('seekelementrequired', hole);
+    loader.publish('holeahead', hole);
   }
 
   private findHole(time: MediaTime): MediaSpan | null {

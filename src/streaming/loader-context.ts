@@ -9,7 +9,7 @@ import type { MediaSourceBuffer } from '../media/source-buffers';
 import type { MediaTime, PlayerTime } from '../media/time-lines';
 import type { BandwidthEstimator } from './bandwidth/bandwidth-estimator';
 import type { EwmaEstimator } from './bandwidth/ewma-estimator';
-import type { MediaSpan } from './buffers/buffered-media';
+import type { MediaSpan } from './buffers/media-changes';
 import type { StreamTrack } from './buffers/stream-track';
 import type { HeadArrivalPredictor } from './live/head-arrival-predictor';
 import type { SubsegmentReadahead } from './live/subsegment-readahead';
@@ -32,8 +32,10 @@ export type LoaderEvents = {
   ctmp: [key: string, value: string, once: boolean];
   /** The player must seek; Infinity is the live head. `mayReachHead` allows a target beyond the playable live edge. */
   seekplayerrequired: [time: MediaTime, mayReachHead?: boolean];
-  /** The media element alone must seek: over the hole, once it gets there, else a little on. */
-  seekelementrequired: [hole?: MediaSpan];
+  /** The media element alone must seek, a little on: only then it shows what has replaced the picture that it plays. */
+  seekelementrequired: [];
+  /** Playback comes to where media is missing for good. The media element alone has to be taken over the hole. */
+  holeahead: [hole: MediaSpan];
   /** Nothing has come for long after the newest media of a live stream: it may be over. */
   livesilence: [];
   /** The media source must be built anew. */

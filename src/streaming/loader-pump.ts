@@ -52,7 +52,7 @@ export class LoaderPump {
     if (this.hasLostManifest() || this.hasLeftLiveWindow()) return;
     this.collectReceivedData();
     if (loader.mediaSource) {
-      this.lookAtBuffers();
+      this.returnToLosses();
       this.feedMediaSource(loader.mediaSource);
     }
     if (loader.isDisposed()) return;
@@ -115,11 +115,11 @@ export class LoaderPump {
   }
 
   /** What browsers have thrown away of the media to come is fetched again. */
-  private lookAtBuffers(): void {
+  private returnToLosses(): void {
     const { videoTrack, audioTrack, currentTime } = this.loader;
     for (const track of [videoTrack, audioTrack]) {
-      const thrownAway = track.buffered.look(currentTime);
-      if (thrownAway.length) this.holes.onMediaLost(track, thrownAway);
+      const losses = track.buffered.takeLosses(currentTime);
+      if (losses.length) this.holes.onMediaLost(track, losses);
       track.returnToLostMedia(currentTime);
     }
     this.holes.look();

@@ -28,7 +28,10 @@ test.each([
   const policy = new LoaderPolicy();
   const stream = makeFileStream();
   const track = new StreamTrack(policy, stream, (timestamp) => timestamp);
-  const buffer = { getBuffered: () => createTimeRanges([0, 10], [end, 10.5]) } as unknown as MediaSourceBuffer;
+  const buffer = {
+    getBuffered: () => createTimeRanges([0, 10], [end, 10.5]),
+    isUpdating: () => false,
+  } as unknown as MediaSourceBuffer;
   track.buffered.attach(buffer);
   for (const [from, to] of appended) {
     const [piece] = stream.buildRangeRequest(Math.floor((from - 180) / 1000), from, to - from).fragments;

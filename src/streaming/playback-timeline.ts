@@ -6,7 +6,6 @@ import { OneShotTimer } from '../base/timing/timers';
 import type { MediaElement } from '../media/element/media-element';
 import { isClockTime, type MediaTime, type PlayerTime } from '../media/time-lines';
 import { findTimeRangeIndex } from '../media/time-ranges';
-import type { MediaSpan } from './buffers/buffered-media';
 import type { LiveReadahead } from './live/live-readahead';
 import { ROUNDING_SECONDS } from './loader-context';
 import { ResolvablePromise } from './resolvable-promise';
@@ -33,8 +32,7 @@ interface TimelineLoader {
   seek(time: MediaTime): PromiseLike<unknown>;
   seekToLiveHead(): MediaTime;
   getLoaderDebugInfo(): Record<string, unknown>;
-  subscribe(topic: 'timestamp', callback: () => void): number;
-  subscribe(topic: 'seekelementrequired', callback: (hole?: MediaSpan) => void): number;
+  subscribe(topic: 'timestamp' | 'seekelementrequired', callback: () => void): number;
   subscribe(topic: 'seekplayerrequired', callback: (time: MediaTime, upToLiveHead?: boolean) => void): number;
   unsubscribeByKey(key: number): boolean;
 }
@@ -318,8 +316,7 @@ export class PlaybackTimeline extends EventPublisher<PlaybackTimelineEvents> {
 
   private listenToLoader(loader: TimelineLoader): void {
     this.loaderSubscriptions = [
-      // The player takes the element over holes.
-      loader.subscribe('seekelementrequired', (hole) => hole || this.nudgeElementSeek()),
+      loader.subscribe('seekelementrequired', () => this.nudgeElementSeek()),
       loader.subscribe('seekplayerrequired', (time, upToLiveHead) =>
         this.startSeek(this.toPlayerTime(time), true, upToLiveHead),
       ),

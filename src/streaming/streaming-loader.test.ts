@@ -36,6 +36,7 @@ beforeEach(() => {
   vi.stubGlobal('XMLHttpRequest', RefusingXhr);
 });
 afterEach(() => {
+  vi.restoreAllMocks();
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
@@ -82,6 +83,19 @@ test('a host that refuses for good ends playback with an error, and soon', () =>
   ]);
   expect(errors.filter(([, fatal]) => fatal)).toHaveLength(1);
   expect(loader.isDisposed()).toBe(true);
+});
+
+test('time in which the page stood still ends no playback', () => {
+  const { loader, errors } = makeLoader();
+  loader.initialize(0, unconstrainedQualityConstraint);
+  vi.advanceTimersByTime(8000);
+  const before = errors.length;
+  const { now } = performance;
+  vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + 60_000);
+  vi.setSystemTime(Date.now() + 60_000);
+  vi.advanceTimersByTime(3000);
+  expect([before, errors.length - before]).not.toContain(0);
+  expect(errors.filter(([, fatal]) => fatal)).toEqual([]);
 });
 
 test.each([

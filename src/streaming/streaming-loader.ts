@@ -258,7 +258,10 @@ export class StreamingLoader extends EventPublisher<LoaderEvents> implements Loa
   }
 
   detachIfMediaSourceClosed(): void {
-    if (this.mediaSource?.isMediaSourceClosed()) this.detachMediaSource();
+    if (!this.mediaSource?.isMediaSourceClosed()) return;
+    this.detachMediaSource();
+    this.videoTrack.buffered.detach();
+    this.audioTrack.buffered.detach();
   }
 
   clearTracks(): void {

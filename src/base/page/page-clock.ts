@@ -8,3 +8,33 @@ export function nowMs(): number {
   const start = performance?.timing?.navigationStart;
   return start && performance.now ? start + performance.now() : Date.now();
 }
+
+const LOOK_MS = 1000;
+/** After so many looks nobody measures any more. */
+const LOOKS = 60;
+
+let ranMs = 0;
+let lastLook = 0;
+let looksLeft = 0;
+let timer = 0;
+
+function look(): void {
+  const now = performance.now();
+  // Timers of a hidden page run up to a second late.
+  ranMs += Math.min(Math.max(now - lastLook, 0), 2 * LOOK_MS);
+  lastLook = now;
+  looksLeft--;
+  if (!looksLeft) clearInterval(timer);
+}
+
+/**
+ * Milliseconds for which the page has run: measures how long something may still take, by whoever asks at least once a minute.
+ * Phones stop whatever lies in the background, and that time counts for a moment at most.
+ */
+export function runningMs(): number {
+  clearInterval(timer);
+  timer = window.setInterval(look, LOOK_MS);
+  look();
+  looksLeft = LOOKS;
+  return ranMs;
+}

@@ -5,6 +5,9 @@ import { pageWindow } from '../page/page-globals';
 /** Handle of a platform timer. Timers run in the page, so this is a number. */
 export type TimerHandle = number;
 
+/** Browsers run a timer with a longer delay at once. */
+export const MAX_TIMER_DELAY = 0x7fffffff;
+
 export function setGuardedTimeout(callback: () => void, delay?: number): TimerHandle {
   return window.setTimeout(wrapWithErrorLogging(callback), delay);
 }

@@ -1,8 +1,11 @@
-interface Rectangle {
-  left: number;
-  top: number;
+export interface Size {
   width: number;
   height: number;
+}
+
+interface Rectangle extends Size {
+  left: number;
+  top: number;
 }
 
 export function isSameRect(a: Rectangle, b: Rectangle): boolean {

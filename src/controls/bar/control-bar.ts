@@ -1,6 +1,6 @@
+import type { Size } from '../../base/values/geometry';
 import { isPictureInPictureSupported } from '../../media/picture-in-picture';
 import { getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
-import type { Size } from '../../player/video/player-context';
 import { Layer } from '../../player/view/layers';
 import { DragTracker } from '../../ui/drag-tracker';
 import { FadeAnimation } from '../../ui/fade-animation';

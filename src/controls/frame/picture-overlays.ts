@@ -1,8 +1,8 @@
 import { Disposable } from '../../base/events/disposable';
 import { userAgentContains } from '../../base/page/user-agent';
+import type { Size } from '../../base/values/geometry';
 import { getModuleManager, getPlayerConfig, getPresentingPlayerState } from '../../player/modules/player-facade';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
-import type { Size } from '../../player/video/player-context';
 import { Layer } from '../../player/view/layers';
 import type { UiElement } from '../../ui/ui-component';
 import type { PlayerConfig } from '../../videodata/player-config';

@@ -1,8 +1,7 @@
-import { clamp } from '../../base/values/geometry';
+import { clamp, type Size } from '../../base/values/geometry';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { Rect } from '../../player/app/application-context';
 import { getPlayerConfig } from '../../player/modules/player-facade';
-import type { Size } from '../../player/video/player-context';
 import type { ControlBar } from '../bar/control-bar';
 
 /** In pixels, at the usual size of the controls and in fullscreen. */

@@ -6,8 +6,8 @@ import {
 } from '../../base/dom/element-classes';
 import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
+import type { Size } from '../../base/values/geometry';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
-import type { Size } from '../../player/video/player-context';
 import type { ControlsMode } from '../../videodata/config-questions';
 
 /** As long as the style sheet's fades. */

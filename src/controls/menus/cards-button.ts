@@ -1,5 +1,6 @@
 import { hasElementClass, setElementClass } from '../../base/dom/element-classes';
 import { publishGlobalTopic } from '../../base/events/global-topics';
+import type { Size } from '../../base/values/geometry';
 import {
   areCardsAvailable,
   getPlayerConfig,
@@ -8,7 +9,6 @@ import {
   isCardsDrawerOpen,
 } from '../../player/modules/player-facade';
 import { StateFlag } from '../../player/state/player-state';
-import type { Size } from '../../player/video/player-context';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { FadeAnimation } from '../../ui/fade-animation';
 import { makeInfoCardIcon, makeShoppingCardIcon } from '../../ui/icons';

@@ -2,8 +2,8 @@ import { addElementClass, removeElementClass } from '../../base/dom/element-clas
 import { getEventKeyCode, isEventDefaultPrevented } from '../../base/dom/normalized-event';
 import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
 import { OneShotTimer } from '../../base/timing/timers';
+import type { Size } from '../../base/values/geometry';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import type { Size } from '../../player/video/player-context';
 import type { PopupPanel } from '../../ui/popup-panel';
 import { KeyCode } from '../keyboard/key-codes';
 import { PopupMenu } from '../popup-menu';

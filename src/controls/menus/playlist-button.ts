@@ -1,6 +1,6 @@
 import { setElementClass } from '../../base/dom/element-classes';
+import type { Size } from '../../base/values/geometry';
 import { PlayerTypes } from '../../base/values/player-numbers';
-import type { Size } from '../../player/video/player-context';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { makePlaylistIcon } from '../../ui/icons';
 import type { Playlist } from '../../videodata/playlist';

@@ -1,7 +1,7 @@
 import { setElementClass } from '../../base/dom/element-classes';
+import type { Size } from '../../base/values/geometry';
 import { PlayerTypes } from '../../base/values/player-numbers';
 import { getPlayerConfig, logVisualElementClick } from '../../player/modules/player-facade';
-import type { Size } from '../../player/video/player-context';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { makeShareIcon } from '../../ui/icons';
 import { hasButtonLabels, LoggedButton } from '../buttons/control-button';

@@ -1,9 +1,9 @@
 import { DomListenerGroup } from '../../base/dom/dom-listener-group';
 import { setElementClass } from '../../base/dom/element-classes';
+import type { Size } from '../../base/values/geometry';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { getPlayerConfig, getPlayerRootElement, toggleFullscreen } from '../../player/modules/player-facade';
 import type { PlayerErrorInfo } from '../../player/state/playback-error';
-import type { Size } from '../../player/video/player-context';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { makeErrorIcon, makeSmallLogoIcon } from '../../ui/icons';
 import type { UiTemplate } from '../../ui/ui-component';

@@ -1,5 +1,6 @@
 import { setElementClass } from '../../base/dom/element-classes';
 import { nowMs } from '../../base/page/page-clock';
+import type { Size } from '../../base/values/geometry';
 import {
   getModuleManager,
   getPlayerConfig,
@@ -7,7 +8,6 @@ import {
   getPresentingPlayerState,
 } from '../../player/modules/player-facade';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
-import type { Size } from '../../player/video/player-context';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { FadeAnimation } from '../../ui/fade-animation';
 import { passFocusOn } from '../../ui/focus-passing';

@@ -1,4 +1,4 @@
-import type { Size } from '../../player/video/player-context';
+import type { Size } from '../../base/values/geometry';
 import { toBackgroundImage } from '../../ui/background-image';
 import { UiElement } from '../../ui/ui-component';
 import { getDevicePixelRatio } from '../../videodata/config-questions';

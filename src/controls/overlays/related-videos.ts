@@ -1,7 +1,7 @@
 import { setElementClass } from '../../base/dom/element-classes';
 import { addUrlParams } from '../../base/net/query-strings';
+import type { Size } from '../../base/values/geometry';
 import type { PlayerModuleApi } from '../../player/api/module-api';
-import type { Size } from '../../player/video/player-context';
 import type { UiTemplate } from '../../ui/ui-component';
 import type { VideoData } from '../../videodata/video-data';
 import { isLargeWidth, isSmallSize } from '../frame/root-classes';

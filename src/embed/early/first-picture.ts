@@ -38,7 +38,8 @@ export function mayShowPictureEarly(args: PlayerArgs): boolean {
  * player asks for the same media, and so gets what is there.
  *
  * A player that starts keeps a slow phone too busy to show the picture. So it had better wait for the answer of this, which
- * comes when the picture shows or the wait has taken as long as that start. Answers nothing where no picture comes early.
+ * comes when the picture shows or the wait has taken as long as that start. A picture whose media comes in by then is worth
+ * as long a wait again. Answers nothing where no picture comes early.
  */
 export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: string): Promise<unknown> | undefined {
   const start = performance.now();
@@ -52,7 +53,15 @@ export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: strin
   const patience = Math.min(MAX_WAIT, PLAYER_START_RATIO * (performance.now() - start));
   const { bitrate } = formats[0] as DescribedFormat;
   leaveThinNetwork(media, bitrate / 8).catch(dropEarlyPicture);
-  return Promise.race([media.whenOver, delay(patience)]);
+  let isComing = false;
+  media.whenBegun.then(
+    (bringsMedia) => {
+      isComing = bringsMedia;
+    },
+    () => {},
+  );
+  const wait = () => Promise.race([media.whenOver, delay(patience)]);
+  return wait().then(() => isComing && wait());
 }
 
 /**

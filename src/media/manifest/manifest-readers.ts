@@ -1,5 +1,5 @@
 import { insertScriptElement } from '../../base/net/page-files';
-import { SMALL_FILE_PATIENCE } from '../../base/net/patience';
+import { SMALL_FILE_PATIENCE, startPatience } from '../../base/net/patience';
 import type { readMpd, readPeriod } from './mpd-parser';
 
 /** Most videos list their streams themselves. What reads the manifests of others comes for them, in a script of its own. */
@@ -38,7 +38,10 @@ export function requestManifestReaders(): void {
 /** For those that are on their way. If they take too long it rejects, and they serve the next try. */
 export function waitForManifestReaders(): Promise<void> {
   return new Promise((resolve, reject) => {
-    script!.addEventListener('load', () => resolve());
-    setTimeout(() => reject(new Error('Nothing reads the manifest')), TIME_LIMIT);
+    const endPatience = startPatience(() => reject(new Error('Nothing reads the manifest')), TIME_LIMIT);
+    script!.addEventListener('load', () => {
+      endPatience();
+      resolve();
+    });
   });
 }

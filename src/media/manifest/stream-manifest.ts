@@ -1,8 +1,8 @@
 import { EventPublisher } from '../../base/events/event-publisher';
 import { addUrlParams } from '../../base/net/query-strings';
 import type { RequestOptions } from '../../base/net/requests';
-import { nowMs } from '../../base/page/page-clock';
-import { OneShotTimer } from '../../base/timing/timers';
+import { nowMs, runningMs } from '../../base/page/page-clock';
+import { MAX_TIMER_DELAY, OneShotTimer } from '../../base/timing/timers';
 import { isTextMimeType, ProjectionType, StereoLayout, type VideoInfo } from '../media-format';
 import type { Representation } from '../representations/representation';
 import { SegmentListRepresentation } from '../representations/segment-list';
@@ -29,9 +29,6 @@ export enum ManifestLoadState {
 /** Segments above which their average duration is kept. */
 const DURATION_CACHE_THRESHOLD = 10;
 
-/** Browsers run longer timers at once. */
-const MAX_TIMER_DELAY = 2 ** 31 - 1;
-
 const REQUEST_TIME_LIMIT = 10_000;
 /** Bounds of the pause after a failed refresh. */
 const MIN_RETRY_DELAY = 1000;
@@ -57,8 +54,8 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   responseStatus = 0;
   /** When the last fetch started, in milliseconds. */
   fetchTime = nowMs();
-  /** When the first of the failed refreshes in a row started; 0 when the last one went well. */
-  private failingSince = 0;
+  /** When the first of the failed refreshes in a row started, as the page runs. */
+  private failingSince: number | undefined;
   minimumUpdatePeriodMs = Number.POSITIVE_INFINITY;
   /** The lowest segment number that is still served. */
   earliestMediaSequence = 0;
@@ -164,7 +161,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
       return this.onManifestLoadError({ request });
     }
     this.loadState = ManifestLoadState.Loaded;
-    this.failingSince = 0;
+    this.failingSince = undefined;
     this.publish('loaded');
     this.scheduleManifestRefresh();
     return this;
@@ -212,10 +209,11 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   private onRefreshError(): void {
     if (this.isDisposed()) return;
     const now = nowMs();
-    this.failingSince ||= this.fetchTime;
-    const mayWait = now - this.failingSince < PATIENCE || this.getPlaybackTime() < this.getEndTime() - END_MARGIN;
     // Only a reload brings another address in place of one that has expired, which a second refusal tells.
-    const isExpired = this.responseStatus === 403 && this.failingSince !== this.fetchTime;
+    const isExpired = this.responseStatus === 403 && this.failingSince !== undefined;
+    this.failingSince ??= runningMs() - Math.min(now - this.fetchTime, REQUEST_TIME_LIMIT);
+    const isPatient = runningMs() - this.failingSince < PATIENCE;
+    const mayWait = isPatient || this.getPlaybackTime() < this.getEndTime() - END_MARGIN;
     if (mayWait && !isExpired) this.loadState = ManifestLoadState.Loaded;
     const pause = this.fetchTime + Math.min(this.minimumUpdatePeriodMs, MAX_RETRY_DELAY) - now;
     this.startRefreshTimer(Math.max(pause, MIN_RETRY_DELAY));

@@ -3,6 +3,7 @@ import { publishGlobalTopic } from '../../base/events/global-topics';
 import { translateMessage } from '../../base/page/message-table';
 import { nowMs } from '../../base/page/page-clock';
 import { OneShotTimer } from '../../base/timing/timers';
+import type { Size } from '../../base/values/geometry';
 import { PlayerTypes } from '../../base/values/player-numbers';
 import { handleVideoLinkClick } from '../../controls/link-clicks';
 import { PlayerElement } from '../../controls/player-element';
@@ -14,7 +15,6 @@ import {
   getPlayerConfig,
   isEndscreenAutoplayActive,
 } from '../../player/modules/player-facade';
-import type { Size } from '../../player/video/player-context';
 import { UiElement, type UiTemplate } from '../../ui/ui-component';
 import { notifyOfNextVideo } from './next-video-notification';
 import { getCurrentVideo, type Suggestion, updateSuggestionView } from './suggestion-view';

@@ -1,6 +1,7 @@
 import { hasElementClass, setElementClass } from '../../base/dom/element-classes';
 import { disposeAll } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
+import type { Size } from '../../base/values/geometry';
 import { AutonavStates } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import {
@@ -13,7 +14,6 @@ import {
   setVisualElementShown,
 } from '../../player/modules/player-facade';
 import { PlayerListeners } from '../../player/modules/player-listeners';
-import type { Size } from '../../player/video/player-context';
 import { Layer } from '../../player/view/layers';
 import { getLocalizedMessage } from '../../player/view/messages';
 import { makeChevronBackIcon, makeChevronForwardIcon } from '../../ui/icons';

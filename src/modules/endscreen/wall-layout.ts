@@ -1,4 +1,4 @@
-import type { Size } from '../../player/video/player-context';
+import type { Size } from '../../base/values/geometry';
 
 /** Where a tile lies in the wall, in pixels. */
 export interface TilePlace {

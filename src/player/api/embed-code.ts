@@ -1,5 +1,5 @@
 import { escapeHtml } from '../../base/dom/html-text';
-import type { Size } from '../video/player-context';
+import type { Size } from '../../base/values/geometry';
 
 const PERMISSIONS = 'frameborder="0" allow="autoplay; encrypted-media" allowfullscreen';
 /** Height that the frame of a responsive snippet names; its style gives the real one. */

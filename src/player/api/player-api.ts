@@ -1,4 +1,5 @@
 import { recordUserActivity } from '../../base/dom/user-activity';
+import type { Size } from '../../base/values/geometry';
 import { PlayerTypes } from '../../base/values/player-numbers';
 import type { AudioTrack } from '../../media/language-tracks';
 import type { PlayerTime } from '../../media/time-lines';
@@ -9,7 +10,7 @@ import type { PlayerVars, PlaylistUpdate, Rect } from '../app/application-contex
 import { buildDebugText } from '../app/debug-text';
 import type { ModuleOptions, PlayerChromeApi, WebglModule } from '../modules/module-types';
 import { FullscreenMode, VisibilityState } from '../state/player-visibility';
-import type { PlayerType, Size } from '../video/player-context';
+import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
 import { fullApiNames } from './api-method-names';
 import { chooseQualityRange, getChosenQuality, getHighestAllowedQuality } from './chosen-quality';

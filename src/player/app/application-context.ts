@@ -1,5 +1,6 @@
 import type { Disposable } from '../../base/events/disposable';
 import type { OneShotTimer } from '../../base/timing/timers';
+import type { Size } from '../../base/values/geometry';
 import type { PlayerLaunchConfig } from '../../videodata/launch-config';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { PlaylistResponse } from '../../videodata/playlist';
@@ -7,7 +8,7 @@ import type { PlayerModules } from '../modules/module-types';
 import type { PlayerVisibility } from '../state/player-visibility';
 import type { PlayerCsiTimer } from '../stats/latency-timer';
 import type { PlaybackStatsOptions } from '../stats/stats-context';
-import type { Size, VideoPlayerEvents } from '../video/player-context';
+import type { VideoPlayerEvents } from '../video/player-context';
 import type { EmbedVisibilityObserver } from '../view/embed-visibility';
 import type { PlayerRootElement } from '../view/root-element';
 import type { VisualElementLogger } from '../view/visual-element-logger';

@@ -1,6 +1,6 @@
 import { Disposable } from '../../base/events/disposable';
 import { nowMs } from '../../base/page/page-clock';
-import { OneShotTimer } from '../../base/timing/timers';
+import { MAX_TIMER_DELAY, OneShotTimer } from '../../base/timing/timers';
 
 interface Entry<Value> {
   readonly key: string;
@@ -8,9 +8,6 @@ interface Entry<Value> {
   /** Infinity for entries without a lifetime. */
   readonly expire: number;
 }
-
-/** Browsers run a timer with a longer delay at once. */
-const MAX_TIMER_DELAY = 0x7fffffff;
 
 /** Keeps the latest values, each for its lifetime. A value that leaves goes to `onEvict`, so that it can be released. */
 export class ExpiringCache<Value> extends Disposable {

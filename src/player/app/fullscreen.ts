@@ -1,9 +1,8 @@
 import { getFirstAvailableProperty } from '../../base/dom/vendor-properties';
 import { exitFullscreen, getFullscreenElement, isFullscreenEnabled } from '../../base/page/fullscreen-interface';
 import { isBrisaBrowser, userAgentContains } from '../../base/page/user-agent';
-import { isSameRect } from '../../base/values/geometry';
+import { isSameRect, type Size } from '../../base/values/geometry';
 import { FullscreenMode } from '../state/player-visibility';
-import type { Size } from '../video/player-context';
 import type { ApplicationContext, Rect } from './application-context';
 
 /** A window this small on its screen shows the picture floating above other applications. */

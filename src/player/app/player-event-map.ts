@@ -1,16 +1,17 @@
+import type { Size } from '../../base/values/geometry';
 import type { AppStates } from '../../base/values/player-numbers';
 import type { VideoData } from '../../videodata/video-data';
 import type { PlayabilityStatus } from '../../videodata/video-record-types';
 import type { CueRange } from '../cues/cue-range';
 import type { PlayerErrorInfo } from '../state/playback-error';
 import type { PlayerStateChange } from '../state/player-state';
-import type { PlayerContext, PlayerType, Size, VideoDataChangeReason } from '../video/player-context';
+import type { PlayerContext, PlayerType, VideoDataChangeReason } from '../video/player-context';
 import type { VolumeState } from './application-context';
 
 /** A cue range of a namespace was entered ("crn_") or left ("crx_"). */
 type CueRangeEvents = { [name in `crn_${string}` | `crx_${string}`]: [range: CueRange] };
 
-/** Heard only inside the player, by its modules and controls. */
+/** Heard inside the player, by its modules and controls. Trusted pages hear a few, which `player-events.ts` names. */
 type InternalEvents = {
   /** Ads will come at this second, or after the video (-1). "discardadnotify" takes it back. */
   adnotify: [adBreakTime: number];

@@ -1,5 +1,5 @@
 import { Disposable } from '../../base/events/disposable';
-import { OneShotTimer } from '../../base/timing/timers';
+import { MAX_TIMER_DELAY, OneShotTimer } from '../../base/timing/timers';
 import { type PlayerState, StateFlag } from '../state/player-state';
 import { AFTER_MEDIA_END, type CueRange, compareCueRanges, MEDIA_END } from './cue-range';
 import { CueRangeList, endsWithPlayback, findNextCueRangeBoundary } from './cue-range-list';
@@ -17,8 +17,6 @@ const DRAG_INTERVAL = 250;
 const MAX_PASSES = 3;
 /** After a seek the boundaries this shortly before the last position count again. */
 const SEEK_MARGIN = 2000;
-/** Browsers run a timer with a longer delay at once. */
-const MAX_TIMER_DELAY = 0x7fffffff;
 
 /** Tells the owners of a player's cue ranges when playback enters or leaves them. Times are milliseconds. */
 export class CueRangeManager extends Disposable {

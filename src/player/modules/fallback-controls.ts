@@ -25,6 +25,7 @@ const CHECK_MS = 1000;
 
 const ENTER = 13;
 const SPACE = 32;
+/** They do the same in `../../controls/keyboard/shortcuts.ts`. */
 const keys: Readonly<Record<number, keyof ButtonActions>> = {
   [SPACE]: 'play',
   75: 'play',

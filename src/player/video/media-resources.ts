@@ -14,7 +14,7 @@ import type { PlayerContext } from './player-context';
 
 /** Seconds that a live stream's media source gets until its end is known. */
 const LIVE_DURATION = 3600;
-/** What an element is moved on by when it stands still at a gap. */
+/** What an element is moved on by when it has to seek where it is. */
 const NUDGE_SECONDS = 0.1;
 
 /** Owns the streaming loader and the media source that feed the current element. */
@@ -124,12 +124,10 @@ export class MediaResources {
     loader.subscribe('reattachrequired', () => recovery.onReattachRequired());
     loader.subscribe('ctmp', (key, value, once) => diagnostics.logQoeValue(key, value, once));
     loader.subscribe('livesilence', () => live.askWhetherOver());
-    loader.subscribe('seekelementrequired', (hole) => {
-      if (hole) holeJump.expect(hole);
-      else if (!seeking.timeline) this.nudgeElement();
-    });
+    loader.subscribe('holeahead', (hole) => holeJump.expect(hole));
     // A timeline listens for itself.
     if (seeking.timeline) return;
+    loader.subscribe('seekelementrequired', () => this.nudgeElement());
     loader.subscribe('seekplayerrequired', (time, mayReachHead) =>
       live.goOnAt(seeking.toPlayerTime(time), mayReachHead),
     );

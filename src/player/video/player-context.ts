@@ -6,29 +6,29 @@ import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 import type { CueRange } from '../cues/cue-range';
 import type { CueRangeManager } from '../cues/cue-range-manager';
+import type { AddressRenewal } from '../rescue/address-renewal';
+import type { ElementWatch } from '../rescue/element-watch';
+import type { FileWatch } from '../rescue/file-watch';
+import type { HoleJump } from '../rescue/hole-jump';
+import type { LoadTimeout } from '../rescue/load-timeout';
+import type { NetworkWait } from '../rescue/network-wait';
+import type { Recovery } from '../rescue/recovery';
 import type { PlayerStateChange } from '../state/player-state';
 import type { PlayerVisibility } from '../state/player-visibility';
 import type { PlayerCsiTimer } from '../stats/latency-timer';
 import type { StatsPingReporter } from '../stats/ping-reporter';
 import type { StatsSampler } from '../stats/stats-sampler';
-import type { AddressRenewal } from './address-renewal';
 import type { BackgroundPlayback } from './background-playback';
 import type { Diagnostics } from './diagnostics';
 import type { ElementEvents } from './element-events';
-import type { ElementWatch } from './element-watch';
-import type { FileWatch } from './file-watch';
-import type { HoleJump } from './hole-jump';
 import type { InfoRequests } from './info-requests';
 import type { LivePosition } from './live-position';
-import type { LoadTimeout } from './load-timeout';
 import type { Loading } from './loading';
 import type { MediaResources } from './media-resources';
-import type { NetworkWait } from './network-wait';
 import type { Playback } from './playback';
 import type { PlaybackStart } from './playback-start';
 import type { Progress } from './progress';
 import type { Quality } from './quality';
-import type { Recovery } from './recovery';
 import type { Seeking } from './seeking';
 import type { StateChanges } from './state-changes';
 
@@ -36,11 +36,6 @@ import type { StateChanges } from './state-changes';
 export type PlayerType = number;
 
 export type VideoDataChangeReason = 'newdata' | 'dataloaded' | 'dataupdated' | 'dataloaderror';
-
-export interface Size {
-  width: number;
-  height: number;
-}
 
 export type VideoPlayerEvents = {
   internalvideodatachange: [reason: VideoDataChangeReason, player: PlayerContext, videoData: VideoData];

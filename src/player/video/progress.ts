@@ -3,11 +3,11 @@ import { cancelScheduledJob, scheduleJob } from '../../base/timing/job-scheduler
 import { HAVE_FUTURE_DATA, type MediaElement, NETWORK_LOADING } from '../../media/element/media-element';
 import { isHlsFormat } from '../../media/media-format';
 import type { PlayerTime } from '../../media/time-lines';
+import { StallDetector } from '../rescue/stall-detector';
 import { type PlayerState, StateFlag } from '../state/player-state';
 import type { StatsPingReporter } from '../stats/ping-reporter';
 import { END_TOLERANCE } from './element-transitions';
 import type { PlayerContext } from './player-context';
-import { StallDetector } from './stall-detector';
 
 /** Until the first media plays the viewer waits, so that each moment counts. */
 const FIRST_CHECK_DELAY = 100;

@@ -177,8 +177,7 @@ export class Seeking {
     live.readahead?.updateLiveStatus(target);
     videoData.startSeconds = target;
     this.pendingTarget = target;
-    progress.stallDetector.lastPosition = target;
-    progress.stallDetector.seekPending = true;
+    progress.stallDetector.onSeek(target);
   }
 
   private beginSeeking(delayMs?: number): void {
@@ -245,7 +244,6 @@ export class Seeking {
   /** The element seeks, by itself or because it was told to. */
   followElementSeek(): void {
     if (this.timeline) return;
-    const { stallDetector } = this.player.progress;
     const position = this.getCurrentTime();
     // In a loop the platform goes back to its own start, which lies before that of a shifted element. What a live stream
     // has before the viewer came is a place like any other.
@@ -254,8 +252,7 @@ export class Seeking {
       return;
     }
     this.seekLoader(this.toMediaTime(position));
-    stallDetector.lastPosition = position;
-    stallDetector.seekPending = true;
+    this.player.progress.stallDetector.onSeek(position);
   }
 
   private endSeeking(): void {

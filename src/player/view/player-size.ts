@@ -1,8 +1,8 @@
 import { isBrisaOnDravon } from '../../base/page/user-agent';
+import type { Size } from '../../base/values/geometry';
 import { defaultPlayerSizes } from '../../streaming/quality/quality-constraint-policy';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { ApplicationContext } from '../app/application-context';
-import type { Size } from '../video/player-context';
 import type { PlayerRootElement } from './root-element';
 
 type LayoutSizes = readonly (readonly [query: string, size: Size])[];

@@ -2,6 +2,7 @@ import { addElementClasses, setElementClass } from '../../base/dom/element-class
 import type { TopicCallback } from '../../base/events/pub-sub';
 import { setMessages } from '../../base/page/message-table';
 import { isIos } from '../../base/page/user-agent';
+import type { Size } from '../../base/values/geometry';
 import { isMediaSourceManaged } from '../../media/mime-support';
 import { UiElement, type UiTemplate } from '../../ui/ui-component';
 import { parseAspectRatio } from '../../videodata/argument-parsers';
@@ -9,7 +10,6 @@ import type { PlayerLaunchConfig } from '../../videodata/launch-config';
 import type { VideoData } from '../../videodata/video-data';
 import type { ApplicationContext, Rect } from '../app/application-context';
 import type { PlayerEvent, PlayerEventMap } from '../app/player-event-map';
-import type { Size } from '../video/player-context';
 import { Layer } from './layers';
 import { defaultMessages } from './messages';
 import { PlayerSize } from './player-size';

@@ -1,4 +1,4 @@
-import type { Size } from '../video/player-context';
+import type { Size } from '../../base/values/geometry';
 
 const WIDE = 16 / 9;
 

@@ -7,11 +7,10 @@ import {
   isSafari,
   isWindowsPhone,
 } from '../../base/page/user-agent';
-import { isSameRect } from '../../base/values/geometry';
+import { isSameRect, type Size } from '../../base/values/geometry';
 import type { VideoData } from '../../videodata/video-data';
 import type { ApplicationContext, Rect } from '../app/application-context';
 import { StateFlag } from '../state/player-state';
-import type { Size } from '../video/player-context';
 import type { PlayerRootElement } from './root-element';
 import { type FittedPicture, fitVideoSize, snapAspectRatio } from './video-fitting';
 

@@ -2,7 +2,7 @@ import type { MediaFormat } from '../../media/media-format';
 import { getRepresentation } from '../../media/representations/representation';
 import { getChunkDuration, getChunkStartTime } from '../../media/segments/chunk-timing';
 import type { MediaChunk } from '../../media/segments/media-chunk';
-import type { MediaSpan } from './buffered-media';
+import type { MediaSpan } from './media-changes';
 
 /** Pieces this close, in seconds, follow one another. */
 const JOIN_TOLERANCE = 0.1;

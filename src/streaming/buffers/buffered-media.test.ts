@@ -26,7 +26,7 @@ function makeTrack(time: number, segments: readonly number[], ...ranges: [start:
   const hold = (next: [number, number][]) => {
     held = next;
   };
-  for (held of ranges) track.buffered.look(time);
+  for (held of ranges) track.buffered.takeLosses(time);
   return Object.assign(track, { append, hold });
 }
 
@@ -104,7 +104,7 @@ test('the rest of a segment that is begun anew is awaited, but not lost', () => 
   const [info] = stream.buildRangeRequest(1, 1580, 100).fragments;
   track.recordAppended(Object.assign(makeChunk(stream, new Uint8Array(100)), { info }));
   track.hold(held[1]);
-  expect([track.buffered.look(5), track.buffered.findLost(5, 8), track.buffered.findMedia(6)]).toEqual([
+  expect([track.buffered.takeLosses(5), track.buffered.findLost(5, 8), track.buffered.findMedia(6)]).toEqual([
     ...[[], Number.NaN, Number.NaN],
   ]);
 });
@@ -126,7 +126,7 @@ test('what a browser short of memory lacks right after a seek was thrown away, t
   const track = makeTrack(10, [0], [[0, 5]], []);
   [2, 3].forEach(track.append);
   track.hold([[15, 20]]);
-  track.buffered.look(10);
+  track.buffered.takeLosses(10);
   expect([track.buffered.findMedia(10), track.buffered.findLost(10, 15)]).toEqual([Number.NaN, 10]);
 });
 
@@ -135,7 +135,7 @@ test('a browser that throws played media away keeps nobody busy, however long a 
   const start = performance.now();
   for (let time = 5; time < 100_000; time += 5) {
     track.hold([[time, time + 100]]);
-    track.buffered.look(time + 50);
+    track.buffered.takeLosses(time + 50);
   }
   expect(track.buffered.findLost(0, 100)).toBe(0);
   // Each piece on its own would take a minute.

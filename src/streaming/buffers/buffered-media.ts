@@ -1,17 +1,19 @@
 import type { MediaSourceBuffer } from '../../media/source-buffers';
 import type { MediaTime } from '../../media/time-lines';
 import { getLastRangeEnd } from '../../media/time-ranges';
+import {
+  type AppendedPiece,
+  followMedia,
+  type MediaChanges,
+  type MediaSpan,
+  type MediaState,
+  subtract,
+  TOLERANCE,
+} from './media-changes';
 import { MemoryLimit } from './memory-limit';
 import type { StreamTrack } from './stream-track';
 
-/** A stretch of media. */
-export interface MediaSpan {
-  readonly start: MediaTime;
-  readonly end: MediaTime;
-}
-
-/** Seconds. Less isn't missed: browsers play over it, and the times of media and index differ that much. */
-export const TOLERANCE = 0.05;
+const NOTHING: MediaState = { present: [], overwritten: [], lost: [] };
 
 /**
  * What a track has in its source buffer. What was once put there doesn't count: browsers short of memory throw media away,
@@ -22,21 +24,12 @@ export class BufferedMedia {
   /** How far the media reached that the page had put there before. */
   begunEnd: MediaTime = 0;
   private buffer: MediaSourceBuffer | null = null;
-  /** As the buffer was at the last look, in ascending order. */
-  private present: readonly MediaSpan[] = [];
-  /** Appended since then. Where a piece of a segment lies is only estimated. */
-  private added: MediaSpan[] = [];
-  /** The segments that those pieces belong to, and which of them are complete. */
-  private begun: MediaSpan[] = [];
-  private finished: MediaSpan[] = [];
-  /** What the browser forgot because its segment was begun anew, in another format: the rest of that is to follow. */
-  private overwritten: readonly MediaSpan[] = [];
-  private lastSegmentStart: MediaTime = Number.NaN;
-  /** Otherwise no longer there, and not appended again. */
-  private lost: readonly MediaSpan[] = [];
+  /** As it was when the losses were last taken, and what was appended since then. */
+  private before = NOTHING;
+  private appended: AppendedPiece[] = [];
   /** The browser has thrown away all at once, not only what was played long ago. */
   private wasEmptied = false;
-  /** Missing right after it was appended, in a browser that throws media away: fetched once more to make sure. */
+  /** Missing right after it was appended, in a browser that throws media away: fetched once more, and only once, to make sure. */
   private doubted: readonly MediaSpan[] = [];
 
   constructor(private readonly track: StreamTrack) {}
@@ -44,69 +37,60 @@ export class BufferedMedia {
   attach(buffer: MediaSourceBuffer): void {
     this.buffer = buffer;
     this.begunEnd = getLastRangeEnd(buffer.getBuffered()) || 0;
-    this.present = this.lost = this.overwritten = this.doubted = [];
-    this.forgetAppended();
+    this.before = NOTHING;
+    this.appended = [];
+    this.doubted = [];
   }
 
-  private forgetAppended(): void {
-    this.added = [];
-    this.begun = [];
-    this.finished = [];
+  /** From now on the buffer tells nothing any more. */
+  detach(): void {
+    this.buffer = null;
   }
 
-  noteAppended(piece: MediaSpan, segment: MediaSpan, isFinished: boolean): void {
-    this.added.push(piece);
-    this.begun.push(segment);
-    if (isFinished) this.finished.push(segment);
-    if (segment.start === this.lastSegmentStart) return;
-    this.lastSegmentStart = segment.start;
-    // The rest of the segment before won't follow any more.
-    this.lost = [...this.lost, ...this.overwritten];
-    this.overwritten = [];
+  noteAppended(piece: AppendedPiece): void {
+    this.appended.push(piece);
   }
 
   /** Makes room. What the loader itself removes is no sign of a browser that is short of memory. */
   remove(start: MediaTime, end: MediaTime): void {
     this.buffer?.remove(start, end);
-    const left = subtract(this.present, [{ start, end }]);
-    this.lost = [...this.lost, ...subtract(this.present, left)];
-    this.present = left;
+    this.before = followMedia(this.before, subtract(this.before.present, [{ start, end }]), []);
   }
 
-  /**
-   * Due before each use: learns what the buffer holds by now. Answers what the browser has thrown away of the media to come.
-   */
-  look(currentTime: MediaTime): readonly MediaSpan[] {
-    if (!this.buffer || this.buffer.isUpdating()) return [];
-    const buffered = this.buffer.getBuffered();
-    const present = Array.from({ length: buffered.length }, (_, i) => ({
-      start: buffered.start(i),
-      end: buffered.end(i),
-    }));
-    const gone = subtract(this.present, present);
-    const removed = subtract(gone, this.begun);
-    this.overwritten = subtract([...this.overwritten, ...subtract(gone, removed)], present);
-    this.lost = subtract(join([...this.lost, ...removed]), [...present, ...this.added]);
-    const thrownAway = removed.filter(({ end }) => end > currentTime);
-    if (thrownAway.length) this.memoryLimit.noteLoss(Math.min(...thrownAway.map(({ start }) => start)) - currentTime);
-    this.wasEmptied ||= removed.length > 0 && !present.length;
-    if (this.wasEmptied || this.memoryLimit.isKnown()) this.doubt(subtract(this.finished, present));
-    this.present = present;
-    this.forgetAppended();
-    return thrownAway;
+  private get now(): MediaChanges {
+    const { appended, before, buffer } = this;
+    // While the buffer works, it doesn't tell what it will hold.
+    const isReadable = buffer && !buffer.isUpdating();
+    return followMedia(before, isReadable ? readSpans(buffer.getBuffered()) : before.present, appended);
   }
 
-  private doubt(missing: readonly MediaSpan[]): void {
-    const doubted = subtract(missing, this.doubted);
-    this.doubted = [...this.doubted, ...doubted];
-    this.lost = [...this.lost, ...doubted];
+  /** What is there, in ascending order. */
+  get present(): readonly MediaSpan[] {
+    return this.now.present;
+  }
+
+  /** What the browser has thrown away of the media to come since this was last asked. */
+  takeLosses(currentTime: MediaTime): readonly MediaSpan[] {
+    const { appended, before, memoryLimit, now } = this;
+    const { present, thrownAway } = now;
+    // It couldn't be read.
+    if (present === before.present) return [];
+    const losses = thrownAway.filter(({ end }) => end > currentTime);
+    if (losses.length) memoryLimit.noteLoss(Math.min(...losses.map(({ start }) => start)) - currentTime);
+    this.wasEmptied ||= thrownAway.length > 0 && !present.length;
+    const isForgetful = this.wasEmptied || memoryLimit.isKnown();
+    const finished = appended.filter(({ endsSegment }) => endsSegment && isForgetful).map(({ segment }) => segment);
+    const missing = subtract(finished, [...present, ...this.doubted]);
+    this.doubted = [...this.doubted, ...missing];
+    this.before = { ...now, lost: [...now.lost, ...missing] };
+    this.appended = [];
+    return losses;
   }
 
   /** Where the first media begins, from `time` up to `limit`, that has to be fetched again; NaN when none has. */
   findLost(time: MediaTime, limit: MediaTime): MediaTime {
-    const lost = subtract(this.lost, this.added).filter(({ end }) => end > time + TOLERANCE);
-    const starts = lost.map(({ start }) => Math.max(start, time));
-    const first = Math.min(...starts);
+    const lost = this.now.lost.filter(({ end }) => end > time + TOLERANCE);
+    const first = Math.min(...lost.map(({ start }) => Math.max(start, time)));
     return first < limit - TOLERANCE ? first : Number.NaN;
   }
 
@@ -162,18 +146,19 @@ export class BufferedMedia {
 
   /** Where the media ends that is there. */
   getFinalEnd(): MediaTime {
-    return this.present[this.present.length - 1]?.end ?? 0;
+    return Math.max(0, ...this.present.map(({ end }) => end));
   }
 
   hasEnd(): boolean {
-    const last = this.present[this.present.length - 1];
-    return !!last && this.lost.every(({ end }) => end <= last.end);
+    const finalEnd = this.getFinalEnd();
+    return finalEnd > 0 && this.now.lost.every(({ end }) => end <= finalEnd);
   }
 
   /** All that the index knows there was appended, and still nothing is there. */
   private isEmptyForGood(from: MediaTime, to: MediaTime): boolean {
     const isAwaited = ({ start, end }: MediaSpan) => start < to - TOLERANCE && end > from + TOLERANCE;
-    if ([...this.lost, ...this.overwritten, ...this.added].some(isAwaited)) return false;
+    const { lost, overwritten } = this.now;
+    if ([...lost, ...overwritten, ...this.appended].some(isAwaited)) return false;
     const { appendedFormats, representation } = this.track;
     const { index } = representation;
     for (let time = from; time < to - TOLERANCE; ) {
@@ -187,24 +172,6 @@ export class BufferedMedia {
   }
 }
 
-/** Browsers throw played media away piece by piece: after a day of a live stream there would be thousands. */
-function join(spans: readonly MediaSpan[]): readonly MediaSpan[] {
-  const joined: MediaSpan[] = [];
-  for (const { start, end } of spans) {
-    const last = joined[joined.length - 1];
-    if (last?.end === start) joined[joined.length - 1] = { start: last.start, end };
-    else joined.push({ start, end });
-  }
-  return joined;
-}
-
-/** What is left of the first spans without the others. */
-function subtract(spans: readonly MediaSpan[], others: readonly MediaSpan[]): readonly MediaSpan[] {
-  let left = spans;
-  for (const { start, end } of others) {
-    const before = left.map((span) => ({ start: span.start, end: Math.min(span.end, start) }));
-    const behind = left.map((span) => ({ start: Math.max(span.start, end), end: span.end }));
-    left = [...before, ...behind].filter((span) => span.end - span.start > TOLERANCE);
-  }
-  return left;
+function readSpans(ranges: TimeRanges): readonly MediaSpan[] {
+  return Array.from({ length: ranges.length }, (_, i) => ({ start: ranges.start(i), end: ranges.end(i) }));
 }

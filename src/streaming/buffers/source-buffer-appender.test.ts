@@ -130,7 +130,7 @@ test('a full buffer gets what still fits, and playback may always read ahead', (
     },
   } as unknown as MediaSourceBuffer;
   // Pieces of a second don't end where segments do.
-  videoTrack.maxAppendedBitrate = 290;
+  videoTrack.maxAppendedBitrate = 289.5;
   const data = new Uint8Array(end - start);
   for (const piece of stream.buildRangeRequest(0, start, data.length).fragments) {
     const offset = piece.range!.start - start;

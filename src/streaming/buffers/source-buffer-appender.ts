@@ -15,6 +15,7 @@ import { EbmlReader, WebmId } from '../../media/webm/ebml-reader';
 import { FRAME_STEP, type LoaderContext } from '../loader-context';
 import type { RequestScheduler } from '../requests/request-scheduler';
 import { FramePackingSeiFilter } from './frame-packing-filter';
+import { FullBufferRelief } from './full-buffer-relief';
 import type { StreamTrack } from './stream-track';
 
 /** How one append went. The letters stand in error reports. */
@@ -40,13 +41,8 @@ const ERROR_CODES: Readonly<Partial<Record<AppendOutcome, string>>> = {
   [AppendOutcome.SourceClosed]: 'fmt.unparseable',
 };
 
-/** What a full buffer leaves of the limits, and how many seconds they always allow: playback must be able to go on. */
-const QUOTA_SHRINK_FACTOR = 0.8;
-const LEAST_READAHEAD_SECONDS = 10;
 /** What browsers may have decoded already of the picture to come. */
 const DECODED_AHEAD_SECONDS = 2;
-/** Played media that stays when a full buffer makes room. */
-const KEPT_BEHIND_SECONDS = 5;
 
 /** Chunks that lie together in one received block, and the bytes of it that are appended for them. */
 interface AppendSpan {
@@ -57,6 +53,7 @@ interface AppendSpan {
 /** Feeds queued media to the source buffers. */
 export class SourceBufferAppender {
   private readonly framePackingFilter: FramePackingSeiFilter | null;
+  private readonly fullBuffers: FullBufferRelief;
   /** Where the picture ended that is being played and replaced; NaN while none is. */
   private replacedPictureEnd = Number.NaN;
 
@@ -65,6 +62,7 @@ export class SourceBufferAppender {
     private readonly scheduler: RequestScheduler,
   ) {
     this.framePackingFilter = loader.policy.removeFramePackingSei ? new FramePackingSeiFilter() : null;
+    this.fullBuffers = new FullBufferRelief(loader);
   }
 
   /**
@@ -236,10 +234,9 @@ export class SourceBufferAppender {
     const start = first.mayCarryInit ? 0 : first.range.start;
     if (first.info.pieceStart >= lastTime || start > lastByte) return null;
 
-    // Live segments are short, and stay whole. A format may need more than a former one.
+    // Live segments are short, and stay whole.
     const isWhole = !first.info.range || this.loader.policy.segmentAlignedAppends;
-    const mostBytes = Math.max(track.mostAppendBytes, Math.ceil(track.maxAppendedBitrate));
-    const farthestByte = isWhole ? lastByte : Math.min(lastByte, start + mostBytes - 1);
+    const farthestByte = isWhole ? lastByte : Math.min(lastByte, start + this.fullBuffers.getMostBytes(track) - 1);
     let count = 1;
     const continues = ({ info, range, buffer }: MediaChunk) =>
       info.pieceStart <= lastTime && range.start <= farthestByte && buffer === first.buffer;
@@ -308,68 +305,10 @@ export class SourceBufferAppender {
     outcome: AppendOutcome,
     byteCount: number,
   ): void {
-    if (outcome === AppendOutcome.InvalidState || outcome === AppendOutcome.SyntaxError) {
-      this.reportAppendError('checked', outcome, info);
-      return;
-    }
-    if (outcome === AppendOutcome.QuotaExceeded) {
-      this.lowerBufferLimits(track);
-      const isLessTried = this.appendLessAtOnce(track, byteCount);
-      if (buffer.supports(BufferFeature.REMOVE) && !buffer.isUpdating()) {
-        const isRoomMade = this.makeRoom(track, buffer, info);
-        // Playback stands still for lack of this track, and what is there takes all the room: too much for the device.
-        const { currentTime, rebuffered } = this.loader;
-        const isStuck = rebuffered && !isLessTried && !isRoomMade && track.buffered.getSecondsAfter(currentTime) < 1;
-        if (isStuck) this.reportAppendError('checked', outcome, info);
-        return;
-      }
-    }
-    this.loader.publish('reattachrequired');
-  }
-
-  /** What is too much for a full buffer may fit in pieces, of which none needs to be shorter than a second. */
-  private appendLessAtOnce(track: StreamTrack, byteCount: number): boolean {
-    const leastBytes = Math.ceil(track.maxAppendedBitrate);
-    // Some media can't be cut.
-    if (byteCount <= leastBytes || byteCount > track.mostAppendBytes) return false;
-    track.mostAppendBytes = Math.max(leastBytes, byteCount >> 1);
-    this.loader.pumpSoonTimer.startTimerIfIdle();
-    return true;
-  }
-
-  private lowerBufferLimits(track: StreamTrack): void {
-    const { policy, videoTrack } = this.loader;
-    const leastBytes = LEAST_READAHEAD_SECONDS * track.maxAppendedBitrate;
-    const shrink = (limit: number, least = leastBytes) =>
-      limit > least ? Math.max(least, Math.floor(limit * QUOTA_SHRINK_FACTOR)) : limit;
-    if (track === videoTrack) {
-      policy.videoBufferBytes = shrink(policy.videoBufferBytes);
-      policy.lockedVideoBufferBytes = shrink(policy.lockedVideoBufferBytes);
-    } else {
-      policy.audioBufferBytes = shrink(policy.audioBufferBytes);
-      policy.lockedAudioBufferBytes = shrink(policy.lockedAudioBufferBytes);
-    }
-    policy.maxBufferSeconds = shrink(policy.maxBufferSeconds, LEAST_READAHEAD_SECONDS);
-  }
-
-  /** Drops what lies beyond the piece that didn't fit, else what has been played. Answers whether there was any. */
-  private makeRoom(
-    { buffered: media }: StreamTrack,
-    buffer: MediaSourceBuffer,
-    { pieceEnd, startTime }: FragmentInfo,
-  ): boolean {
-    const buffered = buffer.getBuffered();
-    const last = buffered.length - 1;
-    for (let i = 0; i <= last; i++) {
-      if (buffered.start(i) <= pieceEnd) continue;
-      media.remove(buffered.start(i), buffered.end(last));
-      return true;
-    }
-    const playedEnd = Math.min(this.loader.currentTime, startTime) - KEPT_BEHIND_SECONDS;
-    // Each removal leads to the next attempt.
-    const isAnyPlayed = last >= 0 && buffered.start(0) < playedEnd;
-    if (isAnyPlayed) media.remove(0, playedEnd);
-    return isAnyPlayed;
+    if (outcome === AppendOutcome.QuotaExceeded && this.fullBuffers.relieve(track, buffer, info, byteCount)) return;
+    const isSourceToBlame = outcome === AppendOutcome.OtherError || outcome === AppendOutcome.SourceClosed;
+    if (isSourceToBlame) this.loader.publish('reattachrequired');
+    else this.reportAppendError('checked', outcome, info);
   }
 
   /** `origin` tells which of the appends it was. */

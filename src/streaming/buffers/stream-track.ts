@@ -5,9 +5,10 @@ import type { MediaChunk } from '../../media/segments/media-chunk';
 import type { LoaderPolicy } from '../loader-policy';
 import { RequestState, type SegmentRequest } from '../requests/segment-request';
 import { AppendedFormats } from './appended-formats';
-import { BufferedMedia, TOLERANCE } from './buffered-media';
+import { BufferedMedia } from './buffered-media';
 import type { TimestampMapper } from './fmp4-timestamp-processor';
 import { fixInitSegment } from './init-segment-fixes';
+import { TOLERANCE } from './media-changes';
 import { MediaDataProcessor } from './media-data-processor';
 
 /** A browser that throws everything away at once isn't fed at the speed of the network. */
@@ -31,8 +32,6 @@ export class StreamTrack {
   hasAppended = false;
   /** Bytes per second of the best format appended so far. */
   maxAppendedBitrate: number;
-  /** Less than a segment once the source buffer was full. */
-  mostAppendBytes = Number.POSITIVE_INFINITY;
   /** How long the last completed request took, and when it ended, in milliseconds. */
   lastRequestSeconds = 0;
   lastAnswerTime = 0;
@@ -117,7 +116,8 @@ export class StreamTrack {
   recordAppended(chunk: MediaChunk): void {
     const { info } = chunk;
     const { startTime: start, duration, endsSegment } = info;
-    this.buffered.noteAppended(this.appendedFormats.add(chunk), { start, end: start + duration }, endsSegment);
+    const segment = { start, end: start + duration };
+    this.buffered.noteAppended({ ...this.appendedFormats.add(chunk), segment, endsSegment });
     if (this.lastAppended) this.previousAppended = this.lastAppended;
     this.lastAppended = info;
     this.maxAppendedBitrate = Math.max(this.maxAppendedBitrate, info.stream.info.byteRate);

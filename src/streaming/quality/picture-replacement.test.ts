@@ -27,7 +27,6 @@ function playAt(currentTime: number, goodSegments = 0, arrivingRate = 1000) {
   };
   const buffer = { getBuffered: () => createTimeRanges([0], [20]), isUpdating: () => false };
   track.buffered.attach(buffer as unknown as MediaSourceBuffer);
-  track.buffered.look(0);
   for (let n = 0; n < 4; n++) track.recordAppended(queue(n < goodSegments ? chosen : lower, n));
   track.processor.clearOutput();
   const loader = {

@@ -1,4 +1,4 @@
-import { nowMs } from '../../base/page/page-clock';
+import { nowMs, runningMs } from '../../base/page/page-clock';
 import { getRepresentation, type Representation } from '../../media/representations/representation';
 import type { StreamTrack } from '../buffers/stream-track';
 import { MissingSegments } from '../live/missing-segments';
@@ -19,12 +19,15 @@ const PATIENCE_MS = 30_000;
 const REFUSAL_PATIENCE_MS = 8000;
 /** Media that has failed for so long ends the playback as soon as it stands still: the app hears of it within a minute. */
 const LONGEST_OUTAGE_MS = 40_000;
+const SHORTEST_STANDSTILL_MS = 1000;
 
 interface Outage {
-  /** When requests began to fail, in milliseconds. */
+  /** When requests began to fail, in milliseconds for which the page has run. */
   since: number;
   /** When nothing was left to play; NaN while something is. */
   emptySince: number;
+  /** For how long the page had stood still by the last failure, counted from anywhere. */
+  standstill: number;
 }
 
 /**
@@ -165,20 +168,26 @@ export class RequestFailures {
     this.loader.formatSelector.restoreFormat(suspect);
   }
 
-  /** Waiting for a network that is known to be down doesn't count. */
+  /**
+   * Waiting for a network that is known to be down doesn't count, nor does time in which the page stood still. A request that
+   * died in it is sent again.
+   */
   private isPatienceOver(request: SegmentRequest, track: StreamTrack, secondsLeft: number): boolean {
     if (navigator.onLine === false) {
       this.outages.delete(track);
       return false;
     }
-    const now = nowMs();
-    const outage = this.outages.get(track) ?? { since: now, emptySince: Number.NaN };
+    const now = runningMs();
+    const standstill = nowMs() - now;
+    const outage = this.outages.get(track) ?? { since: now, emptySince: Number.NaN, standstill };
+    const hasStoodStill = standstill - outage.standstill > SHORTEST_STANDSTILL_MS;
+    outage.standstill = standstill;
     this.outages.set(track, outage);
     if (secondsLeft > EMPTY_BUFFER_SECONDS) outage.emptySince = Number.NaN;
     else if (Number.isNaN(outage.emptySince)) outage.emptySince = now;
     const patience = this.isRefused(request) ? REFUSAL_PATIENCE_MS : PATIENCE_MS;
-    const isStandingStill = now >= outage.emptySince;
-    return isStandingStill && (now - outage.emptySince > patience || now - outage.since > LONGEST_OUTAGE_MS);
+    const isPlaybackWaiting = now >= outage.emptySince && !hasStoodStill;
+    return isPlaybackWaiting && (now - outage.emptySince > patience || now - outage.since > LONGEST_OUTAGE_MS);
   }
 
   /** A busy server's refusal passes, unless others can stand in for these formats, or these did so in vain. */

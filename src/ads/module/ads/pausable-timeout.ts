@@ -1,13 +1,13 @@
 import { Disposable } from '../../../base/events/disposable';
-import { nowMs } from '../../../base/page/page-clock';
-import { OneShotTimer } from '../../../base/timing/timers';
+import { runningMs } from '../../../base/page/page-clock';
+import { PatienceTimer } from '../../../base/timing/patience-timer';
 
 /** Calls back when it has run for so many milliseconds in all. */
 export class PausableTimeout extends Disposable {
   private elapsed = 0;
-  /** 0 while it doesn't run. */
-  private startedAt = 0;
-  private readonly timer = this.registerDisposable(new OneShotTimer(() => this.callback()));
+  /** Undefined while it doesn't run. */
+  private startedAt: number | undefined;
+  private readonly timer = this.registerDisposable(new PatienceTimer(() => this.callback()));
 
   constructor(
     private readonly callback: () => void,
@@ -17,15 +17,15 @@ export class PausableTimeout extends Disposable {
   }
 
   start(): void {
-    if (this.startedAt || this.isDisposed()) return;
-    this.startedAt = nowMs();
+    if (this.startedAt !== undefined || this.isDisposed()) return;
+    this.startedAt = runningMs();
     this.timer.start(Math.max(this.delay - this.elapsed, 0));
   }
 
   pause(): void {
-    if (!this.startedAt) return;
-    this.elapsed += nowMs() - this.startedAt;
-    this.startedAt = 0;
+    if (this.startedAt === undefined) return;
+    this.elapsed += runningMs() - this.startedAt;
+    this.startedAt = undefined;
     this.timer.stop();
   }
 }

@@ -1,10 +1,6 @@
 import { isHandheldIos, isMacintosh, isWiiU, userAgentContains } from '../../../base/page/user-agent';
-import {
-  clearGuardedTimeout,
-  setGuardedInterval,
-  setGuardedTimeout,
-  type TimerHandle,
-} from '../../../base/timing/timers';
+import { PatienceTimer } from '../../../base/timing/patience-timer';
+import { setGuardedInterval, type TimerHandle } from '../../../base/timing/timers';
 import { PlayerTypes } from '../../../base/values/player-numbers';
 import { type AdError, adErrors, createAdPlayError } from '../core/ad-errors';
 import { isMobileDevice, isTvOrConsoleDevice } from '../core/devices';
@@ -84,7 +80,7 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
   private furthestTime = 0;
   private areCardsOpen = false;
   private error: AdError | undefined;
-  private loadTimer: TimerHandle | undefined;
+  private readonly loadTimer = this.registerDisposable(new PatienceTimer(() => this.onLoadTimeout()));
   private ticker: TimerHandle | undefined;
 
   /** The video's own states come under another name. */
@@ -96,7 +92,7 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
     onSharePanelOpened: () => this.raise('shareClicked'),
     // The browser lets nothing play by itself: the ad waits for the viewer, not for its file.
     onDompaused: () => {
-      clearGuardedTimeout(this.loadTimer);
+      this.loadTimer.stop();
       if (getAdsSdkFlags().isEnabled('abort_ad_on_browser_autoplay_blocked')) this.fail('dom.paused');
     },
     onFullscreenChange: ({ data }: { data: { fullscreen: boolean } }) =>
@@ -177,7 +173,7 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
   }
 
   private stopTimers(): void {
-    clearGuardedTimeout(this.loadTimer);
+    this.loadTimer.stop();
     clearInterval(this.ticker);
   }
 
@@ -204,13 +200,12 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
 
   private startLoadTimer(): void {
     if (this.isPlayIssued && getAdsSdkFlags().isEnabled('vak_disable_reset_active_media_load_timeout')) return;
-    clearGuardedTimeout(this.loadTimer);
     const timeout = this.options?.timeout ?? 0;
-    this.loadTimer = setGuardedTimeout(() => this.onLoadTimeout(), timeout > 0 ? timeout : 10_000);
+    this.loadTimer.start(timeout > 0 ? timeout : 10_000);
   }
 
   pause(): void {
-    clearGuardedTimeout(this.loadTimer);
+    this.loadTimer.stop();
     if (this.isPlayIssued) this.api.pauseVideo();
   }
 
@@ -329,7 +324,7 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
   private onPlaying(): void {
     this.ticker = setGuardedInterval(() => this.onTick(), TICK_MS);
     if (!this.started) {
-      clearGuardedTimeout(this.loadTimer);
+      this.loadTimer.stop();
       this.started = true;
       this.furthestTime = 0;
       this.raise('start');

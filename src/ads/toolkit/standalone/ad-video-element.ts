@@ -10,7 +10,8 @@ import {
   isWiiU,
   userAgentContains,
 } from '../../../base/page/user-agent';
-import { OneShotTimer, setGuardedInterval, type TimerHandle } from '../../../base/timing/timers';
+import { PatienceTimer } from '../../../base/timing/patience-timer';
+import { setGuardedInterval, type TimerHandle } from '../../../base/timing/timers';
 import type { AdError } from '../core/ad-errors';
 import { isElementFullscreen } from '../core/element-measures';
 import type { AdPlaybackOptions } from '../display/ad-playback-options';
@@ -47,7 +48,7 @@ export class AdVideoElement extends AdVideoPlayer {
   private readonly sources = this.registerDisposable(new ListenerGroup(this));
   private clickCapture: ClickCapture | undefined;
   private loadTimeout = DEFAULT_LOAD_TIMEOUT;
-  private readonly loadTimer = this.registerDisposable(new OneShotTimer(() => this.onLoadTimeout()));
+  private readonly loadTimer = this.registerDisposable(new PatienceTimer(() => this.onLoadTimeout()));
   private fullscreenTimer: TimerHandle | undefined;
   private resumeTimer: TimerHandle | undefined;
   private isPausedByCall = false;

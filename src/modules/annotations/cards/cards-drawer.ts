@@ -3,10 +3,10 @@ import { subscribeGlobalTopic, unsubscribeGlobalKeys } from '../../../base/event
 import type { VisualElement } from '../../../base/logging/visual-elements';
 import { translateMessage } from '../../../base/page/message-table';
 import { OneShotTimer } from '../../../base/timing/timers';
+import type { Size } from '../../../base/values/geometry';
 import { PlayerTypes } from '../../../base/values/player-numbers';
 import { AFTER_MEDIA_END } from '../../../player/cues/cue-range';
 import { getModuleManager, getPlayerConfig } from '../../../player/modules/player-facade';
-import type { Size } from '../../../player/video/player-context';
 import { getLocalizedMessage } from '../../../player/view/messages';
 import { FadeAnimation } from '../../../ui/fade-animation';
 import type { UiElement } from '../../../ui/ui-component';

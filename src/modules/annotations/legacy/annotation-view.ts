@@ -1,11 +1,10 @@
 import { setElementClass } from '../../../base/dom/element-classes';
 import { resolveUrl } from '../../../base/net/safe-urls';
 import { splitUrl } from '../../../base/net/url-parts';
-import { isSameRect } from '../../../base/values/geometry';
+import { isSameRect, type Size } from '../../../base/values/geometry';
 import type { PlayerModuleApi } from '../../../player/api/module-api';
 import type { Rect } from '../../../player/app/application-context';
 import { getPlayerContentBounds, getPlayerRootElement } from '../../../player/modules/player-facade';
-import type { Size } from '../../../player/video/player-context';
 import { getLocalizedMessage } from '../../../player/view/messages';
 import { UiElement } from '../../../ui/ui-component';
 import {

@@ -1,4 +1,4 @@
-import type { Size } from '../../../player/video/player-context';
+import type { Size } from '../../../base/values/geometry';
 import { UiComponent, type UiTemplate } from '../../../ui/ui-component';
 import type { AppearanceGradient } from '../annotation';
 import { buildEffectsFilter, SHADOW_REACH } from './effects-filter';

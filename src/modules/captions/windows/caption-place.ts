@@ -1,5 +1,4 @@
-import { clamp } from '../../../base/values/geometry';
-import type { Size } from '../../../player/video/player-context';
+import { clamp, type Size } from '../../../base/values/geometry';
 import type { CaptionWindowParams } from './caption-cues';
 import { type Box, findFreeTop } from './free-place';
 

@@ -1,5 +1,5 @@
 import { addElementClass, removeElementClass, setElementClass } from '../../../base/dom/element-classes';
-import type { Size } from '../../../player/video/player-context';
+import type { Size } from '../../../base/values/geometry';
 import { DragTracker } from '../../../ui/drag-tracker';
 import { UiElement } from '../../../ui/ui-component';
 import type { CaptionTextCue, CaptionWindowCue, CaptionWindowParams } from './caption-cues';

@@ -148,7 +148,7 @@ test('a survey may wait for its answer', async () => {
 });
 
 test('a survey that never loads, or fails, leaves the screen to the content', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   openSurvey();
   manager.start();
   vi.advanceTimersByTime(10_000);

@@ -1,11 +1,7 @@
 import { splitUrl } from '../../../../base/net/url-parts';
 import { surveyScriptPattern, toolkitHost } from '../../../../base/page/ad-server-settings';
-import {
-  clearGuardedTimeout,
-  OneShotTimer,
-  setGuardedInterval,
-  type TimerHandle,
-} from '../../../../base/timing/timers';
+import { PatienceTimer } from '../../../../base/timing/patience-timer';
+import { clearGuardedTimeout, setGuardedInterval, type TimerHandle } from '../../../../base/timing/timers';
 import { hasOwn } from '../../../../base/values/own-properties';
 import { type AdsRenderingSettings, adsSdkSettings } from '../../core/settings';
 import type { DisplayContainerView } from '../../display/ad-display-container';
@@ -76,7 +72,7 @@ export class VpaidAdsManager extends ProgramAdsManager {
       (message) => this.onMessage(message),
     ),
   );
-  private readonly loadTimer = this.registerDisposable(new OneShotTimer(() => this.endWithLoadTimeout()));
+  private readonly loadTimer = this.registerDisposable(new PatienceTimer(() => this.endWithLoadTimeout()));
   private poll: TimerHandle | undefined;
   private idlePolls = 0;
   private isLoaded = false;

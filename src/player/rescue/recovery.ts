@@ -7,10 +7,10 @@ import { isLocked } from '../../media/quality-constraint';
 import { PathProbe } from '../../streaming/requests/path-probe';
 import type { PlayerArgs } from '../../videodata/argument-parsers';
 import { SIGNATURE_TIMESTAMP } from '../../videodata/early-video-info';
+import { isErrorMessageKey } from '../state/error-message-keys';
 import { type ErrorDetails, formatErrorDetails, PlaybackError } from '../state/playback-error';
 import { PlayerState, StateFlag } from '../state/player-state';
-import { isErrorMessageKey } from './error-messages';
-import type { PlayerContext } from './player-context';
+import type { PlayerContext } from '../video/player-context';
 
 /** A second failure within this time isn't met by another restart. */
 const RESTART_INTERVAL = 30_000;

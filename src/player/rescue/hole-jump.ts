@@ -2,8 +2,8 @@ import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
 import { HAVE_FUTURE_DATA, type MediaElement } from '../../media/element/media-element';
 import type { MediaTime } from '../../media/time-lines';
-import type { MediaSpan } from '../../streaming/buffers/buffered-media';
-import type { PlayerContext } from './player-context';
+import type { MediaSpan } from '../../streaming/buffers/media-changes';
+import type { PlayerContext } from '../video/player-context';
 
 /** Seconds by which elements stop before the end of their media. */
 const STOP_MARGIN = 0.5;
@@ -61,8 +61,7 @@ export class HoleJump extends Disposable {
     this.reset();
     this.target = Math.max(hole.end, element.getCurrentTime());
     seeking.moveTarget(this.target);
-    progress.stallDetector.lastPosition = seeking.toPlayerTime(this.target);
-    progress.stallDetector.seekPending = true;
+    progress.stallDetector.onSeek(seeking.toPlayerTime(this.target));
     element.seekTo(this.target);
     return true;
   }

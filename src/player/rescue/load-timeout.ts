@@ -2,13 +2,13 @@ import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
 import { formatErrorDetails } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
-import type { PlayerContext } from './player-context';
+import type { PlayerContext } from '../video/player-context';
 
 const TIMEOUT = 15000;
 /** With this many seconds buffered the data isn't what playback waits for. */
 const ENOUGH_AHEAD = 5;
 
-/** Reports a playback that was asked for and hasn't started in time, and tries it once more. */
+/** Reports a playback that was asked for and hasn't started in time. Only an experiment has it tried again. */
 export class LoadTimeout extends Disposable {
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.onLoadSoftTimeout(), TIMEOUT));
   /** Counts for the player's whole life. */

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { StateFlag } from '../state/player-state';
-import { makeTestPlayer, type TestPlayer } from './test-player';
+import { makeTestPlayer, type TestPlayer } from '../video/test-player';
 
 let made: TestPlayer;
 const load = vi.fn();
@@ -33,6 +33,15 @@ test('a file that never answers is asked for once more, then it is an error', ()
   made.page.raise('loadstart');
   vi.advanceTimersByTime(15_000);
   expect(getError()).toBe('progressive.net.retryexhausted');
+});
+
+test('a file that was lost while the page stood still is asked for again', () => {
+  vi.advanceTimersByTime(15_000);
+  made.page.raise('loadstart');
+  load.mockClear();
+  vi.setSystemTime(Date.now() + 60_000);
+  vi.advanceTimersByTime(15_000);
+  expect([load.mock.calls.length > 0, getError()]).toEqual([true, undefined]);
 });
 
 test('what plays, or is paused, may be silent', () => {

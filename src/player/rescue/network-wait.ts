@@ -4,7 +4,7 @@ import { RetryTimer } from '../../base/timing/retry-timer';
 import { PlayerTypes } from '../../base/values/player-numbers';
 import type { PlaybackError } from '../state/playback-error';
 import { PlayerState, StateFlag } from '../state/player-state';
-import type { PlayerContext } from './player-context';
+import type { PlayerContext } from '../video/player-context';
 
 /** Milliseconds between two requests, however impatient somebody is. */
 const SHORTEST_WAIT = 1000;

@@ -3,7 +3,7 @@ import { parseQueryString } from '../../base/net/query-strings';
 import { sampleVideoInfo } from '../../videodata/sample-video-info';
 import { VideoData } from '../../videodata/video-data';
 import { type ErrorDetails, PlaybackError } from '../state/playback-error';
-import { makeTestPlayer, type TestPlayer } from './test-player';
+import { makeTestPlayer, type TestPlayer } from '../video/test-player';
 
 let made: TestPlayer;
 /** Asks the service for the video. */

@@ -50,8 +50,7 @@ test.each<[string, [position: number, ms: number, ahead: number][], boolean]>([
 
 test('the target of a seek is no stall until playback has left it', () => {
   const detector = new StallDetector();
-  detector.lastPosition = 30;
-  detector.seekPending = true;
+  detector.onSeek(30);
   expect(detector.isPlaybackStalled(30, 5000, 0)).toBe(false);
   expect(detector.isPlaybackStalled(30, 9000, 0)).toBe(false);
   expect(detector.isNearStallPosition(30.2)).toBe(true);
@@ -63,8 +62,7 @@ test('the target of a seek is no stall until playback has left it', () => {
 test('a seek into the last second may take a moment to play on, whatever lay ahead before', () => {
   const detector = new StallDetector();
   detector.isPlaybackStalled(10, 0, 3);
-  detector.lastPosition = 59;
-  detector.seekPending = true;
+  detector.onSeek(59);
   const steps: [number, number][] = [
     [59, 1000],
     [59.01, 1100],

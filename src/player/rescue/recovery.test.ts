@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setMessages } from '../../base/page/message-table';
 import { createPlainUrlFormatSources } from '../../media/format-sources';
 import { PlaybackError } from '../state/playback-error';
-import { makeTestPlayer, type TestPlayer } from './test-player';
+import { makeTestPlayer, type TestPlayer } from '../video/test-player';
 
 let made: TestPlayer;
 let published: string[];

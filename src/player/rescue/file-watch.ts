@@ -1,4 +1,5 @@
 import { Disposable } from '../../base/events/disposable';
+import { nowMs } from '../../base/page/page-clock';
 import { OneShotTimer } from '../../base/timing/timers';
 import { PlayerTypes } from '../../base/values/player-numbers';
 import {
@@ -10,10 +11,12 @@ import {
 import { isHlsFormat } from '../../media/media-format';
 import { type ErrorDetails, PlaybackError } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
-import type { PlayerContext } from './player-context';
+import type { PlayerContext } from '../video/player-context';
 
 /** Milliseconds without a byte, or without a word from the server, after which it is asked again. */
 const PATIENCE = 15_000;
+/** A timer that is so much later tells that the page stood still. */
+const STANDSTILL = 2000;
 /** Milliseconds before the first further try, doubled at each, and their number: they take as long as a silent file. */
 const FIRST_WAIT = 1000;
 const TRIES = 4;
@@ -46,6 +49,7 @@ export class FileWatch extends Disposable {
   /** Where the element stood when it was last heard of. */
   private lastPosition = Number.NaN;
   private wasSilent = false;
+  private waitingSince = 0;
   /** How often in a row the server has failed. */
   private failureCount = 0;
   /** Where playback stood when the file failed although the server had it. */
@@ -83,6 +87,7 @@ export class FileWatch extends Disposable {
   private wait(element: MediaElement): void {
     this.state = FileState.Waiting;
     this.lastPosition = element.getCurrentTime();
+    this.waitingSince = nowMs();
     this.timer.start(PATIENCE);
   }
 
@@ -100,7 +105,7 @@ export class FileWatch extends Disposable {
     if (!this.isFileMissing(element)) return;
     if (navigator.onLine === false || this.hasPlayed(element)) {
       this.wait(element);
-    } else if (this.wasSilent) {
+    } else if (this.wasSilent && nowMs() - this.waitingSince < PATIENCE + STANDSTILL) {
       this.giveUp({ silence: '1' });
     } else {
       this.wasSilent = true;
@@ -162,7 +167,7 @@ export class FileWatch extends Disposable {
   /** A failed element stands still, whatever it has of the file, and tells nothing of it. */
   private showWaiting(): void {
     const { progress, seeking, states } = this.player;
-    progress.stallDetector.lastPosition = seeking.getCurrentTime();
+    progress.stallDetector.onElementFailed(seeking.getCurrentTime());
     if (states.state.isEffectivelyPlaying()) states.setPlayerState(states.state.addStateFlags(StateFlag.Buffering));
   }
 

@@ -1,3 +1,5 @@
+import type { PlayerTime } from '../../media/time-lines';
+
 /** Playback between two looks moves on by less than this many seconds. */
 const PROGRESS_WINDOW = 5;
 /** Seconds of media ahead of the position that count as enough to play on. */
@@ -8,19 +10,29 @@ const DRAINED_STALL_MS = 400;
 
 /** Tells from media positions whether playback goes on or stands still. */
 export class StallDetector {
-  /** Media seconds; a seek sets its target together with `seekPending`. */
-  lastPosition = Number.NaN;
-  seekPending = false;
+  private lastPosition = Number.NaN;
   private lastPositionSince = Number.NaN;
+  private seekPending = false;
   private hadBufferAhead = false;
 
+  /** Playback is on its way to the target, and may take its time there. */
+  onSeek(target: PlayerTime): void {
+    this.lastPosition = target;
+    this.seekPending = true;
+  }
+
+  /** The element won't go on from here, even if it has come a little further since the last look. */
+  onElementFailed(position: PlayerTime): void {
+    this.lastPosition = position;
+  }
+
   /** Whether the position lies just after the last one, as in normal playback. */
-  isNearStallPosition(position: number): boolean {
+  isNearStallPosition(position: PlayerTime): boolean {
     return position > this.lastPosition && position < this.lastPosition + PROGRESS_WINDOW;
   }
 
   /** Takes one look at the position. */
-  isPlaybackStalled(position: number, nowMs: number, bufferedAhead: number): boolean {
+  isPlaybackStalled(position: PlayerTime, nowMs: number, bufferedAhead: number): boolean {
     const hasBufferAhead = bufferedAhead > ENOUGH_AHEAD;
     if (hasBufferAhead) this.hadBufferAhead = true;
     if (this.seekPending) {

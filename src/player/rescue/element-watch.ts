@@ -3,7 +3,7 @@ import { logWarning } from '../../base/logging/error-log';
 import { OneShotTimer } from '../../base/timing/timers';
 import { HAVE_CURRENT_DATA, HAVE_FUTURE_DATA, type MediaElement } from '../../media/element/media-element';
 import { StateFlag } from '../state/player-state';
-import type { PlayerContext } from './player-context';
+import type { PlayerContext } from '../video/player-context';
 
 /** Within these milliseconds the element's own events set things right. */
 const GRACE = 1000;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setPageGlobal } from '../../base/page/page-globals';
-import { makeTestPlayer, type TestPlayer } from './test-player';
+import { makeTestPlayer, type TestPlayer } from '../video/test-player';
 
 let made: TestPlayer;
 const reports: string[] = [];

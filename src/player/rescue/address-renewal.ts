@@ -6,7 +6,7 @@ import { MediaUrl } from '../../media/media-url';
 import { renewManifest, renewStreamUrls } from '../../videodata/format-loading';
 import { VideoData } from '../../videodata/video-data';
 import { StateFlag } from '../state/player-state';
-import type { PlayerContext } from './player-context';
+import type { PlayerContext } from '../video/player-context';
 
 const MAX_RELOADS = 10;
 /** An address that expires within these seconds counts as the cause of a failure. */
