@@ -252,14 +252,22 @@ test('while the scripting interface is missing, the page itself asks the player 
   const begin = ['onPlayerReady 60', 'onPlayerStateChange 3 hd720', 'onPlayerStateChange 1 hd720'];
   await expect.poll(() => page.evaluate('heard')).toEqual(begin);
 
+  // The app needn't know who speaks for the player.
+  const listen = 'player.addEventListener("onStateChange", ({ data }) => heard.push("listener " + data))';
+  expect(await page.evaluate(`${listen}.pauseVideo().getCurrentTime()`)).toBe(10);
+  expect(await frame.takeCommands(2)).toEqual(['addEventListener onStateChange', 'pauseVideo']);
+  await frame.send('onStateChange', 2);
+  // Another script in the page that listens gets its own.
+  await frame.send('onStateChange', 2, 7);
   await frame.send('infoDelivery', { duration: 61 });
   bringInterface();
-  await page.waitForFunction('window.player?.getDuration?.() === 61');
+  await page.waitForFunction('window.ZV?.Player && player instanceof ZV.Player && player.getDuration() === 61');
   await frame.send('onStateChange', 0);
   await page.evaluate('stopVideo()');
   // What has ended must not begin again.
   expect((await frame.takeCommands(5)).slice(4)).toEqual(['stopVideo']);
-  expect(await page.evaluate('heard')).toEqual([...begin, 'onPlayerStateChange 0 hd720']);
+  const rest = [2, 0].flatMap((state) => [`onPlayerStateChange ${state} hd720`, `listener ${state}`]);
+  expect(await page.evaluate('heard')).toEqual([...begin, ...rest]);
 });
 
 test('without a bridge and with the quality "default" the page plays and leaves the quality alone', async () => {

@@ -141,6 +141,8 @@ function callApp(): void {
 
 function callBridge(call: (app: NativeBridge) => void): void {
   if (!page.isDravon) return;
+  // The app may ask the player at once.
+  page.player ??= earlyPlayer.methods;
   try {
     call(page.injectedObject!);
   } catch (error) {
@@ -236,7 +238,7 @@ function hearFrame(message: MessageEvent): void {
     loadInterface();
   }
   if (wordCount === 2) waitForCore();
-  if (!page.player) earlyPlayer.receive(message);
+  earlyPlayer.receive(message);
 }
 
 /** On a thin network a player can be on its way for longer than others may be silent. */

@@ -1,3 +1,4 @@
+import { pageWindow } from '../base/page/page-globals';
 import {
   type FrameMessage,
   firstWidgetId,
@@ -31,7 +32,8 @@ export interface PlayerEvent<Data> {
   data: Data;
 }
 
-type Listeners = Record<string, (event: PlayerEvent<never>) => void>;
+type Listener = (event: PlayerEvent<never>) => void;
+type Listeners = Record<string, Listener>;
 
 /**
  * The player as the app's page knows it until the scripting interface comes. On a bad network that can take longer than the
@@ -43,14 +45,33 @@ export class AppPlayer {
   private delivery: MessageEvent | undefined;
   private values: PlayerValues | undefined;
   private successor: HostPlayer | undefined;
-  /** Like those of the interface they are there once the frame has told its values. After that has come they are its own. */
-  readonly methods = new Proxy({} as HostPlayer, {
-    get: (_, name: keyof HostPlayer) =>
-      this.successor?.[name] ?? (this.values && ((...args: unknown[]) => this.callMethod(name, args))),
-  });
+  /**
+   * Like those of the interface they are there once the frame has told its values. After that has come they are its own. These
+   * few concern the page, whatever the frame has under their names.
+   */
+  readonly methods: HostPlayer = new Proxy(
+    {
+      getIframe: () => this.frame,
+      setSize: (width: number, height: number) => Object.assign(this.frame, { width, height }) && this.methods,
+      addEventListener: (name: string, listener: Listener | string) => {
+        const first = this.listeners[name];
+        this.listeners[name] = (event) => {
+          first?.(event);
+          (typeof listener === 'string' ? pageWindow[listener] : listener)(event);
+        };
+        return this.callMethod('addEventListener', [name]);
+      },
+    } as unknown as HostPlayer,
+    {
+      get: (own, name: keyof HostPlayer) =>
+        (this.successor ?? own)[name] ??
+        (this.values?.apiInterface?.includes(name) ? (...args: unknown[]) => this.callMethod(name, args) : undefined),
+    },
+  );
 
   constructor(
     private readonly frame: HTMLIFrameElement,
+    /** The interface gets the same, with all that the app has added. */
     private readonly listeners: Listeners,
   ) {}
 
@@ -62,8 +83,11 @@ export class AppPlayer {
   }
 
   receive(message: MessageEvent): void {
+    if (this.successor) return;
+    const { event, info, id = firstWidgetId } = parseMessage<FrameMessage>(message.data) ?? {};
+    // Other scripts in the page may listen to the frame, too.
+    if (Number(id) !== firstWidgetId) return;
     clearTimeout(this.timer);
-    const { event, info } = parseMessage<FrameMessage>(message.data) ?? {};
     // It has begun, and its script comes next.
     if (!event) this.call();
     else if (event === initialDelivery) {
@@ -88,7 +112,8 @@ export class AppPlayer {
   private callMethod(name: string, args: unknown[]): unknown {
     const key = getValueKey(name);
     if (key !== undefined) return this.values![key];
-    return this.post({ event: 'command', func: name, args });
+    this.post({ event: 'command', func: name, args });
+    return this.methods;
   }
 
   /** The frame itself knows whom it listens to, and nothing here is a secret. */

@@ -15,7 +15,7 @@ import { continueEarlyRequest } from '../videodata/early-video-info';
 import type { PlayerLaunchConfig } from '../videodata/launch-config';
 import { preloadCore } from './core-loader';
 import { startFrame } from './early/frame-start';
-import { MissedMessages, sayFirstWord } from './early/missed-messages';
+import { MissedMessages } from './early/missed-messages';
 import type { PlayerApi } from './embed-player-api';
 import { PlayerApiRelay } from './player-api-relay';
 import { completeArguments } from './player-arguments';
@@ -55,7 +55,7 @@ export class EmbedPage {
     this.isWaiting = true;
     const start = () => {
       this.isWaiting = false;
-      sayFirstWord();
+      missed.sayFirstWord();
       this.loadPlayer();
       missed.repeat();
     };

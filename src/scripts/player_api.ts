@@ -53,16 +53,26 @@ function insertInterfaceScript(): void {
     if (nonce) script.setAttribute('nonce', nonce);
   };
   const url = `${serviceProtocol}://${staticContentHost}${widgetApiPath}`;
-  insertScriptElement(url, prepare, SMALL_FILE_PATIENCE, () => 'Player' in ZV, makeAllow());
+  insertScriptElement(url, prepare, SMALL_FILE_PATIENCE, () => 'Player' in ZV, makeAllow(url));
 }
 
-/** Some pages take scripts only from addresses that a policy has passed. */
-function makeAllow(): ((address: string) => string) | undefined {
-  try {
-    const policy = pageWindow.trustedTypes?.createPolicy('zuvio-player', { createScriptURL: (url: string) => url });
-    return policy?.createScriptURL.bind(policy);
-  } catch {
-    // The page lists its policies: it may have one for all.
-    return undefined;
+/**
+ * Some pages take scripts only from addresses that a policy has passed. Pages may list their policies, and browsers report each
+ * attempt to make another: the page's own for all comes first.
+ */
+function makeAllow(url: string): ((address: string) => string) | undefined {
+  const { trustedTypes } = pageWindow;
+  const sources = [
+    () => trustedTypes.defaultPolicy,
+    () => trustedTypes.createPolicy('zuvio-player', { createScriptURL: (address: string) => address }),
+  ];
+  for (const getPolicy of sources) {
+    try {
+      const policy = getPolicy();
+      if (String(policy.createScriptURL(url))) return (address) => policy.createScriptURL(address);
+    } catch {
+      // There is none, or it takes no such address.
+    }
   }
+  return undefined;
 }

@@ -42,7 +42,7 @@ export class EarlyMedia implements EarlyPicture {
     const isClosed = hear(mediaSource, 'sourceclose').then(() => this.end());
     this.whenOver = Promise.race([isPlayable, isClosed]);
     element.src = URL.createObjectURL(mediaSource);
-    element.style.cssText = 'position: absolute; inset: 0; width: 100%; height: 100%';
+    element.style.cssText = 'position: absolute; top: 0; left: 0; width: 100%; height: 100%';
     document.body.append(element);
   }
 

@@ -18,6 +18,8 @@ const first: FirstMedia = {
 afterEach(() => {
   takeEarlyElement();
   vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+  vi.useRealTimers();
   delete pageWindow.presetting_video_quality;
 });
 
@@ -55,6 +57,32 @@ test.each([
   expect(document.querySelectorAll('video').length).toBe(1);
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(document.querySelectorAll('video').length).toBe(network.pictures);
+});
+
+test('the player waits for a picture whose media is coming, on a slow phone for a second at most', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'performance'] });
+  const { isTypeSupported } = MediaSource;
+  vi.spyOn(MediaSource, 'isTypeSupported').mockImplementation((type) => {
+    vi.advanceTimersByTime(15);
+    return isTypeSupported.call(MediaSource, type);
+  });
+  const headers = { 'content-type': 'video/mp4' };
+  let isFree = false;
+  await new Promise<void>((resolve) => {
+    const pull = (body: ReadableStreamDefaultController) => {
+      body.enqueue(new Uint8Array(7));
+      resolve();
+      return new Promise<void>(() => {});
+    };
+    vi.stubGlobal('fetch', async () => new Response(new ReadableStream({ pull }, { highWaterMark: 0 }), { headers }));
+    showPictureEarly(first, {}, 'nonce')!.then(() => {
+      isFree = true;
+    });
+  });
+  await vi.advanceTimersByTimeAsync(900);
+  expect(isFree).toBe(false);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(isFree).toBe(true);
 });
 
 test('the answer about a video tells where its first media lies, unless something else comes first', async () => {

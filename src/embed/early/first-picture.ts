@@ -9,7 +9,7 @@ import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './fir
 
 /** The player's start takes about so many times as long as asking for the first media. */
 const PLAYER_START_RATIO = 15;
-/** Milliseconds, wherever that took unusually long. */
+/** Milliseconds for all, wherever that took unusually long. */
 const MAX_WAIT = 1000;
 /** After so many milliseconds of media the page knows whether the network carries it. */
 const LOOK_AFTER = 150;
@@ -39,7 +39,7 @@ export function mayShowPictureEarly(args: PlayerArgs): boolean {
  *
  * A player that starts keeps a slow phone too busy to show the picture. So it had better wait for the answer of this, which
  * comes when the picture shows or the wait has taken as long as that start. A picture whose media comes in by then is worth
- * as long a wait again. Answers nothing where no picture comes early.
+ * as long a wait again, within the same limit. Answers nothing where no picture comes early.
  */
 export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: string): Promise<unknown> | undefined {
   const start = performance.now();
@@ -60,7 +60,8 @@ export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: strin
     },
     () => {},
   );
-  const wait = () => Promise.race([media.whenOver, delay(patience)]);
+  const end = performance.now() + MAX_WAIT;
+  const wait = () => Promise.race([media.whenOver, delay(Math.min(patience, end - performance.now()))]);
   return wait().then(() => isComing && wait());
 }
 

@@ -1,7 +1,7 @@
 import { insertScriptElement } from '../../base/net/page-files';
 import { PAGE_SCRIPT_PATIENCE } from '../../base/net/patience';
 import { pageWindow } from '../../base/page/page-globals';
-import { MissedMessages, sayFirstWord } from './missed-messages';
+import { MissedMessages } from './missed-messages';
 
 /** Brings the script of the frame's page, which the page has asked for ahead, and has it start the player. */
 export class PageScript {
@@ -17,7 +17,7 @@ export class PageScript {
       script.addEventListener('load', () => this.start(), { once: true });
     };
     insertScriptElement(href, prepare, PAGE_SCRIPT_PATIENCE, () => 'writeEmbed' in window);
-    sayFirstWord();
+    this.missed.sayFirstWord();
   }
 
   private start(): void {
