@@ -261,6 +261,19 @@ test.each<[string, Fault | undefined]>([
   await expect.poll(() => after(500, readTime), { timeout: 15_000 }).toBeGreaterThan(end + 9);
 });
 
+test('a live stream that breaks off is asked for in peace, also where no page may read how far it is', async () => {
+  const { liveSource } = service;
+  service.misbehave({ kind: 'media', sq: liveSource.getHead() + 3, status: 404 });
+  service.misbehave({ kind: 'media', change: (answer) => ({ ...answer, headers: {} }) });
+  await openPlayer('zvLive');
+  await playsFrom(0.3);
+  await page.evaluate('playerPage.video.playbackRate = 4');
+  await page.waitForFunction('playerPage.video.buffered.end(0) - playerPage.video.currentTime < 1');
+  service.requests.length = 0;
+  await new Promise((resolve) => setTimeout(resolve, 3000));
+  expect(service.getRequests('media').length).toBeLessThan(20);
+});
+
 test('a broadcast whose last segment says nothing ends when the service counts it no longer as live', async () => {
   await openPlayer('zvLive', { withClock: true });
   await page.route('**/get_video_info*', async (route) => {

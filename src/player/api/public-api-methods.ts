@@ -463,10 +463,13 @@ export class PublicApiMethods extends Disposable {
     visibility.isPageLeft = true;
     visibility.updateVisibilityState();
     const player = players.presentingPlayer;
-    if (!player || player.states.state.isError()) return;
-    player.publish('internalAbandon');
-    player.finishStatsReporter();
-    player.progress.cancelProgressCheck();
+    if (player && !player.states.state.isError()) {
+      player.publish('internalAbandon');
+      player.finishStatsReporter();
+      player.progress.cancelProgressCheck();
+    }
+    // A page may call this and stay.
+    visibility.isPageLeft = false;
   }
 
   setAutonav(on: boolean): void {

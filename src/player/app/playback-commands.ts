@@ -53,7 +53,9 @@ export class PlaybackCommands {
     if (!players.getPlayerByType(type)) return;
     if (states.appState === AppStates.Cued) loading.startInitialPlayback();
     // The start may have put a prepared player in the old one's place.
-    players.getPlayerByType(type)?.seeking.seekTo(seconds, isSeekAheadAllowed(allowSeekAhead), delayMs);
+    const player = players.getPlayerByType(type);
+    player?.live.place.leave();
+    player?.seeking.seekTo(seconds, isSeekAheadAllowed(allowSeekAhead), delayMs);
   }
 
   seekFromApi(seconds: number, allowSeekAhead?: boolean | number, delayMs?: number, type?: PlayerType): void {

@@ -30,6 +30,11 @@ test.each([
   if (isEmptied) page.set({ readyState: 0, currentTime: 0 });
   const play = vi.spyOn(page.video, 'play');
   window.dispatchEvent(new PageTransitionEvent('pageshow', { persisted: true }));
+  // The element tells only now that it was stopped with its page.
+  if (!isPaused && !isEmptied) {
+    page.set({ paused: true });
+    page.raise('pause');
+  }
   vi.advanceTimersByTime(0);
   expect([page.video.src !== src, play.mock.calls.length]).toEqual([isEmptied, isPaused ? 0 : 1]);
   // The same loader goes on in the same quality.

@@ -32,7 +32,9 @@ export class BackgroundPlayback {
 
   /** The page is back from the browser's cache, which may have emptied the element, or leaves it standing still. */
   onPageReturn(): void {
-    const { recovery, resources, states, videoData } = this.player;
+    const { playback, recovery, resources, states, videoData } = this.player;
+    // The element has paused as the page went, and tells of that only now.
+    const wasPlaying = states.state.isEffectivelyPlaying();
     const isEmptied = resources.mediaSource?.isMediaSourceClosed();
     if (isEmptied) {
       // At once: the browser opens it again, but without its buffers.
@@ -43,8 +45,9 @@ export class BackgroundPlayback {
     }
     // The browser first loads the element anew, which would stop it.
     setGuardedTimeout(() => {
-      const isConcerned = isEmptied || states.state.isEffectivelyPlaying();
-      if (isConcerned && this.player.mediaElement?.getSrc()) recovery.restorePlayback();
+      if (!(isEmptied || wasPlaying) || !this.player.mediaElement?.getSrc()) return;
+      recovery.restorePlayback();
+      if (wasPlaying && !states.state.isEffectivelyPlaying()) playback.playVideo();
     }, 0);
   }
 

@@ -8,7 +8,7 @@ import type { PlayerContext } from './player-context';
 export class LivePlace {
   /** Seconds from the told time to the clock at which its media reached the service. */
   private clockDistance = Number.NaN;
-  /** Where a loader that begins at the head is to be led back to. */
+  /** Where a loader that begins at the head is to be led back to; 0 when the viewer has gone elsewhere meanwhile. */
   private wanted: number | undefined;
 
   constructor(private readonly player: PlayerContext) {}
@@ -28,14 +28,20 @@ export class LivePlace {
   find(): number | undefined {
     const { live, seeking, videoData } = this.player;
     // It may have failed on its way there.
-    if (!videoData.playbackStarted) return videoData.initialStartSeconds || undefined;
+    if (!videoData.playbackStarted) return (this.wanted ?? videoData.initialStartSeconds) || undefined;
     const isBehind = videoData.isLiveWithDvr() && !live.isAtLiveHead(undefined, true);
     return (isBehind && seeking.getCurrentTime() + this.clockDistance) || undefined;
   }
 
   /** Due before another loader takes over. */
   keep(): void {
+    if (this.wanted === 0) return;
     this.wanted = this.player.videoData.isManifestless() ? this.find() : undefined;
+  }
+
+  /** The viewer goes elsewhere, perhaps before the stream is back. */
+  leave(): void {
+    if (!this.player.mediaElement?.getReadyState()) this.wanted = 0;
   }
 
   /** Where the stream has the place at which it is to begin; NaN without one. */

@@ -31,6 +31,7 @@ export class MissingSegments {
   private readonly lostCounts = new Map<StreamTrack, number>();
   private lostNumber = -1;
   private headRequest: SegmentRequest | null = null;
+  private headAskTime = Number.NEGATIVE_INFINITY;
   private silence = FIRST_SILENCE;
   private silenceEnd = Number.NaN;
 
@@ -55,7 +56,7 @@ export class MissingSegments {
     if (!(index instanceof LiveSegmentIndex) || sequenceNumber <= index.getLastSegmentNumber()) return false;
     const age = index.getHeadAge();
     // Servers also say that it is too early for one that never comes.
-    if (age > HEAD_UPDATE * index.targetDuration) this.askForHead();
+    if (age > HEAD_UPDATE * index.targetDuration) this.askForHead(1000 * HEAD_UPDATE * index.targetDuration);
     if (age > HEAD_MEMORY && !isTooEarly) return false;
     if (secondsLeft < EMPTY_BUFFER_SECONDS) this.noteSilence();
     return NOT_THERE.includes(responseStatus);
@@ -71,10 +72,12 @@ export class MissingSegments {
     }
   }
 
-  /** Any answer tells where it is. That of the sound is the smallest. */
-  private askForHead(): void {
+  /** Mostly, any answer tells where it is. That of the sound is the smallest. */
+  private askForHead(pause: number): void {
     const state = this.headRequest?.state ?? RequestState.Disposed;
-    if (state > RequestState.Disposed && state < RequestState.Complete) return;
+    const isAsked = state > RequestState.Disposed && state < RequestState.Complete;
+    if (isAsked || nowMs() < this.headAskTime + pause) return;
+    this.headAskTime = nowMs();
     const { audioTrack, videoTrack } = this.loader;
     const { representation } = isPlaceholderFormat(audioTrack.representation.info) ? videoTrack : audioTrack;
     const info = new SegmentRequestInfo([new FragmentInfo(FragmentType.Probe, representation)], '');

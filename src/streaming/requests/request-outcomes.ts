@@ -37,9 +37,9 @@ export class RequestOutcomes {
     }
     if (this.probes.isProbe(request)) {
       const isOfHead = request.state === RequestState.Complete && request.info.fragments[0].sequenceNumber < 0;
-      if (isOfHead) this.noteHead(request);
+      const isHeadTold = isOfHead && this.noteHead(request);
       this.probes.finishProbe(request);
-      if (isOfHead) this.failures.onServerBack();
+      if (isHeadTold) this.failures.onServerBack();
       return;
     }
     if (loader.policy.peakShave && request.peakShaveCandidate && request.state >= RequestState.NearlyDone) {
@@ -128,12 +128,14 @@ export class RequestOutcomes {
     this.noteHead(request);
   }
 
-  private noteHead(request: SegmentRequest): void {
+  /** Answers whether the server tells of it, and the page may read that. */
+  private noteHead(request: SegmentRequest): boolean {
     const headNumber = Number.parseInt(request.getHeader('X-Head-Seqnum') ?? '', 10);
-    if (!headNumber) return;
+    if (!headNumber) return false;
     for (const { index } of this.loader.manifest.getStreamList()) {
       if (index instanceof LiveSegmentIndex) index.noteHead(headNumber);
     }
+    return true;
   }
 
   /** The platform couldn't decode what it was fed last. */

@@ -54,15 +54,25 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
         (identifier ? one.identifier === identifier : isUnderWay) ||
         Math.abs(one.range.end - 1000 * start) < 1000 * SAME_TIME,
     );
-    if (known) {
+    if (known && !this.comesBeforeRequest(known.range, isUnderWay ? Number.POSITIVE_INFINITY : start)) {
       if (!isUnderWay) known.range.end = 1000 * start;
       return known.range;
+    }
+    if (known) {
+      this.module.removeAdCueRanges([known.range]);
+      known.range.dispose();
+      this.announcedBreaks.splice(this.announcedBreaks.indexOf(known), 1);
     }
     // Not all viewers ask for their ads at the same moment.
     const requestTime = Math.floor(time + Math.random() * Math.max(start - REQUEST_LEAD - time, 0));
     const range = createAdCueRange(LIVE_RANGE_ID, 1000 * requestTime, 1000 * start);
     this.announcedBreaks.unshift({ identifier, range });
     return range;
+  }
+
+  /** A break that was expected later has to be asked for sooner. */
+  private comesBeforeRequest(range: CueRange, start: PlayerTime): boolean {
+    return 1000 * start <= range.start && !range.isDisposed() && !this.requestedRanges.has(range);
   }
 
   override onCueRangeEnter(range: CueRange): void {
