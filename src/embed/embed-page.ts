@@ -28,6 +28,8 @@ import { VisualElementHandlers } from './visual-element-handlers';
 const playingState = 1;
 /** Milliseconds. */
 const PICTURE_PATIENCE = 5000;
+/** Milliseconds. Browsers compile the core as soon as it comes, which would hold up the first picture. */
+const CORE_DELAY = 100;
 
 const getLaunchConfig = (): Partial<PlayerLaunchConfig> => getPlayerConfigValue();
 
@@ -51,9 +53,10 @@ export class EmbedPage {
     const missed = new MissedMessages();
     const { js = '', css } = getLaunchConfig().assets ?? {};
     if (css) loadStylesheet(css);
-    preloadCore(js);
+    const timer = setTimeout(() => preloadCore(js), CORE_DELAY);
     this.isWaiting = true;
     const start = () => {
+      clearTimeout(timer);
       this.isWaiting = false;
       missed.sayFirstWord();
       this.loadPlayer();
