@@ -1,5 +1,6 @@
 import { EventPublisher } from '../../../base/events/event-publisher';
 import type { QueryValues } from '../../../base/net/query-strings';
+import { nowMs } from '../../../base/page/page-clock';
 import type { ChannelTestResults } from './channel-test';
 import type { ChannelMap } from './forward-requests';
 import { type ChannelHandler, ChannelState, LongPollChannel } from './long-poll-channel';
@@ -145,7 +146,7 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     this.reconnectTimer.reset();
     this.connectParams = undefined;
     this.connectReason = 0;
-    const fresh = this.unanswered.splice(0).filter(({ time }) => Date.now() < time + REPEAT_MS);
+    const fresh = this.unanswered.splice(0).filter(({ time }) => nowMs() < time + REPEAT_MS);
     for (const map of [...fresh.map(({ map }) => map), ...this.queue.splice(0)]) this.channel!.send(map);
     this.publish('handlerOpened');
   }
@@ -172,7 +173,7 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
       this.publish('handlerClosed');
       return;
     }
-    this.unanswered.push(...unansweredMaps.filter(mayArriveTwice).map((map) => ({ map, time: Date.now() })));
+    this.unanswered.push(...unansweredMaps.filter(mayArriveTwice).map((map) => ({ map, time: nowMs() })));
     this.queue.push(...unsentMaps);
   }
 

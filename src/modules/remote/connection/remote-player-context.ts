@@ -1,3 +1,4 @@
+import { nowMs } from '../../../base/page/page-clock';
 /** What the screen's player does, as it reports it. */
 export enum RemotePlayerState {
   /** The screen can't play this video. */
@@ -56,7 +57,7 @@ const makePlaybackFields = () => ({
   hasPrevious: false,
   hasNext: false,
   playerTime: 0,
-  playerTimeAt: Date.now(),
+  playerTimeAt: nowMs(),
   seekableStart: 0,
   seekableEnd: 0,
   duration: 0,
@@ -101,7 +102,7 @@ export class RemotePlayerContext {
   }
 
   setPlayerTime(seconds: number): void {
-    this.update({ playerTime: seconds, playerTimeAt: Date.now() });
+    this.update({ playerTime: seconds, playerTimeAt: nowMs() });
   }
 
   setVideo(videoId: string, index?: number): void {
@@ -161,7 +162,7 @@ export class RemotePlayerContext {
   }
 
   private secondsSinceReport(): number {
-    return (Date.now() - this.data.playerTimeAt) / 1000;
+    return (nowMs() - this.data.playerTimeAt) / 1000;
   }
 
   private getLiveProgress(): number {
