@@ -40,7 +40,7 @@ export function answerEmbedPage(
 <head>
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>Zuvio</title>
-<link rel="preload" href="${scripts}/www-embed-player.js" as="script">
+<link rel="preload" href="${scripts}/www-embed-player-rest.js" as="script">
 <style>html, body, #player { width: 100%; height: 100%; margin: 0; overflow: hidden; background: #000 }</style>
 ${waitsForViewer(url) && video ? showPoster(getAddresses(url).images, videoId) : ''}
 </head>

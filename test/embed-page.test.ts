@@ -192,8 +192,8 @@ test.each([
       await page.addInitScript("if (window === top) setInterval(() => postMessage('{}', '*'), 100)");
     },
   },
-  { lost: 'the script of that page', lose: () => loseScript('www-embed-player.js') },
-  { lost: 'the script of that page, which comes empty,', lose: () => emptyFile('www-embed-player.js') },
+  { lost: 'the script of that page', lose: () => loseScript('www-embed-player-rest.js') },
+  { lost: 'the script of that page, which comes empty,', lose: () => emptyFile('www-embed-player-rest.js') },
   { lost: 'the player script, which comes empty,', lose: () => emptyFile('core-player.js') },
   { lost: 'the player script, for a minute,', lose: () => loseScript('core-player.js', 9) },
   { lost: 'the player script, without a word,', lose: () => silenceScript('core-player.js') },
@@ -219,8 +219,8 @@ test.each([
 });
 
 test.each([
-  { how: 'with an error', lose: () => loseScript('www-embed-player.js', 1) },
-  { how: 'without a word', lose: () => silenceScript('www-embed-player.js') },
+  { how: 'with an error', lose: () => loseScript('www-embed-player-rest.js', 1) },
+  { how: 'without a word', lose: () => silenceScript('www-embed-player-rest.js') },
 ])('a frame that no page looks after plays, too, when its script gets lost $how', async ({ lose }) => {
   await page.clock.install();
   await lose();
@@ -280,7 +280,7 @@ test('the text of a media server that is busy at first never counts as media', a
 test('a frame whose script takes its time has spoken, and is not loaded again', async () => {
   await page.clock.install();
   let answer = () => {};
-  await page.route('**/www-embed-player.js', (route) => {
+  await page.route('**/www-embed-player-rest.js', (route) => {
     answer = () => route.continue();
   });
   await startMeasuring();

@@ -178,6 +178,8 @@ test('a page starts the player by itself, as soon as the script that its setting
 const release: Record<string, string> = JSON.parse(
   String(brotliDecompressSync(readFileSync(path.join(projectDir, 'test/fixtures/release-before.json.br')))),
 );
+/** What a page with every gift names. Older releases have only the whole script. */
+const laterScript = ['www-embed-player-rest.js', 'www-embed-player.js'].find((name) => name in release)!;
 const oldPlayer = Object.keys(release).filter((name) => name.startsWith('player-'));
 const keep = (name: string): Fault => ({
   kind: 'script',
@@ -191,12 +193,16 @@ const keep = (name: string): Fault => ({
 
 test.each([
   { what: 'the script of its page, kept by the browser,', isPlain: true, faults: [keep('www-embed-player.js')] },
-  { what: 'the script of its page, kept by the browser,', isPlain: false, faults: [keep('www-embed-player.js')] },
+  {
+    what: 'the script of its page, kept by the browser,',
+    isPlain: false,
+    faults: [rewrite('embed', (body) => body.replace('www-embed-player-rest.js', laterScript)), keep(laterScript)],
+  },
   {
     what: 'the player, which its page still names,',
     isPlain: false,
     faults: [
-      rewrite('embed', (body) => body.replace(/player-[\w.-]+/g, path.dirname(oldPlayer[0]))),
+      rewrite('embed', (body) => body.replace(/player-\d[\w.-]+/g, path.dirname(oldPlayer[0]))),
       ...oldPlayer.map(keep),
     ],
   },

@@ -5,13 +5,14 @@ import path from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import esbuild from 'esbuild';
+import { bundle } from './bundle.mjs';
 import { shortenNames } from './short-names.mjs';
 
 export const projectDir = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..');
 const srcDir = path.join(projectDir, 'src');
 
 /** Scripts that stand alone in their page. The player core is `base`; the module scripts extend it. */
-const pageScripts = ['player_api', 'www-widgetapi', 'www-embed-player'];
+const pageScripts = ['player_api', 'www-widgetapi', 'www-embed-player', 'www-embed-player-rest'];
 /** They stand in the text of their pages. */
 const inlineScripts = ['early-request', 'test-frame', 'test'];
 const moduleScripts = [
@@ -72,8 +73,9 @@ function hashSources() {
   const sources = readdirSync(srcDir, { recursive: true, encoding: 'utf8' })
     .filter((file) => /(?<!\.test)\.(ts|css|svg|png)$/.test(file))
     .map((file) => path.join('src', file));
+  const tools = ['build', 'bundle', 'short-names'].map((name) => `tools/${name}.mjs`);
   const hash = createHash('sha256');
-  for (const file of ['package-lock.json', 'tools/build.mjs', 'tools/short-names.mjs', ...sources.sort()]) {
+  for (const file of ['package-lock.json', ...tools, ...sources.sort()]) {
     hash.update(readFileSync(path.join(projectDir, file)));
   }
   return hash.digest('hex').slice(0, 8);
@@ -89,29 +91,25 @@ const getShortNames = () => (shortNames ??= shortenNames(srcDir));
  * @property {string} outdir
  * @property {string} [localService] Origin of the local service; without it the player belongs to the real one.
  * @property {boolean} [minify]
+ * @property {boolean} [isQuick] Leaves the scripts a little larger, for whoever waits for them.
  */
 
 /**
  * Builds everything that the service and the host page hand out.
  * @param {Partial<BuildSettings>} [settings]
  */
-export async function build({ outdir = path.join(projectDir, 'build'), localService, minify = true } = {}) {
-  const settings = { outdir, localService, minify };
+export async function build({ outdir = path.join(projectDir, 'build'), minify = true, ...others } = {}) {
+  const settings = { outdir, minify, ...others };
+  const { localService, isQuick } = settings;
   // The sources may have changed since the last build.
   shortNames = undefined;
+  const pageOptions = { ...baseOptions(settings), outdir };
   const playerDir = path.join(outdir, playerFolder);
   await mkdir(playerDir, { recursive: true });
   await Promise.all([
     removeOldBuilds(playerDir),
-    esbuild.build({
-      ...baseOptions(settings),
-      entryPoints: pageScripts.map(getEntryFile),
-      outdir,
-      banner: { js: compileAhead },
-    }),
-    esbuild
-      .build({ ...baseOptions(settings), entryPoints: inlineScripts.map(getEntryFile), outdir })
-      .then(() => writeHostPage(outdir)),
+    bundle({ ...pageOptions, entryPoints: pageScripts.map(getEntryFile), banner: { js: compileAhead } }, isQuick),
+    bundle({ ...pageOptions, entryPoints: inlineScripts.map(getEntryFile) }, isQuick).then(() => writeHostPage(outdir)),
     // Their own names aren't known to those who shorten the player's.
     localService &&
       esbuild.build({ ...baseOptions({ ...settings, minify: false }), entryPoints: localPageScripts, outdir }),
@@ -152,9 +150,12 @@ export async function buildPlayer(settings, core, modules, isLayered = false) {
 
   const plugins = parts.map(({ forModules, shared, values }) => lookUpSharedNames(forModules, shared, values));
   const isControls = (/** @type {string} */ entry) => path.parse(entry).name === 'ux';
-  await esbuild.build({ ...moduleOptions, plugins, entryPoints: modules.filter((entry) => !isControls(entry)) });
   const controlsBanner = { js: compileAhead + banner.js };
-  await esbuild.build({ ...moduleOptions, plugins, entryPoints: modules.filter(isControls), banner: controlsBanner });
+  const controls = { ...moduleOptions, plugins, entryPoints: modules.filter(isControls), banner: controlsBanner };
+  await Promise.all([
+    bundle(controls, settings.isQuick),
+    esbuild.build({ ...moduleOptions, plugins, entryPoints: modules.filter((entry) => !isControls(entry)) }),
+  ]);
 
   const moduleBytes = Object.fromEntries(modules.map((entry) => measureModule(settings.outdir, entry)));
   const define = { ...options.define, MODULE_BYTES: JSON.stringify(moduleBytes) };
@@ -166,7 +167,7 @@ export async function buildPlayer(settings, core, modules, isLayered = false) {
     outfile: path.join(settings.outdir, `${name}.js`),
     plugins: parts.slice(0, i).map(({ held, shared, values }) => lookUpSharedNames(held, shared, values)),
   }));
-  await Promise.all(scripts.map((script) => esbuild.build(script)));
+  await Promise.all(scripts.map((script) => bundle(script, settings.isQuick)));
   if (isLayered) await joinCore(settings.outdir);
 }
 
@@ -175,7 +176,7 @@ async function joinCore(outdir) {
   let text = '';
   const sections = coreLayers.map(({ name }) => {
     const offset = { line: text.split('\n').length - 1, column: 0 };
-    text += readFileSync(path.join(outdir, `${name}.js`), 'utf8').replace(/\/\/# sourceMappingURL=.*\n/, '');
+    text += readFileSync(path.join(outdir, `${name}.js`), 'utf8').replace(/\/\/# sourceMappingURL=.*\n?$/, '');
     return { offset, map: JSON.parse(readFileSync(path.join(outdir, `${name}.js.map`), 'utf8')) };
   });
   const files = {

@@ -9,7 +9,8 @@ const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-release-'));
 await build({ outdir: buildDir });
 // Without controls and modules it plays as well.
 const core = readdirSync(path.join(buildDir, playerFolder)).filter((name) => /^(base|core-\w+)\.(js|css)$/.test(name));
-const names = ['www-embed-player.js', 'early-request.js', ...core.map((name) => `${playerFolder}/${name}`)];
+const pageScripts = ['www-embed-player.js', 'www-embed-player-rest.js', 'early-request.js'];
+const names = [...pageScripts, ...core.map((name) => `${playerFolder}/${name}`)];
 const files = Object.fromEntries(names.map((name) => [name, readFileSync(path.join(buildDir, name), 'utf8')]));
 writeFileSync(path.join(projectDir, 'test/fixtures/release-before.json.br'), brotliCompressSync(JSON.stringify(files)));
 rmSync(buildDir, { recursive: true });

@@ -59,7 +59,7 @@ async function open(server, port) {
 async function rebuild() {
   const start = performance.now();
   try {
-    await build({ localService: serviceOrigin, outdir: buildDir });
+    await build({ localService: serviceOrigin, outdir: buildDir, isQuick: true });
     console.log(`Built in ${Math.round(performance.now() - start)} ms.`);
   } catch (error) {
     console.error(error instanceof Error ? error.message : error);

@@ -1,6 +1,5 @@
 import type { DisposableLike } from '../base/events/disposable';
 import { SMALL_FILE_PATIENCE } from '../base/net/patience';
-import { loadStylesheet } from '../base/net/stylesheet-loader';
 import {
   getConfigValue,
   getConfigValueOrUndefined,
@@ -13,9 +12,6 @@ import { callCore } from '../base/page/core-calls';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
 import { continueEarlyRequest } from '../videodata/early-video-info';
 import type { PlayerLaunchConfig } from '../videodata/launch-config';
-import { preloadCore } from './core-loader';
-import { startFrame } from './early/frame-start';
-import { MissedMessages } from './early/missed-messages';
 import type { PlayerApi } from './embed-player-api';
 import { PlayerApiRelay } from './player-api-relay';
 import { completeArguments } from './player-arguments';
@@ -28,41 +24,21 @@ import { VisualElementHandlers } from './visual-element-handlers';
 const playingState = 1;
 /** Milliseconds. */
 const PICTURE_PATIENCE = 5000;
-/** Milliseconds. Browsers compile the core as soon as it comes, which would hold up the first picture. */
-const CORE_DELAY = 100;
 
 const getLaunchConfig = (): Partial<PlayerLaunchConfig> => getPlayerConfigValue();
 
 /** The page in the player's frame: one player, and its connections to the outside. */
 export class EmbedPage {
-  private isWaiting = false;
   private api: PlayerApi | undefined;
   /** In the order in which they go. */
   private connections: DisposableLike[] = [];
 
+  /** `startPlayer` may put the start off. */
+  constructor(private readonly startPlayer = (start: () => void) => start()) {}
+
   /** Starts the player that the page's settings describe. A second call gives it the settings of now. */
   writeEmbed(): void {
-    if (this.isWaiting) return;
-    const whenFree = startFrame();
-    if (whenFree) this.waitFor(whenFree);
-    else this.loadPlayer();
-  }
-
-  /** A first picture is on its way, which a player that starts would hold up. */
-  private waitFor(whenFree: Promise<unknown>): void {
-    const missed = new MissedMessages();
-    const { js = '', css } = getLaunchConfig().assets ?? {};
-    if (css) loadStylesheet(css);
-    const timer = setTimeout(() => preloadCore(js), CORE_DELAY);
-    this.isWaiting = true;
-    const start = () => {
-      clearTimeout(timer);
-      this.isWaiting = false;
-      missed.sayFirstWord();
-      this.loadPlayer();
-      missed.repeat();
-    };
-    whenFree.then(start, start);
+    this.startPlayer(() => this.loadPlayer());
   }
 
   private loadPlayer(): void {

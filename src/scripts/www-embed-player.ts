@@ -1,72 +1,7 @@
 /** The script of the page in the player's frame. It loads the player script and connects the player to the page around. */
-
-import { getMsSinceLastActivity } from '../base/dom/user-activity';
-import { wrapWithErrorLogging } from '../base/logging/error-log';
-import { reportClientError } from '../base/logging/error-reports';
-import { getCurrentCsn, getRootVeType } from '../base/logging/screen-state';
-import { setConfigValues } from '../base/page/config-registry';
-import { callCore } from '../base/page/core-calls';
-import type { CoreFunctions } from '../base/page/core-functions';
-import { setMessages } from '../base/page/message-table';
-import { nowMs } from '../base/page/page-clock';
-import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../base/page/page-globals';
+import { EarlyStart } from '../embed/early/early-start';
 import { EmbedPage } from '../embed/embed-page';
+import { serveEmbedPage } from '../embed/page-functions';
 
-const mark = 'zv.player.embedPage_';
-const page = new EmbedPage();
-
-const ownGlobals: Record<string, unknown> = {
-  'zv.setConfig': setConfigValues,
-  'zv.config.set': setConfigValues,
-  'zv.setMsg': setMessages,
-  'zv.msgs.set': setMessages,
-  'zv.logging.errors.log': reportClientError,
-  'zv.logging.screen.getCurrentCsn': getCurrentCsn,
-  'zv.logging.screen.getRootVeType': getRootVeType,
-  'zv.www.watch.ads.restrictioncookie.spr': sendRestrictionPing,
-  writeEmbed: () => page.writeEmbed(),
-};
-
-/** Another script of the page may have brought these. */
-const sharedGlobals: Record<string, unknown> = {
-  'zv.player.exports.navigate': navigate,
-  'zv.util.activity.init': (watchWindow?: boolean, watchTouchMoves?: boolean) =>
-    callCore('startActivityTracking', watchWindow, watchTouchMoves),
-  'zv.util.activity.getTimeSinceActive': getMsSinceLastActivity,
-  'zv.util.activity.setTimestamp': () => callCore('recordUserActivity'),
-};
-
-// A script that came late is there twice. The function itself may be that of an older page, which waits for this one.
-if (!getPageGlobal(mark)) servePage();
-
-function servePage(): void {
-  setPageGlobal(mark, true);
-  for (const name of Object.keys(ownGlobals)) setPageGlobal(name, ownGlobals[name]);
-  for (const name of Object.keys(sharedGlobals)) adoptPageGlobal(name, () => sharedGlobals[name]);
-  // Where a picture shows early, the page can have loaded before.
-  if (document.readyState === 'complete') onLoad();
-  else window.addEventListener('load', wrapWithErrorLogging(onLoad), { once: true });
-  window.addEventListener('pagehide', wrapWithErrorLogging(onHide));
-}
-
-/** Browsers may keep the page and bring it back. Of "unload" many pages never hear. */
-function onHide({ persisted }: PageTransitionEvent): void {
-  if (!persisted) page.unload();
-}
-
-function onLoad(): void {
-  callCore('recordCsiTick', 'ol', nowMs());
-  callCore('updateLogoDensity');
-}
-
-/** Answers whether the page moves. */
-function navigate(...args: Parameters<CoreFunctions['navigateTo']>): boolean {
-  callCore('navigateTo', ...args);
-  return !args[2];
-}
-
-/** The ads' own script asks for this with its server's address. */
-function sendRestrictionPing(baseUrl: string): boolean {
-  callCore('sendPing', `${baseUrl}mac_204?action_fcts=1`);
-  return true;
-}
+const early = new EarlyStart();
+serveEmbedPage(new EmbedPage((startPlayer) => early.run(startPlayer)));

@@ -276,6 +276,12 @@ export class MediaDataProcessor extends EventPublisher<MediaDataProcessorEvents>
     );
   }
 
+  /** Whether something in this memory is still to be appended. */
+  needsMemory(memory: ArrayBufferLike): boolean {
+    const { heldChunk } = this.durationRewriter;
+    return [...this.output, heldChunk].some((chunk) => chunk?.buffer.buffer === memory);
+  }
+
   peekFirstOutput(): MediaChunk | null {
     return this.output[0] ?? null;
   }

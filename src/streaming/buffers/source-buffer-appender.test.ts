@@ -6,6 +6,7 @@ import { box } from '../../media/test-bytes';
 import { createTimeRanges } from '../../media/time-ranges';
 import type { LoaderContext } from '../loader-context';
 import { LoaderPolicy } from '../loader-policy';
+import { readMedia } from '../media-memory';
 import type { RequestScheduler } from '../requests/request-scheduler';
 import { makeFileStream } from '../test-streams';
 import { SourceBufferAppender } from './source-buffer-appender';
@@ -153,4 +154,35 @@ test('a full buffer gets what still fits, and playback may always read ahead', (
   room = data.length;
   while (appender.appendFromTrack(videoTrack, buffer));
   expect(appendedEnd).toBe(end);
+});
+
+test('the memory of an answer is free once its last piece is appended, though others lie between them', async () => {
+  const policy = new LoaderPolicy();
+  const stream = makeFileStream();
+  const videoTrack = new StreamTrack(policy, stream, (timestamp) => timestamp);
+  const loader = { policy, videoTrack, currentTime: 0, manifest: {}, mediaSource: null, publish() {} };
+  const appender = new SourceBufferAppender(
+    loader as unknown as LoaderContext,
+    { getTrackReadaheadSeconds: () => 60 } as unknown as RequestScheduler,
+  );
+  const buffer = {
+    isUpdating: () => false,
+    supports: () => true,
+    getBuffered: () => createTimeRanges([], []),
+    getLastInitSegment: () => stream.initData,
+    append() {},
+  } as unknown as MediaSourceBuffer;
+  videoTrack.buffered.attach(buffer);
+  const answer = await readMedia(new Blob([new Uint8Array(300_000)]));
+  [answer, new Uint8Array(1000), answer].forEach((bytes, i) => {
+    const [piece] = stream.buildRangeRequest(i, 180 + 1000 * i, 1000).fragments;
+    videoTrack.processor.output.push(new MediaChunk(piece, bytes, new ByteRange(0, 999)));
+  });
+  const lengths = [];
+  while (videoTrack.processor.output.length) {
+    appender.appendFromTrack(videoTrack, buffer);
+    await readMedia(new Blob([new Uint8Array(300_000)]));
+    lengths.push(answer.length);
+  }
+  expect(lengths).toEqual([300_000, 300_000, 0]);
 });

@@ -13,6 +13,7 @@ import { formatTimeRanges, getRangeEndAt } from '../../media/time-ranges';
 import { readUntrusted } from '../../media/untrusted-data';
 import { EbmlReader, WebmId } from '../../media/webm/ebml-reader';
 import { FRAME_STEP, type LoaderContext } from '../loader-context';
+import { returnMemory } from '../media-memory';
 import type { RequestScheduler } from '../requests/request-scheduler';
 import { FramePackingSeiFilter } from './frame-packing-filter';
 import { FullBufferRelief } from './full-buffer-relief';
@@ -342,6 +343,8 @@ function takeAppendedChunks(track: StreamTrack, { chunks, range }: AppendSpan): 
     if (chunk.range.end <= range.end) {
       output.shift();
       track.recordAppended(chunk);
+      const { buffer } = chunk.buffer;
+      if (!track.processor.needsMemory(buffer)) returnMemory(buffer);
     } else {
       const [appended, rest] = chunk.splitMediaChunk(range.end + 1 - chunk.range.start);
       output[0] = rest;

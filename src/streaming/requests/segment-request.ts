@@ -157,8 +157,11 @@ export class SegmentRequest {
       onDone: () => this.onResponseDone(),
       onHeaders: () => this.onResponseHeaders(),
     };
-    if (!isFetchStreamingSupported() || !this.isReadWhileArriving()) return new XhrSegmentRequest(url, callbacks);
     const { info } = this;
+    if (!isFetchStreamingSupported() || !this.isReadWhileArriving()) {
+      const isOnlyMedia = info.fragments.every(({ type, range }) => type === FragmentType.Media && range);
+      return new XhrSegmentRequest(url, callbacks, isOnlyMedia);
+    }
     const headerBytes = info.isHeaderRequest() ? getRepresentation(info.fragments[0]).getHeaderByteCount() : 0;
     return new FetchStreamRequest(this.policy, url, callbacks, headerBytes, this.isAwaited);
   }

@@ -1,9 +1,12 @@
 import { logError } from '../../base/logging/error-log';
+import { readMedia } from '../media-memory';
 import type { MediaTransport, TransportCallbacks } from './media-transport';
 
 const HEADERS_RECEIVED = 2;
 /** Browsers receive a blob beside the page, which would else spend more time on it than on all the rest of the request. */
 const RESPONSE_TYPE = window.Blob && 'arrayBuffer' in Blob.prototype ? 'blob' : 'arraybuffer';
+
+const toBytes = (buffer: ArrayBuffer) => new Uint8Array(buffer);
 
 /** A plain request: hands out its body as one block, at the end. */
 export class XhrSegmentRequest implements MediaTransport {
@@ -16,6 +19,7 @@ export class XhrSegmentRequest implements MediaTransport {
   constructor(
     url: string,
     private readonly callbacks: TransportCallbacks,
+    private readonly isOnlyMedia = false,
   ) {
     const { request } = this;
     request.open('GET', url);
@@ -42,18 +46,19 @@ export class XhrSegmentRequest implements MediaTransport {
     const { status, response } = this.request;
     this.status = status;
     if (response instanceof Blob) {
-      response.arrayBuffer().then(
-        (buffer) => this.takeResponse(buffer),
-        () => this.takeResponse(new ArrayBuffer(0)),
+      const reading = this.isOnlyMedia ? readMedia(response) : response.arrayBuffer().then(toBytes);
+      reading.then(
+        (bytes) => this.takeResponse(bytes),
+        () => this.takeResponse(new Uint8Array(0)),
       );
-    } else this.takeResponse(response);
+    } else this.takeResponse(response && toBytes(response));
   }
 
-  private takeResponse(response: ArrayBuffer | null): void {
+  private takeResponse(response: Uint8Array | null): void {
     if (this.aborted) return;
     if (response) {
-      this.body = new Uint8Array(response);
-      this.bytesReceived = this.body.length;
+      this.body = response;
+      this.bytesReceived = response.length;
     }
     this.callbacks.onDone();
   }

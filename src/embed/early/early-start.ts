@@ -1,0 +1,37 @@
+import { loadStylesheet } from '../../base/net/stylesheet-loader';
+import { getPlayerConfigValue } from '../../base/page/config-registry';
+import type { PlayerLaunchConfig } from '../../videodata/launch-config';
+import { preloadCore } from '../core-loader';
+import { startFrame } from './frame-start';
+import { MissedMessages } from './missed-messages';
+
+/** Milliseconds. Browsers compile the core as soon as it comes, which would hold up the first picture. */
+const CORE_DELAY = 100;
+
+/** Has the player wait for a first picture that is on its way: one that starts would hold it up. */
+export class EarlyStart {
+  private isWaiting = false;
+
+  run(startPlayer: () => void): void {
+    if (this.isWaiting) return;
+    const whenFree = startFrame();
+    if (whenFree) this.waitFor(whenFree, startPlayer);
+    else startPlayer();
+  }
+
+  private waitFor(whenFree: Promise<unknown>, startPlayer: () => void): void {
+    const missed = new MissedMessages();
+    const { js = '', css } = (getPlayerConfigValue() as Partial<PlayerLaunchConfig>).assets ?? {};
+    if (css) loadStylesheet(css);
+    const timer = setTimeout(() => preloadCore(js), CORE_DELAY);
+    this.isWaiting = true;
+    const start = () => {
+      clearTimeout(timer);
+      this.isWaiting = false;
+      missed.sayFirstWord();
+      startPlayer();
+      missed.repeat();
+    };
+    whenFree.then(start, start);
+  }
+}

@@ -1,0 +1,31 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { readMedia, returnMemory } from './media-memory';
+
+const SIZE = 300_000;
+const makeBlob = (value: number, size = SIZE) => new Blob([new Uint8Array(size).fill(value)]);
+/** Its length, and its first and last value. */
+const describe = (bytes: Uint8Array) => [bytes.length, bytes[0], bytes[bytes.length - 1]];
+
+afterEach(() => vi.restoreAllMocks());
+
+test('media goes where other media has been appended from, and never over media that is in use', async () => {
+  const [first, second] = [await readMedia(makeBlob(1)), await readMedia(makeBlob(2))];
+  returnMemory(first.buffer);
+  const third = await readMedia(makeBlob(3, SIZE - 1));
+  expect([first, second, third].map(describe)).toEqual([
+    [0, undefined, undefined],
+    [SIZE, 2, 2],
+    [SIZE - 1, 3, 3],
+  ]);
+  // More than there is room for.
+  returnMemory(third.buffer);
+  expect(describe(await readMedia(makeBlob(4, 10 * SIZE)))).toEqual([10 * SIZE, 4, 4]);
+});
+
+test('browsers that only read into new memory do so', async () => {
+  vi.spyOn(Blob.prototype, 'stream').mockImplementation(() => new ReadableStream());
+  const bytes = await readMedia(makeBlob(5));
+  returnMemory(bytes.buffer);
+  await readMedia(makeBlob(6));
+  expect(describe(bytes)).toEqual([SIZE, 5, 5]);
+});
