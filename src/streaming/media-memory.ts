@@ -1,18 +1,20 @@
-import { OneShotTimer } from '../base/timing/timers';
-
 /** Bytes. Less isn't worth the trouble. */
 const MIN_SIZE = 262_144;
 /** What is reserved is a multiple of this, so that the next answer fits in as well. */
 const STEP = 524_288;
 const MAX_SPARE = 2;
-/** Milliseconds. Longer than from one answer to the next. */
-const SPARE_TIME = 10_000;
+
+interface Spare {
+  /** Undefined once the browser has taken it away. */
+  deref(): ArrayBuffer | undefined;
+}
+/** Older browsers get new memory each time. */
+const { WeakRef: SpareMemory } = window as { WeakRef?: new (memory: ArrayBuffer) => Spare };
 
 /** What has been appended, and is free for other media. */
-const spare: ArrayBuffer[] = [];
+let spare: Spare[] = [];
 /** Nobody else's memory is taken back. */
 const lent = new WeakSet<ArrayBufferLike>();
-const releaseTimer = /* @__PURE__ */ new OneShotTimer(() => spare.splice(0), SPARE_TIME);
 
 /**
  * Takes media out of a blob. On a slow phone most of that time goes into new memory, so it uses what `returnMemory` gets back.
@@ -43,14 +45,14 @@ function openReader(blob: Blob): ReadableStreamBYOBReader | undefined {
 }
 
 function takeMemory(size: number): ArrayBuffer {
-  const index = spare.findIndex(({ byteLength }) => byteLength >= size);
-  return index < 0 ? new ArrayBuffer(Math.ceil(size / STEP) * STEP) : spare.splice(index, 1)[0];
+  const isLargeEnough = (memory?: ArrayBuffer) => !!memory && memory.byteLength >= size;
+  const found = spare.find((entry) => isLargeEnough(entry.deref()));
+  spare = spare.filter((entry) => entry !== found);
+  return found?.deref() ?? new ArrayBuffer(Math.ceil(size / STEP) * STEP);
 }
 
 /** The media in it has been appended, all of it. */
 export function returnMemory(memory: ArrayBufferLike): void {
-  if (!lent.delete(memory)) return;
-  spare.unshift(memory as ArrayBuffer);
-  spare.splice(MAX_SPARE);
-  releaseTimer.start();
+  if (!lent.delete(memory) || !SpareMemory) return;
+  spare = [new SpareMemory(memory as ArrayBuffer), ...spare].slice(0, MAX_SPARE);
 }
