@@ -91,6 +91,11 @@ const rewrite = (kind: Fault['kind'], change: (body: string) => string, headers 
   change: (answer) => ({ ...answer, body: change(String(answer.body)), headers: { ...answer.headers, ...headers } }),
 });
 
+const leaveOutCharset = (kind: Fault['kind']): Fault => ({
+  kind,
+  change: (answer) => ({ ...answer, type: answer.type?.replace(/;.*/, '') }),
+});
+
 let signature = 0;
 /** However deep the addresses are wrapped up in the text. */
 const sign = (body: string) =>
@@ -124,6 +129,7 @@ const habits: { habit: string; faults: Fault[]; isPlain?: boolean; videoId?: str
       }),
     ],
   },
+  { habit: 'tells no charset', faults: [leaveOutCharset('embed'), leaveOutCharset('script')] },
   { habit: 'forbids "unload"', faults: [rewrite('embed', String, { 'Permissions-Policy': 'unload=()' })] },
   {
     habit: 'lets no page read why a file is late',

@@ -20,8 +20,10 @@ export async function bundle(options, isQuick = false) {
 
 /** A process for each script: they run side by side. @param {string} file */
 async function shrink(file) {
-  const sourceMap = `content='${file}.map',url='${path.basename(file)}.map',includeSources`;
-  // Browsers read the comment in the first line.
-  const format = ['--comments', '/^# all/', '--source-map', sourceMap];
-  await run(process.execPath, [terser, file, '-c', 'passes=2,inline=1', '-m', '--ecma', '2017', ...format, '-o', file]);
+  const { dir: cwd, base } = path.parse(file);
+  // Browsers read the comment in the first line. Not every server tells them a charset.
+  const format = ['--comments', '/^# all/', '--format', 'ascii_only=true'];
+  const sourceMap = ['--source-map', `content='${base}.map',url='${base}.map',includeSources`];
+  const args = [base, '-c', 'passes=2,inline=1', '-m', '--ecma', '2017', ...format, ...sourceMap, '-o', base];
+  await run(process.execPath, [terser, ...args], { cwd });
 }

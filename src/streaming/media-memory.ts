@@ -8,7 +8,6 @@ interface Spare {
   /** Undefined once the browser has taken it away. */
   deref(): ArrayBuffer | undefined;
 }
-/** Older browsers get new memory each time. */
 const { WeakRef: SpareMemory } = window as { WeakRef?: new (memory: ArrayBuffer) => Spare };
 
 /** What has been appended, and is free for other media. */
@@ -22,8 +21,8 @@ const lent = new WeakSet<ArrayBufferLike>();
  */
 export async function readMedia(blob: Blob): Promise<Uint8Array> {
   const { size } = blob;
-  const reader = size < MIN_SIZE ? undefined : openReader(blob);
-  if (!reader) return new Uint8Array(await blob.arrayBuffer());
+  if (size < MIN_SIZE || !canReuseMemory()) return new Uint8Array(await blob.arrayBuffer());
+  const reader = openReader(blob);
   let memory = takeMemory(size);
   for (let filled = 0; filled < size; ) {
     const { value } = await reader.read(new Uint8Array(memory, filled, size - filled), { min: size - filled });
@@ -35,24 +34,28 @@ export async function readMedia(blob: Blob): Promise<Uint8Array> {
   return new Uint8Array(memory, 0, size);
 }
 
-/** Undefined where browsers can't read into memory that is there. */
-function openReader(blob: Blob): ReadableStreamBYOBReader | undefined {
+const openReader = (blob: Blob) => blob.stream().getReader({ mode: 'byob' });
+
+/** Other browsers read into new memory only. An empty blob tells: some read a whole one as soon as they are asked for its stream. */
+function canReuseMemory(): boolean {
   try {
-    return blob.stream().getReader({ mode: 'byob' });
+    openReader(new Blob());
+    return !!SpareMemory;
   } catch {
-    return undefined;
+    return false;
   }
 }
 
 function takeMemory(size: number): ArrayBuffer {
-  const isLargeEnough = (memory?: ArrayBuffer) => !!memory && memory.byteLength >= size;
-  const found = spare.find((entry) => isLargeEnough(entry.deref()));
+  const reserved = Math.ceil(size / STEP) * STEP;
+  // Little media in much memory would keep that from the next picture.
+  const isFitting = (length = 0) => length >= size && length <= 2 * reserved;
+  const found = spare.find((entry) => isFitting(entry.deref()?.byteLength));
   spare = spare.filter((entry) => entry !== found);
-  return found?.deref() ?? new ArrayBuffer(Math.ceil(size / STEP) * STEP);
+  return found?.deref() ?? new ArrayBuffer(reserved);
 }
 
 /** The media in it has been appended, all of it. */
 export function returnMemory(memory: ArrayBufferLike): void {
-  if (!lent.delete(memory) || !SpareMemory) return;
-  spare = [new SpareMemory(memory as ArrayBuffer), ...spare].slice(0, MAX_SPARE);
+  if (lent.delete(memory)) spare = [new SpareMemory!(memory as ArrayBuffer), ...spare].slice(0, MAX_SPARE);
 }
