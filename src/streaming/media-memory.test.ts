@@ -24,6 +24,9 @@ test('media goes where other media has been appended from, and never over media 
 
 test('browsers that only read into new memory do so', async () => {
   vi.spyOn(Blob.prototype, 'stream').mockImplementation(() => new ReadableStream());
+  // Loaded anew, as in a browser of its own.
+  const again = './media-memory.ts?again';
+  const { readMedia, returnMemory }: typeof import('./media-memory') = await import(/* @vite-ignore */ again);
   const bytes = await readMedia(makeBlob(5));
   returnMemory(bytes.buffer);
   await readMedia(makeBlob(6));

@@ -10,6 +10,8 @@ interface Spare {
 }
 const { WeakRef: SpareMemory } = window as { WeakRef?: new (memory: ArrayBuffer) => Spare };
 
+/** Unknown until the first media comes: to ask takes slow phones milliseconds. */
+let isReusable: boolean | undefined;
 /** What has been appended, and is free for other media. */
 let spare: Spare[] = [];
 /** Nobody else's memory is taken back. */
@@ -21,7 +23,7 @@ const lent = new WeakSet<ArrayBufferLike>();
  */
 export async function readMedia(blob: Blob): Promise<Uint8Array> {
   const { size } = blob;
-  if (size < MIN_SIZE || !canReuseMemory()) return new Uint8Array(await blob.arrayBuffer());
+  if (size < MIN_SIZE || !(isReusable ??= canReuseMemory())) return new Uint8Array(await blob.arrayBuffer());
   const reader = openReader(blob);
   let memory = takeMemory(size);
   for (let filled = 0; filled < size; ) {

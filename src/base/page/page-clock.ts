@@ -1,3 +1,6 @@
+/** Asked for hundreds of times a minute, and slow to tell. */
+let pageStart = 0;
+
 /**
  * Milliseconds since the epoch, finer than a millisecond where the page can tell: the clock of all logged times. It also
  * measures how long something takes: unlike `Date.now()` it runs on evenly when the device's clock is set. The time in which
@@ -5,8 +8,8 @@
  */
 export function nowMs(): number {
   const { performance } = window;
-  const start = performance?.timing?.navigationStart;
-  return start && performance.now ? start + performance.now() : Date.now();
+  pageStart ||= performance?.timing?.navigationStart;
+  return pageStart && performance.now ? pageStart + performance.now() : Date.now();
 }
 
 const LOOK_MS = 1000;

@@ -91,10 +91,7 @@ export class WatchTimeTracker extends Disposable {
   }
 
   private followPlayback(): void {
-    const { context } = this;
-    const isStill = this.isPositionStill(context.sources.getCurrentTime() || 0, context.getStatsClockTime());
-    this.updateWatchTime();
-    if (!isStill || this.isPlaying) return;
+    if (!this.updateWatchTime() || this.isPlaying) return;
     this.isResting = true;
     clearGuardedTimeout(this.updateInterval);
   }
@@ -124,11 +121,12 @@ export class WatchTimeTracker extends Disposable {
     this.position = this.segmentStart = this.context.sources.getCurrentTime() || 0;
   }
 
-  updateWatchTime(): void {
+  /** Answers whether the playback stands still. */
+  updateWatchTime(): boolean {
     const position = this.context.sources.getCurrentTime() || 0;
     const time = this.context.getStatsClockTime();
     const isStill = this.isResting || this.isPositionStill(position, time);
-    if (position === this.position && !isStill) return;
+    if (position === this.position && !isStill) return false;
 
     const isJump = position < this.position || position - this.position > time - this.lastUpdate + JUMP_SECONDS;
     if (isStill || isJump || this.hasSoundChanged(time)) {
@@ -137,6 +135,7 @@ export class WatchTimeTracker extends Disposable {
     }
     this.lastUpdate = time;
     this.position = position;
+    return isStill;
   }
 
   isPositionStill(position: number, time: number): boolean {

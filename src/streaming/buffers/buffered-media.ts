@@ -27,6 +27,8 @@ export class BufferedMedia {
   /** As it was when the losses were last taken, and what was appended since then. */
   private before = NOTHING;
   private appended: AppendedPiece[] = [];
+  /** What came of both: each pass asks a dozen times, and browsers change nothing while the page's own code runs. */
+  private latest: MediaChanges | undefined;
   /** The browser has thrown away all at once, not only what was played long ago. */
   private wasEmptied = false;
   /** Missing right after it was appended, in a browser that throws media away: fetched once more, and only once, to make sure. */
@@ -40,6 +42,7 @@ export class BufferedMedia {
     this.before = NOTHING;
     this.appended = [];
     this.doubted = [];
+    this.forget();
   }
 
   /** From now on the buffer tells nothing any more. */
@@ -49,20 +52,30 @@ export class BufferedMedia {
 
   noteAppended(piece: AppendedPiece): void {
     this.appended.push(piece);
+    this.forget();
   }
 
   /** Makes room. What the loader itself removes is no sign of a browser that is short of memory. */
   remove(start: MediaTime, end: MediaTime): void {
     this.buffer?.remove(start, end);
     this.before = followMedia(this.before, subtract(this.before.present, [{ start, end }]), []);
+    this.forget();
   }
 
   private get now(): MediaChanges {
     const { appended, before, buffer } = this;
     // While the buffer works, it doesn't tell what it will hold.
-    const isReadable = buffer && !buffer.isUpdating();
-    return followMedia(before, isReadable ? readSpans(buffer.getBuffered()) : before.present, appended);
+    if (!buffer || buffer.isUpdating()) return followMedia(before, before.present, appended);
+    if (!this.latest) {
+      this.latest = followMedia(before, readSpans(buffer.getBuffered()), appended);
+      Promise.resolve().then(this.forget);
+    }
+    return this.latest;
   }
+
+  private readonly forget = () => {
+    this.latest = undefined;
+  };
 
   /** What is there, in ascending order. */
   get present(): readonly MediaSpan[] {
@@ -84,6 +97,7 @@ export class BufferedMedia {
     this.doubted = [...this.doubted, ...missing];
     this.before = { ...now, lost: [...now.lost, ...missing] };
     this.appended = [];
+    this.forget();
     return losses;
   }
 

@@ -66,6 +66,7 @@ function join(spans: readonly MediaSpan[]): readonly MediaSpan[] {
 export function subtract(spans: readonly MediaSpan[], others: readonly MediaSpan[]): readonly MediaSpan[] {
   let left = spans;
   for (const { start, end } of others) {
+    if (!left.length) break;
     const before = left.map((span) => ({ start: span.start, end: Math.min(span.end, start) }));
     const behind = left.map((span) => ({ start: Math.max(span.start, end), end: span.end }));
     left = [...before, ...behind].filter((span) => span.end - span.start > TOLERANCE);
