@@ -2,14 +2,16 @@ import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { fileURLToPath, pathToFileURL } from 'node:url';
+import { pathToFileURL } from 'node:url';
 import { gzipSync } from 'node:zlib';
 import esbuild from 'esbuild';
 import { bundle } from './bundle.mjs';
+import { projectDir, srcDir } from './folders.mjs';
+import { listBundledFiles, listSharedNames, lookUpSharedNames, withSharedValues } from './shared-names.mjs';
 import { shortenNames } from './short-names.mjs';
+import { buildStyleSheets } from './style-sheets.mjs';
 
-export const projectDir = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..');
-const srcDir = path.join(projectDir, 'src');
+export { projectDir };
 
 /** Scripts that stand alone in their page. The player core is `base`; the module scripts extend it. */
 const pageScripts = ['player_api', 'www-widgetapi', 'www-embed-player', 'www-embed-player-rest'];
@@ -73,7 +75,7 @@ function hashSources() {
   const sources = readdirSync(srcDir, { recursive: true, encoding: 'utf8' })
     .filter((file) => /(?<!\.test)\.(ts|css|svg|png)$/.test(file))
     .map((file) => path.join('src', file));
-  const tools = ['build', 'bundle', 'short-names'].map((name) => `tools/${name}.mjs`);
+  const tools = ['build', 'bundle', 'shared-names', 'short-names', 'style-sheets'].map((name) => `tools/${name}.mjs`);
   const hash = createHash('sha256');
   for (const file of ['package-lock.json', ...tools, ...sources.sort()]) {
     hash.update(readFileSync(path.join(projectDir, file)));
@@ -190,6 +192,7 @@ async function joinCore(outdir) {
 /**
  * A script of the core, with its files and what it hands over of them. `forModules` are those that modules look up there:
  * what the core has only on behalf of a module is that one's own.
+ * @typedef {import('./shared-names.mjs').SharedNames} SharedNames
  * @typedef {{ name: string, held: Set<string>, forModules: Set<string>, shared: SharedNames, values: string }} CorePart
  * @param {esbuild.BuildOptions} options @param {esbuild.BuildOptions} moduleOptions @param {boolean} isLayered
  */
@@ -270,127 +273,6 @@ function baseOptions({ localService, minify }) {
 /** @param {string} name Of a shipped script. */
 function getEntryFile(name) {
   return path.join(srcDir, 'scripts', `${name}.ts`);
-}
-
-/** @param {esbuild.BuildOptions} options */
-async function listBundledFiles(options) {
-  const result = await esbuild.build({
-    ...options,
-    outfile: undefined,
-    outdir: projectDir,
-    sourcemap: false,
-    write: false,
-    metafile: true,
-  });
-  const files = Object.values(result.metafile.outputs).flatMap((output) => Object.entries(output.inputs));
-  return new Set(files.filter(([, { bytesInOutput }]) => bytesInOutput > 0).map(([file]) => file));
-}
-
-/**
- * What scripts import of the files that another one holds. That one hands it over in this order.
- * @typedef {{ file: string, name: string }[]} SharedNames
- * @param {esbuild.BuildOptions} options
- * @param {Set<string>} held
- * @returns {Promise<SharedNames>}
- */
-async function listSharedNames(options, held) {
-  const settings = { ...options, format: /** @type {const} */ ('esm'), minify: false, sourcemap: false };
-  const { outputFiles } = await esbuild.build({ ...settings, write: false, plugins: [lookUpSharedNames(held)] });
-  /** @type {Set<string>} */
-  const found = new Set();
-  for (const { text } of outputFiles ?? []) {
-    for (const [, list, file] of text.matchAll(/^import \{([^}]*)\} from "shared:(.*)";$/gm)) {
-      for (const item of list.split(',')) found.add(`${file} ${item.trim().split(' ')[0]}`);
-    }
-  }
-  return [...found].sort().map((entry) => {
-    const [file, name] = entry.split(' ');
-    return { file, name };
-  });
-}
-
-/**
- * @param {Set<string>} held Files that another script holds.
- * @param {SharedNames} [shared] What is imported of them. Without it, the imports stay as they are.
- * @param {string} [values] The page global with what is shared.
- * @returns {esbuild.Plugin}
- */
-function lookUpSharedNames(held, shared, values = 'unnamed') {
-  return {
-    name: 'look-up-shared-names',
-    setup({ onResolve, onLoad, resolve }) {
-      onResolve({ filter: /^\./ }, async ({ path: imported, pluginData, ...options }) => {
-        if (pluginData === 'resolving') return undefined;
-        const resolved = await resolve(imported, { ...options, pluginData: 'resolving' });
-        const name = path.relative(projectDir, resolved.path);
-        // What a plugin has resolved is compiled without tsconfig.json: longer, and with other class fields.
-        if (resolved.errors.length > 0 || !held.has(name)) return undefined;
-        return shared ? { path: name, namespace: values } : { path: `shared:${name}`, external: true };
-      });
-      // By a short name, as it is used hundreds of times.
-      onResolve({ filter: /^values$/, namespace: values }, () => ({ path: 'values', namespace: values }));
-      onLoad({ filter: /./, namespace: values }, ({ path: loaded }) => {
-        if (loaded === 'values') return { contents: `export const values = ${values};` };
-        // The marked functions go: what is used stands alone, what isn't goes with them.
-        const lines = (shared ?? []).map(({ file, name }, i) =>
-          file === loaded ? `export const ${name} = /* @__PURE__ */ (() => values[${i}])();` : '',
-        );
-        return { contents: `import { values } from 'values';\n${lines.join('\n')}` };
-      });
-    },
-  };
-}
-
-/**
- * The script's own entry, and what hands over the values.
- * @param {string} entry @param {SharedNames} shared @param {string} values @returns {esbuild.StdinOptions}
- */
-function withSharedValues(entry, shared, values) {
-  const lines = shared.length > 0 && [
-    ...shared.map(({ file, name }, i) => `import { ${name} as shared${i} } from ${JSON.stringify(`./${file}`)};`),
-    "import { setPageGlobal } from './src/base/page/page-globals';",
-    `setPageGlobal('${values}', [${shared.map((_, i) => `shared${i}`).join(', ')}]);`,
-  ];
-  const contents = [`import ${JSON.stringify(entry)};`, ...(lines || [])].join('\n');
-  return { contents, resolveDir: projectDir, sourcefile: `${path.parse(entry).name}-entry.ts` };
-}
-
-/** The first picture needs little of the style sheets below src/. The rest comes after it, that of the ads with their script. */
-async function buildStyleSheets(/** @type {string} */ outdir, /** @type {boolean} */ minify) {
-  const sheets = readdirSync(srcDir, { recursive: true, encoding: 'utf8' }).filter((file) => file.endsWith('.css'));
-  const isBelow = (/** @type {string} */ folder) => (/** @type {string} */ sheet) =>
-    sheet.startsWith(folder + path.sep);
-  const isForAds = isBelow('ads');
-  const built = {
-    base: sheets.filter(isBelow('player')),
-    ux: sheets.filter((sheet) => !isForAds(sheet)),
-    ad: sheets.filter(isForAds),
-  };
-  await Promise.all(
-    Object.entries(built).map(([name, parts]) => buildStyleSheet(parts, path.join(outdir, `${name}.css`), minify)),
-  );
-}
-
-/** In the order of their paths. @param {string[]} sheets @param {string} outfile @param {boolean} minify */
-async function buildStyleSheet(sheets, outfile, minify) {
-  await esbuild.build({
-    absWorkingDir: projectDir,
-    bundle: true,
-    stdin: {
-      contents: sheets
-        .sort()
-        .map((sheet) => `@import ${JSON.stringify(`./${sheet}`)};`)
-        .join('\n'),
-      resolveDir: srcDir,
-      loader: 'css',
-    },
-    outfile,
-    target: ['chrome64', 'safari11.1'],
-    loader: { '.svg': 'dataurl', '.png': 'dataurl' },
-    minify,
-    sourcemap: true,
-    logLevel: 'silent',
-  });
 }
 
 /** The page's script stands in it: what comes at all comes whole. @param {string} outdir */

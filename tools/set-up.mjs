@@ -2,9 +2,7 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { fileURLToPath } from 'node:url';
-
-const projectDir = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..');
+import { projectDir } from './folders.mjs';
 
 /** Prints one line and ends the process. @param {string} message @returns {never} */
 export function giveUp(message) {
