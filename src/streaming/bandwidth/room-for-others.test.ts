@@ -3,6 +3,23 @@ import type { LoaderContext } from '../loader-context';
 import { areOthersDue, grantRoomFor } from './room-for-others';
 
 /** The network carries 1000 bytes per second. */
+function makePlayingLoader(pictureAhead: number, soundAhead: number, expectedSound = 0) {
+  const makeTrack = (seconds: number) => ({
+    buffered: { getSecondsAfter: () => seconds },
+    getExpectedBytes: () => expectedSound,
+    requests: [{}],
+  });
+  const arrivals = { isQuiet: () => false, othersEnd: 0, restEnd: 0 };
+  return {
+    bandwidthEstimator: { arrivals, getPredictedByteRate: () => 1000 },
+    mediaSource: { mediaSource: {} },
+    videoTrack: makeTrack(pictureAhead),
+    audioTrack: makeTrack(soundAhead),
+    manifest: {},
+    currentTime: 0,
+  } as unknown as LoaderContext;
+}
+
 test.each([
   ['a short script comes while the media lasts', 500, 1, 1, 0, true, false],
   ['it waits while less is there', 500, 1, 0.4, 0, false, false],
@@ -12,26 +29,21 @@ test.each([
   ['the less, the nearer that is', 2000, 4, 3.3, 0, false, false],
   ['the picture must last until the sound on its way has come, too', 2000, 4, 4, 1000, false, false],
 ])('%s', (_, bytes, pictureAhead, soundAhead, expectedSound, hasRoom, mediaRests) => {
-  const makeTrack = (seconds: number) => ({
-    buffered: { getSecondsAfter: () => seconds },
-    getExpectedBytes: () => expectedSound,
-    requests: [{}],
-  });
-  const arrivals = { isQuiet: () => false, othersEnd: 0, restEnd: 0 };
-  const loader = {
-    bandwidthEstimator: { arrivals, getPredictedByteRate: () => 1000 },
-    mediaSource: { mediaSource: {} },
-    videoTrack: makeTrack(pictureAhead),
-    audioTrack: makeTrack(soundAhead),
-    manifest: {},
-    currentTime: 0,
-  };
-  expect(grantRoomFor(bytes, loader as unknown as LoaderContext)).toBe(hasRoom);
+  const loader = makePlayingLoader(pictureAhead, soundAhead, expectedSound);
+  const { arrivals } = loader.bandwidthEstimator;
+  expect(grantRoomFor(bytes, loader)).toBe(hasRoom);
   expect(arrivals.restEnd > Date.now()).toBe(mediaRests);
-  if (hasRoom && !mediaRests) expect(grantRoomFor(bytes, loader as unknown as LoaderContext)).toBe(false);
+  if (hasRoom && !mediaRests) expect(grantRoomFor(bytes, loader)).toBe(false);
   // Who waits goes before more media as soon as there is nearly room.
-  const isNearlyThere = areOthersDue(loader as unknown as LoaderContext);
+  const isNearlyThere = areOthersDue(loader);
   expect(isNearlyThere).toBe(!hasRoom && soundAhead > 3 && !expectedSound);
+});
+
+test('scripts that come together keep the network busy for as long as all of them take', () => {
+  const loader = makePlayingLoader(10, 10);
+  const start = Date.now();
+  for (const bytes of [600, 200]) expect(grantRoomFor(bytes, loader)).toBe(true);
+  expect(loader.bandwidthEstimator.arrivals.othersEnd - start).toBeGreaterThanOrEqual(2390);
 });
 
 test.each([

@@ -38,7 +38,7 @@ export function grantRoomFor(bytes: number, loader: LoaderContext): boolean {
     (isShort &&
       ((nowMs() > arrivals.othersEnd && getSecondsLeft(loader) > SHORT_SHARE * seconds) || arrivals.isQuiet()));
   arrivals.waiting = hasRoom ? undefined : { seconds, end: nowMs() + WAITING_MS };
-  if (hasRoom) arrivals.othersEnd = nowMs() + SHARED_MS * seconds;
+  if (hasRoom) arrivals.othersEnd = Math.max(nowMs(), arrivals.othersEnd) + SHARED_MS * seconds;
   if (isAmple && !isShort && !manifest.isLive) arrivals.restEnd = nowMs() + 1000 * seconds;
   return hasRoom;
 }
