@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { ByteRange } from '../../media/segments/byte-range';
+import { ByteRange, byteRangeFromLength } from '../../media/segments/byte-range';
 import { MediaChunk } from '../../media/segments/media-chunk';
 import type { FilePlace, MediaSourceBuffer } from '../../media/source-buffers';
-import { box } from '../../media/test-bytes';
+import { box, bytes, uints } from '../../media/test-bytes';
 import { createTimeRanges } from '../../media/time-ranges';
 import type { LoaderContext } from '../loader-context';
 import { LoaderPolicy } from '../loader-policy';
@@ -12,11 +12,14 @@ import { makeFileStream } from '../test-streams';
 import { SourceBufferAppender } from './source-buffer-appender';
 import { StreamTrack } from './stream-track';
 
+const fragmentAt = (ticks: number) => box('moof', box('traf', box('tfdt', uints(0, ticks))));
+
 test.each([
-  [1, ['seekelementrequired'], []],
+  [1, 0, ['seekelementrequired'], []],
   // What is left of it would keep the picture from showing that replaces it, should playback come back.
-  [6, [], [[0, 5]]],
-])('at %i s another format replaces the rest of a segment from 0 to 5 s', (currentTime, told, removed) => {
+  [6, 0, [], [[0, 5]]],
+  [8, 2, [], [[2, 7]]],
+])('at %i s another format replaces the rest of a segment of 5 s from %i s on', (currentTime, start, told, removed) => {
   const policy = new LoaderPolicy();
   const [old, other] = [makeFileStream(), makeFileStream()];
   const videoTrack = new StreamTrack(policy, other, (timestamp) => timestamp);
@@ -46,7 +49,10 @@ test.each([
   } as unknown as MediaSourceBuffer;
 
   videoTrack.buffered.attach(buffer);
-  [videoTrack.lastAppended] = old.buildRangeRequest(0, 180, 400).fragments;
+  const [begun] = old.buildRangeRequest(0, 180, 400).fragments;
+  const before = fragmentAt(9900);
+  const received = bytes(before, fragmentAt(100 * start), new Uint8Array(400));
+  videoTrack.recordAppended(new MediaChunk(begun, received, byteRangeFromLength(before.length, 400)));
   const data = box('moof', new Uint8Array(992));
   const addPiece = (start: number, end: number) => {
     const [piece] = other.buildRangeRequest(0, 180 + start, end - start).fragments;

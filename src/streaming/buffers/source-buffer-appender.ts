@@ -147,10 +147,11 @@ export class SourceBufferAppender {
     track.lastAppended = null;
     if (isOpen) buffer.abort();
     buffer.setLastInitSegment(null);
-    const end = lastAppended.startTime + lastAppended.duration;
+    const { begunSegmentStart: start } = track;
+    const end = start + lastAppended.duration;
     const playedEnd = getRangeEndAt(buffer.getBuffered(), currentTime);
-    const isStillPlayed = currentTime < end && playedEnd > lastAppended.startTime;
-    if (lastAppended.range && !isStillPlayed) this.removeUnfinished(track, buffer, lastAppended.startTime, end);
+    const isStillPlayed = currentTime < end && playedEnd > start;
+    if (lastAppended.range && !isStillPlayed) this.removeUnfinished(track, buffer, start, end);
   }
 
   /**

@@ -1,7 +1,9 @@
 import { nowMs } from '../../base/page/page-clock';
 import { getRepresentation, type Representation } from '../../media/representations/representation';
+import { getChunkStartTime } from '../../media/segments/chunk-timing';
 import { FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
-import type { MediaChunk } from '../../media/segments/media-chunk';
+import { MediaChunk } from '../../media/segments/media-chunk';
+import type { MediaTime } from '../../media/time-lines';
 import type { LoaderPolicy } from '../loader-policy';
 import { RequestState, type SegmentRequest } from '../requests/segment-request';
 import { AppendedFormats } from './appended-formats';
@@ -25,6 +27,8 @@ export class StreamTrack {
   nextFragment: FragmentInfo | null = null;
   lastAppended: FragmentInfo | null = null;
   previousAppended: FragmentInfo | null = null;
+  /** Where the segment lies that was last appended in part. Its own data tells it: the index may be seconds off. */
+  begunSegmentStart: MediaTime = 0;
   /** Cleared by the loader with each new media source. */
   readonly appendedFormats = new AppendedFormats();
   readonly buffered = new BufferedMedia(this);
@@ -118,6 +122,10 @@ export class StreamTrack {
     const { startTime: start, duration, endsSegment } = info;
     const segment = { start, end: start + duration };
     this.buffered.noteAppended({ ...this.appendedFormats.add(chunk), segment, endsSegment });
+    if (!info.offset && !endsSegment) {
+      const ownBytes = chunk.buffer.subarray(chunk.range.start, chunk.range.end + 1);
+      this.begunSegmentStart = getChunkStartTime(new MediaChunk(info, ownBytes));
+    }
     if (this.lastAppended) this.previousAppended = this.lastAppended;
     this.lastAppended = info;
     this.maxAppendedBitrate = Math.max(this.maxAppendedBitrate, info.stream.info.byteRate);
