@@ -4,7 +4,7 @@ import { type FragmentInfo, FragmentType, getFragmentsByteRange } from './segmen
 
 /** What one segment request fetches. */
 export class SegmentRequestInfo {
-  readonly urlFallback: MediaUrlFallback;
+  urlFallback: MediaUrlFallback;
   readonly range: ByteRange | null;
   /** Readahead of a request for the live head, in segments; NaN when unset. */
   headm = Number.NaN;

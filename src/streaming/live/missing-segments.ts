@@ -1,5 +1,6 @@
 import { nowMs } from '../../base/page/page-clock';
 import { isPlaceholderFormat } from '../../media/media-format';
+import { MediaUrlFallback } from '../../media/media-url-fallback';
 import { SegmentRequestInfo } from '../../media/segment-request-info';
 import { FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
 import { LiveSegmentIndex } from '../../media/segments/live-segment-index';
@@ -82,6 +83,8 @@ export class MissingSegments {
     const { representation } = isPlaceholderFormat(audioTrack.representation.info) ? videoTrack : audioTrack;
     const info = new SegmentRequestInfo([new FragmentInfo(FragmentType.Probe, representation)], '');
     info.headm = 0;
+    // The sound itself is asked for as soon as it would be without this.
+    info.urlFallback = new MediaUrlFallback(representation.urlFallback.primary);
     this.headRequest = this.scheduler.startSegmentRequest(info);
     this.scheduler.keepUnqueued(this.headRequest);
   }

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { nowMs } from '../../base/page/page-clock';
+import type { SegmentRequestInfo } from '../../media/segment-request-info';
+import { FragmentInfo, FragmentType } from '../../media/segments/fragment-info';
+import type { LoaderContext } from '../loader-context';
+import type { RequestScheduler } from '../requests/request-scheduler';
+import type { SegmentRequest } from '../requests/segment-request';
+import { makeLiveStream } from '../test-streams';
+import { MissingSegments } from './missing-segments';
+
+test('a question about the live head takes the sound no turn that has failed for a while', () => {
+  const representation = makeLiveStream();
+  representation.urlFallback.failureCount = 4;
+  const asked: number[] = [];
+  const startSegmentRequest = ({ headm, urlFallback }: SegmentRequestInfo) => {
+    asked.push(headm);
+    urlFallback.lastRequestTime = nowMs();
+  };
+  const missing = new MissingSegments(
+    { audioTrack: { representation } } as unknown as LoaderContext,
+    { startSegmentRequest, keepUnqueued() {} } as unknown as RequestScheduler,
+  );
+  const info = { fragments: [new FragmentInfo(FragmentType.Media, representation, null, 7)] };
+  missing.isAwaited({ info, responseStatus: 0 } as unknown as SegmentRequest, 5);
+  expect(asked).toEqual([0]);
+  expect(representation.urlFallback.isBackoffOver()).toBe(true);
+});
