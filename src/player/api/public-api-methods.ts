@@ -461,7 +461,6 @@ export class PublicApiMethods extends Disposable {
   sendAbandonmentPing(): void {
     const { players, visibility } = this.application;
     visibility.isPageLeft = true;
-    visibility.updateVisibilityState();
     const player = players.presentingPlayer;
     if (player && !player.states.state.isError()) {
       player.publish('internalAbandon');

@@ -103,7 +103,7 @@ export class AddressRenewal {
 
   start(): void {
     const { diagnostics, infoRequests, mediaElement, playerType, recovery, resources, states, videoData } = this.player;
-    const { clientPlaybackNonce, formatSet, manifest, videoId } = videoData;
+    const { clientPlaybackNonce, formatSet, manifest, videoId, visitorData } = videoData;
     // A live stream goes on at its head, which a load of the whole finds best.
     const isHeadWanted = formatSet?.isAdaptive() && manifest!.isLive && manifest!.sourceUrl;
     // An ad that fails gives way to the video.
@@ -112,7 +112,7 @@ export class AddressRenewal {
       return;
     }
     diagnostics.logQoeValue('reloading', 'reason.signature');
-    const answer = new VideoData({ video_id: videoId, cpn: clientPlaybackNonce });
+    const answer = new VideoData({ video_id: videoId, cpn: clientPlaybackNonce, visitor_data: visitorData });
     this.step = Step.Asked;
     this.answer = answer;
     answer.subscribe('dataloaded', () => this.takeAnswer(answer));

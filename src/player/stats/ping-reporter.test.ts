@@ -145,7 +145,10 @@ describe('watch-time pings', () => {
     start();
     play();
     playback.pass(3);
+    reporter.qoe.sendQoeReport();
+    playback.takeSent('');
     window.dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }));
+    expect(playback.sent.map(({ path }) => path)).toEqual([WATCH_TIME, '/api/stats/qoe']);
     playback.pass(2);
     reporter.finishReporting();
     expect(takeWatchTimes().map(({ st, et, final }) => [st, et, final])).toEqual([

@@ -38,7 +38,7 @@ export class StatsPingReporter extends Disposable {
   private readonly onPageHide = ({ persisted }: PageTransitionEvent) => {
     if (!persisted) return;
     this.buildWatchTimePing().send();
-    this.qoe.sendQoeReport();
+    this.qoe.sendQoeReport(undefined, true);
   };
 
   constructor(readonly context: PlaybackStatsContext) {

@@ -179,10 +179,10 @@ export class QoeStatsReporter extends Disposable {
     if (!this.isDisposed() && this.entries.getSize() > LARGE_REPORT) this.flushTimer.startTimerIfIdle();
   }
 
-  sendQoeReport(time = this.now()): void {
+  /** `isDue`: even if nothing has happened since the last one. */
+  sendQoeReport(time = this.now(), isDue = time >= this.lastVpsTime + KEEP_ALIVE_SECONDS): void {
     if (this.isDisposed()) return;
-    const isDue = !this.entries.isEmpty() || time >= this.lastVpsTime + KEEP_ALIVE_SECONDS;
-    if (isDue && ONGOING_PHASES.includes(this.letter)) this.recordPhase(time);
+    if ((isDue || !this.entries.isEmpty()) && ONGOING_PHASES.includes(this.letter)) this.recordPhase(time);
     if (this.entries.isEmpty()) return;
     this.recordQoeSample(time);
     this.recordDroppedFrames(time);

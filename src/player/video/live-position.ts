@@ -222,8 +222,8 @@ export class LivePosition {
   /** Nothing new comes. Only the service knows whether the broadcast is over, if its last segment doesn't. */
   askWhetherOver(): void {
     const { infoRequests, videoData } = this.player;
-    const { clientPlaybackNonce: cpn, manifest, videoId } = videoData;
-    const answer = new VideoData({ video_id: videoId, cpn });
+    const { clientPlaybackNonce: cpn, manifest, videoId, visitorData } = videoData;
+    const answer = new VideoData({ video_id: videoId, cpn, visitor_data: visitorData });
     const finish = (isOver: boolean) => {
       answer.dispose();
       if (isOver) manifest?.endBroadcast();

@@ -267,8 +267,10 @@ export class RequestTiming {
 
   traceProgress(time: number, bytes: number): void {
     const kb = Math.round(bytes / 1024);
-    this.trace?.push(packTraceEntry(time - this.lastTraceTime, kb - this.lastTraceKb));
-    this.lastTraceTime = time;
+    // Whole ones, so that they add up.
+    const ms = Math.round(time - this.lastTraceTime);
+    this.trace?.push(packTraceEntry(ms, kb - this.lastTraceKb));
+    this.lastTraceTime += ms;
     this.lastTraceKb = kb;
   }
 
