@@ -109,23 +109,6 @@ test.each([
   expect(forwardBodies().pop()).toBe('count=1&ofs=0&req0__sc=play');
 });
 
-test.each([
-  ['goes out again, but no "next"', 0, ['count=1&ofs=0&req0__sc=pause']],
-  ['is dropped after minutes', 120_000, []],
-])('a command that may not have arrived %s', (_case, ms, bodies) => {
-  server.open();
-  channel.sendMessage('next');
-  channel.sendMessage('pause');
-  vi.advanceTimersByTime(0);
-  server.last.end(503);
-  vi.advanceTimersByTime(5000);
-  vi.setSystemTime(Date.now() + ms);
-  const { length } = forwardBodies();
-  server.open('next');
-  vi.advanceTimersByTime(0);
-  expect(forwardBodies().slice(length + 1)).toEqual(bodies);
-});
-
 test('the network or the page that comes back ends every wait', () => {
   server.open();
   for (const delay of [0, 1]) {

@@ -1,6 +1,5 @@
 import { EventPublisher } from '../../../base/events/event-publisher';
 import type { QueryValues } from '../../../base/net/query-strings';
-import { nowMs } from '../../../base/page/page-clock';
 import type { ChannelTestResults } from './channel-test';
 import type { ChannelMap } from './forward-requests';
 import { type ChannelHandler, ChannelState, LongPollChannel } from './long-poll-channel';
@@ -44,12 +43,6 @@ export type DivanixChannelEvents = {
   handlerMessage: [message: ChannelMessage];
 };
 
-/** Later than this, what the viewer has told the screen would come as a surprise. */
-const REPEAT_MS = 120_000;
-
-/** Says how the screen shall be. A "next" counts from where it is, and a place is over when the video has gone on. */
-const mayArriveTwice = ({ _sc }: ChannelMap) => /^(pause|play|stopVideo)$/.test(String(_sc));
-
 /** Sends commands and receives messages, and opens its channel anew when that broke. */
 export class DivanixChannel extends EventPublisher<DivanixChannelEvents> implements ChannelHandler {
   readonly reconnectTimer = this.registerDisposable(new ReconnectTimer(() => this.reconnect()));
@@ -62,8 +55,6 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
   private serverSessionId = '';
   /** Waiting for the channel to open. */
   private queue: ChannelMap[] = [];
-  /** Lost with a channel that broke, perhaps, and when that was. */
-  private unanswered: { map: ChannelMap; time: number }[] = [];
 
   constructor(
     private readonly url: string,
@@ -146,8 +137,7 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     this.reconnectTimer.reset();
     this.connectParams = undefined;
     this.connectReason = 0;
-    const fresh = this.unanswered.splice(0).filter(({ time }) => nowMs() < time + REPEAT_MS);
-    for (const map of [...fresh.map(({ map }) => map), ...this.queue.splice(0)]) this.channel!.send(map);
+    for (const map of this.queue.splice(0)) this.channel!.send(map);
     this.publish('handlerOpened');
   }
 
@@ -168,13 +158,9 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     this.publish('handlerError', code);
   }
 
-  onClosed(unansweredMaps: ChannelMap[], unsentMaps: ChannelMap[]): void {
-    if (!this.reconnectTimer.isActive()) {
-      this.publish('handlerClosed');
-      return;
-    }
-    this.unanswered.push(...unansweredMaps.filter(mayArriveTwice).map((map) => ({ map, time: nowMs() })));
-    this.queue.push(...unsentMaps);
+  onClosed(unsentMaps: ChannelMap[]): void {
+    if (this.reconnectTimer.isActive()) this.queue.push(...unsentMaps);
+    else this.publish('handlerClosed');
   }
 
   protected override releaseResources(): void {

@@ -79,11 +79,6 @@ export class ForwardRequests extends Disposable {
     return this.pending.splice(0).map(({ map }) => map);
   }
 
-  /** Those that may not have arrived. */
-  takeUnansweredMaps(): ChannelMap[] {
-    return this.sent.splice(0).map(({ map }) => map);
-  }
-
   private scheduleNext(): void {
     if (!this.channel.isOpen() || !this.pending.length || this.request || this.timer.isActive()) return;
     this.retries = 0;

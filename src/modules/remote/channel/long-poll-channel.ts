@@ -24,8 +24,8 @@ export interface ChannelHandler {
   onOpened(): void;
   onMessage(payload: unknown[]): void;
   onError(failure: RequestFailure): void;
-  /** `unansweredMaps`: messages that may not have arrived. `unsentMaps`: those after them, which no request has taken. */
-  onClosed(unansweredMaps: ChannelMap[], unsentMaps: ChannelMap[]): void;
+  /** `unsentMaps`: messages that no request has taken. */
+  onClosed(unsentMaps: ChannelMap[]): void;
 }
 
 /** Whether the server has a request to write on (0 or 1), its last message, and the bytes that it still has to write. */
@@ -157,14 +157,14 @@ export class LongPollChannel extends Disposable implements TestedChannel, Forwar
     this.state = ChannelState.Closed;
     this.stopRequests();
     this.handler.onError(failure);
-    this.tellClosed();
+    this.handler.onClosed(this.forwardRequests.takeUnsentMaps());
     const mayBeOffline = failure.code === ChannelError.RequestFailed || failure.code === ChannelError.Blocked;
     if (!mayBeOffline || this.isDisposed()) return;
     const url = addUrlParams(networkProbeUrl, { zx: makeClientNonce() });
     this.cancelProbe = loadProbeImage(url, 10_000, (isLoaded) => {
       if (isLoaded) return;
       this.handler.onError({ code: ChannelError.NetworkDown, status: 0 });
-      this.tellClosed();
+      this.handler.onClosed([]);
     });
   }
 
@@ -176,12 +176,7 @@ export class LongPollChannel extends Disposable implements TestedChannel, Forwar
       sendLastPing(this.buildBindUrl(params));
     }
     this.state = ChannelState.Closed;
-    this.tellClosed();
-  }
-
-  private tellClosed(): void {
-    const { forwardRequests } = this;
-    this.handler.onClosed(forwardRequests.takeUnansweredMaps(), forwardRequests.takeUnsentMaps());
+    this.handler.onClosed(this.forwardRequests.takeUnsentMaps());
   }
 
   private stopRequests(): void {
