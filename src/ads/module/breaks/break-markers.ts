@@ -1,5 +1,4 @@
 import { Disposable } from '../../../base/events/disposable';
-import { nowMs } from '../../../base/page/page-clock';
 import { OneShotTimer } from '../../../base/timing/timers';
 import type { CueRange } from '../../../player/cues/cue-range';
 import { PlayerListeners } from '../../../player/modules/player-listeners';
@@ -45,7 +44,7 @@ export abstract class BreakMarkers extends Disposable {
       changed.push(range);
     }
     if (changed.length) this.module.application.cueEvents.publishCueRangeEvent('cuerangemarkersupdated', changed);
-    const delay = capSeconds - (nowMs() / 1000 - lastAdTime) - nextCapped + RECHECK_MARGIN;
+    const delay = capSeconds - (Date.now() / 1000 - lastAdTime) - nextCapped + RECHECK_MARGIN;
     if (delay > 0) this.timer.start(1000 * delay);
     else this.timer.stop();
   }

@@ -1,4 +1,3 @@
-import { nowMs } from '../../../base/page/page-clock';
 import { AdBreakFrequencyCap } from '../../toolkit/managers/schedules/frequency-cap';
 import type { AdModule } from '../ad-module';
 import type { AdBreak } from './ad-break';
@@ -16,7 +15,7 @@ export class MidrollFreqCapTracker extends BreakMarkers {
   }
 
   onAdEnd(): void {
-    this.freqCap.lastAdTime = nowMs() / 1000;
+    this.freqCap.lastAdTime = Date.now() / 1000;
     this.update();
   }
 

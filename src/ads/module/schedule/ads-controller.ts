@@ -3,7 +3,6 @@ import { Disposable } from '../../../base/events/disposable';
 import type { EventDispatcher } from '../../../base/events/event-dispatcher';
 import { ListenerGroup } from '../../../base/events/listener-group';
 import { startCsiAction } from '../../../base/logging/latency-timing';
-import { nowMs } from '../../../base/page/page-clock';
 import { mainWebHost } from '../../../base/page/service-settings';
 import { setGuardedTimeout } from '../../../base/timing/timers';
 import type { CueRange } from '../../../player/cues/cue-range';
@@ -105,7 +104,7 @@ export class AdsController extends Disposable {
 
   private getSecondsSinceLastAd(): number {
     const lastAdTime = this.freqCap?.lastAdTime ?? 0;
-    return lastAdTime > 0 ? Math.ceil(nowMs() / 1000 - lastAdTime) : 0;
+    return lastAdTime > 0 ? Math.ceil(Date.now() / 1000 - lastAdTime) : 0;
   }
 
   private onAdsManagerLoaded(event: AdsManagerLoadedEvent): void {
@@ -279,7 +278,7 @@ export class AdsController extends Disposable {
     this.toolkitAd = ad;
     const isOverlay = ad !== undefined && ad !== toolkitAd && !ad.isLinear();
     if (isOverlay && adsManager) this.showOverlay(ad, adsManager);
-    if (wasInterrupted && freqCap && freqCap.capSeconds > 0) freqCap.lastAdTime = nowMs() / 1000;
+    if (wasInterrupted && freqCap && freqCap.capSeconds > 0) freqCap.lastAdTime = Date.now() / 1000;
     if (wasInterrupted || isOverlay) this.breakRanges?.update();
     this.onEndAnswered();
   }

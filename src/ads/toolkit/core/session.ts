@@ -1,4 +1,3 @@
-import { nowMs } from '../../../base/page/page-clock';
 import { adsSdkSettings } from './settings';
 
 /** Below 2^52, so that every program reads it exactly. */
@@ -51,9 +50,9 @@ class AdsSdkSession {
 
   /** Names a row of requests for the same page; a long row or an old one ends. */
   getRequestToken(requestCount: number): number {
-    const isOver = nowMs() - this.requestToken.time > TOKEN_LIFETIME;
+    const isOver = Date.now() - this.requestToken.time > TOKEN_LIFETIME;
     if (isOver || requestCount === 1 || requestCount % 100 === 0) {
-      this.requestToken = { id: drawRandomId(), time: nowMs() };
+      this.requestToken = { id: drawRandomId(), time: Date.now() };
     }
     return this.requestToken.id;
   }

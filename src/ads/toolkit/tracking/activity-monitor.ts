@@ -1,6 +1,5 @@
 import { makeSingleton } from '../../../base/events/disposable';
 import type { Event } from '../../../base/events/event-dispatcher';
-import { nowMs } from '../../../base/page/page-clock';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../../../base/timing/timers';
 import { hasOwn } from '../../../base/values/own-properties';
 import { getElementBounds } from '../core/element-measures';
@@ -48,7 +47,7 @@ export class ActivityMonitor extends ActivityEventSource {
   fetchAdTagUrl(onAnswer: (engagement: string) => void): void {
     const { channel, engagement, osdId } = this;
     if (!channel) onAnswer('');
-    else if (engagement) onAnswer(`${engagement.text}_ct${Math.round(nowMs() - engagement.time)}`);
+    else if (engagement) onAnswer(`${engagement.text}_ct${Date.now() - engagement.time}`);
     else {
       const eventId = this.addRequest(onAnswer, 'timeout');
       channel.send('activityMonitor', 'fetchAdTagUrl', { osdId, eventId, ...this.logSending() });
@@ -105,7 +104,7 @@ export class ActivityMonitor extends ActivityEventSource {
         this.answerRequest(eventId, engagementString);
       },
       engagementData: () => {
-        this.engagement = { text: engagementString, time: nowMs() };
+        this.engagement = { text: engagementString, time: Date.now() };
       },
       pageSignals: () => {
         this.pageSignals = data.pageSignals as readonly string[];

@@ -1,5 +1,4 @@
 import { DomListenerGroup } from '../../../base/dom/dom-listener-group';
-import { nowMs } from '../../../base/page/page-clock';
 import { isWindowAccessible } from '../../library/page-windows';
 import { runGuarded } from '../../library/shared-reporting';
 
@@ -9,11 +8,11 @@ export class PresenceCounters {
   mousedown = 0;
   mousemove = 0;
   scroll = 0;
-  startTime = nowMs();
+  startTime = Date.now();
 
   getPresenceFields(): Record<string, number | undefined> {
     return {
-      ptlt: Math.round(nowMs() - this.startTime),
+      ptlt: Date.now() - this.startTime,
       pnk: this.keydown || undefined,
       pnc: this.mousedown || undefined,
       pnmm: this.mousemove || undefined,

@@ -1,5 +1,4 @@
 import { EventPublisher } from '../../../base/events/event-publisher';
-import { nowMs } from '../../../base/page/page-clock';
 import type { PlatformSession } from '../cast/cast-platform';
 import { type ConnectionEvents, type DivanixConnection, ProxyState } from './divanix-connection';
 import { RemotePlayerContext, type RemotePlayerContextData, RemotePlayerState } from './remote-player-context';
@@ -25,7 +24,7 @@ export class FakeConnection extends EventPublisher<ConnectionEvents> {
 
   /** What the screen reports. */
   report(changes: Partial<RemotePlayerContextData>): void {
-    this.context.update({ playerTimeAt: nowMs(), ...changes });
+    this.context.update({ playerTimeAt: Date.now(), ...changes });
     this.publish('remotePlayerChange');
   }
 }

@@ -1,4 +1,3 @@
-import { nowMs } from '../../../base/page/page-clock';
 /** What the screen's player does, as it reports it. */
 export enum RemotePlayerState {
   /** The screen can't play this video. */
@@ -57,7 +56,7 @@ const makePlaybackFields = () => ({
   hasPrevious: false,
   hasNext: false,
   playerTime: 0,
-  playerTimeAt: nowMs(),
+  playerTimeAt: Date.now(),
   seekableStart: 0,
   seekableEnd: 0,
   duration: 0,
@@ -102,7 +101,7 @@ export class RemotePlayerContext {
   }
 
   setPlayerTime(seconds: number): void {
-    this.update({ playerTime: seconds, playerTimeAt: nowMs() });
+    this.update({ playerTime: seconds, playerTimeAt: Date.now() });
   }
 
   setVideo(videoId: string, index?: number): void {
@@ -162,7 +161,7 @@ export class RemotePlayerContext {
   }
 
   private secondsSinceReport(): number {
-    return (nowMs() - this.data.playerTimeAt) / 1000;
+    return (Date.now() - this.data.playerTimeAt) / 1000;
   }
 
   private getLiveProgress(): number {

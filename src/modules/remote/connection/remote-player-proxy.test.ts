@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { ProxyState } from './divanix-connection';
 import { FakeConnection } from './fake-connection';
 import { RemotePlayerState } from './remote-player-context';
@@ -41,4 +41,15 @@ test('a command counts before the screen confirms it', () => {
   connection.context.update({ playerState: RemotePlayerState.Refused });
   proxy.seekTo(9);
   expect(proxy.getContext().values).toMatchObject({ playerTime: 9, playerState: RemotePlayerState.Refused });
+});
+
+test('a screen plays on while this device sleeps', () => {
+  // The page's own clock stands still meanwhile.
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { context } = new FakeConnection();
+  context.update({ playerState: RemotePlayerState.Playing });
+  context.setPlayerTime(10);
+  vi.setSystemTime(Date.now() + 60_000);
+  expect(context.getCurrentTime()).toBe(70);
+  vi.useRealTimers();
 });

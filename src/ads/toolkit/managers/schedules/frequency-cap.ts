@@ -1,4 +1,3 @@
-import { nowMs } from '../../../../base/page/page-clock';
 import { AdBreakKind } from '../../../ad-break-position';
 import { adsSdkSettings, getAdsSdkFlags } from '../../core/settings';
 import { type AdBreakSource, PREROLL_OFFSET } from '../../model/ad-break-schedule';
@@ -11,7 +10,7 @@ interface CappedBreak {
 
 /** Keeps the breaks of a schedule from following one another too closely. */
 export class AdBreakFrequencyCap {
-  /** When the last ad ended, in seconds of the page's clock. Whoever shows the ads tells it. */
+  /** When the last ad ended, in seconds of the wall clock. Whoever shows the ads tells it. */
   lastAdTime = -1;
 
   constructor(
@@ -25,6 +24,6 @@ export class AdBreakFrequencyCap {
     if (source.frequencyCapExempt && getAdsSdkFlags().isEnabled('disable_freqcap_for_tessil')) return false;
     if (source.breakType === AdBreakKind.Independent && adsSdkSettings.servicePlayerMode) return false;
     const secondsToBreak = Math.max(timeOffset - this.content.currentTime, 0);
-    return nowMs() / 1000 + secondsToBreak - this.lastAdTime <= this.capSeconds;
+    return Date.now() / 1000 + secondsToBreak - this.lastAdTime <= this.capSeconds;
   }
 }
