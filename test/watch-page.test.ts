@@ -38,7 +38,8 @@ test('an ad fills the slot beside the player, and a button there tells why it is
   await dialog.waitFor();
   await page.locator('h1').click();
   await dialog.waitFor({ state: 'hidden' });
-  await page.evaluate(`document.querySelector('.html5-video-player').loadVideoById('zvSampleAll')`);
+  // Its first ad has nothing for the slot.
+  await page.evaluate(`document.querySelector('.html5-video-player').loadVideoById('zvAdScripted')`);
   await page.waitForFunction(`!document.querySelector('#slot > *, #reasons > *')`);
   // However often the viewer asks.
   await expect.poll(() => ['why_this_ad_url', 'why_this_ad_got_it'].map(countTracked)).toEqual([1, 1]);

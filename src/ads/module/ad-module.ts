@@ -36,7 +36,7 @@ import { DueRanges } from './breaks/due-ranges';
 import { LiveAdBreakScheduler } from './breaks/live-scheduler';
 import { PreloadingAdBreakScheduler } from './breaks/preloading-scheduler';
 import { CompanionEngageTracker, keepCompanionData } from './companion-engagement';
-import { resetPageCompanions, setPageCompanion } from './page-companions';
+import { resetPageCompanions } from './page-companions';
 import { AdsController } from './schedule/ads-controller';
 import { VideoAdsContainer } from './video-ads-container';
 
@@ -67,8 +67,6 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
   private playerEvents!: PlayerListeners;
   /** Of the last ad that has companions. */
   private companionTracker: CompanionEngageTracker | undefined;
-  /** Beside which an ad's companions stand. */
-  private companionVideoId: string | undefined;
 
   readonly adsContainer = this.registerDisposable(new VideoAdsContainer(this.application.config));
   /** Kept across videos. */
@@ -97,10 +95,6 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     api: PlayerModuleApi,
   ) {
     super(api);
-    // The next video may have no ads.
-    this.registerDisposable(new PlayerListeners(api)).listen('videoplayerreset', ({ playerType, videoData }) => {
-      if (playerType === PlayerTypes.Main) this.dropCompanionsOfOthers(videoData.videoId);
-    });
     const { config, rootView } = application;
     if (['enable_midroll_notify', 'enable_postroll_notify'].some((flag) => config.experiments.isEnabled(flag))) {
       const countdown = this.registerDisposable(new AdNotificationCountdown(api));
@@ -356,21 +350,12 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
 
   /** The companion belongs to the video, not to the ad. */
   updateVantorCompanion(companion: object): void {
-    if (Object.keys(companion).length > 0) this.companionVideoId = this.contentVideoData.videoId;
     this.raiseApiEvent('updatevantorcompanion', { contentVideoId: this.contentVideoData.videoId, ...companion });
   }
 
   onCompanionInitialized(source: EventDispatcher): void {
     this.companionTracker?.dispose();
     this.companionTracker = new CompanionEngageTracker(this, source);
-    this.companionVideoId = this.contentVideoData.videoId;
-  }
-
-  private dropCompanionsOfOthers(videoId: string | undefined): void {
-    if (this.companionVideoId === undefined || this.companionVideoId === videoId) return;
-    this.companionVideoId = undefined;
-    setPageCompanion();
-    if (this.isVantorWatchPlayer()) this.raiseApiEvent('updatevantorcompanion', { contentVideoId: videoId });
   }
 
   /** The companions stay beside the video. */

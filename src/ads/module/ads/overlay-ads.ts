@@ -110,10 +110,8 @@ export class OverlayAd extends PlayerAd {
     setElementClass(this.root, 'zvp-ad-overlay-closed', !isOpen);
   }
 
-  private onPlayerState(change: PlayerStateChange): void {
-    if (change.state.hasStateFlag(StateFlag.Seeking)) this.setSizeMode('normal');
-    // Suggestions come in its place.
-    if (change.getStateFlagChange(StateFlag.Ended) > 0) this.markOpen(false);
+  private onPlayerState({ state }: PlayerStateChange): void {
+    if (state.hasStateFlag(StateFlag.Seeking)) this.setSizeMode('normal');
   }
 
   private onUserClose(): void {

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { AdPlayerApi } from '../../../player/api/ad-api';
 import { PlayerModuleApi } from '../../../player/api/module-api';
 import { FakeApplication } from '../../../player/app/fake-application';
-import { PlayerState, PlayerStateChange, StateFlag } from '../../../player/state/player-state';
+import { PlayerState, StateFlag } from '../../../player/state/player-state';
 import { VideoData } from '../../../videodata/video-data';
 import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';
 import { AdErrorEvent, adErrors, createAdPlayError } from '../../toolkit/core/ad-errors';
@@ -187,17 +187,6 @@ test('an overlay leaves its break at once and nothing behind', () => {
   expect(told).toEqual([AdLogEvent.Shown, 'settled', AdLogEvent.Closed]);
   ad!.dispose();
   expect([adContainer.style.height, adContainer.className, root.className]).toEqual(['', 'ad-container', 'ad-created']);
-});
-
-test('an overlay gives way to what comes at the video’s end; one that comes there stays', () => {
-  const [playing, ended] = [StateFlag.Playing, StateFlag.Ended].map((flag) => new PlayerState(flag));
-  const isOpen = () => application.rootView.element.classList.contains('zvp-ad-overlay-open');
-  show(new OverlayAd(module, 1, manager));
-  manager.dispatchAdEvent('impression');
-  module.publish('presentingplayerstatechange', new PlayerStateChange(ended, ended));
-  expect(isOpen()).toBe(true);
-  module.publish('presentingplayerstatechange', new PlayerStateChange(ended, playing));
-  expect(isOpen()).toBe(false);
 });
 
 test.for([

@@ -261,13 +261,13 @@ test.for<[how: string, announcements: Parameters<typeof announce>[], starts: num
   ],
   ['by its time, and while it lasts', [[120], [120.01], [124, 'continue'], [128, 'stop']], [120.01]],
   [
-    'beside another one',
+    'beside another one, however close',
     [
       [120, 'start', 'a'],
-      [125, 'start', 'b'],
+      [120.5, 'start', 'b'],
       [120, 'start', 'a'],
     ],
-    [120, 125],
+    [120, 120.5],
   ],
 ])('a live stream may announce a break again %s', ([, announcements, starts]) => {
   create({ livestream: '1', ad_slots: '-1' });

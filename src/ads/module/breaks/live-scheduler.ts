@@ -1,4 +1,3 @@
-import { nowMs } from '../../../base/page/page-clock';
 import type { Cuepoint } from '../../../media/segments/live-metadata';
 import type { PlayerTime } from '../../../media/time-lines';
 import type { CueRange } from '../../../player/cues/cue-range';
@@ -16,7 +15,7 @@ const REQUEST_LEAD = 10;
 /** Seconds by which two announcements of a break without a name may differ. */
 const SAME_TIME = 1;
 
-const now = () => nowMs() / 1000;
+const now = () => Date.now() / 1000;
 
 /** Also plays the breaks that a live stream announces while it runs. Afterwards the viewer hasn't fallen behind. */
 export class LiveAdBreakScheduler extends AdBreakScheduler {
@@ -49,10 +48,10 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
   /** A stream may tell of one break in several segments: first when it expects it, then for sure, then while it lasts. */
   private getBreakRange({ event, identifier }: Cuepoint, start: PlayerTime, time: PlayerTime): CueRange {
     const isUnderWay = event === 'continue' || event === 'stop';
-    const known = this.announcedBreaks.find(
-      (one) =>
-        (identifier ? one.identifier === identifier : isUnderWay) ||
-        Math.abs(one.range.end - 1000 * start) < 1000 * SAME_TIME,
+    const known = this.announcedBreaks.find((one) =>
+      identifier && one.identifier
+        ? one.identifier === identifier
+        : (!identifier && isUnderWay) || Math.abs(one.range.end - 1000 * start) < 1000 * SAME_TIME,
     );
     if (known && !this.comesBeforeRequest(known.range, isUnderWay ? Number.POSITIVE_INFINITY : start)) {
       if (!isUnderWay) known.range.end = 1000 * start;
