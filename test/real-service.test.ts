@@ -112,6 +112,14 @@ const habits: { habit: string; faults: Fault[]; isPlain?: boolean; videoId?: str
     habit: 'adds a version to the address of the player script',
     faults: [rewrite('embed', (body) => body.replace('base.js"', 'base.js?v=7"'))],
   },
+  {
+    habit: 'has the player script preloaded',
+    faults: [
+      rewrite('embed', (body) =>
+        body.replace('<script', `<link rel="preload" as="script" href="${/"js":"(.*?)"/.exec(body)![1]}"><script`),
+      ),
+    ],
+  },
   { habit: 'takes its time for the answer about a video', faults: [{ kind: 'videoinfo', delayMs: 1500 }] },
   { habit: 'begins an answer with "&"', faults: [rewrite('videoinfo', (body) => `&${body}`)] },
   { habit: 'begins an answer with a new line', faults: [rewrite('videoinfo', (body) => `\n${body}`)] },
@@ -161,6 +169,8 @@ test.each(habits)('the video plays from a service that $habit', async (row) => {
   expect(await getFrame().locator('video').count()).toBe(1);
   // The browser itself tells of each refusal.
   expect(complaints.filter((text) => !/^Failed to load|CORS policy/.test(text))).toEqual([]);
+  const cores = pages.service.getRequests('script').filter(({ url }) => /(base|core-player)\.js/.test(url.pathname));
+  expect(cores).toHaveLength(1);
   const ranges = pages.service.getRequests('media').flatMap(({ url: { searchParams: query } }) => {
     return query.has('range') ? `${query.get('itag')} ${query.get('range')}` : [];
   });

@@ -22,7 +22,14 @@ export function preloadCore(url: string): void {
 
 /** The scripts with which the core comes that the page names. Of another build nothing is known but its name. */
 function listCoreScripts(url: string): string[] {
-  return url.includes(`${buildName}/base.js`) ? getNeighbours(url, coreScripts) : [url];
+  const isOwnCore = url.includes(`${buildName}/base.js`) && !isPreloaded(url);
+  return isOwnCore ? getNeighbours(url, coreScripts) : [url];
+}
+
+/** Pages that were made for an older player have the browser fetch this very script. */
+function isPreloaded(url: string): boolean {
+  const { href } = new URL(url, location.href);
+  return Array.from(document.querySelectorAll<HTMLLinkElement>('link[rel=preload]')).some((link) => link.href === href);
 }
 
 const getNeighbours = (url: string, names: string[]) => names.map((name) => url.replace(/base\.js/, `${name}.js`));

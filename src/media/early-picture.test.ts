@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type EarlyPicture, setEarlyPicture, takeEarlyAnswer, takeEarlyMediaSource } from './early-picture';
 import type { MediaSourceBuffer } from './source-buffers';
 
@@ -92,6 +92,16 @@ test('goes back to what browsers have thrown away, though all media had come', (
     throw new DOMException('', 'InvalidStateError');
   };
   expect(() => append(buffer, 150, 200)).not.toThrow();
+});
+
+test('an answer that refuses an outdated address is none for the new one', async () => {
+  const { answers } = beginPicture();
+  answers.set(address, { sentTime: 1, response: Promise.resolve(new Response('', { status: 403 })) });
+  vi.stubGlobal('fetch', async (url: string) => new Response(url));
+  const url = address.replace('signature=a', 'signature=b');
+  const { body } = await takeEarlyAnswer(url)!.response;
+  expect(new TextDecoder().decode((await body!.getReader().read()).value)).toBe(url);
+  vi.unstubAllGlobals();
 });
 
 test.each([

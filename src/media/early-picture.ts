@@ -107,7 +107,10 @@ export function takeEarlyAnswer(url: string): EarlyAnswer | undefined {
   for (const [address, answer] of answers ?? []) {
     if (nameMedia(address) !== nameMedia(url)) continue;
     answers!.delete(address);
-    return answer;
+    if (address === url) return answer;
+    // The page's address may have been no longer good.
+    const response = answer.response.then((early) => (early.ok ? early : fetch(url, { credentials: 'include' })));
+    return { ...answer, response };
   }
   return undefined;
 }

@@ -30,8 +30,10 @@ test('an early answer serves the same request once, and no other', () => {
   requestVideoInfoEarly(page, cpn);
   const [url] = sentUrls;
   expect(url).toContain(`&cpn=${cpn}&`);
+  const other = { ...page, video_id: 'w' };
+  expect(continueEarlyRequest(other)).toBe(other);
   expect(continueEarlyRequest(page)).toEqual({ ...page, cpn });
-  // The next video.
+  // Played again.
   expect(continueEarlyRequest(page)).toBe(page);
   expect(takeEarlyVideoInfo(`${url}&width=640&lact=9`)).toBeInstanceOf(Promise);
   expect(takeEarlyVideoInfo(url)).toBeUndefined();

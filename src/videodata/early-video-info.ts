@@ -83,9 +83,9 @@ function chooseLoadPolicies(args: PlayerArgs): PlayerArgs {
 /** The arguments with which the player makes the request that the page has sent, and so takes its answer. */
 export function continueEarlyRequest(args: PlayerArgs): PlayerArgs {
   const early = getPageGlobal<EarlyRequest>(globalName);
-  if (!early?.nonce) return args;
-  const { nonce: cpn } = early;
   // Another video needs a nonce of its own.
+  if (!early?.nonce || new URL(early.url).searchParams.get('video_id') !== getVideoIdFromArgs(args)) return args;
+  const { nonce: cpn } = early;
   early.nonce = undefined;
   return { ...args, cpn };
 }

@@ -1,4 +1,5 @@
 import { nowMs } from '../../base/page/page-clock';
+import { cdnHostWithoutAlr } from '../../base/page/service-settings';
 import type { BegunFile, EarlyAnswer, EarlyPicture, MediaAnswer } from '../../media/early-picture';
 import { getFormatId } from '../../media/format-id';
 import { FIRST_REQUEST_SECONDS, MIN_REQUEST_BYTES } from '../../streaming/requests/request-sizer';
@@ -65,7 +66,8 @@ export class EarlyMedia implements EarlyPicture {
     const bytes = Math.ceil(Math.max(MIN_REQUEST_BYTES, (FIRST_REQUEST_SECONDS * format.bitrate) / 8));
     const end = Math.min(getHeaderBytes(format) + bytes, format.clen);
     const base = format.url + (format.url.includes('?') ? '&' : '?');
-    const url = `${base}${this.params}&range=0-${end - 1}&rn=${index}&rbuf=0`;
+    const redirects = format.url.includes(cdnHostWithoutAlr) ? '' : 'alr=yes&';
+    const url = `${base}${redirects}${this.params}&range=0-${end - 1}&rn=${index}&rbuf=0`;
     const response = fetch(url, { credentials: 'include' }).then(shareBody);
     const answer: EarlyAnswer = { sentTime: nowMs(), response };
     this.answers.set(url, answer);

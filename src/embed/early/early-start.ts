@@ -1,5 +1,6 @@
 import { loadStylesheet } from '../../base/net/stylesheet-loader';
 import { getPlayerConfigValue } from '../../base/page/config-registry';
+import { hasCore } from '../../base/page/core-calls';
 import type { PlayerLaunchConfig } from '../../videodata/launch-config';
 import { preloadCore } from '../core-loader';
 import { startFrame } from './frame-start';
@@ -23,7 +24,7 @@ export class EarlyStart {
     const missed = new MissedMessages();
     const { js = '', css } = (getPlayerConfigValue() as Partial<PlayerLaunchConfig>).assets ?? {};
     if (css) loadStylesheet(css);
-    const timer = setTimeout(() => preloadCore(js), CORE_DELAY);
+    const timer = setTimeout(() => hasCore() || preloadCore(js), CORE_DELAY);
     this.isWaiting = true;
     const start = () => {
       clearTimeout(timer);

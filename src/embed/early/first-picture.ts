@@ -47,7 +47,7 @@ export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: strin
     list.find(({ type }) => MediaSource.isTypeSupported(type)),
   );
   if (formats.includes(undefined)) return undefined;
-  const params = `alr=yes&cpn=${cpn}&c=${args.c ?? 'web'}&cver=${args.cver ?? 'html5'}`;
+  const params = `cpn=${cpn}&c=${args.c ?? 'web'}&cver=${args.cver ?? 'html5'}`;
   const media = new EarlyMedia(formats as DescribedFormat[], first.seconds, params);
   setEarlyPicture(media);
   const patience = Math.min(MAX_WAIT, PLAYER_START_RATIO * (performance.now() - start));
