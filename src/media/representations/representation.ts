@@ -54,6 +54,9 @@ export abstract class Representation implements FragmentStream {
     return fragment.endOfStream;
   }
 
+  /** The server has nothing from this byte on. */
+  noteFileEnd(_offset: number): void {}
+
   hasNoInitSegment(): boolean {
     return false;
   }

@@ -53,6 +53,17 @@ export class SegmentBaseRepresentation extends Representation {
     return this.isInitialized() || fragment.range!.end + 1 < this.contentLength;
   }
 
+  /** Some files don't tell where they end, nor does the service. */
+  override noteFileEnd(offset: number): void {
+    const { index } = this;
+    if (index.getEndOffset() === Number.POSITIVE_INFINITY) index.cap(offset, index.times[index.count]);
+  }
+
+  override isEndOfStream(fragment: FragmentInfo): boolean {
+    const { range, offset, length } = fragment;
+    return super.isEndOfStream(fragment) || range!.start + offset + length === this.index.getEndOffset();
+  }
+
   /** One request when the headers adjoin, then with `extraBytes` of media; else one each, the index first. */
   getHeaderRequests(extraBytes: number): SegmentRequestInfo[] {
     const init = new FragmentInfo(FragmentType.Init, this, this.initRange);

@@ -92,6 +92,16 @@ describe('SegmentRequest', () => {
     expect([file.urlFallback.failureCount, request.isHostHealthy()]).toEqual([failures, true]);
   });
 
+  test.each([
+    [206, 600, 1780],
+    [416, 20, 1180],
+  ])('an answer with status %i and %i bytes tells where a file ends that nobody has told', (status, bytes, end) => {
+    const { file } = startRequest();
+    file.index.cap(Number.POSITIVE_INFINITY, 200);
+    lastXhr().answer(status, bytes);
+    expect([file.index.getEndOffset(), file.index.getEndTime()]).toEqual([end, 20]);
+  });
+
   test('a trusted address as the body sends it on; servers that go round in circles end it', () => {
     const { request, file } = startRequest();
     const target = (host: string) => `https://${host}.zuviovideo.com/videoplayback?id=1&range=1180-2179`;

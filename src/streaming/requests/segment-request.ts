@@ -40,6 +40,7 @@ export enum RequestState {
   Failed = 7,
 }
 
+const RANGE_NOT_SATISFIABLE = 416;
 /** Servers that send a request round in circles must not keep it busy. */
 const MAX_REDIRECTS = 5;
 /** When neither host answers in time, their answers may only be late: further tries wait longer. */
@@ -228,13 +229,22 @@ export class SegmentRequest {
     this.responseStatus = transport.status;
     const errorCode = getStatusError(transport);
     if (errorCode) {
+      if (transport.status === RANGE_NOT_SATISFIABLE) this.noteFileEnd(0);
       this.failRequest(errorCode);
       return;
     }
     const redirectTarget = readRedirectTarget(transport);
     if (redirectTarget) this.followRedirect(redirectTarget);
-    else if (this.isCutShort(transport)) this.failRequest('net.closed');
-    else this.complete(transport);
+    else if (this.isCutShort(transport)) {
+      if (!transport.hasStreamError()) this.noteFileEnd(transport.getBytesReceived());
+      this.failRequest('net.closed');
+    } else this.complete(transport);
+  }
+
+  /** Less came than was asked for, though nothing broke off. */
+  private noteFileEnd(bytesReceived: number): void {
+    const { requestedRange, info } = this;
+    if (requestedRange) getRepresentation(info.fragments[0]).noteFileEnd(requestedRange.start + bytesReceived);
   }
 
   private isCutShort(transport: MediaTransport): boolean {
