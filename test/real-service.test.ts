@@ -137,6 +137,14 @@ const habits: { habit: string; faults: Fault[]; isPlain?: boolean; videoId?: str
       }),
     ],
   },
+  {
+    habit: 'trusts no text',
+    faults: [
+      rewrite('embed', String, {
+        'Content-Security-Policy': "require-trusted-types-for 'script'; trusted-types zuvio-player",
+      }),
+    ],
+  },
   { habit: 'tells no charset', faults: [leaveOutCharset('embed'), leaveOutCharset('script')] },
   { habit: 'forbids "unload"', faults: [rewrite('embed', String, { 'Permissions-Policy': 'unload=()' })] },
   {

@@ -1,7 +1,7 @@
 /** Loads the scripting interface into a host page and keeps the page's callbacks until it is there. */
 import { insertScriptElement } from '../base/net/page-files';
 import { SMALL_FILE_PATIENCE } from '../base/net/patience';
-import { adoptPageGlobal, pageWindow, setPageGlobal } from '../base/page/page-globals';
+import { adoptPageGlobal, setPageGlobal } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/page/service-settings';
 import { interfaceScriptId } from '../embed/widget-host-config';
 
@@ -53,26 +53,5 @@ function insertInterfaceScript(): void {
     if (nonce) script.setAttribute('nonce', nonce);
   };
   const url = `${serviceProtocol}://${staticContentHost}${widgetApiPath}`;
-  insertScriptElement(url, prepare, SMALL_FILE_PATIENCE, () => 'Player' in ZV, makeAllow(url));
-}
-
-/**
- * Some pages take scripts only from addresses that a policy has passed. Pages may list their policies, and browsers report each
- * attempt to make another: the page's own for all comes first.
- */
-function makeAllow(url: string): ((address: string) => string) | undefined {
-  const { trustedTypes } = pageWindow;
-  const sources = [
-    () => trustedTypes.defaultPolicy,
-    () => trustedTypes.createPolicy('zuvio-player', { createScriptURL: (address: string) => address }),
-  ];
-  for (const getPolicy of sources) {
-    try {
-      const policy = getPolicy();
-      if (String(policy.createScriptURL(url))) return (address) => policy.createScriptURL(address);
-    } catch {
-      // There is none, or it takes no such address.
-    }
-  }
-  return undefined;
+  insertScriptElement(url, prepare, SMALL_FILE_PATIENCE, () => 'Player' in ZV);
 }

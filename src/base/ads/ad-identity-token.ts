@@ -1,3 +1,4 @@
+import { passScriptUrl } from '../dom/trusted-texts';
 import { sendImagePing } from '../net/pings';
 import { adoptPageGlobal } from '../page/page-globals';
 import { adCookieDomain, adCookieDomainPattern, adNetworkHost, getAdIdentityUrl } from '../page/service-settings';
@@ -121,7 +122,7 @@ function insertScript(url: string): void {
   const preload = document.createElement('link');
   Object.assign(preload, { rel: 'preload', as: 'script', href: url });
   script.onerror = () => processNorbixToken({}, FAILED);
-  script.src = url;
+  script.src = passScriptUrl(url);
   for (const element of [preload, script]) {
     if (nonce) element.nonce = nonce;
     (document.head ?? document.body ?? document.documentElement).appendChild(element);

@@ -1,3 +1,5 @@
+import { passMarkup } from './trusted-texts';
+
 /** Character references that texts in XML answers carry a second time. */
 const CHARACTER_REFERENCES: ReadonlyMap<string, string> = /* @__PURE__ */ new Map([
   ['amp', '&'],
@@ -15,7 +17,7 @@ export function createXmlDocument(rootName?: string, namespace = ''): XMLDocumen
 
 /** A text that is no XML gives the parser's own error document. */
 export function parseXmlDocument(text: string): XMLDocument {
-  return new DOMParser().parseFromString(text, 'application/xml');
+  return new DOMParser().parseFromString(passMarkup(text), 'application/xml');
 }
 
 export function serializeXml(node: Node): string {

@@ -1,3 +1,4 @@
+import { passScriptUrl } from '../dom/trusted-texts';
 import { nowMs } from '../page/page-clock';
 import { FIRST_RETRY_DELAY, LARGE_FILE_PATIENCE, LAST_RETRY_DELAY, startPatience } from './patience';
 
@@ -15,18 +16,16 @@ export function getLargeFilePatience(pageEnd?: number): number {
 /**
  * Puts a script before all others of the page, and asks for it again whenever it gets lost on the way. `prepare` gets
  * the element first. A script of this player may have a `patience`: then it is also asked for again when nothing comes.
- * `hasRun` tells its answer from an empty or broken one, which browsers report like any other. `allow` turns the address into
- * what a page takes that trusts no text.
+ * `hasRun` tells its answer from an empty or broken one, which browsers report like any other.
  */
 export function insertScriptElement(
   url: string,
   prepare?: (script: HTMLScriptElement) => void,
   patience?: number,
   hasRun: () => boolean = () => true,
-  allow = (address: string) => address,
 ): void {
   requestFile('script', url, patience, hasRun, (script, address, first) => {
-    script.src = allow(address);
+    script.src = passScriptUrl(address);
     if (first) script.nonce = first.nonce;
     else prepare?.(script);
     const parent = document.head || document.body;

@@ -1,3 +1,4 @@
+import { passMarkup } from '../../base/dom/trusted-texts';
 import { LanguageInfo } from '../language-tracks';
 import {
   AudioInfo,
@@ -78,7 +79,7 @@ const AUDIO_ROLES = new Map([
 
 /** Reads a whole MPD. Throws when the text isn't one. */
 export function readMpd(target: MpdTarget, text: string): void {
-  const document = new DOMParser().parseFromString(text, 'text/xml');
+  const document = new DOMParser().parseFromString(passMarkup(text), 'text/xml');
   const mpd = document.getElementsByTagName('MPD')[0];
   // Browsers hand out what stood before an error, so a document cut short looks like a shorter one.
   if (!mpd || document.getElementsByTagName('parsererror').length) throw new Error('The response is no MPD');

@@ -3,6 +3,7 @@ import { logError } from '../../base/logging/error-log';
 import { getLargeFilePatience, insertScriptElement } from '../../base/net/page-files';
 import { resolveUrl } from '../../base/net/safe-urls';
 import { loadStylesheetOnce } from '../../base/net/stylesheet-loader';
+import { isFirefox } from '../../base/page/user-agent';
 import { isScriptBuilt } from './built-scripts';
 import type { ModuleKey } from './module-types';
 import { forgetModule, getModuleClass } from './player-module';
@@ -52,7 +53,8 @@ export class ModuleScriptLoader extends Disposable {
 
   /** The browser fetches the script when it has nothing better to do, and runs it only when it is loaded. */
   prefetchModuleScript(key: ModuleKey): void {
-    if (!this.baseUrl || this.findScript(key) || getModuleClass(key)) return;
+    // Firefox takes it for no script: a content policy that lists only those would report each player.
+    if (isFirefox() || !this.baseUrl || this.findScript(key) || getModuleClass(key)) return;
     const link = document.createElement('link');
     link.rel = 'prefetch';
     link.href = this.getUrl(key);

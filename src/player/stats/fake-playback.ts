@@ -70,6 +70,7 @@ export class FakePlayback {
       this.sent.push({ path: url.pathname, params, body: String(body ?? '') });
       return true;
     };
+    vi.stubGlobal('fetch', async (url: string) => capture(url));
     vi.spyOn(navigator, 'sendBeacon').mockImplementation(capture);
     vi.stubGlobal(
       'Image',

@@ -37,7 +37,7 @@ export class StatsPingReporter extends Disposable {
   /** A page that the browser keeps may come back, or end without a word. */
   private readonly onPageHide = ({ persisted }: PageTransitionEvent) => {
     if (!persisted) return;
-    this.buildWatchTimePing().send();
+    this.buildWatchTimePing().send(undefined, true);
     this.qoe.sendQoeReport(undefined, true);
   };
 

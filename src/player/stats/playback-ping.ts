@@ -1,5 +1,5 @@
 import { getMsSinceLastActivity } from '../../base/dom/user-activity';
-import { type PingCallback, sendPing, whenOnline } from '../../base/net/pings';
+import { type PingCallback, sendLastPing, sendPing, whenOnline } from '../../base/net/pings';
 import { addUrlParams } from '../../base/net/query-strings';
 import { isPageHttps } from '../../base/net/request-headers';
 import { type RequestOptions, sendAjaxRequest } from '../../base/net/requests';
@@ -67,11 +67,12 @@ export class PlaybackPing {
     return headers && { headers, withCredentials: true, onComplete: () => onDone?.() };
   }
 
-  /** Sends the ping, but only once. */
-  send(onDone?: PingCallback): void {
+  /** Sends the ping, but only once. `isPageEnding`: perhaps there is no later. */
+  send(onDone?: PingCallback, isPageEnding = this.isFinal): void {
     if (this.sent) return;
     this.sent = true;
-    sendRequest(addUrlParams(this.url, this.buildPingParams()), this.buildPingAuthOptions(onDone), onDone);
+    const url = addUrlParams(this.url, this.buildPingParams());
+    sendRequest(url, this.buildPingAuthOptions(onDone), onDone, isPageEnding);
   }
 }
 
@@ -86,9 +87,10 @@ export function sendPreparedPing(
   sendRequest(addUrlParams(url, current), options);
 }
 
-function sendRequest(url: string, options: RequestOptions | null, onDone?: PingCallback): void {
+function sendRequest(url: string, options: RequestOptions | null, onDone?: PingCallback, isPageEnding?: boolean): void {
   whenOnline(() => {
     if (options) sendAjaxRequest(url, options);
+    else if (isPageEnding) sendLastPing(url);
     else sendPing(url, onDone);
   });
 }

@@ -1,3 +1,4 @@
+import { passMarkup } from '../../../base/dom/trusted-texts';
 import { hasOwn } from '../../../base/values/own-properties';
 import { sanitizeTemplateMediaUrl, sanitizeTemplateUrl } from './templates';
 
@@ -27,7 +28,7 @@ const addressAttributes: Readonly<Record<string, readonly [name: string, sanitiz
 /** Makes markup of ad servers safe to stand in the player's own document: texts, links, pictures and framed pages stay. */
 export function cleanMarkup(markup: string): DocumentFragment {
   // Nothing runs or loads in a document that no window shows.
-  const { body } = new DOMParser().parseFromString(markup, 'text/html');
+  const { body } = new DOMParser().parseFromString(passMarkup(markup), 'text/html');
   const clean = document.createDocumentFragment();
   copyChildren(body, clean);
   return clean;

@@ -1,4 +1,5 @@
 import { getNextDomId } from '../../../base/dom/element-data';
+import { passMarkup } from '../../../base/dom/trusted-texts';
 import { TrustedMarkup } from '../../../base/net/response-bodies';
 
 type ElementOrId = Element | string | null | undefined;
@@ -73,7 +74,7 @@ export function removeData(element: Element, name: string): void {
 
 /** Only what the service has made safe is read as markup. */
 export function setElementContent(element: Element, content: unknown): void {
-  if (content instanceof TrustedMarkup) element.innerHTML = content.html;
+  if (content instanceof TrustedMarkup) element.innerHTML = passMarkup(content.html);
   else element.textContent = String(content);
 }
 

@@ -1,3 +1,4 @@
+import { passMarkup } from '../../../base/dom/trusted-texts';
 import {
   type CaptionCue,
   type CaptionPenStyle,
@@ -111,7 +112,7 @@ function getPenStyle(tags: readonly string[]): CaptionPenStyle | null {
 function decodeReferences(text: string): string {
   if (!text.includes('&')) return text;
   // White space at the start would get lost.
-  const { body } = new DOMParser().parseFromString(`.${text.replace(/</g, '&lt;')}`, 'text/html');
+  const { body } = new DOMParser().parseFromString(passMarkup(`.${text.replace(/</g, '&lt;')}`), 'text/html');
   return body.textContent!.slice(1);
 }
 

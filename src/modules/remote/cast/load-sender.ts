@@ -1,3 +1,4 @@
+import { passScriptUrl } from '../../../base/dom/trusted-texts';
 import { loadScript } from '../../../base/net/script-loader';
 import { getPageGlobal, pageWindow } from '../../../base/page/page-globals';
 import { castExtensionIds, castSenderUrl, castStaticUrl } from '../../../base/page/service-settings';
@@ -74,7 +75,7 @@ function loadFirst([url, ...others]: string[]): void {
 function addScript(url: string, onError: () => void): HTMLScriptElement {
   const script = document.createElement('script');
   script.onerror = onError;
-  script.src = url;
+  script.src = passScriptUrl(url);
   (document.head || document.documentElement).append(script);
   return script;
 }
