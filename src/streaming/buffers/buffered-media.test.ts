@@ -16,7 +16,7 @@ function makeTrack(time: number, segments: readonly number[], ...ranges: [start:
       held.map(([start]) => start),
       held.map(([, end]) => end),
     );
-  track.buffered.attach({ getBuffered, isUpdating: () => false } as unknown as MediaSourceBuffer);
+  track.buffered.attach({ getBuffered, isUpdating: () => false, remove() {} } as unknown as MediaSourceBuffer);
   const append = (n: number) => {
     const { fragments } = stream.buildRangeRequest(n, 180 + 1000 * n, 1000);
     [track.nextFragment] = fragments;
@@ -128,6 +128,17 @@ test('what a browser short of memory lacks right after a seek was thrown away, t
   track.hold([[15, 20]]);
   track.buffered.takeLosses(10);
   expect([track.buffered.findMedia(10), track.buffered.findLost(10, 15)]).toEqual([Number.NaN, 10]);
+});
+
+test('what goes along with removed media has to come again, but is no sign of a browser short of memory', () => {
+  const track = makeTrack(2, [0, 1, 2], [[0, 15]]);
+  track.buffered.remove(5, 10);
+  track.hold([
+    [0, 5],
+    [12, 15],
+  ]);
+  expect([track.buffered.takeLosses(2), track.buffered.memoryLimit.isKnown()]).toEqual([[], false]);
+  expect([track.buffered.findLost(2, 15), track.buffered.findLost(10, 15)]).toEqual([5, 10]);
 });
 
 test('a browser that throws played media away keeps nobody busy, however long a live stream lasts', () => {

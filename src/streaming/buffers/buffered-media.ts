@@ -29,6 +29,8 @@ export class BufferedMedia {
   private appended: AppendedPiece[] = [];
   /** What came of both: each pass asks a dozen times, and browsers change nothing while the page's own code runs. */
   private latest: MediaChanges | undefined;
+  /** What the loader has removed since then, and what may have gone with it. */
+  private removed: readonly MediaSpan[] = [];
   /** The browser has thrown away all at once, not only what was played long ago. */
   private wasEmptied = false;
   /** Missing right after it was appended, in a browser that throws media away: fetched once more, and only once, to make sure. */
@@ -42,6 +44,7 @@ export class BufferedMedia {
     this.before = NOTHING;
     this.appended = [];
     this.doubted = [];
+    this.removed = [];
     this.forget();
   }
 
@@ -57,6 +60,9 @@ export class BufferedMedia {
 
   /** Makes room. What the loader itself removes is no sign of a browser that is short of memory. */
   remove(start: MediaTime, end: MediaTime): void {
+    // Frames go, too, that are shown with the help of others.
+    const reach = this.present.find((span) => span.start < end && span.end > end)?.end ?? end;
+    this.removed = [...this.removed, { start, end: reach }];
     this.buffer?.remove(start, end);
     this.before = followMedia(this.before, subtract(this.before.present, [{ start, end }]), []);
     this.forget();
@@ -84,10 +90,11 @@ export class BufferedMedia {
 
   /** What the browser has thrown away of the media to come since this was last asked. */
   takeLosses(currentTime: MediaTime): readonly MediaSpan[] {
-    const { appended, before, memoryLimit, now } = this;
-    const { present, thrownAway } = now;
+    const { appended, before, memoryLimit, now, removed } = this;
+    const { present } = now;
     // It couldn't be read.
     if (present === before.present) return [];
+    const thrownAway = subtract(now.thrownAway, removed);
     const losses = thrownAway.filter(({ end }) => end > currentTime);
     if (losses.length) memoryLimit.noteLoss(Math.min(...losses.map(({ start }) => start)) - currentTime);
     this.wasEmptied ||= thrownAway.length > 0 && !present.length;
@@ -97,6 +104,7 @@ export class BufferedMedia {
     this.doubted = [...this.doubted, ...missing];
     this.before = { ...now, lost: [...now.lost, ...missing] };
     this.appended = [];
+    this.removed = [];
     this.forget();
     return losses;
   }
