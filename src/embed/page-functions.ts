@@ -8,8 +8,11 @@ import type { CoreFunctions } from '../base/page/core-functions';
 import { setMessages } from '../base/page/message-table';
 import { nowMs } from '../base/page/page-clock';
 import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../base/page/page-globals';
+import { isGecko } from '../base/page/user-agent';
 import type { EmbedPage } from './embed-page';
 
+/** Milliseconds. */
+const LEAVE_MS = 5;
 const mark = 'zv.player.embedPage_';
 
 const ownGlobals: Record<string, unknown> = {
@@ -45,7 +48,14 @@ export function serveEmbedPage(page: EmbedPage): void {
   else window.addEventListener('load', wrapWithErrorLogging(onLoad), { once: true });
   // Browsers may keep the page and bring it back. Of "unload" many pages never hear.
   const onHide = ({ persisted }: PageTransitionEvent) => persisted || page.unload();
+  if (isGecko()) window.addEventListener('pagehide', drawFire);
   window.addEventListener('pagehide', wrapWithErrorLogging(onHide));
+}
+
+/** Gecko breaks off the script that runs just as a page is left, and none after it. So this one goes first: it has nothing to do. */
+function drawFire(): void {
+  const end = performance.now() + LEAVE_MS;
+  while (performance.now() < end);
 }
 
 function onLoad(): void {
