@@ -108,9 +108,9 @@ export function takeEarlyAnswer(url: string): EarlyAnswer | undefined {
     if (nameMedia(address) !== nameMedia(url)) continue;
     answers!.delete(address);
     if (address === url) return answer;
-    // The page's address may have been no longer good.
-    const response = answer.response.then((early) => (early.ok ? early : fetch(url, { credentials: 'include' })));
-    return { ...answer, response };
+    // The page's address may turn out to be no longer good.
+    const ask = () => fetch(url, { credentials: 'include' });
+    return { ...answer, response: answer.response.then((early) => (early.ok ? early : ask()), ask) };
   }
   return undefined;
 }

@@ -7,10 +7,9 @@ interface TextPolicy {
 
 const policyKey = 'zuvioPolicy_';
 
-/**
- * Pages may list their policies, and browsers report each attempt to make another: the page's own for all comes first, and all
- * scripts of the player share one. It lies where only they look for it.
- */
+const getDefaultPolicy = (): TextPolicy => pageWindow.trustedTypes.defaultPolicy;
+
+/** All scripts of the player share one, which lies where only they look for it: pages may allow its name only once. */
 function getOwnPolicy(): TextPolicy {
   const factory = pageWindow.trustedTypes;
   if (!(policyKey in factory)) {
@@ -23,9 +22,8 @@ function getOwnPolicy(): TextPolicy {
 }
 
 /** Some pages take addresses of scripts, and markup, only from a policy that has passed them. */
-function pass(method: keyof TextPolicy, text: string): string {
-  const sources: (() => TextPolicy)[] = [() => pageWindow.trustedTypes.defaultPolicy, getOwnPolicy];
-  for (const getPolicy of pageWindow.trustedTypes ? sources : []) {
+function pass(method: keyof TextPolicy, text: string, policies: readonly (() => TextPolicy)[]): string {
+  for (const getPolicy of pageWindow.trustedTypes ? policies : []) {
     try {
       const passed = getPolicy()[method](text);
       if (String(passed)) return passed;
@@ -36,5 +34,9 @@ function pass(method: keyof TextPolicy, text: string): string {
   return text;
 }
 
-export const passScriptUrl = (address: string): string => pass('createScriptURL', address);
-export const passMarkup = (markup: string): string => pass('createHTML', markup);
+/** Pages may list their policies, and browsers report each attempt to make another: the page's own for all comes first. */
+export const passScriptUrl = (address: string): string =>
+  pass('createScriptURL', address, [getDefaultPolicy, getOwnPolicy]);
+
+/** That of the page may take out all that it doesn't know, such as the elements of a manifest. */
+export const passMarkup = (markup: string): string => pass('createHTML', markup, [getOwnPolicy, getDefaultPolicy]);

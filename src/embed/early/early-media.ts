@@ -64,20 +64,19 @@ export class EarlyMedia implements EarlyPicture {
 
   private send(format: DescribedFormat, index: number): EarlyAnswer {
     const bytes = Math.ceil(Math.max(MIN_REQUEST_BYTES, (FIRST_REQUEST_SECONDS * format.bitrate) / 8));
-    const end = Math.min(getHeaderBytes(format) + bytes, format.clen);
+    const end = Math.min(getHeaderBytes(format) + bytes, format.clen || Number.POSITIVE_INFINITY);
     const base = format.url + (format.url.includes('?') ? '&' : '?');
     const redirects = format.url.includes(cdnHostWithoutAlr) ? '' : 'alr=yes&';
     const url = `${base}${redirects}${this.params}&range=0-${end - 1}&rn=${index}&rbuf=0`;
     const response = fetch(url, { credentials: 'include' }).then(shareBody);
     const answer: EarlyAnswer = { sentTime: nowMs(), response };
     this.answers.set(url, answer);
-    response.then(
-      () => {
-        answer.hasCome = true;
-      },
-      // The player hears of it, too.
-      () => {},
-    );
+    // The page's address may be no longer good. The player sends a request of its own, and hears the reason if it has none better.
+    const forget = () => this.answers.delete(url);
+    response.then(({ ok }) => {
+      answer.hasCome = true;
+      if (!ok) forget();
+    }, forget);
     return answer;
   }
 

@@ -20,6 +20,8 @@ export class SegmentBaseRepresentation extends Representation {
   readonly index = new SidxSegmentIndex();
   /** WebM Cues that came before the init segment. */
   private pendingCues: DataView | null = null;
+  /** Neither the file nor the service tells where it ends. */
+  private isEndOpen = false;
 
   /** `contentLength` and `lastModified` are NaN when unknown. */
   constructor(
@@ -53,10 +55,10 @@ export class SegmentBaseRepresentation extends Representation {
     return this.isInitialized() || fragment.range!.end + 1 < this.contentLength;
   }
 
-  /** Some files don't tell where they end, nor does the service. */
+  /** Answers may come in another order than they were asked for. */
   override noteFileEnd(offset: number): void {
     const { index } = this;
-    if (index.getEndOffset() === Number.POSITIVE_INFINITY) index.cap(offset, index.times[index.count]);
+    if (this.isEndOpen && offset < index.getEndOffset()) index.cap(offset, index.times[index.count]);
   }
 
   override isEndOfStream(fragment: FragmentInfo): boolean {
@@ -208,6 +210,7 @@ export class SegmentBaseRepresentation extends Representation {
     let end = segment.dataStart + segment.dataSize;
     // Then the file's end is the segment's, unless it was cut short.
     if (end === Number.POSITIVE_INFINITY && this.contentLength) end = Math.max(this.contentLength, previousOffset + 1);
+    this.isEndOpen = end === Number.POSITIVE_INFINITY;
     index.cap(end, segment.duration);
   }
 }

@@ -50,7 +50,7 @@ export enum VisibilityState {
   Inline = 5,
 }
 
-/** How visible the player is. Whoever changes a field calls `updateVisibilityState` afterwards. */
+/** How visible the player is. Whoever changes a field calls `updateVisibilityState` afterwards, except as a page is left. */
 export class PlayerVisibility extends EventPublisher<{ visibilitystatechange: [] }> {
   fullscreenMode = FullscreenMode.None;
   /** Playback runs on a wireless target. */

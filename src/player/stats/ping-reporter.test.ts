@@ -141,8 +141,12 @@ describe('watch-time pings', () => {
     expect([muted, volume]).toEqual(['0,0,0,1,1', '100,100,100,100,40']);
   });
 
-  test('leave nothing for later when the browser puts the page aside', () => {
-    start();
+  test.each([
+    {},
+    // Then they go with a header.
+    { visitor_data: 'v' },
+  ])('leave nothing for later when the browser puts the page aside: %o', (videoArgs) => {
+    start(videoArgs, { send_visitor_id_header: '1' });
     play();
     playback.pass(3);
     reporter.qoe.sendQoeReport();

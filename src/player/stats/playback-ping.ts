@@ -89,8 +89,8 @@ export function sendPreparedPing(
 
 function sendRequest(url: string, options: RequestOptions | null, onDone?: PingCallback, isPageEnding?: boolean): void {
   whenOnline(() => {
-    if (options) sendAjaxRequest(url, options);
-    else if (isPageEnding) sendLastPing(url);
+    if (isPageEnding) sendLastPing(url, options?.headers);
+    else if (options) sendAjaxRequest(url, options);
     else sendPing(url, onDone);
   });
 }

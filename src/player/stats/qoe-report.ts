@@ -1,6 +1,6 @@
 import { Disposable } from '../../base/events/disposable';
 import { logWarning } from '../../base/logging/error-log';
-import { sendBeaconPing, whenOnline } from '../../base/net/pings';
+import { sendBeaconPing, sendLastPing, whenOnline } from '../../base/net/pings';
 import { addUrlParams } from '../../base/net/query-strings';
 import { sendAjaxRequest } from '../../base/net/requests';
 import { clearGuardedTimeout, OneShotTimer, setGuardedInterval, type TimerHandle } from '../../base/timing/timers';
@@ -172,23 +172,24 @@ export class QoeStatsReporter extends Disposable {
     if (this.letter === 'PL') this.letter = 'N';
     const time = this.now();
     this.recordPhase(time);
-    this.sendQoeReport(time);
+    this.sendQoeReport(time, true);
   }
 
   scheduleQoeFlushIfLarge(): void {
     if (!this.isDisposed() && this.entries.getSize() > LARGE_REPORT) this.flushTimer.startTimerIfIdle();
   }
 
-  /** `isDue`: even if nothing has happened since the last one. */
-  sendQoeReport(time = this.now(), isDue = time >= this.lastVpsTime + KEEP_ALIVE_SECONDS): void {
+  /** `isPageEnding`: perhaps there is no later, and even if nothing has happened since the last one. */
+  sendQoeReport(time = this.now(), isPageEnding = false): void {
     if (this.isDisposed()) return;
-    if ((isDue || !this.entries.isEmpty()) && ONGOING_PHASES.includes(this.letter)) this.recordPhase(time);
+    const isDue = isPageEnding || !this.entries.isEmpty() || time >= this.lastVpsTime + KEEP_ALIVE_SECONDS;
+    if (isDue && ONGOING_PHASES.includes(this.letter)) this.recordPhase(time);
     if (this.entries.isEmpty()) return;
     this.recordQoeSample(time);
     this.recordDroppedFrames(time);
 
     const url = this.buildUrl();
-    if (!this.isOverLimit()) this.send(url);
+    if (!this.isOverLimit()) this.send(url, isPageEnding);
     this.entries.clear();
   }
 
@@ -295,7 +296,7 @@ export class QoeStatsReporter extends Disposable {
     return this.sequence >= REPORT_LIMIT;
   }
 
-  private send(url: string): void {
+  private send(url: string, isPageEnding: boolean): void {
     const { config, videoData } = this.context;
     const { query, body } = this.entries.format();
     const headers = getIdentityHeaders(videoData, config);
@@ -305,7 +306,10 @@ export class QoeStatsReporter extends Disposable {
     }
     // The anti-forgery token belongs to the page's own forms.
     const options = { method: 'POST', headers, postBody: body, withCredentials: true, skipXsrf: true };
-    whenOnline(() => sendAjaxRequest(url + query, options));
+    whenOnline(() => {
+      if (isPageEnding) sendLastPing(url + query, headers, body);
+      else sendAjaxRequest(url + query, options);
+    });
   }
 
   protected override releaseResources(): void {

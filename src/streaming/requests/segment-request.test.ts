@@ -98,6 +98,7 @@ describe('SegmentRequest', () => {
   ])('an answer with status %i and %i bytes tells where a file ends that nobody has told', (status, bytes, end) => {
     const { file } = startRequest();
     file.index.cap(Number.POSITIVE_INFINITY, 200);
+    Reflect.set(file, 'isEndOpen', true);
     lastXhr().answer(status, bytes);
     expect([file.index.getEndOffset(), file.index.getEndTime()]).toEqual([end, 20]);
   });

@@ -236,7 +236,9 @@ export class SegmentRequest {
     const redirectTarget = readRedirectTarget(transport);
     if (redirectTarget) this.followRedirect(redirectTarget);
     else if (this.isCutShort(transport)) {
-      if (!transport.hasStreamError()) this.noteFileEnd(transport.getBytesReceived());
+      // A network may answer with a page of its own.
+      const isMedia = /^(audio|video)\//.test(transport.getHeader('content-type') ?? '');
+      if (isMedia && !transport.hasStreamError()) this.noteFileEnd(transport.getBytesReceived());
       this.failRequest('net.closed');
     } else this.complete(transport);
   }

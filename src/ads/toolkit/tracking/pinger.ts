@@ -1,3 +1,4 @@
+import { passScriptUrl } from '../../../base/dom/trusted-texts';
 import { sendBeacon, sendImagePing, sendPing } from '../../../base/net/pings';
 import { isAudienceMeasurementUrl, isBrandSurveyUrl, isViewabilityVendorUrl } from '../../../base/net/trusted-urls';
 import { adNetworkHost } from '../../../base/page/service-settings';
@@ -55,7 +56,7 @@ function probeImageLoading(): Promise<boolean> {
 
 function sendObject(url: string): void {
   const element = document.createElement('object');
-  Object.assign(element, { data: url, width: '1', height: '1' });
+  Object.assign(element, { data: passScriptUrl(url), width: '1', height: '1' });
   element.style.visibility = 'hidden';
   element.onload = element.onerror = () => element.remove();
   document.body.append(element);
