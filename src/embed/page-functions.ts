@@ -12,7 +12,7 @@ import { isGecko } from '../base/page/user-agent';
 import type { EmbedPage } from './embed-page';
 
 /** Milliseconds. */
-const LEAVE_MS = 5;
+const LEAVE_MS = 20;
 const mark = 'zv.player.embedPage_';
 
 const ownGlobals: Record<string, unknown> = {

@@ -49,7 +49,7 @@ test.each([
   },
 ])('of $pieces of a begun file the source buffer gets $calls', ({ pieces, calls }) => {
   const begun = beginPicture();
-  expect(takeEarlyAnswer(address)?.sentTime).toBe(1);
+  expect(takeEarlyAnswer(address, () => {})?.sentTime).toBe(1);
   const buffer = takeEarlyMediaSource(begun.element)!.createBuffer('video/mp4');
   append(buffer, 0, 60);
   for (const [start, end] of pieces) append(buffer, start, end);
@@ -61,7 +61,7 @@ test.each([
   { beginning: 'of a format that the network turned out not to carry', appended: 200, formatId: '135' },
 ])('a beginning $beginning is of no use', ({ appended, formatId }) => {
   const { calls, element } = beginPicture(appended);
-  takeEarlyAnswer(address);
+  takeEarlyAnswer(address, () => {});
   const buffer = takeEarlyMediaSource(element)!.createBuffer('video/mp4');
   append(buffer, 0, 60, formatId);
   append(buffer, 100, 150, formatId);
@@ -70,7 +70,7 @@ test.each([
 
 test('what a full buffer refuses comes again, and goes on where the begun file ends', () => {
   const { calls, element, files } = beginPicture();
-  takeEarlyAnswer(address);
+  takeEarlyAnswer(address, () => {});
   const buffer = takeEarlyMediaSource(element)!.createBuffer('video/mp4');
   append(buffer, 0, 60);
   const { appendBuffer } = files[0].buffer;
@@ -85,7 +85,7 @@ test('what a full buffer refuses comes again, and goes on where the begun file e
 
 test('goes back to what browsers have thrown away, though all media had come', () => {
   const { element, mediaSource, files } = beginPicture();
-  takeEarlyAnswer(address);
+  takeEarlyAnswer(address, () => {});
   const buffer = takeEarlyMediaSource(element)!.createBuffer('video/mp4');
   Object.assign(mediaSource, { readyState: 'ended' });
   files[0].buffer.abort = () => {
@@ -94,13 +94,18 @@ test('goes back to what browsers have thrown away, though all media had come', (
   expect(() => append(buffer, 150, 200)).not.toThrow();
 });
 
-test('an answer that refuses an outdated address is none for the new one', async () => {
+test.each([
+  ['refuses', async () => new Response('', { status: 403 })],
+  ['breaks off', () => Promise.reject(new TypeError())],
+  ['never comes', () => new Promise<Response>(() => {})],
+])('the player asks at its own address when the answer to the page %s', async (_, answer) => {
   const { answers } = beginPicture();
-  answers.set(address, { sentTime: 1, response: Promise.resolve(new Response('', { status: 403 })) });
+  answers.set(address, { sentTime: 1, response: answer() });
+  const asked: string[] = [];
   vi.stubGlobal('fetch', async (url: string) => new Response(url));
   const url = address.replace('signature=a', 'signature=b');
-  const { body } = await takeEarlyAnswer(url)!.response;
-  expect(new TextDecoder().decode((await body!.getReader().read()).value)).toBe(url);
+  const { body } = await takeEarlyAnswer(url, () => asked.push('anew'))!.response;
+  expect([asked, new TextDecoder().decode((await body!.getReader().read()).value)]).toEqual([['anew'], url]);
   vi.unstubAllGlobals();
 });
 
@@ -117,18 +122,18 @@ test.each([
   ['from another byte on', address.replace('0-299', '100-299'), false],
 ])('who asks for the media %s', (_, url, isSame) => {
   beginPicture();
-  expect(Boolean(takeEarlyAnswer(url))).toBe(isSame);
-  expect(Boolean(takeEarlyAnswer(address))).toBe(!isSame);
+  expect(Boolean(takeEarlyAnswer(url, () => {}))).toBe(isSame);
+  expect(Boolean(takeEarlyAnswer(address, () => {}))).toBe(!isSame);
 });
 
 test('who asks for other media, or plays in another element, begins anew', () => {
   const { calls, element } = beginPicture();
-  expect(takeEarlyAnswer(`${address}0`)).toBeUndefined();
+  expect(takeEarlyAnswer(`${address}0`, () => {})).toBeUndefined();
   expect(takeEarlyMediaSource(element)).toBeUndefined();
   expect(calls).toEqual(['end']);
 
   beginPicture();
-  takeEarlyAnswer(address);
+  takeEarlyAnswer(address, () => {});
   expect(takeEarlyMediaSource(document.createElement('video'))).toBeUndefined();
   expect(takeEarlyMediaSource(element)).toBeUndefined();
 });

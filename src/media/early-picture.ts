@@ -1,5 +1,6 @@
+import { nowMs } from '../base/page/page-clock';
 import { getPageGlobal, setPageGlobal } from '../base/page/page-globals';
-import { setGuardedTimeout } from '../base/timing/timers';
+import { clearGuardedTimeout, setGuardedTimeout } from '../base/timing/timers';
 import { MediaSourceWrapper } from './media-source';
 import { type FilePlace, SourceBufferWrapper } from './source-buffers';
 
@@ -11,6 +12,9 @@ const toldEvents: readonly [type: string, readyState: number][] = [
   ['loadeddata', 2],
   ['canplay', 3],
 ];
+/** Milliseconds for an answer to the page's request, and for one that has come while the page was busy. */
+const PATIENCE = 1000;
+const LEAST_PATIENCE = 200;
 const globalName = 'zv.player.earlyPicture_';
 /**
  * Of an address, these name the playback, and the file and bytes that it asks for. All else, from the host to the signature,
@@ -102,17 +106,36 @@ export function dropEarlyPicture(): void {
   element.load();
 }
 
-export function takeEarlyAnswer(url: string): EarlyAnswer | undefined {
+/** `onAskedAnew`: from now on the answer is that to a request of this moment. */
+export function takeEarlyAnswer(url: string, onAskedAnew: () => void): EarlyAnswer | undefined {
   const { answers } = getEarlyPicture() ?? {};
   for (const [address, answer] of answers ?? []) {
     if (nameMedia(address) !== nameMedia(url)) continue;
     answers!.delete(address);
     if (address === url) return answer;
-    // The page's address may turn out to be no longer good.
-    const ask = () => fetch(url, { credentials: 'include' });
-    return { ...answer, response: answer.response.then((early) => (early.ok ? early : ask()), ask) };
+    return { ...answer, response: askAnewWhenLate(answer, url, onAskedAnew) };
   }
   return undefined;
+}
+
+/** The page's address may be no longer good, or lead to a server that is busy by now. */
+function askAnewWhenLate({ response, sentTime }: EarlyAnswer, url: string, onAskedAnew: () => void) {
+  return new Promise<MediaAnswer>((resolve, reject) => {
+    let isAskedAnew = false;
+    const askAnew = () => {
+      if (isAskedAnew) return;
+      isAskedAnew = true;
+      onAskedAnew();
+      fetch(url, { credentials: 'include' }).then(resolve, reject);
+    };
+    const timer = setGuardedTimeout(askAnew, Math.max(LEAST_PATIENCE, sentTime + PATIENCE - nowMs()));
+    response.then((answer) => {
+      clearGuardedTimeout(timer);
+      if (isAskedAnew) answer.body?.getReader().cancel();
+      else if (answer.ok) resolve(answer);
+      else askAnew();
+    }, askAnew);
+  });
 }
 
 /** Parameters can stand in the path, too. */

@@ -58,7 +58,8 @@ export class SegmentBaseRepresentation extends Representation {
   /** Answers may come in another order than they were asked for. */
   override noteFileEnd(offset: number): void {
     const { index } = this;
-    if (this.isEndOpen && offset < index.getEndOffset()) index.cap(offset, index.times[index.count]);
+    const isPossible = offset > index.getByteOffset(index.getLastSegmentNumber()) && offset < index.getEndOffset();
+    if (this.isEndOpen && isPossible) index.cap(offset, index.times[index.count]);
   }
 
   override isEndOfStream(fragment: FragmentInfo): boolean {

@@ -94,14 +94,19 @@ describe('SegmentRequest', () => {
 
   test.each([
     [206, 600, 1780],
-    [416, 20, 1180],
-  ])('an answer with status %i and %i bytes tells where a file ends that nobody has told', (status, bytes, end) => {
-    const { file } = startRequest();
-    file.index.cap(Number.POSITIVE_INFINITY, 200);
-    Reflect.set(file, 'isEndOpen', true);
-    lastXhr().answer(status, bytes);
-    expect([file.index.getEndOffset(), file.index.getEndTime()]).toEqual([end, 20]);
-  });
+    // Nothing would be left of the last segment.
+    [416, 20, Number.POSITIVE_INFINITY],
+  ])(
+    'an answer with status %i and %i bytes tells that a file without a known end has it at %i',
+    (status, bytes, end) => {
+      const { file } = startRequest();
+      file.index.count = 2;
+      file.index.cap(Number.POSITIVE_INFINITY, 100);
+      Reflect.set(file, 'isEndOpen', true);
+      lastXhr().answer(status, bytes);
+      expect([file.index.getEndOffset(), file.index.getEndTime()]).toEqual([end, 10]);
+    },
+  );
 
   test('a trusted address as the body sends it on; servers that go round in circles end it', () => {
     const { request, file } = startRequest();
