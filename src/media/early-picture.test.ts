@@ -49,7 +49,7 @@ test.each([
   },
 ])('of $pieces of a begun file the source buffer gets $calls', ({ pieces, calls }) => {
   const begun = beginPicture();
-  expect(takeEarlyAnswer(address, () => {})?.sentTime).toBe(1);
+  expect(takeEarlyAnswer(address, () => true)?.sentTime).toBe(1);
   const buffer = takeEarlyMediaSource(begun.element)!.createBuffer('video/mp4');
   append(buffer, 0, 60);
   for (const [start, end] of pieces) append(buffer, start, end);
@@ -61,7 +61,7 @@ test.each([
   { beginning: 'of a format that the network turned out not to carry', appended: 200, formatId: '135' },
 ])('a beginning $beginning is of no use', ({ appended, formatId }) => {
   const { calls, element } = beginPicture(appended);
-  takeEarlyAnswer(address, () => {});
+  takeEarlyAnswer(address, () => true);
   const buffer = takeEarlyMediaSource(element)!.createBuffer('video/mp4');
   append(buffer, 0, 60, formatId);
   append(buffer, 100, 150, formatId);
@@ -70,7 +70,7 @@ test.each([
 
 test('what a full buffer refuses comes again, and goes on where the begun file ends', () => {
   const { calls, element, files } = beginPicture();
-  takeEarlyAnswer(address, () => {});
+  takeEarlyAnswer(address, () => true);
   const buffer = takeEarlyMediaSource(element)!.createBuffer('video/mp4');
   append(buffer, 0, 60);
   const { appendBuffer } = files[0].buffer;
@@ -85,13 +85,37 @@ test('what a full buffer refuses comes again, and goes on where the begun file e
 
 test('goes back to what browsers have thrown away, though all media had come', () => {
   const { element, mediaSource, files } = beginPicture();
-  takeEarlyAnswer(address, () => {});
+  takeEarlyAnswer(address, () => true);
   const buffer = takeEarlyMediaSource(element)!.createBuffer('video/mp4');
   Object.assign(mediaSource, { readyState: 'ended' });
   files[0].buffer.abort = () => {
     throw new DOMException('', 'InvalidStateError');
   };
   expect(() => append(buffer, 150, 200)).not.toThrow();
+});
+
+test('of an early answer and a new one the first counts, and nobody asks for who has gone', async () => {
+  let answerPage = (_: Response) => {};
+  const signals: AbortSignal[] = [];
+  vi.stubGlobal('fetch', (_: string, { signal }: RequestInit) => {
+    signals.push(signal!);
+    return new Promise(() => {});
+  });
+  const url = address.replace('signature=a', 'signature=b');
+  const take = (isAwaited: boolean) => {
+    const response = new Promise<Response>((resolve) => {
+      answerPage = resolve;
+    });
+    beginPicture().answers.set(address, { sentTime: 1, response });
+    return takeEarlyAnswer(url, () => isAwaited)!;
+  };
+  take(false);
+  const late = take(true);
+  await vi.waitFor(() => expect(signals).toHaveLength(1));
+  const answer = new Response('late');
+  answerPage(answer);
+  expect([await late.response, signals[0].aborted]).toEqual([answer, true]);
+  vi.unstubAllGlobals();
 });
 
 test.each([
@@ -104,7 +128,7 @@ test.each([
   const asked: string[] = [];
   vi.stubGlobal('fetch', async (url: string) => new Response(url));
   const url = address.replace('signature=a', 'signature=b');
-  const { body } = await takeEarlyAnswer(url, () => asked.push('anew'))!.response;
+  const { body } = await takeEarlyAnswer(url, () => asked.push('anew') > 0)!.response;
   expect([asked, new TextDecoder().decode((await body!.getReader().read()).value)]).toEqual([['anew'], url]);
   vi.unstubAllGlobals();
 });
@@ -122,18 +146,18 @@ test.each([
   ['from another byte on', address.replace('0-299', '100-299'), false],
 ])('who asks for the media %s', (_, url, isSame) => {
   beginPicture();
-  expect(Boolean(takeEarlyAnswer(url, () => {}))).toBe(isSame);
-  expect(Boolean(takeEarlyAnswer(address, () => {}))).toBe(!isSame);
+  expect(Boolean(takeEarlyAnswer(url, () => true))).toBe(isSame);
+  expect(Boolean(takeEarlyAnswer(address, () => true))).toBe(!isSame);
 });
 
 test('who asks for other media, or plays in another element, begins anew', () => {
   const { calls, element } = beginPicture();
-  expect(takeEarlyAnswer(`${address}0`, () => {})).toBeUndefined();
+  expect(takeEarlyAnswer(`${address}0`, () => true)).toBeUndefined();
   expect(takeEarlyMediaSource(element)).toBeUndefined();
   expect(calls).toEqual(['end']);
 
   beginPicture();
-  takeEarlyAnswer(address, () => {});
+  takeEarlyAnswer(address, () => true);
   expect(takeEarlyMediaSource(document.createElement('video'))).toBeUndefined();
   expect(takeEarlyMediaSource(element)).toBeUndefined();
 });

@@ -12,8 +12,9 @@ const toldEvents: readonly [type: string, readyState: number][] = [
   ['loadeddata', 2],
   ['canplay', 3],
 ];
-/** Milliseconds for an answer to the page's request, and for one that has come while the page was busy. */
+/** Milliseconds after which the page's request counts as late. */
 const PATIENCE = 1000;
+/** Its answer may have come already, and the page was too busy to hear of it. */
 const LEAST_PATIENCE = 200;
 const globalName = 'zv.player.earlyPicture_';
 /**
@@ -30,6 +31,8 @@ export interface EarlyMediaRequest {
   hasCome?: boolean;
   /** When all of it was there. */
   endTime?: number;
+  /** The server has none. */
+  isRefused?: boolean;
 }
 
 export type BodyReader = Pick<ReadableStreamDefaultReader<Uint8Array<ArrayBuffer>>, 'read' | 'cancel'>;
@@ -106,34 +109,47 @@ export function dropEarlyPicture(): void {
   element.load();
 }
 
-/** `onAskedAnew`: from now on the answer is that to a request of this moment. */
-export function takeEarlyAnswer(url: string, onAskedAnew: () => void): EarlyAnswer | undefined {
+/**
+ * Whoever takes the answer learns by `onOther` that another request will bring it: one of this moment, or the early one after
+ * all. It tells whether anybody still waits.
+ */
+export function takeEarlyAnswer(url: string, onOther: (request?: EarlyAnswer) => boolean): EarlyAnswer | undefined {
   const { answers } = getEarlyPicture() ?? {};
   for (const [address, answer] of answers ?? []) {
     if (nameMedia(address) !== nameMedia(url)) continue;
     answers!.delete(address);
-    if (address === url) return answer;
-    return { ...answer, response: askAnewWhenLate(answer, url, onAskedAnew) };
+    if (answer.isRefused) return undefined;
+    return address === url ? answer : { ...answer, response: askAnewWhenLate(answer, url, onOther) };
   }
   return undefined;
 }
 
-/** The page's address may be no longer good, or lead to a server that is busy by now. */
-function askAnewWhenLate({ response, sentTime }: EarlyAnswer, url: string, onAskedAnew: () => void) {
+/** The page's address may be no longer good, or lead to a server that is busy by now. The first good answer counts. */
+function askAnewWhenLate(early: EarlyAnswer, url: string, onOther: (request?: EarlyAnswer) => boolean) {
   return new Promise<MediaAnswer>((resolve, reject) => {
-    let isAskedAnew = false;
+    let other: AbortController | undefined;
+    let isOver = false;
     const askAnew = () => {
-      if (isAskedAnew) return;
-      isAskedAnew = true;
-      onAskedAnew();
-      fetch(url, { credentials: 'include' }).then(resolve, reject);
+      if (other || !onOther()) return;
+      other = new AbortController();
+      fetch(url, { credentials: 'include', signal: other.signal }).then((answer) => {
+        isOver = true;
+        resolve(answer);
+      }, reject);
     };
-    const timer = setGuardedTimeout(askAnew, Math.max(LEAST_PATIENCE, sentTime + PATIENCE - nowMs()));
-    response.then((answer) => {
+    const timer = setGuardedTimeout(askAnew, Math.max(LEAST_PATIENCE, early.sentTime + PATIENCE - nowMs()));
+    early.response.then((answer) => {
       clearGuardedTimeout(timer);
-      if (isAskedAnew) answer.body?.getReader().cancel();
-      else if (answer.ok) resolve(answer);
-      else askAnew();
+      if (isOver) {
+        answer.body
+          ?.getReader()
+          .cancel()
+          .catch(() => {});
+      } else if (answer.ok) {
+        if (other) onOther(early);
+        resolve(answer);
+        other?.abort();
+      } else askAnew();
     }, askAnew);
   });
 }

@@ -38,5 +38,5 @@ function pass(method: keyof TextPolicy, text: string, policies: readonly (() => 
 export const passScriptUrl = (address: string): string =>
   pass('createScriptURL', address, [getDefaultPolicy, getOwnPolicy]);
 
-/** That of the page may take out all that it doesn't know, such as the elements of a manifest. */
+/** The page's own policy may take out elements that it doesn't know, such as those of a manifest: the player's comes first. */
 export const passMarkup = (markup: string): string => pass('createHTML', markup, [getOwnPolicy, getDefaultPolicy]);

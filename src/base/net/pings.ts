@@ -56,15 +56,13 @@ export function sendImagePing(url: string, onDone?: PingCallback, referrerPolicy
   image.src = url;
 }
 
-/** Survives the page's end wherever the browser can let it. A body makes it a POST, as with `sendPing`. */
-export function sendLastPing(url: string, headers?: HeaderRecord, body = ''): void {
-  if (!('keepalive' in Request.prototype)) {
-    sendPing(url, undefined, false, headers, body);
-    return;
+/** Goes like an image, but survives the page's end wherever the browser can let it. */
+export function sendLastPing(url: string): void {
+  if ('keepalive' in Request.prototype) {
+    fetch(url, { mode: 'no-cors', credentials: 'include', keepalive: true }).catch(() => {});
+  } else {
+    sendImagePing(url);
   }
-  const options: RequestInit = { mode: headers ? 'cors' : 'no-cors', credentials: 'include', keepalive: true, headers };
-  const content = body && { method: 'POST', body: new URLSearchParams(body) };
-  fetch(url, { ...options, ...(content || {}) }).catch(() => {});
 }
 
 /** The ping comes from a document of its own, as outside measurement companies ask for. */

@@ -1,7 +1,7 @@
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../timing/timers';
 import type { QueryValues } from './query-strings';
 import { buildRequestBody, buildRequestUrl } from './request-content';
-import type { HeaderRecord } from './request-headers';
+import { buildRequestHeaders, type HeaderRecord } from './request-headers';
 import { parseResponseBody, type ResponseFormat } from './response-bodies';
 import { getXhrStatus, isOkXhrStatus, sendXhr } from './xhr';
 
@@ -84,6 +84,21 @@ export function sendAjaxRequest(url: string, options: RequestOptions): XMLHttpRe
     });
   }
   return request;
+}
+
+/** Survives the page's end wherever the browser can let it. Nobody hears how it went. */
+export function sendLastRequest(url: string, options: RequestOptions): void {
+  if (!('keepalive' in Request.prototype)) {
+    sendAjaxRequest(url, options);
+    return;
+  }
+  const { method = 'GET', withCredentials } = options;
+  const requestUrl = buildRequestUrl(url, options);
+  const headers = buildRequestHeaders(requestUrl, { ...options.headers });
+  if (method === 'POST') headers['Content-Type'] ??= 'application/x-www-form-urlencoded';
+  const body = buildRequestBody(requestUrl, options) || undefined;
+  const credentials = withCredentials ? 'include' : 'same-origin';
+  fetch(requestUrl, { method, headers, body, credentials, keepalive: true }).catch(() => {});
 }
 
 function deliverResponse(request: XMLHttpRequest, options: RequestOptions): void {

@@ -71,12 +71,14 @@ export class EarlyMedia implements EarlyPicture {
     const response = fetch(url, { credentials: 'include' }).then(shareBody);
     const answer: EarlyAnswer = { sentTime: nowMs(), response };
     this.answers.set(url, answer);
-    // The page's address may be no longer good. The player sends a request of its own, and hears the reason if it has none better.
-    const forget = () => this.answers.delete(url);
+    // The player sends a request of its own then.
+    const refuse = () => {
+      answer.isRefused = true;
+    };
     response.then(({ ok }) => {
       answer.hasCome = true;
-      if (!ok) forget();
-    }, forget);
+      if (!ok) refuse();
+    }, refuse);
     return answer;
   }
 

@@ -2,7 +2,7 @@ import { getMsSinceLastActivity } from '../../base/dom/user-activity';
 import { type PingCallback, sendLastPing, sendPing, whenOnline } from '../../base/net/pings';
 import { addUrlParams } from '../../base/net/query-strings';
 import { isPageHttps } from '../../base/net/request-headers';
-import { type RequestOptions, sendAjaxRequest } from '../../base/net/requests';
+import { type RequestOptions, sendAjaxRequest, sendLastRequest } from '../../base/net/requests';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 import { CLIENT_BUILD, getFormatItags, getIdentityHeaders, getLiveKind } from './report-identity';
@@ -67,12 +67,12 @@ export class PlaybackPing {
     return headers && { headers, withCredentials: true, onComplete: () => onDone?.() };
   }
 
-  /** Sends the ping, but only once. `isPageEnding`: perhaps there is no later. */
-  send(onDone?: PingCallback, isPageEnding = this.isFinal): void {
+  /** Sends the ping, but only once. The page may end with the last one. */
+  send(onDone?: PingCallback, isLast = this.isFinal): void {
     if (this.sent) return;
     this.sent = true;
     const url = addUrlParams(this.url, this.buildPingParams());
-    sendRequest(url, this.buildPingAuthOptions(onDone), onDone, isPageEnding);
+    sendRequest(url, this.buildPingAuthOptions(onDone), onDone, isLast);
   }
 }
 
@@ -87,10 +87,10 @@ export function sendPreparedPing(
   sendRequest(addUrlParams(url, current), options);
 }
 
-function sendRequest(url: string, options: RequestOptions | null, onDone?: PingCallback, isPageEnding?: boolean): void {
+function sendRequest(url: string, options: RequestOptions | null, onDone?: PingCallback, isLast?: boolean): void {
   whenOnline(() => {
-    if (isPageEnding) sendLastPing(url, options?.headers);
-    else if (options) sendAjaxRequest(url, options);
+    if (options) (isLast ? sendLastRequest : sendAjaxRequest)(url, options);
+    else if (isLast) sendLastPing(url);
     else sendPing(url, onDone);
   });
 }

@@ -1,8 +1,8 @@
 import { Disposable } from '../../base/events/disposable';
 import { logWarning } from '../../base/logging/error-log';
-import { sendBeaconPing, sendLastPing, whenOnline } from '../../base/net/pings';
+import { sendBeaconPing, whenOnline } from '../../base/net/pings';
 import { addUrlParams } from '../../base/net/query-strings';
-import { sendAjaxRequest } from '../../base/net/requests';
+import { sendAjaxRequest, sendLastRequest } from '../../base/net/requests';
 import { clearGuardedTimeout, OneShotTimer, setGuardedInterval, type TimerHandle } from '../../base/timing/timers';
 import type { MediaFormat } from '../../media/media-format';
 import { getGpuRendererName } from '../state/playback-error';
@@ -179,17 +179,17 @@ export class QoeStatsReporter extends Disposable {
     if (!this.isDisposed() && this.entries.getSize() > LARGE_REPORT) this.flushTimer.startTimerIfIdle();
   }
 
-  /** `isPageEnding`: perhaps there is no later, and even if nothing has happened since the last one. */
-  sendQoeReport(time = this.now(), isPageEnding = false): void {
+  /** The page may end with the last one, which goes out even if nothing has happened since the one before. */
+  sendQoeReport(time = this.now(), isLast = false): void {
     if (this.isDisposed()) return;
-    const isDue = isPageEnding || !this.entries.isEmpty() || time >= this.lastVpsTime + KEEP_ALIVE_SECONDS;
+    const isDue = isLast || !this.entries.isEmpty() || time >= this.lastVpsTime + KEEP_ALIVE_SECONDS;
     if (isDue && ONGOING_PHASES.includes(this.letter)) this.recordPhase(time);
     if (this.entries.isEmpty()) return;
     this.recordQoeSample(time);
     this.recordDroppedFrames(time);
 
     const url = this.buildUrl();
-    if (!this.isOverLimit()) this.send(url, isPageEnding);
+    if (!this.isOverLimit()) this.send(url, isLast);
     this.entries.clear();
   }
 
@@ -296,7 +296,7 @@ export class QoeStatsReporter extends Disposable {
     return this.sequence >= REPORT_LIMIT;
   }
 
-  private send(url: string, isPageEnding: boolean): void {
+  private send(url: string, isLast: boolean): void {
     const { config, videoData } = this.context;
     const { query, body } = this.entries.format();
     const headers = getIdentityHeaders(videoData, config);
@@ -306,10 +306,7 @@ export class QoeStatsReporter extends Disposable {
     }
     // The anti-forgery token belongs to the page's own forms.
     const options = { method: 'POST', headers, postBody: body, withCredentials: true, skipXsrf: true };
-    whenOnline(() => {
-      if (isPageEnding) sendLastPing(url + query, headers, body);
-      else sendAjaxRequest(url + query, options);
-    });
+    whenOnline(() => (isLast ? sendLastRequest : sendAjaxRequest)(url + query, options));
   }
 
   protected override releaseResources(): void {

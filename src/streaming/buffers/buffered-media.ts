@@ -60,8 +60,6 @@ export class BufferedMedia {
 
   /** Makes room. What the loader itself removes is no sign of a browser that is short of memory. */
   remove(start: MediaTime, end: MediaTime): void {
-    // An append that was refused may have had the browser throw media away.
-    this.forget();
     // Frames go, too, that are shown with the help of others.
     const reach = this.present.find((span) => span.start < end && span.end > end)?.end ?? end;
     this.removed = [...this.removed, { start, end: reach }];
@@ -81,7 +79,8 @@ export class BufferedMedia {
     return this.latest;
   }
 
-  private readonly forget = () => {
+  /** Also due after an append that a full buffer has refused: the browser may have thrown media away for it. */
+  readonly forget = (): void => {
     this.latest = undefined;
   };
 

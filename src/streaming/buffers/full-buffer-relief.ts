@@ -60,6 +60,7 @@ export class FullBufferRelief {
 
   /** Drops what lies beyond the piece that didn't fit, else what has been played. Answers whether there was any. */
   private makeRoom({ buffered }: StreamTrack, { pieceEnd, startTime }: FragmentInfo): boolean {
+    buffered.forget();
     const { present } = buffered;
     const beyond = present.find(({ start }) => start > pieceEnd);
     const playedEnd = Math.min(this.loader.currentTime, startTime) - KEPT_BEHIND_SECONDS;

@@ -39,7 +39,10 @@ export class FetchStreamRequest implements MediaTransport {
     private readonly headerBytes = 0,
     private readonly isAwaited = false,
   ) {
-    const early = takeEarlyAnswer(url, () => this.aborted || callbacks.onSent());
+    const early = takeEarlyAnswer(url, (other) => {
+      if (!this.aborted) callbacks.onSent(other);
+      return !this.aborted;
+    });
     const response: Promise<MediaAnswer> = early?.response ?? fetch(url, { method: 'GET', credentials: 'include' });
     response.then(
       (answer) => this.handleResponse(answer),
