@@ -64,7 +64,7 @@ export class EarlyMedia implements EarlyPicture {
 
   private send(format: DescribedFormat, index: number): EarlyAnswer {
     const bytes = Math.ceil(Math.max(MIN_REQUEST_BYTES, (FIRST_REQUEST_SECONDS * format.bitrate) / 8));
-    const end = Math.min(getHeaderBytes(format) + bytes, format.clen || Number.POSITIVE_INFINITY);
+    const end = Math.min(getHeaderBytes(format) + bytes, format.clen);
     const base = format.url + (format.url.includes('?') ? '&' : '?');
     const redirects = format.url.includes(cdnHostWithoutAlr) ? '' : 'alr=yes&';
     const url = `${base}${redirects}${this.params}&range=0-${end - 1}&rn=${index}&rbuf=0`;

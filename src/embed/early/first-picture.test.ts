@@ -28,6 +28,12 @@ test.each([
   { state: 'an ad that the page knew nothing of', media: first, answer: 'ad_module=1', requests: 2, pictures: 0 },
   { state: 'a refusal', media: first, answer: 'status=fail', requests: 2, pictures: 0 },
   { state: 'a token, with which the player asks', media: first, requests: 2, pictures: 0 },
+  {
+    state: 'a file of unknown length',
+    media: { ...first, sounds: [{ ...first.sounds[0], clen: Number.NaN }] },
+    requests: 0,
+    pictures: 0,
+  },
   { state: 'a codec that is unknown here', media: { ...first, pictures: [unknown] }, requests: 0, pictures: 0 },
 ])('$state: $requests early requests, and $pictures pictures stay', async ({ media, answer, requests, pictures }) => {
   const send = vi.fn((_url: string) => new Promise(() => {}));

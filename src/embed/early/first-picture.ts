@@ -46,7 +46,8 @@ export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: strin
   const formats = [first.pictures, first.sounds].map((list) =>
     list.find(({ type }) => MediaSource.isTypeSupported(type)),
   );
-  if (formats.includes(undefined)) return undefined;
+  // Without a length the player asks for the headers alone first, and would throw the picture away.
+  if (!formats.every((format) => format?.clen)) return undefined;
   const params = `cpn=${cpn}&c=${args.c ?? 'web'}&cver=${args.cver ?? 'html5'}`;
   const media = new EarlyMedia(formats as DescribedFormat[], first.seconds, params);
   setEarlyPicture(media);
