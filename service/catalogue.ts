@@ -10,6 +10,7 @@ import { type CaptionOptions, captionSamples } from './captions';
 import { cardSamples } from './card-samples';
 import { channelSamples } from './channel-samples';
 import { endscreenSamples } from './endscreen-samples';
+import { makeLadderSamples } from './ladders/ladder-samples';
 import { listedVideos } from './lists';
 import { LiveEvent, makeLiveSamples } from './live-samples';
 import { LiveSource, SEGMENT_SECONDS } from './live-source';
@@ -159,6 +160,10 @@ export class Catalogue {
         ...listedVideos,
         ...tvSamples,
       ].map(({ id, ...sample }): [string, Video] => [id, { ...sample, adaptive, progressive }]),
+      ...makeLadderSamples({
+        formats: adaptive.filter(({ type }) => type.startsWith('audio')),
+        readFile: (name) => this.readFile(name),
+      }),
       ...makeLiveSamples(this.liveEvent).map(({ id, ...sample }): [string, Video] => [
         id,
         { ...sample, adaptive: [...live, ...(sample.streams ?? [])], progressive: [] },

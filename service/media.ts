@@ -1,5 +1,7 @@
 import { type Answer, badRequest, notFound } from './answers';
 import type { Catalogue } from './catalogue';
+import { findLadderFile } from './ladders/ladder-samples';
+import type { ReadableBytes } from './ladders/made-file';
 import { drawSuggestionPicture } from './overlay-samples';
 import type { ReceivedRequest } from './received-request';
 
@@ -13,11 +15,13 @@ export function answerMedia(catalogue: Catalogue, { url, headers }: ReceivedRequ
   const { searchParams } = url;
   const id = searchParams.get('id') ?? '';
   const format = catalogue.findFormat(id, searchParams.get('itag') ?? '');
-  const data = format && catalogue.readFile(format.file);
   const live = catalogue.getVideo(id)?.live;
   // A manifest names the headers, too, by their bytes.
   const isHeader = searchParams.has('range') && !searchParams.has('sq');
-  if (live && format && !isHeader) return catalogue.liveSource.answer(format, data, url, live.startTime);
+  if (live && format && !isHeader) {
+    return catalogue.liveSource.answer(format, catalogue.readFile(format.file), url, live.startTime);
+  }
+  const data = format && (findLadderFile(format) ?? catalogue.readFile(format.file));
   if (!data) return notFound;
 
   const wanted = searchParams.get('range') ?? headers.range;
@@ -29,7 +33,7 @@ export function answerMedia(catalogue: Catalogue, { url, headers }: ReceivedRequ
 }
 
 /** `range`: "0-99", "0-", or a Range header. */
-export function answerBytes(data: Buffer, type: string, range = '0-', isPartial = range !== '0-'): Answer {
+export function answerBytes(data: ReadableBytes, type: string, range = '0-', isPartial = range !== '0-'): Answer {
   const match = /^(?:bytes=)?(\d+)-(\d*)$/.exec(range);
   if (!match) return badRequest;
   const first = Number(match[1]);

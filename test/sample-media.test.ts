@@ -12,6 +12,8 @@ afterAll(() => pages?.close());
 test.each([
   ['zvSampleAll', '137', '140', 1080],
   ['zvSampleVp9', '247', '251', 720],
+  ['zvLadderWide', '137', '140', 816],
+  ['zvRealRates', '248', '251', 1080],
 ])('%s: formats %s and %s play through a media source', async (videoId, video, audio, height) => {
   const page = await pages.browser.newPage();
   await page.goto(`${pages.service.origin}/vi/${videoId}/default.jpg`);

@@ -5,6 +5,11 @@ import { getFormatId } from '../../media/format-id';
 import { FIRST_REQUEST_SECONDS, MIN_REQUEST_BYTES } from '../../streaming/requests/request-sizer';
 import type { DescribedFormat } from './first-media';
 
+/** Seconds of sound in one append. */
+const SOUND_PIECE = 0.25;
+/** With so many seconds of sound the element can play. The player appends the rest. */
+const ENOUGH_SOUND = 1;
+
 /** Asks for the first media as the player would, and appends what comes until the player goes on with it. */
 export class EarlyMedia implements EarlyPicture {
   readonly answers = new Map<string, EarlyAnswer>();
@@ -34,8 +39,6 @@ export class EarlyMedia implements EarlyPicture {
     const mediaSource = new MediaSource();
     this.element = element;
     this.mediaSource = mediaSource;
-    const hear = (target: EventTarget, type: string) =>
-      new Promise((resolve) => target.addEventListener(type, resolve, { once: true }));
     const isOpen = hear(mediaSource, 'sourceopen').then(() => this.begin(answers));
     this.whenBegun = Promise.all([answers[0].response, isOpen]).then(([answer]) => bringsMedia(answer));
     this.whenShown = new Promise((resolve) => element.requestVideoFrameCallback(resolve));
@@ -86,16 +89,38 @@ export class EarlyMedia implements EarlyPicture {
     const response = await answer.response;
     if (!bringsMedia(response)) return;
     const reader = response.body!.getReader();
+    const isPicture = file === this.files[0];
     for (let part = await reader.read(); !part.done; part = await reader.read()) {
-      if (file === this.files[0]) this.pictureBytes += part.value.length;
-      if (this.hasEnded) continue;
-      const append = appendPart(file, part.value);
-      this.appends.push(append.catch(() => {}));
-      await append;
+      if (isPicture) this.pictureBytes += part.value.length;
+      await (isPicture ? this.append(file, part.value) : this.appendSound(file, part.value));
       // What comes after the picture would only hold it up.
       if (this.element.readyState > HTMLMediaElement.HAVE_CURRENT_DATA) await this.whenShown;
     }
     answer.endTime = nowMs();
+  }
+
+  /** Sound never runs ahead of the picture: browsers would play it on, and skip the picture of that time. */
+  private async appendSound(file: BegunFile, data: Uint8Array<ArrayBuffer>): Promise<void> {
+    const [picture] = this.files;
+    const { clen, bitrate } = this.formats[1];
+    const byteRate = this.seconds ? clen / this.seconds : bitrate / 8;
+    for (let rest = data; rest.length && getEnd(file) < ENOUGH_SOUND; ) {
+      const headerRest = file.headerBytes - file.appended;
+      while (headerRest <= 0 && getEnd(file) >= getEnd(picture)) {
+        await hear(picture.buffer, 'updateend');
+        if (this.hasEnded) return;
+      }
+      const bytes = headerRest > 0 ? headerRest : Math.ceil(SOUND_PIECE * byteRate);
+      await this.append(file, rest.subarray(0, bytes));
+      rest = rest.subarray(bytes);
+    }
+  }
+
+  private async append(file: BegunFile, data: Uint8Array<ArrayBuffer>): Promise<void> {
+    if (this.hasEnded) return;
+    const append = appendPart(file, data);
+    this.appends.push(append.catch(() => {}));
+    await append;
   }
 
   end(): Promise<unknown> {
@@ -129,10 +154,16 @@ function shareBody({ ok, status, headers, body }: Response): MediaAnswer {
   return { ok, status, headers, body: { getReader } };
 }
 
+const hear = (target: EventTarget, type: string) =>
+  new Promise((resolve) => target.addEventListener(type, resolve, { once: true }));
+
+/** Seconds of media that the browser has of the file. */
+const getEnd = ({ buffer: { buffered } }: BegunFile) => (buffered.length ? buffered.end(0) : 0);
+
 /** Resolves when the part is counted. The buffer itself says a moment earlier that it is ready for more. */
 async function appendPart(file: BegunFile, data: Uint8Array<ArrayBuffer>): Promise<void> {
   file.buffer.appendBuffer(data);
-  await new Promise((resolve) => file.buffer.addEventListener('updateend', resolve, { once: true }));
+  await hear(file.buffer, 'updateend');
   file.appended += data.length;
 }
 

@@ -27,6 +27,7 @@ const describeFormat = (family: string, itag: number, height = 0, bitrate = 1000
 });
 
 const h264 = [describeFormat('h', 136, 720), describeFormat('h', 137, 1080)];
+const oversized = describeFormat('h', 266, 2160);
 const vp9 = [describeFormat('9', 247, 720), describeFormat('9', 248, 1080)];
 const av1 = [describeFormat('1', 398, 720), describeFormat('1', 399, 1080)];
 const largeVp9 = [...vp9, describeFormat('9', 313, 2160)];
@@ -41,7 +42,9 @@ test.each([
   { offer: 'three codecs', formats: [...h264, ...vp9, ...av1, ...sound], chosen: '399 251' },
   { offer: 'a codec with much larger pictures', formats: [...h264, ...largeVp9, ...av1, ...sound], chosen: '248 251' },
   { offer: 'the preset in one codec only', formats: [...h264, vp9[0], ...sound], chosen: '137 251' },
-  { offer: 'no such quality', formats: [h264[0], ...sound], chosen: undefined },
+  { offer: 'no such quality', formats: [h264[0], ...sound], chosen: '136 251' },
+  { offer: 'a quality that only spherical videos play', formats: [...h264, oversized, ...sound], chosen: '137 251' },
+  { offer: 'nothing so low', formats: [describeFormat('h', 264, 1440), ...sound], chosen: '264 251' },
   { offer: 'an index elsewhere', formats: [{ ...h264[1], index: '500-599' }, ...sound], chosen: undefined },
   { offer: 'no sound', formats: h264, chosen: undefined },
 ])('of $offer the page gets first what the player will choose', ({ formats, chosen }) => {
@@ -62,6 +65,7 @@ test.each([
   selectFormats(capabilities, createManifestFromFormats(formats as Record<string, string>[], 60)).then((selected) => {
     set = selected;
   });
-  const picture = set!.videoInfos.find(({ video }) => video!.quality === preset);
-  expect(`${picture?.id} ${set!.audioInfos[0].id}`).toBe(chosen);
+  const allowed = set!.videoInfos.filter(({ video }) => video!.qualityHeight <= 1080);
+  const [picture] = allowed.length ? allowed : set!.videoInfos;
+  expect(`${picture.id} ${set!.audioInfos[0].id}`).toBe(chosen);
 });

@@ -1,4 +1,5 @@
-import { type QualityName, qualityFromSize } from '../../media/quality-names';
+import { type QualityName, qualityFromSize, qualityHeights } from '../../media/quality-names';
+import { findClosestFamily, findNearestFormat, isOversized, rankBySize } from '../../streaming/quality/first-format';
 
 /** A format as the answer about a video describes it. */
 export interface DescribedFormat {
@@ -22,14 +23,13 @@ export interface FirstMedia {
   sounds: DescribedFormat[];
 }
 
-/** Best first. */
-const videoCodecs = [/av01/, /vp0?9/, /avc1/];
+/** Codec families, best first. */
+const videoFamilies: readonly [family: string, codec: RegExp][] = [
+  ['1', /av01/],
+  ['9', /vp0?9/],
+  ['h', /avc1/],
+];
 const audioCodecs = [/opus/, /mp4a/];
-/** A codec whose pictures are so much smaller than another's comes after it. */
-const SMALL_FACTOR = 1.5;
-
-const getSize = ({ size }: DescribedFormat) => size!.split('x').map(Number) as [number, number];
-const getTallest = (group: readonly DescribedFormat[]) => Math.max(...group.map((format) => getSize(format)[1]));
 
 /**
  * For the service: the formats with which the player will begin, told before it is there; nothing where that isn't sure. The
@@ -40,26 +40,51 @@ export function describeFirstMedia(
   preset: QualityName,
   seconds: number,
 ): FirstMedia | undefined {
-  const groupBy = (codecs: readonly RegExp[]) =>
-    codecs.map((codec) => formats.filter(({ type }) => codec.test(type))).filter((group) => group.length);
-  const groups = groupBy(videoCodecs);
-  const tallest = Math.max(...groups.map(getTallest));
-  const isSmall = (group: readonly DescribedFormat[]) => tallest > SMALL_FACTOR * getTallest(group);
-  const pictures = [...groups.filter((group) => !isSmall(group)), ...groups.filter(isSmall)]
-    .map((group) => group.filter((format) => qualityFromSize(...getSize(format)) === preset))
-    .filter((group) => group.length);
-  const sounds = groupBy(audioCodecs).map((group) => {
-    const best = group.sort((a, b) => b.bitrate - a.bitrate);
-    return [best.find(({ isDefault }) => isDefault) ?? best[0]];
-  });
-  const [surePictures, sureSounds] = [pictures, sounds].map(takeSure);
-  return surePictures.length && sureSounds.length ? { seconds, pictures: surePictures, sounds: sureSounds } : undefined;
+  const pictures = takeSure(
+    choosePictures(
+      formats.filter(({ size, itag }) => size && !isOversized(itag)),
+      preset,
+    ),
+  );
+  const sounds = takeSure(audioCodecs.map((codec) => chooseSound(formats.filter(({ type }) => codec.test(type)))));
+  return pictures.length && sounds.length ? { seconds, pictures, sounds } : undefined;
+}
+
+/** For a device that plays all families the first, for one that doesn't play its family the next. */
+function choosePictures(formats: readonly DescribedFormat[], preset: QualityName): DescribedFormat[][] {
+  const groups = new Map(
+    videoFamilies.map(([family, codec]) => [family, formats.filter(({ type }) => codec.test(type)).map(readPicture)]),
+  );
+  const chosen: DescribedFormat[][] = [];
+  let families = [...groups.keys()].filter((family) => groups.get(family)!.length);
+  while (families.length) {
+    const family = findClosestFamily(rankBySize(families, groups), groups, preset);
+    const group = groups.get(family)!.sort((a, b) => b.video.area - a.video.area);
+    const { qualityHeight } = findNearestFormat(group, qualityHeights[preset]).video;
+    chosen.push(group.filter(({ video }) => video.qualityHeight === qualityHeight).map(({ format }) => format));
+    families = families.filter((other) => other !== family);
+  }
+  return chosen;
+}
+
+function readPicture(format: DescribedFormat) {
+  const [width, height] = format.size!.split('x').map(Number);
+  return {
+    format,
+    video: { height, area: width * height, qualityHeight: qualityHeights[qualityFromSize(width, height)] },
+  };
+}
+
+function chooseSound(formats: DescribedFormat[]): DescribedFormat[] {
+  const best = formats.sort((a, b) => b.bitrate - a.bitrate);
+  return [best.find(({ isDefault }) => isDefault) ?? best[0]].filter(Boolean);
 }
 
 /** Among several frame rates, or depths of colour, the device decides. */
 function takeSure(groups: readonly DescribedFormat[][]): DescribedFormat[] {
-  const end = groups.findIndex((group) => group.length > 1 || !beginsWithHeaders(group[0]));
-  return groups.slice(0, end < 0 ? undefined : end).map(([format]) => format);
+  const known = groups.filter((group) => group.length);
+  const end = known.findIndex((group) => group.length > 1 || !beginsWithHeaders(group[0]));
+  return known.slice(0, end < 0 ? undefined : end).map(([format]) => format);
 }
 
 /** Else the first request doesn't bring them with the first media. */

@@ -3,6 +3,7 @@ import { trustedStreamPattern } from '../../base/page/service-settings';
 import { getPresetQuality } from '../../base/storage/player-settings';
 import { dropEarlyPicture, setEarlyPicture } from '../../media/early-picture';
 import { isQualityName, type QualityName } from '../../media/quality-names';
+import { isOversized } from '../../streaming/quality/first-format';
 import { type PlayerArgs, parseBoolArg } from '../../videodata/argument-parsers';
 import { EarlyMedia } from './early-media';
 import { type DescribedFormat, describeFirstMedia, type FirstMedia } from './first-media';
@@ -15,6 +16,8 @@ const MAX_WAIT = 1000;
 const LOOK_AFTER = 150;
 /** At first the picture shares the network with its sound and the player's scripts. */
 const SHARE = 1 / 3;
+/** Connections begin slowly: one that has brought so many bytes by then may carry any format. */
+const TELLING_BYTES = 30_000;
 /** With one of these something else may come first, or the video is played in another way. */
 const obstacles = [
   ...['ad_module', 'ad3_module', 'live_playback', 'start', 'vesko_preroll'],
@@ -44,7 +47,7 @@ export function mayShowPictureEarly(args: PlayerArgs): boolean {
 export function showPictureEarly(first: FirstMedia, args: PlayerArgs, cpn: string): Promise<unknown> | undefined {
   const start = performance.now();
   const formats = [first.pictures, first.sounds].map((list) =>
-    list.find(({ type }) => MediaSource.isTypeSupported(type)),
+    list.find(({ type, itag }) => MediaSource.isTypeSupported(type) && !isOversized(itag)),
   );
   // Without a length the player asks for the headers alone first, and would throw the picture away.
   if (!formats.every((format) => format?.clen)) return undefined;
@@ -113,6 +116,6 @@ async function leaveThinNetwork(media: EarlyMedia, byteRate: number): Promise<vo
   if (!(await media.whenBegun)) return;
   // In steps: what has come while the page was busy counts, too.
   for (let i = 0; i < 3; i++) await delay(LOOK_AFTER / 3);
-  const isCarried = media.pictureBytes > SHARE * byteRate * (LOOK_AFTER / 1000);
+  const isCarried = media.pictureBytes > Math.min(TELLING_BYTES, SHARE * byteRate * (LOOK_AFTER / 1000));
   if (!isCarried && media.element.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) dropEarlyPicture();
 }

@@ -90,7 +90,10 @@ describe('FormatSelector', () => {
     ['hd1080', 7, 5],
     ['hd1080', 5, 4],
     ['large', 7, 3],
-    ['medium', 7, 1],
+    ['medium', 7, 2],
+    ['tiny', 7, 0],
+    ['highres', 7, 6],
+    ['auto', 7, 1],
     ['constructor', 7, 1],
     [undefined, 7, 1],
   ])('preset %s starts a ladder of %i at position %i', (preset, length, position) => {

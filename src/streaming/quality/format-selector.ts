@@ -13,10 +13,11 @@ import {
   qualityConstraintsEqual,
   unconstrainedQualityConstraint,
 } from '../../media/quality-constraint';
-import { type QualityName, qualityHeights } from '../../media/quality-names';
+import { isQualityName, qualityHeights } from '../../media/quality-names';
 import type { Representation } from '../../media/representations/representation';
 import type { LoaderPolicy } from '../loader-policy';
 import type { RequestSizer } from '../requests/request-sizer';
+import { findNearestFormat } from './first-format';
 
 const FAILURE_MEMORY_MS = 60_000;
 /** More restarts than this drop a format. */
@@ -28,14 +29,6 @@ const PEAK_WINDOW_SECONDS = 15;
 const CERTAIN_FACTOR = 2;
 /** Headroom of a format that begins with nothing in reserve. */
 const FRESH_START_FACTOR = 1.2;
-
-/** Starting position in the ladder of each preset quality. A position, not a lookup: the ladder may hold others there. */
-const PRESET_LADDER_POSITIONS: ReadonlyMap<string, number> = /* @__PURE__ */ new Map([
-  ['hd1440', 6],
-  ['hd1080', 5],
-  ['hd720', 4],
-  ['large', 3],
-]);
 
 export interface FormatChoice {
   audio: Representation;
@@ -131,7 +124,7 @@ export class FormatSelector {
     if (nowMs() >= this.restEnd) this.restEnd = Number.POSITIVE_INFINITY;
     const all = this.formatSet.videoInfos;
     const allowed = all.filter((format) => allowsFormat(constraint, format));
-    if (!allowed.length) allowed.push(findNearestFormat(all, constraint));
+    if (!allowed.length) allowed.push(findNearestFormat(all, constraint.maxHeight));
     // Formats that failed are tried again before any beyond the constraint.
     const usable = isLocked(constraint) ? [] : this.dropFailingFormats(allowed);
     this.ladder = this.thinLadder(usable.length ? usable : allowed);
@@ -202,6 +195,8 @@ export class FormatSelector {
 
   private isAudioTooDear(audio: MediaFormat): boolean {
     if (isLocked(this.constraint)) return this.constraint.maxHeight < 240;
+    // The page has begun with the best sound: another one would be fetched anew.
+    if (hasEarlyPicture()) return false;
     const video = this.ladder.find((format) => format.video!.quality !== 'tiny') ?? this.ladder[this.ladder.length - 1];
     const needed = this.getFormatByteRate(audio) + this.getFormatByteRate(video);
     return needed > this.requestSizer.getByteRatePerMediaSecond() / this.policy.upSwitchFactor;
@@ -284,7 +279,8 @@ export class FormatSelector {
     while (index > 0 && this.getFormatByteRate(ladder[index]) >= affordable) index--;
     console.log('Starting format by bandwidth:', index, ladder[index].id);
 
-    index = this.getPresetPosition() ?? index;
+    const presetIndex = this.getPresetIndex();
+    if (presetIndex >= 0) index = presetIndex;
     console.log('Starting format:', index, ladder[index].id);
     this.setLadderIndex(this.findCarriedIndex(index));
   }
@@ -303,13 +299,11 @@ export class FormatSelector {
     return this.ladder.indexOf(lower);
   }
 
-  private getPresetPosition(): number | undefined {
-    const preset = getPresetQuality() as QualityName;
-    const position = PRESET_LADDER_POSITIONS.get(preset);
-    if (position === undefined) return undefined;
-    // A lower quality that the ladder holds twice has moved the preset one up.
-    const next = this.ladder.findIndex(({ video }, i) => i > position && video!.qualityHeight > qualityHeights[preset]);
-    return next < 0 ? this.ladder.length - 1 : next - 1;
+  /** The preset quality, or the best one below it; -1 without a preset. */
+  private getPresetIndex(): number {
+    const preset = getPresetQuality();
+    const height = isQualityName(preset) && qualityHeights[preset];
+    return height ? this.ladder.indexOf(findNearestFormat(this.ladder.slice().reverse(), height)) : -1;
   }
 
   private setLadderIndex(index: number): void {
@@ -428,9 +422,4 @@ export class FormatSelector {
   private getRepresentation(format: MediaFormat): Representation {
     return this.manifest.streams[format.id];
   }
-}
-
-/** Plays where the constraint allows no format: the best one below its cap, else the lowest. Formats come best first. */
-function findNearestFormat(formats: readonly MediaFormat[], { maxHeight }: QualityConstraint): MediaFormat {
-  return formats.find(({ video }) => !maxHeight || video!.qualityHeight <= maxHeight) ?? formats[formats.length - 1];
 }

@@ -13,7 +13,8 @@ import type { DecoderCapabilities } from '../../media/decoder-capabilities';
 import { FormatSet } from '../../media/format-set';
 import type { StreamManifest } from '../../media/manifest/stream-manifest';
 import { getItag, isSphericalVideo, type MediaFormat } from '../../media/media-format';
-import { isQualityName, qualityHeights } from '../../media/quality-names';
+import { isQualityName } from '../../media/quality-names';
+import { findClosestFamily, isOversized, rankBySize } from './first-format';
 
 // Codec families, best first. The letters are those of the media formats.
 const VIDEO_FAMILIES = ['1', '9h', '9', 'h', '8', '(h', '(', 'H', '*'];
@@ -22,8 +23,6 @@ const AUDIO_FAMILIES = ['o', 'M', 'a', 'v', 'A', 'V'];
 const AUDIO_FAMILIES_AAC_FIRST = ['a', 'o', 'M', 'v', 'A', 'V'];
 const AUDIO_FAMILIES_SURROUND_FIRST = ['m', ...AUDIO_FAMILIES];
 
-/** Oversized formats that only spherical and live videos need. */
-const OVERSIZED_ITAGS = ['304', '266'];
 const MAX_STANDARD_FPS = 32;
 
 /** Formats by codec family. */
@@ -50,7 +49,8 @@ export function selectFormats(
   if (!videoFamilies.length || !audioFamily) return makeRejectedSyncPromise();
 
   if (videoFamilies[0] === '9' && groups.has('h') && isVp9Refused(capabilities, manifest)) videoFamilies.unshift('h');
-  const videoFamily = findClosestToPreset(videoFamilies, groups);
+  const preset = getPresetQuality();
+  const videoFamily = findClosestFamily(videoFamilies, groups, isQualityName(preset) ? preset : 'auto');
   const video = groups.get(videoFamily)!;
   const audio = groups.get(audioFamily)!;
   const fallbackVideo = groups.get(videoFamily === PLACEHOLDER_FAMILY ? videoFamily : 'h');
@@ -70,7 +70,7 @@ function groupFormatsByFamily(capabilities: DecoderCapabilities, manifest: Strea
   const allowsOversized = manifest.isLive || isSpherical(manifest);
   const groups: FormatGroups = new Map();
   manifest.getStreamList().forEach(({ info }) => {
-    if (!allowsOversized && OVERSIZED_ITAGS.includes(getItag(info))) return;
+    if (!allowsOversized && isOversized(getItag(info))) return;
     // The itag tells the family, but only a type that is understood tells what the stream holds.
     const { codecFamily: family } = info;
     if (family !== PLACEHOLDER_FAMILY && !(VIDEO_FAMILIES.includes(family) ? info.video : info.audio)) return;
@@ -83,31 +83,9 @@ function groupFormatsByFamily(capabilities: DecoderCapabilities, manifest: Strea
   return groups;
 }
 
-/** Moves families back whose pictures are much smaller than those of another. H.264 stays where it comes first. */
-function rankBySize(families: string[], groups: FormatGroups): string[] {
-  if (families[0] === 'h') return families;
-  const getHeight = (family: string) => Math.max(...groups.get(family)!.map(({ video }) => video!.height));
-  const tallest = Math.max(...families.map(getHeight));
-  const isSmall = (family: string) => tallest > 1.5 * getHeight(family);
-  return [...families.filter((family) => !isSmall(family)), ...families.filter(isSmall)];
-}
-
 /** Live VP9 can be ruled out for one browser. */
 function isVp9Refused({ experiments }: DecoderCapabilities, manifest: StreamManifest): boolean {
   return manifest.isLive && experiments.isEnabled('html5_vp9_live_blacklist_edge') && isEdge();
-}
-
-/** The first family that has the preset quality, else the one that comes closest: from below, if any does. */
-function findClosestToPreset(families: readonly string[], groups: FormatGroups): string {
-  const preset = getPresetQuality();
-  const wanted = isQualityName(preset) ? qualityHeights[preset] : 0;
-  if (!wanted) return families[0];
-  const getDistance = ({ video }: MediaFormat) => {
-    const missing = wanted - video!.qualityHeight;
-    return missing < 0 ? wanted - missing : missing;
-  };
-  const distances = families.map((family) => Math.min(...groups.get(family)!.map(getDistance)));
-  return families[distances.indexOf(Math.min(...distances))];
 }
 
 function isSpherical(manifest: StreamManifest): boolean {

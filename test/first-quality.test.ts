@@ -1,0 +1,91 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { qualityFromSize, qualityHeights, qualityOrder } from '../src/media/quality-names';
+import { type LocalPages, openLocalPages } from './local-pages';
+
+let pages: LocalPages;
+
+beforeAll(async () => {
+  pages = await openLocalPages();
+});
+afterAll(() => pages?.close());
+
+/** The heights that play. Those of H.264 end at 1440p, and at 1080p where there are 50 frames a second. */
+const upTo1080 = [144, 240, 360, 480, 720, 1080];
+const upTo1440 = [...upTo1080, 1440];
+const ladders = [
+  { id: 'zvLadderH264', heights: upTo1440 },
+  { id: 'zvRealRates', heights: [...upTo1440, 2160] },
+  { id: 'zvLadderFast', heights: upTo1080 },
+  { id: 'zvLadderGap', heights: [360, 1080] },
+  { id: 'zvLadderUpright', heights: upTo1440 },
+  { id: 'zvLadderWide', heights: upTo1440 },
+];
+
+/** The app's page notes the qualities that the app hears, the frame in it those that show. */
+const recorder = `
+  window.heard = [];
+  if (window === top) {
+    window.injectedObject = {
+      onPlayerReady() {},
+      onPlayerStateChange: (state, quality) => heard.push(quality),
+      onPlaybackQualityChange: (quality) => heard.push(quality),
+      onPlayerError: (code) => heard.push('error ' + code),
+    };
+  }
+  const noteSize = ({ target: { videoWidth, videoHeight } }) => heard.push(videoWidth + 'x' + videoHeight);
+  for (const type of ['loadeddata', 'resize', 'timeupdate']) document.addEventListener(type, noteSize, true);
+`;
+/** What a measurement on a network of 160 kbit/s leaves behind. */
+const badPlace = `localStorage['zv-player-bandwidth'] = JSON.stringify({
+  data: JSON.stringify({ delay: 0.5, stall: 0, byterate: 20000, init: 1 }),
+  creation: Date.now(),
+  expiration: Date.now() + 1e9,
+});`;
+const places = [
+  { place: 'a new web view', init: '' },
+  { place: 'one that comes from a bad place', init: badPlace },
+];
+const cases = ladders.flatMap((ladder) => places.map((place) => ({ ...ladder, ...place })));
+
+test.concurrent.each(cases)('every quality of $id begins as itself in $place', async ({ id, heights, init }) => {
+  const told: string[] = [];
+  const wanted: string[] = [];
+  for (const name of qualityOrder) {
+    const height = Math.max(heights[0]!, ...heights.filter((height) => height <= qualityHeights[name]));
+    const best = qualityOrder.find((other) => qualityHeights[other] === height);
+    wanted.push(`${name}: hears ${best}, sees ${best}, fetches each byte once`);
+    told.push(`${name}: ${await measure(id, name, init)}`);
+  }
+  expect(told).toEqual(wanted);
+});
+
+async function measure(id: string, quality: string, init: string): Promise<string> {
+  const context = await pages.browser.newContext();
+  await context.addInitScript(recorder + init);
+  const page = await context.newPage();
+  const fetched: string[] = [];
+  page.on('request', (request) => {
+    const { pathname, searchParams } = new URL(request.url());
+    if (pathname === '/videoplayback') fetched.push(`${searchParams.get('itag')}-${searchParams.get('range')}`);
+  });
+  await page.goto(`${pages.host.origin}/test?videoID=${id}&quality=${quality}`);
+  const frame = await (await page.waitForSelector('iframe')).contentFrame();
+  await frame!.waitForFunction('document.querySelector("video")?.currentTime > 1');
+  const [heard, sizes] = await Promise.all(page.frames().map((frame) => frame.evaluate<string[]>('heard')));
+  const shown = sizes!.map((size) => qualityFromSize(...(size.split('x').map(Number) as [number, number])));
+  await context.close();
+  return `hears ${list(heard!)}, sees ${list(shown)}, fetches ${describeWaste(fetched)}`;
+}
+
+const list = (words: string[]) => [...new Set(words)].join(' and ');
+
+/** One picture and one sound, and of each nothing twice. */
+function describeWaste(fetched: string[]): string {
+  const ends = new Map<string, number>();
+  for (const request of fetched) {
+    const [itag, start, end] = request.split('-');
+    if (Number(start) < (ends.get(itag!) ?? 0)) return fetched.join(' ');
+    ends.set(itag!, Number(end));
+  }
+  return ends.size === 2 ? 'each byte once' : fetched.join(' ');
+}
