@@ -29,12 +29,12 @@ import * as reportValues from './report-values';
 import type { Storyboard } from './storyboard';
 import { getAudioTrack, getAvailableAudioTracks } from './tracks';
 import { VideoDataQuestions } from './video-data-questions';
-import { VideoInfoRequest } from './video-info-request';
+import { VideoInfoRequest, type VideoInfoSettings } from './video-info-request';
 import type { PlayerResponse } from './video-record-types';
 
 /** One video as one player plays it: reads its arguments, loads its formats, and tells the player when it changed. */
 export class VideoData extends VideoDataQuestions {
-  private readonly videoInfoRequest = new VideoInfoRequest(this);
+  readonly videoInfoRequest = new VideoInfoRequest(this);
 
   constructor(args?: PlayerArgs | null) {
     super();
@@ -62,8 +62,8 @@ export class VideoData extends VideoDataQuestions {
     }
   }
 
-  sendVideoInfoRequest(): void {
-    this.videoInfoRequest.send();
+  sendVideoInfoRequest(settings: VideoInfoSettings): void {
+    this.videoInfoRequest.start(settings);
   }
 
   notifyDataLoaded(): void {

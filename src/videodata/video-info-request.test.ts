@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { sendVideoInfoRequestEarly } from './early-video-info';
 import { sampleVideoInfo } from './sample-video-info';
 import { VideoData } from './video-data';
+import type { VideoInfoSettings } from './video-info-request';
 
 /** Answers each request with the next of the given status and body. */
 class ScriptedXhr extends EventTarget {
@@ -43,6 +44,17 @@ afterEach(() => {
 
 const url = 'https://www.zuvio.com/get_video_info?video_id=sampleVideo';
 
+const settings: VideoInfoSettings = {
+  url,
+  maxRetries: 0,
+  timeoutMs: 0,
+  withCredentials: false,
+  sendVisitorIdHeader: false,
+  usePromiseRequest: false,
+  checkHouseBrandVars: false,
+  setDataOnFail: true,
+};
+
 /** Runs a whole request and lists what the video told. */
 function request(answers: [number, string][], maxRetries = 2, args = {}): [VideoData, unknown[]] {
   ScriptedXhr.answers = answers;
@@ -51,13 +63,8 @@ function request(answers: [number, string][], maxRetries = 2, args = {}): [Video
   video.subscribe('dataloaded', () => events.push('dataloaded'));
   video.subscribe('dataloaderror', ({ errorCode, fatal }) => events.push(`${errorCode} ${fatal}`));
   video.subscribe('onStatusFail', ({ reason }) => events.push(reason));
-  Object.assign(video, {
-    videoInfoUrl: url,
-    videoInfoMaxRetries: maxRetries,
-    setDataOnFail: true,
-    isLoading: true,
-  });
-  video.sendVideoInfoRequest();
+  video.isLoading = true;
+  video.sendVideoInfoRequest({ ...settings, maxRetries });
   vi.runAllTimers();
   return [video, events];
 }
@@ -112,7 +119,7 @@ describe('the request for video information', () => {
   test('means nothing to a disposed video', () => {
     ScriptedXhr.answers = [[200, sampleVideoInfo]];
     const video = new VideoData({ video_id: 'v' });
-    video.sendVideoInfoRequest();
+    video.sendVideoInfoRequest(settings);
     video.dispose();
     vi.runAllTimers();
     expect(video.title).toBe('');

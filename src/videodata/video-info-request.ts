@@ -41,6 +41,19 @@ interface RequestingVideo extends VideoDataQuestions {
   notifyDataLoaded(): void;
 }
 
+/** How the service is asked about a video. */
+export interface VideoInfoSettings {
+  url: string;
+  maxRetries: number;
+  timeoutMs: number;
+  withCredentials: boolean;
+  sendVisitorIdHeader: boolean;
+  usePromiseRequest: boolean;
+  checkHouseBrandVars: boolean;
+  /** The video takes the data of a refusal, too. */
+  setDataOnFail: boolean;
+}
+
 function tick(name: string): void {
   recordCsiTick(name);
   tickVideoToAd(name);
@@ -48,6 +61,8 @@ function tick(name: string): void {
 
 /** Fetches what the service knows of a video whose arguments describe no formats. */
 export class VideoInfoRequest {
+  /** Of the last request; undefined while the video's own arguments were enough. */
+  settings: VideoInfoSettings | undefined;
   /** Retries sent so far. */
   private videoInfoRetryCount = 0;
   private videoInfoSendTime = 0;
@@ -57,11 +72,17 @@ export class VideoInfoRequest {
     this.videoInfoRetryTimer = video.registerDisposable(new RetryTimer(() => this.send(), RETRY_DELAY_MS));
   }
 
-  send(): void {
-    const url = this.buildUrl();
-    const options = this.buildOptions();
+  start(settings: VideoInfoSettings): void {
+    this.settings = settings;
+    this.send();
+  }
+
+  private send(): void {
+    const settings = this.settings!;
+    const url = this.buildUrl(settings);
+    const options = this.buildOptions(settings);
     let earlyAnswer = takeEarlyVideoInfo(url);
-    if (earlyAnswer || this.video.useVideoInfoPromiseRequest) {
+    if (earlyAnswer || settings.usePromiseRequest) {
       const ask = (target: string, targetOptions: RequestOptions) => {
         const answer = earlyAnswer ?? sendPromiseRequest(target, targetOptions);
         earlyAnswer = undefined;
@@ -83,19 +104,17 @@ export class VideoInfoRequest {
     this.videoInfoSendTime = nowMs();
   }
 
-  private buildUrl(): string {
-    const { videoInfoUrl, isPreload } = this.video;
+  private buildUrl({ url }: VideoInfoSettings): string {
     const params: PlayerArgs = {};
     if (this.videoInfoRetryCount) params.playerretry = this.videoInfoRetryCount;
-    if (isPreload) params.preload = 1;
-    return addUrlParams(videoInfoUrl, params);
+    if (this.video.isPreload) params.preload = 1;
+    return addUrlParams(url, params);
   }
 
-  private buildOptions(): RequestOptions {
-    const { sendVisitorIdHeader, visitorData, videoInfoTimeoutMs, videoInfoWithCredentials } = this.video;
-    const options: RequestOptions = { format: 'RAW', method: 'GET', withCredentials: videoInfoWithCredentials };
+  private buildOptions({ sendVisitorIdHeader, timeoutMs, withCredentials }: VideoInfoSettings): RequestOptions {
+    const { visitorData } = this.video;
+    const options: RequestOptions = { format: 'RAW', method: 'GET', timeout: timeoutMs, withCredentials };
     if (sendVisitorIdHeader && visitorData) options.headers = { 'X-Norb-Visitor-Id': visitorData };
-    if (videoInfoTimeoutMs > 0) options.timeout = videoInfoTimeoutMs;
     return options;
   }
 
@@ -118,9 +137,10 @@ export class VideoInfoRequest {
 
   private takeAnswer(answer: PlayerArgs): void {
     const { video } = this;
-    if (video.checkHouseBrandVars) warnUnknownHouseBrandVars(answer);
+    const { checkHouseBrandVars, setDataOnFail } = this.settings!;
+    if (checkHouseBrandVars) warnUnknownHouseBrandVars(answer);
     if (answer.status === 'fail') {
-      if (video.setDataOnFail) video.setData(answer);
+      if (setDataOnFail) video.setData(answer);
       video.publish('onStatusFail', answer);
       return;
     }
@@ -141,8 +161,9 @@ export class VideoInfoRequest {
   private onVideoInfoError(request?: XMLHttpRequest): void {
     const { video } = this;
     if (video.isDisposed()) return;
+    const { maxRetries, url } = this.settings!;
     const status = request ? request.status : -1;
-    const isExhausted = this.videoInfoRetryCount >= video.videoInfoMaxRetries || status === 400;
+    const isExhausted = this.videoInfoRetryCount >= maxRetries || status === 400;
     let errorCode = status > 200 ? 'manifest.net.badstatus' : 'manifest.net.connect';
     const seconds = (nowMs() - this.videoInfoSendTime) / 1000;
     const details: ErrorDetails = { backend: 'gvi', rc: status, rt: seconds.toFixed(3) };
@@ -150,9 +171,9 @@ export class VideoInfoRequest {
     if (!isExhausted) {
       this.videoInfoRetryCount++;
       this.videoInfoRetryTimer.start();
-    } else if (video.videoInfoMaxRetries > 0) {
+    } else if (maxRetries > 0) {
       errorCode = 'manifest.net.retryexhausted';
-      details.urllen = String(video.videoInfoUrl.length);
+      details.urllen = String(url.length);
     }
     video.publish('dataloaderror', new PlaybackError(errorCode, isExhausted, details));
   }

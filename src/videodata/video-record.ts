@@ -144,17 +144,6 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   isLoading = false;
   highResLogging = false;
 
-  // Settings of the video-information request; the player fills them before the first send
-  videoInfoUrl = '';
-  videoInfoMaxRetries = 0;
-  sendVisitorIdHeader = false;
-  checkHouseBrandVars = false;
-  setDataOnFail = false;
-  videoInfoWithCredentials = false;
-  /** 0: no time limit. */
-  videoInfoTimeoutMs = 0;
-  useVideoInfoPromiseRequest = false;
-
   // Playback flags
   isAutoplay = false;
   autonav = false;

@@ -120,7 +120,7 @@ export class AddressRenewal {
     answer.subscribe('dataloaderror', (error) => {
       if (error.fatal) recovery.onFatalError(error);
       // As long as there is media to play, or nobody plays, the answer isn't missed.
-      else if (!states.state.isBuffering()) answer.videoInfoMaxRetries++;
+      else if (!states.state.isBuffering()) answer.videoInfoRequest.settings!.maxRetries++;
     });
     // More refusals would only make it doubt the format.
     if (mediaElement) resources.loader?.pauseLoader(true);

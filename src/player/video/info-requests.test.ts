@@ -10,25 +10,25 @@ afterEach(() => {
 
 /** The request that the player would send for a video. */
 function requestInfo(args: PlayerArgs) {
-  vi.spyOn(VideoData.prototype, 'sendVideoInfoRequest').mockImplementation(() => {});
+  const send = vi.spyOn(VideoData.prototype, 'sendVideoInfoRequest').mockImplementation(() => {});
   const { player } = makeTestPlayer();
   player.setVideoData(new VideoData({ video_id: 'zvSampleAll', ...args }), () => ({}));
   player.loading.startLoad();
-  const { videoInfoUrl, videoInfoMaxRetries } = player.videoData;
   player.dispose();
-  return { params: parseUrlQuery(videoInfoUrl), videoInfoMaxRetries };
+  const [{ url, maxRetries }] = send.mock.lastCall!;
+  return { params: parseUrlQuery(url), maxRetries };
 }
 
 test('asks once for a video whose arguments name no formats', () => {
-  const { params, videoInfoMaxRetries } = requestInfo({ list: 'PL1', slot_pos: 0 });
+  const { params, maxRetries } = requestInfo({ list: 'PL1', slot_pos: 0 });
   expect(params).toMatchObject({ video_id: 'zvSampleAll', html5: '1', el: 'detailpage', list: 'PL1', width: '640' });
   expect(params.slot_pos).toBe('0');
   expect(params).not.toHaveProperty('vis');
-  expect(videoInfoMaxRetries).toBe(2);
+  expect(maxRetries).toBe(2);
 });
 
 test('an ad gets no second try', () => {
-  expect(requestInfo({ adformat: '2_7' }).videoInfoMaxRetries).toBe(0);
+  expect(requestInfo({ adformat: '2_7' }).maxRetries).toBe(0);
 });
 
 test("a second screen's token is never joined by the viewer's own", () => {

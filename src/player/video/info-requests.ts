@@ -73,18 +73,19 @@ export class InfoRequests {
     const { config } = this.player;
     if (video.isDisposed()) return;
     const { experiments } = config;
-    video.videoInfoUrl = this.buildVideoInfoUrl();
-    video.videoInfoMaxRetries = video.isAd() ? 0 : MAX_RETRIES;
-    video.sendVisitorIdHeader = config.sendVisitorIdHeader;
-    video.checkHouseBrandVars = config.isHouseBrandPlayer;
-    video.setDataOnFail =
-      !experiments.isEnabled('web_player_data_on_fail_killswitch') ||
-      experiments.isEnabled('enable_brevlo_error_screen');
-    video.videoInfoWithCredentials = !experiments.isEnabled('disable_gvi_cors');
-    video.videoInfoTimeoutMs = experiments.getNumber('html5_get_video_info_timeout_ms') || INFO_TIME_LIMIT;
-    video.useVideoInfoPromiseRequest = experiments.isEnabled('html5_get_video_info_promiseajax');
     video.isLoading = true;
-    video.sendVideoInfoRequest();
+    video.sendVideoInfoRequest({
+      url: this.buildVideoInfoUrl(),
+      maxRetries: video.isAd() ? 0 : MAX_RETRIES,
+      timeoutMs: experiments.getNumber('html5_get_video_info_timeout_ms') || INFO_TIME_LIMIT,
+      withCredentials: !experiments.isEnabled('disable_gvi_cors'),
+      sendVisitorIdHeader: config.sendVisitorIdHeader,
+      usePromiseRequest: experiments.isEnabled('html5_get_video_info_promiseajax'),
+      checkHouseBrandVars: config.isHouseBrandPlayer,
+      setDataOnFail:
+        !experiments.isEnabled('web_player_data_on_fail_killswitch') ||
+        experiments.isEnabled('enable_brevlo_error_screen'),
+    });
   }
 
   /** Somebody is about to play: the request that follows takes this one's answer. */

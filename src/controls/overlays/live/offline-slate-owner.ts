@@ -75,12 +75,13 @@ export class OfflineSlateOwner extends Disposable {
     const { videoData } = this;
     if (!videoData) return;
     this.planRequest();
-    const { videoId, videoInfoUrl, videoInfoWithCredentials, sendVisitorIdHeader, visitorData } = videoData;
+    const { videoId, videoInfoRequest, visitorData } = videoData;
+    const { settings } = videoInfoRequest;
     const url = `${getPlayerConfig(this.api).baseZvUrl}get_video_info`;
-    sendAjaxRequest(videoInfoUrl || addUrlParams(url, { html5: '1', video_id: videoId }), {
+    sendAjaxRequest(settings?.url ?? addUrlParams(url, { html5: '1', video_id: videoId }), {
       format: 'RAW',
-      withCredentials: videoInfoWithCredentials,
-      headers: sendVisitorIdHeader && visitorData ? { 'X-Norb-Visitor-Id': visitorData } : undefined,
+      withCredentials: settings?.withCredentials,
+      headers: settings?.sendVisitorIdHeader && visitorData ? { 'X-Norb-Visitor-Id': visitorData } : undefined,
       timeout: REQUEST_TIMEOUT_MS,
       onSuccess: ({ responseText }) => {
         if (videoData === this.videoData) this.takeAnswer(responseText);
