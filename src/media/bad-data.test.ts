@@ -72,7 +72,7 @@ const mpd =
 <Representation id="137" bandwidth="8000" width="640" height="360"><BaseURL>https://a.zuviovideo.com/</BaseURL>
 </Representation></AdaptationSet></Period></MPD>`);
 
-/** The same numbers in each run, so that a failing case can be repeated. */
+/** Returns the same numbers in each run, so that a failing case can be repeated. */
 function makeRandom(seed: number): (limit: number) => number {
   let state = seed;
   return (limit) => {
@@ -132,7 +132,7 @@ function readAsMpd(data: Uint8Array): void {
   manifest.dispose();
 }
 
-/** Milliseconds of the fastest try: a busy machine makes one of them slow, a fault each. */
+/** Milliseconds of the fastest of several tries. A busy machine slows down one of them, a real fault all. */
 function measureFastest(read: () => void): number {
   let fastest = Infinity;
   for (let tries = 0; tries < 5 && fastest > MAX_MS; tries++) {

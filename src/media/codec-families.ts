@@ -1,6 +1,6 @@
 export const PLACEHOLDER_FAMILY = 'f';
 
-/** Codec family of each itag. Several itags share one letter code, so the table is kept by family. */
+/** The itags of each codec family. */
 const itagsByFamily: Readonly<Record<string, string>> = {
   [PLACEHOLDER_FAMILY]: '0',
   h: '133 134 135 136 137 138 160 264 266 298 299 304 305',
@@ -28,7 +28,7 @@ const itagsByFamily: Readonly<Record<string, string>> = {
 
 let codecFamilyByItag: Map<string, string> | undefined;
 
-/** Empty for an unlisted itag. */
+/** Returns an empty text for an unknown itag. */
 export function getCodecFamily(itag: string): string {
   if (!codecFamilyByItag) {
     codecFamilyByItag = new Map();

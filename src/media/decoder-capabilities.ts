@@ -4,7 +4,7 @@ import type { FormatSet } from './format-set';
 import { getItag, isHdrVideo, isVp9HdrFormat, type MediaFormat } from './media-format';
 import { isMimeTypeSupported } from './mime-support';
 
-/** What the capability tests read of the player's experiments. */
+/** The part of the player's experiments that is used here. */
 export interface CapabilityExperiments {
   isEnabled(name: string): boolean;
 }
@@ -13,7 +13,7 @@ export type CodecAttribute = 'width' | 'height' | 'framerate' | 'bitrate' | 'eot
 type AttributeValue = number | string;
 type AttributeLimits = Partial<Record<CodecAttribute, AttributeValue>>;
 
-/** What a streaming receiver tells of itself, each on some models only. */
+/** Functions by which a streaming receiver describes itself. Each exists only on some models. */
 interface ReceiverPlatform {
   canDisplayType?(mimeType: string): boolean;
   getValue?(key: string): AttributeLimits | null;
@@ -24,11 +24,11 @@ interface CodecAttributeProbe {
   readonly isAudio?: boolean;
   readonly valid: AttributeValue;
   readonly invalid: AttributeValue;
-  /** Empty or 0 when the format doesn't tell. */
+  /** The format's value of this attribute; empty, 0 or undefined if unknown. */
   readonly valueOf: (format: MediaFormat) => AttributeValue | undefined;
 }
 
-/** A platform honours an attribute when it takes the valid value and refuses the invalid one. */
+/** Values that show whether the platform checks an attribute: then it accepts `valid`, but not `invalid`. */
 const codecAttributeProbes: readonly CodecAttributeProbe[] = [
   { name: 'width', valid: 640, invalid: 99999, valueOf: ({ video }) => video?.width },
   { name: 'height', valid: 360, invalid: 99999, valueOf: ({ video }) => video?.height },
@@ -38,11 +38,13 @@ const codecAttributeProbes: readonly CodecAttributeProbe[] = [
   { name: 'channels', isAudio: true, valid: 2, invalid: 99, valueOf: ({ audio }) => audio?.numChannels },
 ];
 
-/** Answers what this device can decode. The platform is slow to ask, so each attribute is tried out once. */
+/**
+ * Tells which formats this device can decode. Asking the platform is slow, so its behaviour is cached per attribute.
+ */
 export class DecoderCapabilities {
   private readonly receiver = getPageGlobal<ReceiverPlatform>('cast.receiver.platform');
   private readonly isReceiver = Boolean(this.receiver?.canDisplayType);
-  /** Upper limits that a streaming receiver names instead of answering questions. */
+  /** Upper limits for formats, from streaming receivers that can't be asked about a single type. */
   private readonly receiverLimits: AttributeLimits | null;
   private readonly answers: Partial<Record<CodecAttribute, boolean>> = {};
 
@@ -109,7 +111,7 @@ export class DecoderCapabilities {
     return this.isTypeSupportedByDevice(preferred) ? preferred : other;
   }
 
-  /** Some platforms refuse bitrates that they play well. */
+  /** Whether the platform refuses high bitrates although it can play them: then bitrates aren't checked. */
   private hasBadBitrates(): boolean {
     const acceptsBitrate = (bitrate: number) =>
       this.isTypeSupportedByDevice(`video/webm; codecs="vp9"; width=3840; height=2160; bitrate=${bitrate}`);
@@ -119,7 +121,7 @@ export class DecoderCapabilities {
   }
 }
 
-/** Asks the platform how smoothly it decodes each video format, and notes the answers in the formats. */
+/** Asks the platform how smoothly it decodes each video format, and stores the answers in the formats. */
 export async function probeSmoothDecoding(formatSet: FormatSet): Promise<FormatSet> {
   const { mediaCapabilities } = navigator;
   if (!mediaCapabilities?.decodingInfo) return formatSet;
@@ -132,7 +134,7 @@ export async function probeSmoothDecoding(formatSet: FormatSet): Promise<FormatS
       formats[index].isSmooth = answer.smooth;
     });
   } catch {
-    // The formats stay unprobed.
+    // If the platform can't tell, `isSmooth` stays null.
   }
   return formatSet;
 }

@@ -4,7 +4,7 @@ import { clearGuardedTimeout, setGuardedTimeout } from '../base/timing/timers';
 import { MediaSourceWrapper } from './media-source';
 import { type FilePlace, SourceBufferWrapper } from './source-buffers';
 
-/** What an element has told before anybody listened, with the ready state that it had then. */
+/** Events that the element may have fired before the player listened, each with the `readyState` that it leads to. */
 const toldEvents: readonly [type: string, readyState: number][] = [
   ['loadstart', 0],
   ['durationchange', 1],
@@ -12,32 +12,32 @@ const toldEvents: readonly [type: string, readyState: number][] = [
   ['loadeddata', 2],
   ['canplay', 3],
 ];
-/** Milliseconds after which the page's request counts as late. */
+/** Milliseconds to wait for the answer to the page's request before the player sends one of its own. */
 const PATIENCE = 1000;
-/** Its answer may have come already, and the page was too busy to hear of it. */
+/** The player waits at least this long: the answer may be there, but the page was too busy to handle it. */
 const LEAST_PATIENCE = 200;
 const globalName = 'zv.player.earlyPicture_';
 /**
- * Of an address, these name the playback, and the file and bytes that it asks for. All else, from the host to the signature,
- * may differ from one answer about a video to the next.
+ * The address parameters that identify the playback, the file and its bytes. Addresses of the same media may differ in
+ * everything else, from the host to the signature.
  */
 const namingParameters = ['cpn', 'itag', 'xtags', 'lmt', 'range'];
 
-/** A request that the page has sent before the player was there. */
+/** A media request that the page has sent before the player has loaded. */
 export interface EarlyMediaRequest {
-  /** Milliseconds of the clock. */
+  /** In milliseconds, as returned by `nowMs`. */
   readonly sentTime: number;
-  /** Its answer has begun to come. */
+  /** Whether the answer has begun to arrive. */
   hasCome?: boolean;
-  /** When all of it was there. */
+  /** When the whole answer had arrived, in milliseconds. */
   endTime?: number;
-  /** The server has none. */
+  /** Whether the request has failed, so that the player must send its own. */
   isRefused?: boolean;
 }
 
 export type BodyReader = Pick<ReadableStreamDefaultReader<Uint8Array<ArrayBuffer>>, 'read' | 'cancel'>;
 
-/** What readers of media need of an answer. */
+/** The members of a `Response` that readers of media use. */
 export interface MediaAnswer extends Pick<Response, 'ok' | 'status' | 'headers'> {
   readonly body: { getReader(): BodyReader } | null;
 }
@@ -46,26 +46,26 @@ export interface EarlyAnswer extends EarlyMediaRequest {
   readonly response: Promise<MediaAnswer>;
 }
 
-/** A source buffer with the beginning of a file. */
+/** A source buffer that has the beginning of a file already. */
 export interface BegunFile {
   readonly buffer: SourceBuffer;
   readonly formatId: string;
-  /** Bytes that it has of the file. */
+  /** How many bytes of the file have been appended. */
   appended: number;
-  /** With the index, after which the media begins. */
+  /** Bytes of init segment and index together. The media begins after them. */
   readonly headerBytes: number;
 }
 
-/** The beginning of a video that the page has asked for while the player was on its way, in an element that shows it. */
+/** The first media of a video, requested by the page while the player loads, and an element that shows it. */
 export interface EarlyPicture {
   readonly element: HTMLVideoElement;
   isElementTaken?: boolean;
   readonly mediaSource: MediaSource;
-  /** By address. Who asks for the same media gets them. */
+  /** The answers to the page's requests, by address. The player takes them if it requests the same media. */
   readonly answers: Map<string, EarlyAnswer>;
-  /** The picture, then the sound. */
+  /** The file of the picture, then that of the sound. */
   readonly files: readonly BegunFile[];
-  /** Nobody goes on with answers that are still there. Resolves when nothing more is appended. */
+  /** Cancels the answers that nobody has taken. Resolves when no more data is being appended. */
   end(): Promise<unknown>;
 }
 
@@ -74,19 +74,20 @@ export function setEarlyPicture(picture: EarlyPicture | undefined): void {
 }
 
 const getEarlyPicture = () => getPageGlobal<EarlyPicture>(globalName);
-/** Until the player plays something. */
+/** True until the player plays something, or the picture is dropped. */
 export const hasEarlyPicture = () => Boolean(getEarlyPicture());
 
 /**
- * The player's start takes long on a phone. Where a picture shows already, the page must answer in between, so that the
- * step gets a task of its own. Elsewhere that would only delay the picture, and in a hidden page a timer takes a second.
+ * Runs one step of the player's start. If a picture shows already, the step gets a task of its own, so that a slow
+ * phone can react to the viewer in between. Without a picture that would only delay it, and in a hidden page a timer
+ * takes a second.
  */
 export function runStartStep(step: () => void): void {
   if (hasEarlyPicture() && !document.hidden) setGuardedTimeout(step, 0);
   else step();
 }
 
-/** The page's element, out of the page: the player has a place of its own for it. */
+/** Hands the page's element over to the player, and removes it from the page: the player puts it elsewhere. */
 export function takeEarlyElement(): HTMLVideoElement | undefined {
   const picture = getEarlyPicture();
   if (!picture || picture.isElementTaken) return undefined;
@@ -96,7 +97,10 @@ export function takeEarlyElement(): HTMLVideoElement | undefined {
   return picture.element;
 }
 
-/** For a picture that had better not come. What the player has of it stays there, without its media. */
+/**
+ * Removes an early picture that turned out to be of no use. If the player has the element already, only the download
+ * ends.
+ */
 export function dropEarlyPicture(): void {
   const picture = getEarlyPicture();
   if (!picture) return;
@@ -110,8 +114,9 @@ export function dropEarlyPicture(): void {
 }
 
 /**
- * Whoever takes the answer learns by `onOther` that another request will bring it: one of this moment, or the early one after
- * all. It tells whether anybody still waits.
+ * Returns the page's answer if it is for the same media. `onOther` is called when another request brings the media:
+ * without an argument for a new request, or with the early one if that is faster after all. `onOther` returns whether
+ * the answer is still wanted.
  */
 export function takeEarlyAnswer(url: string, onOther: (request?: EarlyAnswer) => boolean): EarlyAnswer | undefined {
   const { answers } = getEarlyPicture() ?? {};
@@ -124,7 +129,10 @@ export function takeEarlyAnswer(url: string, onOther: (request?: EarlyAnswer) =>
   return undefined;
 }
 
-/** The page's address may be no longer good, or lead to a server that is busy by now. The first good answer counts. */
+/**
+ * If the early answer is late or has failed, requests the media at the player's own address: the page's may have
+ * expired, or lead to a busy server. The first good answer counts.
+ */
 function askAnewWhenLate(early: EarlyAnswer, url: string, onOther: (request?: EarlyAnswer) => boolean) {
   return new Promise<MediaAnswer>((resolve, reject) => {
     let other: AbortController | undefined;
@@ -154,24 +162,27 @@ function askAnewWhenLate(early: EarlyAnswer, url: string, onOther: (request?: Ea
   });
 }
 
-/** Parameters can stand in the path, too. */
+/** Returns the identifying parameters of an address. They may also be in its path. */
 const nameMedia = (url: string) =>
   namingParameters.map((name) => new RegExp(`[?&/]${name}[=/]([^&/]*)`).exec(url)?.[1]).join();
 
-/** For who plays in the page's element what the page has asked for. Whatever else plays there begins anew. */
+/**
+ * Returns the page's media source if the player uses the page's element and has taken all answers. If not, the early
+ * picture ends, and the player starts from the beginning.
+ */
 export function takeEarlyMediaSource(element: HTMLMediaElement): MediaSourceWrapper | undefined {
   const picture = getEarlyPicture();
   if (!picture) return undefined;
   setEarlyPicture(undefined);
   const isWanted = picture.element === element && !picture.answers.size && picture.files.length > 0;
   const hasEnded = picture.end();
-  // It would lie over the player.
+  // The player uses another element, which this one would cover.
   if (!picture.isElementTaken) picture.element.remove();
   if (!isWanted || picture.mediaSource.readyState !== 'open') return undefined;
   return new BegunMediaSource(picture, hasEnded);
 }
 
-/** Has its source buffers already, with the first media. */
+/** The page's media source. Its source buffers exist already, with the first media. */
 class BegunMediaSource extends MediaSourceWrapper {
   constructor(
     private readonly picture: EarlyPicture,
@@ -196,11 +207,11 @@ class BegunMediaSource extends MediaSourceWrapper {
 }
 
 /**
- * Passes over what it has already of the file that is appended to it: browsers drop the rest of a picture whose beginning
- * comes again, though it may be playing.
+ * Skips the bytes of a file that are in the buffer already: if the beginning of a picture is appended again, browsers
+ * drop the rest of it, even while it plays.
  */
 class BegunSourceBuffer extends SourceBufferWrapper {
-  /** Where in the file the next append continues; NaN once something else has come. */
+  /** Position in the file where the next append has to begin; NaN after any other append. */
   private next = 0;
 
   constructor(
@@ -213,12 +224,12 @@ class BegunSourceBuffer extends SourceBufferWrapper {
   override append(data: Uint8Array<ArrayBuffer>, isInitSegment?: boolean, place?: FilePlace): void {
     const { appended, buffer, formatId, headerBytes } = this.file;
     const position = place?.formatId === formatId ? place.position : Number.NaN;
-    // Half an index is of no use.
+    // If the headers are incomplete, the whole file is appended again.
     const goesOn = position === this.next && appended >= headerBytes;
     const known = goesOn ? Math.max(0, appended - position) : 0;
-    // What is there may end amid a frame, which other media doesn't continue.
+    // The buffer may end in the middle of a frame, which other media can't continue.
     if (!goesOn && this.next >= 0) this.abort();
-    // Throws when the buffer is full: the same comes again.
+    // Throws if the buffer is full. The caller then appends the same data again later.
     if (known < data.length) super.append(data.subarray(known));
     else setTimeout(() => buffer.dispatchEvent(new Event('updateend')));
     if (goesOn) this.next = isInitSegment ? headerBytes : position + data.length;
@@ -226,7 +237,7 @@ class BegunSourceBuffer extends SourceBufferWrapper {
 
   override abort(): void {
     this.next = Number.NaN;
-    // Once all media has come nothing is left half done, and browsers refuse.
+    // Browsers refuse `abort` when all media has been appended, and nothing is left to abort.
     if (this.mediaSource.readyState !== 'ended') super.abort();
   }
 }

@@ -3,12 +3,12 @@ import type { MediaFormat } from './media-format';
 
 /** The formats chosen for one video on this device, best first. */
 export class FormatSet {
-  /** One per audio format that names its track. */
+  /** One for each audio format that names its track. */
   readonly audioTracks: AudioTrack[] = [];
-  /** Takes the place of formats that turned out to be unavailable. */
+  /** Whether this set is the `fallback` of another one. */
   isLastResort = false;
 
-  /** `fallback` holds formats to go on with when the chosen ones turn out to be unavailable. */
+  /** `fallback` holds the formats to use if the chosen ones turn out to be unavailable. */
   constructor(
     readonly videoInfos: MediaFormat[],
     readonly audioInfos: MediaFormat[] = [],

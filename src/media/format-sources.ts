@@ -6,7 +6,7 @@ import { MediaUrl } from './media-url';
 import { canPlayTypeWithFallbacks, getSharedVideoElement } from './mime-support';
 import { type QualityName, qualityOrder } from './quality-names';
 
-/** One stream as the video's arguments describe it. */
+/** Describes one stream in the video's arguments. */
 export type StreamEntry = Readonly<Record<string, unknown>>;
 
 export function readEntryText(entry: StreamEntry, key: string): string {
@@ -14,12 +14,12 @@ export function readEntryText(entry: StreamEntry, key: string): string {
   return value ? String(value) : '';
 }
 
-/** What the sources read of the player's configuration. */
+/** The part of the player's configuration that is used here. */
 export interface FormatSourceConfig {
   rejectsUrlFormatSources(isAd: boolean): boolean;
 }
 
-/** A stream that the media element plays whole from one address. */
+/** A stream that the browser plays by itself, from one address. */
 export class FormatSource {
   constructor(readonly format: MediaFormat) {}
 
@@ -90,7 +90,7 @@ export class HlsFormatSource extends FormatSource {
     return this.handle;
   }
 
-  /** Takes effect when the address is next asked for. */
+  /** Takes effect with the next call of `getSourceUrlHandle`. */
   selectAudioTrack(trackId: string): void {
     this.builder.selectedAudioTrackId = trackId;
     this.handle = null;
@@ -106,7 +106,7 @@ export function createProgressiveFormatSources(
   const sources: FormatSource[] = [];
   for (const entry of entries) {
     const address = readEntryText(entry, 'url');
-    // An untrusted address would only throw later, when playback already waits for it.
+    // Skips an untrusted address, which would throw later, during playback.
     if (!address || !isTrustedStreamUrl(address, true)) continue;
     const url = new MediaUrl(address);
     for (const name of Object.keys(extraParameters)) url.set(name, extraParameters[name]);
@@ -129,7 +129,7 @@ function createProgressiveFormat(entry: StreamEntry): MediaFormat {
   );
 }
 
-/** Sources for media outside the service, of which nothing but the type is known. */
+/** Sources for media outside the service. Only their type is known. */
 export function createPlainUrlFormatSources(entries: readonly StreamEntry[]): PlainUrlFormatSource[] {
   return entries
     .filter((entry) => entry.url)
@@ -139,7 +139,7 @@ export function createPlainUrlFormatSources(entries: readonly StreamEntry[]): Pl
     });
 }
 
-/** One playable source for each quality, best first. Rejected when there is none. */
+/** One playable source for each quality, best first. Rejects if there is none. */
 export function selectPlayableFormatSources(
   sources: readonly FormatSource[],
   refuse: boolean,

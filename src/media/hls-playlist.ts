@@ -28,17 +28,17 @@ export interface HlsVariant {
   readonly fps: number;
   /** Bits per second. */
   readonly bitrate: number;
-  /** The audio that belongs to a video variant. */
+  /** Itag of the audio that belongs to this video variant. */
   readonly audioItag: string | null;
   readonly languageInfo: LanguageInfo | null;
 }
 
-/** What the playlists read of the player's configuration. */
+/** The part of the player's configuration that is used here. */
 export interface HlsConfig extends FormatSourceConfig {
   readonly experiments: { isEnabled(name: string): boolean; getNumber(name: string): number };
 }
 
-/** Variants by itag, in the order of the list. */
+/** Reads the variants, and groups them by itag. */
 export function parseHlsVariants(entries: readonly StreamEntry[]): Map<string, HlsVariant[]> {
   const variants = new Map<string, HlsVariant[]>();
   for (const entry of entries) {
@@ -69,9 +69,9 @@ function parseHlsVariant(entry: StreamEntry): HlsVariant {
   };
 }
 
-/** Writes the master playlist that the server didn't make. */
+/** Writes an HLS master playlist, because the service only lists the variants. */
 export class HlsPlaylistBuilder implements PlaylistBuilder {
-  /** Chosen by the viewer; else the default track plays. */
+  /** The track that the viewer has chosen. If empty, the default track plays. */
   selectedAudioTrackId = '';
   private readonly initialBitrate: number;
   private readonly hasDefaultTrack: boolean;
@@ -87,7 +87,7 @@ export class HlsPlaylistBuilder implements PlaylistBuilder {
     this.hasDefaultTrack = audioVariants.some(({ languageInfo }) => languageInfo?.isDefault);
   }
 
-  /** Answers a data address that holds the playlist. */
+  /** Returns the playlist as a "data:" address. */
   buildMasterPlaylist(): string {
     this.sortVariantsAroundBitrate();
     const audioGroups = this.getAudioGroups();
@@ -99,7 +99,10 @@ export class HlsPlaylistBuilder implements PlaylistBuilder {
     return `data:application/x-mpegurl;charset=utf-8,${encodeURIComponent(lines.join('\n'))}`;
   }
 
-  /** The platform starts with the first: the best one that fits, then the lower ones, then those above. */
+  /**
+   * Browsers start with the first variant: so the best one within the initial bitrate comes first, then the lower ones,
+   * then the higher ones.
+   */
   private sortVariantsAroundBitrate(): void {
     const fits = (variant: HlsVariant) => variant.bitrate <= this.initialBitrate;
     this.videoVariants = [
@@ -108,7 +111,10 @@ export class HlsPlaylistBuilder implements PlaylistBuilder {
     ];
   }
 
-  /** The audio of one track, and all that names no track: the chosen track, else the default one, else the first. */
+  /**
+   * The audio variants of one track: of the chosen one, else of the default one, else of the first. Variants that name
+   * no track are included.
+   */
   private getAudioGroups(): HlsVariant[] {
     const find = (matches: (track: LanguageInfo) => boolean) =>
       this.audioVariants.find(({ languageInfo }) => languageInfo && matches(languageInfo))?.languageInfo;
@@ -117,7 +123,7 @@ export class HlsPlaylistBuilder implements PlaylistBuilder {
     return this.audioVariants.filter(({ languageInfo }) => !languageInfo || languageInfo.id === track?.id);
   }
 
-  /** Audio of another quality is better than a silent picture; without any, the picture stands alone. */
+  /** The audio for a video variant: its own, or the first there is. With `pairAllAudio`, all audio variants. */
   private getAudioFor(video: HlsVariant, audioGroups: readonly HlsVariant[]): (HlsVariant | undefined)[] {
     const byItag = new Map(audioGroups.map((audio): [string, HlsVariant] => [audio.itag, audio]));
     if (this.pairAllAudio && byItag.size) {
@@ -188,7 +194,7 @@ export function createHlsFormatSource(
   );
 }
 
-/** One source for each video variant and one that lets the platform choose among all. */
+/** One source for each video variant, and one with which the browser chooses among all. */
 export function buildHlsFormatSources(
   config: HlsConfig,
   isAd: boolean,

@@ -1,6 +1,6 @@
 import { translateMessage } from '../base/page/message-table';
 
-/** Name of an audio track. Pages that use the player's API call its getters. */
+/** Name and id of an audio track. Host pages get it through the player's API, and call its getters. */
 export class LanguageInfo {
   constructor(
     readonly name: string,
@@ -30,7 +30,7 @@ export class AudioTrack {
   captionTracks: CaptionTrack[] = [];
   defaultCaptionTrack: CaptionTrack | null = null;
   forcedCaptionTrack: CaptionTrack | null = null;
-  /** The viewer's choice while this sound plays. */
+  /** The captions that the viewer chose while this audio track was playing. */
   chosenCaptionTrack: CaptionTrack | null = null;
   captionVisibility = 'UNKNOWN';
 
@@ -79,11 +79,11 @@ export class TranslationLanguage {
 
 const textOf = (value: unknown) => String(value ?? null);
 
-/** The number of one of the service's own formats, or the format that browsers read. */
+/** A number for one of the service's own formats, or "vtt" for the format that browsers can read. */
 export type CaptionFormat = number | 'vtt';
 
 export interface CaptionTrackArgs {
-  /** Comma-separated numbers of the formats on offer. */
+  /** Comma-separated numbers of the available formats. */
   formats?: string;
   format?: number | string;
   languageCode?: string;
@@ -141,7 +141,7 @@ export class CaptionTrack {
     return new CaptionTrack({ ...this.args, translationLanguage });
   }
 
-  /** Of the text that the viewer gets. */
+  /** Language of the shown text: that of the translation, if there is one. */
   get effectiveLanguageCode(): string {
     return this.translationLanguage?.languageCode ?? this.languageCode;
   }
@@ -168,13 +168,13 @@ export class CaptionTrack {
   }
 }
 
-/** The simplest format gives way to the best one on offer. */
+/** Returns `format`. Only 1, the simplest format, is replaced by the highest available one. */
 function chooseCaptionFormat(format: number, formats: string): number {
   if (format !== 1) return format;
   return formats.split(',').reduce((best, entry) => Math.max(best, parseInt(entry, 10) || 0), 1);
 }
 
-/** Captions that a text format of a manifest carries. */
+/** Describes the captions in a text stream of a manifest. */
 export class CaptionStreamInfo {
   constructor(
     readonly displayName: string,

@@ -34,7 +34,7 @@ export interface VideoInfoOptions {
 /** Video properties of one format. */
 export class VideoInfo {
   readonly quality: QualityName;
-  /** Nominal height of the quality; the picture's own may differ. */
+  /** Nominal height of the quality. The picture's own height may differ. */
   readonly qualityHeight: number;
   readonly qualityLabel: string;
   readonly fps: number;
@@ -70,7 +70,7 @@ function normaliseProjection(projection?: number, stereo?: number): number {
   return isTopBottom ? ProjectionType.EQUIRECTANGULAR_3D_TOP_BOTTOM : projection || ProjectionType.UNKNOWN;
 }
 
-/** Only flat video keeps its layout: spherical video tells it by its projection. */
+/** The layout of flat video. Spherical video gets none, because its projection type includes the layout. */
 function normaliseStereoLayout(projection: number = ProjectionType.UNKNOWN, stereo?: number): number {
   const isFlat = projection === ProjectionType.UNKNOWN || projection === ProjectionType.RECTANGULAR;
   return (isFlat && stereo) || StereoLayout.NONE;
@@ -112,24 +112,24 @@ export interface MediaFormatOptions {
   audio?: AudioInfo | null;
   video?: VideoInfo | null;
   languageInfo?: LanguageInfo | null;
-  /** Bytes per second, as declared; else the average stands in, then what is usual. */
+  /** Declared bytes per second. If missing, the average is used, or else an estimate. */
   byteRate?: number;
   /** Bytes per second over the whole stream. */
   averageByteRate?: number;
   captionTrack?: CaptionStreamInfo | null;
 }
 
-/** Bytes per second of sound, and of each pixel of a picture. */
+/** Estimated bytes per second, if a format declares none: of sound, and of each pixel of a picture. */
 const USUAL_SOUND_RATE = 16_000;
 const USUAL_PIXEL_RATE = 0.25;
 
-/** For a stream that doesn't tell its rate: requests are sized by it, and a rate of 0 would ask for nothing. */
+/** Estimates the byte rate of a stream that declares none. With a rate of 0, requests would ask for no bytes. */
 function getUsualByteRate({ audio, video }: MediaFormatOptions): number {
   if (video) return USUAL_PIXEL_RATE * video.width * video.height;
   return audio ? USUAL_SOUND_RATE : 0;
 }
 
-/** One stream that the player can play. Shared by reference. */
+/** Describes one stream that the player can play, such as the picture in 720p. All code shares the same object. */
 export class MediaFormat {
   readonly containerType: number;
   readonly audio: AudioInfo | null;
@@ -139,7 +139,7 @@ export class MediaFormat {
   readonly averageByteRate: number;
   readonly captionTrack: CaptionStreamInfo | null;
   readonly codecFamily: string;
-  /** Unknown until the device has been asked how smoothly it decodes the format. */
+  /** Whether the device decodes the format smoothly; null until it has been asked. */
   isSmooth: boolean | null = null;
 
   constructor(
@@ -174,7 +174,7 @@ export function isMp4Format(format: MediaFormat): boolean {
   return format.containerType === ContainerType.MP4;
 }
 
-/** Stands for the picture or the sound of a video that has none: there is nothing to fetch. */
+/** Whether the format only replaces a missing picture or sound, so that there is nothing to fetch. */
 export function isPlaceholderFormat(format: MediaFormat): boolean {
   return format.codecFamily === PLACEHOLDER_FAMILY;
 }
@@ -197,7 +197,7 @@ export function isAudioMimeType(mimeType: string): boolean {
   return containsAny(mimeType, ['opus', 'vorbis', 'mp4a']);
 }
 
-/** Services write codecs in short ("vp9") or in full ("vp09.00.31.08"). */
+/** Servers write codecs in short ("vp9") or in full ("vp09.00.31.08"). */
 export function isVideoMimeType(mimeType: string): boolean {
   return /vp0?[89]|avc[13]|av0?1/.test(mimeType);
 }
@@ -213,7 +213,7 @@ export interface PlainFormatOptions {
   isAcceleratedUiEnabled?: boolean;
 }
 
-/** Format of a whole stream played from one URL, known only by its type and quality name. */
+/** Format of a stream that is played whole from one URL. Only its type and the name of its quality are known. */
 export function createFormatFromMimeType(
   type: string,
   qualityName: string | undefined,

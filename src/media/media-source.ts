@@ -4,18 +4,18 @@ import { getMediaSourceClass, hasMediaSourceTypeCheck } from './mime-support';
 import { PrefixedMediaSource, type PrefixedSourceElement } from './prefixed-media-source';
 import { BufferFeature, FakeSourceBuffer, type MediaSourceBuffer, SourceBufferWrapper } from './source-buffers';
 
-/** MIME type of the placeholder format of a video that is played without a picture. */
+/** MIME type of the placeholder format, which replaces a missing picture or sound. */
 const PLACEHOLDER_MIME_TYPE = 'fakesb';
 
 export type PlatformMediaSource = MediaSource | PrefixedMediaSource;
 
-/** A source address on its way to the media element, which disposes it when another one takes its place. */
+/** A source address for a media element. The element disposes it when it gets another one. */
 export class SourceUrlHandle {
   private disposed = false;
 
   constructor(
     readonly url: string,
-    /** Whether the address belongs to this page's memory and must be given back. */
+    /** Whether the address stands for an object in memory, and has to be revoked. */
     readonly isObjectUrl = false,
   ) {}
 
@@ -30,7 +30,7 @@ export class SourceUrlHandle {
     try {
       URL.revokeObjectURL(this.url);
     } catch {
-      // The address of a prefixed media source is none of the platform's object URLs.
+      // The address of a `PrefixedMediaSource` can't be revoked.
     }
   }
 }
@@ -64,7 +64,10 @@ export class MediaSourceWrapper extends Disposable {
     listeners.listenMultipleDomEvents(target, ['sourceclose', 'webkitsourceclose'], this.dispose);
   }
 
-  /** The callback never runs within this call. Only the latest one waits. */
+  /**
+   * Calls `callback` when the media source is open, but never within this call. A newer callback replaces a waiting
+   * one.
+   */
   whenMediaSourceOpen(callback: (wrapper: MediaSourceWrapper) => void): void {
     if (this.isMediaSourceOpen()) Promise.resolve(this).then(callback);
     else this.openCallback = callback;
@@ -75,12 +78,12 @@ export class MediaSourceWrapper extends Disposable {
     return new SourceBufferWrapper(isPlaceholder ? new FakeSourceBuffer() : this.mediaSource.addSourceBuffer(mimeType));
   }
 
-  /** Media that is there already may reach further, as where a length is rounded. Then the longer duration stays. */
+  /** Sets the duration, unless buffered media reaches further, as after a rounded length. */
   setDuration(seconds: number): void {
     try {
       this.mediaSource.duration = seconds;
     } catch {
-      // Browsers refuse to cut media off.
+      // Browsers refuse a duration that would cut off buffered media.
     }
   }
 
@@ -92,7 +95,7 @@ export class MediaSourceWrapper extends Disposable {
     return this.readState('closed') === 'closed';
   }
 
-  /** A managed one says when it would rather rest: that saves the battery. */
+  /** Whether a `ManagedMediaSource` wants no media for now, which saves battery. */
   isRestWanted(): boolean {
     return (this.mediaSource as { streaming?: boolean }).streaming === false;
   }

@@ -1,21 +1,24 @@
 import { nowMs } from '../base/page/page-clock';
 import type { MediaUrl } from './media-url';
 
-/** Longest pause between two tries, in milliseconds. A healthy playback asks about as often. */
+/** Longest pause between two tries, in milliseconds. */
 const MAX_PAUSE = 5000;
 
-/** The two addresses of one representation, with the count of its failures. A redirect may replace either address. */
+/**
+ * The primary and the fallback address of one representation, with the number of its failures. A redirect may replace
+ * either address.
+ */
 export class MediaUrlFallback {
-  /** The address as first given, without what requests and redirects made of it. */
+  /** The original primary address, without redirects and request parameters. */
   pristine: MediaUrl;
   fallback: MediaUrl | null = null;
-  /** Failed requests since the last success. */
+  /** Failed requests since the last successful one. */
   failureCount = 0;
-  /** The last failure was the fallback address's. */
+  /** Whether the last failure happened at the fallback address. */
   hasFallbackFailed = false;
   /** When the last request was sent, in milliseconds. */
   lastRequestTime = 0;
-  /** There is nothing to fetch before this time, in milliseconds. */
+  /** No request is sent before this time, in milliseconds, because the media doesn't exist yet. */
   availableTime = 0;
 
   constructor(public primary: MediaUrl) {
@@ -27,7 +30,7 @@ export class MediaUrlFallback {
     return this.fallback;
   }
 
-  /** The first failure is retried at once; after that the wait grows with each. */
+  /** Whether the next request may be sent. The first retry comes at once, later ones after growing pauses. */
   isBackoffOver(): boolean {
     const now = nowMs();
     if (now < this.availableTime) return false;
@@ -35,7 +38,9 @@ export class MediaUrlFallback {
     return this.lastRequestTime + Math.min(MAX_PAUSE, 1000 * 1.6 ** (this.failureCount - 1)) < now;
   }
 
-  /** Forgets where the address led to: next time it may lead elsewhere. */
+  /**
+   * Counts a failed request. Also drops redirects of its address, because the next request may be redirected elsewhere.
+   */
   countFailure(url: MediaUrl | undefined): void {
     this.failureCount++;
     this.hasFallbackFailed = !!url && url === this.fallback;
@@ -43,7 +48,7 @@ export class MediaUrlFallback {
     else this.primary = this.pristine.clone();
   }
 
-  /** The addresses have expired. The new one leads to the same media. */
+  /** Replaces expired addresses by a new one for the same media. */
   replace(url: MediaUrl): void {
     this.primary = url;
     this.pristine = url.clone();

@@ -14,7 +14,7 @@ type UrlParameter = [key: string, value: string];
 
 let inlineFallbackHosts = false;
 
-/** Lets the media addresses of this page name their fallback host themselves. */
+/** From now on, a media address that names its own fallback host is moved there if it fails. */
 export function useInlineFallbackHost(enabled = true): void {
   inlineFallbackHosts = enabled;
 }
@@ -40,7 +40,9 @@ export function parseQueryPairs(text: string): UrlParameter[] {
   return pairs;
 }
 
-/** A "cmo" parameter holds a pair of its own, so that several of them can stand in one address. */
+/**
+ * Turns the parameter "cmo" with the value "a=1" into "cmo=a" with the value "1", so that one address can have several.
+ */
 function expandCompoundKey(key: string, value: string): UrlParameter {
   const pair = key === 'cmo' && /^(.*?)(?:=|%3D)(.*)$/i.exec(value);
   return pair ? [`cmo=${pair[1]}`, pair[2]] : [key, value];
@@ -51,7 +53,7 @@ export class MediaUrl {
   private scheme = '';
   private host = '';
   private path = '';
-  /** A removed parameter is null: it keeps its place, but is never written. */
+  /** Null marks a removed parameter, which is never written. */
   private parameters = new Map<string, string | null>();
   private cachedText = '';
 
@@ -122,7 +124,7 @@ export class MediaUrl {
     this.cachedText = '';
   }
 
-  /** The same stream on the host that stands in when this one fails. */
+  /** The address of the same stream on another host, for when this one fails. */
   makeFallbackUrl(): MediaUrl {
     this.parseMediaUrl();
     if (this.path !== MEDIA_PATH) {
@@ -142,7 +144,7 @@ export class MediaUrl {
     return url;
   }
 
-  /** The second of the address's own media nodes, in the domain of the first. */
+  /** The host of the second media server that the address names; null if it names none. */
   private getInlineFallbackHost(): string | null {
     const number = this.get('fvip');
     const node = this.get('mn')?.split(/,|%2C/i)[1];
@@ -154,7 +156,7 @@ export class MediaUrl {
     if (/r[1-9]/.test(this.host) && isUnderDomain(this.host, legacyCacheDomain)) return this.writeWithHost(mainWebHost);
     const url = this.toUrlString();
     const pageUrl = moveUrlToPageHost(url);
-    // A page outside the service has no media: one failure must not send all later requests there.
+    // On a page outside the service the old address stays, because that page's host has no media.
     return isTrustedStreamUrl(pageUrl) ? pageUrl : url;
   }
 
@@ -168,7 +170,7 @@ export class MediaUrl {
   }
 }
 
-/** Media and manifest paths carry parameters as "/key/value" pairs behind their fixed start. */
+/** Separates the fixed start of a media or manifest path from the "/key/value" parameters after it. */
 function splitPath(path: string): [path: string, pairs: string] {
   if (path.startsWith(MEDIA_PATH)) return [MEDIA_PATH, path.slice(MEDIA_PATH.length)];
   if (!path.startsWith(MANIFEST_PATH)) return [path, ''];

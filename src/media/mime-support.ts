@@ -15,20 +15,20 @@ const BASELINE_MP4 = 'video/mp4; codecs="avc1.42001E, mp4a.40.2"';
 const AAC_MP4 = 'audio/mp4; codecs="mp4a.40.2"';
 const H264_MP4 = 'video/mp4; codecs="avc1.4d401f"';
 
-/** A device that plays none of these can't play anything. */
+/** A device that can play none of these types can't play any video. */
 export const basicPlayableTypes = {
   withDisplay: [BASELINE_MP4, 'video/webm; codecs="vp8.0, vorbis"'],
   withoutDisplay: [AAC_MP4],
 } as const;
 
-/** One element for all questions to the platform, shared by every player of the page and never shown. */
+/** A hidden element for questions about the browser's abilities, shared by all players of the page. */
 export function getSharedVideoElement(): HTMLVideoElement {
   return adoptPageGlobal('zv.player.utils.videoElement_', () => document.createElement('video'));
 }
 
 interface MediaSourceClasses {
   MediaSource?: typeof MediaSource;
-  /** All that iPhones have. It says when it wants media, and may throw some away. */
+  /** The only kind that iPhones have. It tells when it wants media, and may remove buffered media. */
   ManagedMediaSource?: typeof MediaSource;
 }
 
@@ -50,11 +50,11 @@ export function isMimeTypeSupported(mimeType: string): boolean {
   if (mimeType.includes('opus') && isOldForOpus()) return false;
   if (hasMediaSourceTypeCheck()) return getMediaSourceClass()!.isTypeSupported(mimeType);
   if (mimeType.includes('webm') && !isPlayStation4()) return false;
-  // Old platforms deny plain AAC, though they play it wherever they play H.264.
+  // Old browsers deny plain AAC although they play it, so they are asked about H.264 instead.
   return Boolean(getSharedVideoElement().canPlayType(mimeType === AAC_MP4 ? H264_MP4 : mimeType));
 }
 
-/** Types that a platform plays although it denies them. */
+/** Whether the browser is known to play the type although it denies that. */
 function isKnownPlayable(mimeType: string): boolean {
   if (isIos()) return mimeType === HLS_MIME_TYPE;
   if (dravonVersion() === 2.2) return mimeType === BASELINE_MP4;
@@ -77,7 +77,7 @@ export function isLivePlaybackSupported(): boolean {
   return canPlayTypeWithFallbacks(getSharedVideoElement(), HLS_MIME_TYPE) || isMediaSourceAvailable();
 }
 
-/** Some devices leave the sound to their hardware keys and ignore the flag. */
+/** Whether `muted` has an effect: some devices leave the volume to their hardware keys. */
 export function isMuteSupported(): boolean {
   try {
     const element = getSharedVideoElement();

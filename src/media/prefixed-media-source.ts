@@ -1,7 +1,7 @@
 import type { PlatformSourceBuffer } from './source-buffers';
 import { createTimeRanges } from './time-ranges';
 
-/** The old functions by which a media element takes media itself, without a media source object. */
+/** A media element of old browsers that takes media by its own methods, without a `MediaSource`. */
 export interface PrefixedSourceElement extends HTMLMediaElement {
   readonly webkitMediaSourceURL: string;
   readonly webkitSourceState: number;
@@ -19,7 +19,7 @@ export interface PrefixedSourceElement extends HTMLMediaElement {
   webkitSourceEndOfStream(status: number): void;
 }
 
-/** Presents such an element as a media source. */
+/** Gives such an old element the interface of a `MediaSource`. */
 export class PrefixedMediaSource {
   readonly sourceBuffers: PrefixedSourceBuffer[] = [];
   readonly activeSourceBuffers = this.sourceBuffers;

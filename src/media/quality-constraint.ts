@@ -2,9 +2,9 @@ import type { MediaFormat } from './media-format';
 import { isQualityName, type QualityName, qualityHeights } from './quality-names';
 
 /**
- * Where a constraint came from. Reported with every change of the video format:
- * p none, s stored preference, r player size, o device, d default caps, c quality forced by the video, m asked for
- * through the API, a automatic again, b stalls, e low engagement, v background, u chosen by the server, i first choice.
+ * Why a constraint was set, as reported with every change of the video format: p no reason, s stored preference, r
+ * player size, o device, d default caps, c quality forced by the video, m asked for through the API, a automatic again,
+ * b stalls, e low engagement, v background, u chosen by the server, i first choice.
  */
 export type QualityReason = 'p' | 's' | 'r' | 'o' | 'd' | 'c' | 'm' | 'a' | 'b' | 'e' | 'v' | 'u' | 'i';
 
@@ -12,7 +12,7 @@ export type QualityReason = 'p' | 's' | 'r' | 'o' | 'd' | 'c' | 'm' | 'a' | 'b' 
 export interface QualityConstraint {
   readonly minHeight: number;
   readonly maxHeight: number;
-  /** Wins over others in an intersection. */
+  /** Whether it overrides others when constraints are combined. */
   readonly forced: boolean;
   readonly reason: QualityReason;
 }
@@ -26,7 +26,7 @@ export const unconstrainedQualityConstraint: QualityConstraint = {
 
 const heightOf = (name: string | null | undefined) => (isQualityName(name) ? qualityHeights[name] : 0);
 
-/** Unknown names give no bound. */
+/** An unknown quality name sets no bound. */
 export function createQualityConstraint(
   minQuality: string | null | undefined,
   maxQuality: string | null | undefined,
@@ -58,7 +58,7 @@ export function allowsFormat(constraint: QualityConstraint, format: MediaFormat)
   return format.video !== null && isQualityAllowed(constraint, format.video.quality);
 }
 
-/** Name of the upper bound, else of the lower one; "auto" for a height between the qualities. */
+/** Name of the upper bound, or else of the lower one; "auto" if no quality has exactly that height. */
 export function getConstraintQuality({ minHeight, maxHeight }: QualityConstraint): QualityName {
   const height = maxHeight || minHeight;
   const names = Object.keys(qualityHeights) as QualityName[];
@@ -66,8 +66,8 @@ export function getConstraintQuality({ minHeight, maxHeight }: QualityConstraint
 }
 
 /**
- * Combines two constraints; the order matters. A forced one on the right overrides everything before it, a forced one
- * on the left the unforced ones after it, and a forced automatic one on the right clears all.
+ * Combines two constraints. The order matters: a forced `b` replaces `a`, and a forced `a` ignores any other `b`. A
+ * forced automatic `b` removes all bounds.
  */
 export function intersectQualityConstraints(a: QualityConstraint, b: QualityConstraint): QualityConstraint {
   if (b.forced && isAutoQualityConstraint(b)) return unconstrainedQualityConstraint;

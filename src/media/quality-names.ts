@@ -46,7 +46,7 @@ export function isQualityName(name: unknown): name is QualityName {
   return typeof name === 'string' && typeof qualityHeights[name as QualityName] === 'number';
 }
 
-/** A picture takes the next higher name as soon as one side is 1.3 times that of the current one. */
+/** A picture gets the next higher quality as soon as one side is 1.3 times that of the current one. */
 export function qualityFromSize(width: number, height: number): QualityName {
   const long = Math.max(width, height);
   const short = Math.min(width, height);

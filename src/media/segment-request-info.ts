@@ -2,23 +2,25 @@ import type { MediaUrlFallback } from './media-url-fallback';
 import { ByteRange, byteRangeFromLength } from './segments/byte-range';
 import { type FragmentInfo, FragmentType, getFragmentsByteRange } from './segments/fragment-info';
 
-/** What one segment request fetches. */
+/** Describes what one request for segments fetches. */
 export class SegmentRequestInfo {
   urlFallback: MediaUrlFallback;
   readonly range: ByteRange | null;
-  /** Readahead of a request for the live head, in segments; NaN when unset. */
+  /** For requests of the newest media: how many segments behind the live head it may begin; NaN when unset. */
   headm = Number.NaN;
-  /** How long the server may wait for a fragment of the live head, in ms; NaN when unset. */
+  /**
+   * For requests of the live head: how many milliseconds the server may gather data before it answers; NaN when unset.
+   */
   mffa = Number.NaN;
-  /** Which URL to use: true the fallback, false the primary, null as the host counters say. */
+  /** Which URL to use: true the fallback, false the primary. If null, recent failures of the hosts decide. */
   hostChoice: boolean | null = null;
-  /** Given by a redirect and sent from then on. */
+  /** Id that the server gave in a redirect. All further tries send it. */
   requestId = '';
 
   /**
    * `fragments` are pieces of one stream in byte order. `urlText` is an absolute URL, or key/value path pairs with an
-   * optional query that are applied to the stream's URL. `range` is that of a segment which is only a part of what lies
-   * there; pieces of one file know theirs.
+   * optional query, which are added to the stream's URL. `range` is needed only if a segment is a part of the file at
+   * `urlText`: pieces of the stream's own file know their range.
    */
   constructor(
     readonly fragments: readonly FragmentInfo[],

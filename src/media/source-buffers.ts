@@ -1,6 +1,6 @@
 import { clipTimeRanges, createTimeRanges } from './time-ranges';
 
-/** What a platform buffer may lack; old platforms offer only some of it. */
+/** Features that the source buffers of old browsers may lack. */
 export const BufferFeature = {
   APPEND_BUFFER: 0,
   TIMESTAMP_OFFSET: 1,
@@ -8,7 +8,7 @@ export const BufferFeature = {
   EVENTS: 3,
 } as const;
 
-/** A platform source buffer of any age. */
+/** The browser's own source buffer. Old browsers lack some of the optional members. */
 export interface PlatformSourceBuffer {
   readonly buffered: TimeRanges;
   readonly updating?: boolean;
@@ -21,13 +21,13 @@ export interface PlatformSourceBuffer {
   removeEventListener?(type: string, listener: EventListener): void;
 }
 
-/** Where data lies in the file of a format. */
+/** The position of data in the file of a format. */
 export interface FilePlace {
   readonly formatId: string;
   readonly position: number;
 }
 
-/** The same operations over every source buffer, whatever the platform offers. Times are seconds. */
+/** A source buffer with the same methods in every browser. Times are seconds. */
 export interface MediaSourceBuffer {
   append(data: BufferSource, isInitSegment?: boolean, place?: FilePlace): void;
   abort(): void;
@@ -36,7 +36,7 @@ export interface MediaSourceBuffer {
   getTimestampOffset(): number;
   getBuffered(): TimeRanges;
   isUpdating(): boolean;
-  /** Compared by identity, to append an init segment only when it changes. */
+  /** Stores the init segment that was appended last, so that callers append one only when it changes. */
   setLastInitSegment(data: BufferSource | null): void;
   getLastInitSegment(): BufferSource | null;
   supports(feature: number): boolean;
@@ -114,7 +114,7 @@ export class SourceBufferWrapper implements MediaSourceBuffer {
   }
 }
 
-/** A buffer whose time 0 lies `shift` seconds into the inner buffer. */
+/** A buffer whose times are `shift` seconds lower than those of `inner`. */
 export class ShiftedSourceBuffer implements MediaSourceBuffer {
   private timestampOffset = 0;
 
@@ -174,7 +174,9 @@ export class ShiftedSourceBuffer implements MediaSourceBuffer {
   }
 }
 
-/** Stands in for the picture of a video that is played without one: always full, swallows everything. */
+/**
+ * Replaces the source buffer of a missing picture or sound: ignores all data, and reports that everything is buffered.
+ */
 export class FakeSourceBuffer implements PlatformSourceBuffer {
   readonly buffered = createTimeRanges([0], [Infinity]);
 

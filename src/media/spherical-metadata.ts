@@ -11,7 +11,7 @@ export class SphericalMetadata {
     pitch: number | undefined,
     yaw: number | undefined,
     roll: number | undefined,
-    /** The mesh itself: a view, not a copy. */
+    /** The mesh itself, as a view of the original data. */
     readonly projectionData: DataView,
   ) {
     this.stereoMode = stereoMode || 0;

@@ -6,7 +6,7 @@ import { FragmentInfo, type FragmentStream, FragmentType } from './segments/frag
 import { MediaChunk } from './segments/media-chunk';
 import { SidxSegmentIndex } from './segments/sidx-index';
 
-/** Small media files for tests, written out box by box. Numbers are single bytes, texts one byte per character. */
+/** A part of a small media file in tests: a number is a single byte, a text has one byte per character. */
 export type BytePart = number | string | Uint8Array;
 
 export function bytes(...parts: BytePart[]): Uint8Array {
@@ -57,7 +57,7 @@ export function makeStream(mimeType = 'video/mp4', initData: Uint8Array | null =
   };
 }
 
-/** The whole data as the first piece of a segment. */
+/** Makes the whole data the first piece of a segment. */
 export function makeChunk(
   stream: FragmentStream,
   data: Uint8Array,

@@ -1,14 +1,14 @@
 /*
- * A stream that has been live for many hours plays with lower times than its own, but the player may tell the stream's
- * own. So there are two time lines, both in seconds. Whoever mixes them up hears it from the compiler; plain numbers fit
- * both. The player's seeking turns one into the other.
+ * A stream that has been live for many hours plays with lower times than its own, but the player may report the
+ * stream's own times. So there are two time lines, both in seconds. The compiler refuses a time of the wrong one; plain
+ * numbers fit both. `player/video/seeking.ts` converts between them.
  */
 
-/** As the media element, the loader and the manifest count. */
+/** A time as the media element, the loader and the manifest use it. */
 export type MediaTime = number & { readonly timeLine?: 'media' };
 
-/** As viewers, the page, cue ranges and modules count. */
+/** A time as viewers, host pages, cue ranges and modules see it. */
 export type PlayerTime = number & { readonly timeLine?: 'player' };
 
-/** A live video may be asked to begin at a second of the wall clock, which is no place on either time line. */
+/** Whether a start time is in seconds since 1970, as it may be for live videos, and not a position in the video. */
 export const isClockTime = (seconds: number) => seconds > 1_000_000_000;

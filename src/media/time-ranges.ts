@@ -1,11 +1,11 @@
-/** All functions here take no ranges at all as none buffered: times are seconds. */
+/** Missing ranges count as "nothing buffered". Times are seconds. */
 type MaybeRanges = TimeRanges | null | undefined;
 
 export function createTimeRanges(starts: readonly number[], ends: readonly number[]): TimeRanges {
   return { length: starts.length, start: (index) => starts[index], end: (index) => ends[index] };
 }
 
-/** "1.000-2.500," for each range, the separator after the last one too. */
+/** Writes each range as "1.000-2.500,", with the separator also after the last one. */
 export function formatTimeRanges(ranges: MaybeRanges, separator = ','): string {
   let text = '';
   for (let i = 0; ranges && i < ranges.length; i++) {
@@ -14,14 +14,14 @@ export function formatTimeRanges(ranges: MaybeRanges, separator = ','): string {
   return text;
 }
 
-/** Index of the first range that holds the time, both ends included; else -1. */
+/** Index of the first range that includes the time; -1 if there is none. Both ends belong to a range. */
 export function findTimeRangeIndex(ranges: MaybeRanges, time: number): number {
   try {
     for (let i = 0; ranges && i < ranges.length; i++) {
       if (ranges.start(i) <= time && time <= ranges.end(i)) return i;
     }
   } catch {
-    // The platform refuses to read the ranges of a buffer that left its media source.
+    // Browsers throw if the buffer has been removed from its media source.
   }
   return -1;
 }
@@ -32,7 +32,7 @@ export function getRangeEndAt(ranges: MaybeRanges, time: number): number {
   return index < 0 ? NaN : ranges!.end(index);
 }
 
-/** NaN without ranges. */
+/** NaN if there are no ranges. */
 export function getLastRangeEnd(ranges: MaybeRanges): number {
   return ranges?.length ? ranges.end(ranges.length - 1) : NaN;
 }
@@ -42,7 +42,7 @@ export function getBufferedAhead(ranges: MaybeRanges, time: number): number {
   return end >= 0 ? end - time : 0;
 }
 
-/** The part of the ranges between `from` and `to`, on a time line that starts at `from`. */
+/** The part of the ranges between `from` and `to`. Its times count from `from`. */
 export function clipTimeRanges(ranges: TimeRanges, from: number, to: number): TimeRanges {
   const starts: number[] = [];
   const ends: number[] = [];

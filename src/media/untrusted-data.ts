@@ -1,6 +1,6 @@
 import { logWarning } from '../base/logging/error-log';
 
-/** Reads data from the network. When it is damaged, the failure is reported and `fallback` is the answer. */
+/** Runs `read`, which parses data from the network. If it throws, reports the error and returns `fallback`. */
 export function readUntrusted<T>(read: () => T, fallback: T): T {
   try {
     return read();
@@ -13,7 +13,7 @@ export function readUntrusted<T>(read: () => T, fallback: T): T {
 /** One character per byte. */
 export function bytesToText(bytes: Uint8Array): string {
   let text = '';
-  // In blocks, as the arguments of one call are limited.
+  // In blocks, because a call can have only a limited number of arguments.
   for (let start = 0; start < bytes.length; start += 8192) {
     text += String.fromCharCode(...bytes.subarray(start, start + 8192));
   }

@@ -5,14 +5,14 @@ import type { MediaElement } from './element/media-element';
 /** Reports a playback error that doesn't stop the player. */
 export type AudioErrorReporter = (code: string, details: { name: string }) => void;
 
-/** Calls back at every change of the presenting player's state; answers a function that ends it. */
+/** Calls `listener` at every change of the player's state. Returns a function that stops this. */
 export type PlayingStateSource = (listener: (isEffectivelyPlaying: boolean) => void) => () => void;
 
 let sharedContext: AudioContext | string | undefined;
-/** The platform allows one source node for each element, ever. */
+/** Browsers allow only one source node per element, so it is kept for later managers. */
 const sourceNodes = new WeakMap<HTMLMediaElement, MediaElementAudioSourceNode>();
 
-/** The page's one audio context, or the name of the failure that kept it from being made. */
+/** The page's only audio context. If it can't be created, the name of the error. */
 export function getAudioContext(): AudioContext | string {
   if (sharedContext === undefined) {
     try {
@@ -26,8 +26,8 @@ export function getAudioContext(): AudioContext | string {
 }
 
 /**
- * Lets optional modules outside this repository work on the sound of the main media element; here nothing uses it. The node
- * operations need a working context: ask `isWebAudioAvailable` first.
+ * Lets optional modules process the sound of the main media element. No module in this repository uses it. Before
+ * calling methods for nodes, check `isWebAudioAvailable`.
  */
 export class WebAudioManager extends Disposable {
   private mediaElement: MediaElement | null = null;
@@ -48,13 +48,13 @@ export class WebAudioManager extends Disposable {
     else if (context.state === 'suspended') this.resumeWhenPlaying(context);
   }
 
-  /** Browsers keep a context silent until the viewer has started something. */
+  /** Browsers suspend an audio context until the viewer has started something, so it is resumed with playback. */
   private resumeWhenPlaying(context: AudioContext): void {
     this.stopWaiting = this.listenToState((isEffectivelyPlaying) => {
       if (context.state !== 'suspended' || !isEffectivelyPlaying) return;
       context.resume().then(
         () => this.stopWaitingForPlayback(),
-        () => {}, // The next playing state tries again.
+        () => {}, // Tried again at the next state change during playback.
       );
     });
   }

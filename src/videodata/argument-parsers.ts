@@ -1,15 +1,15 @@
-/** Arguments of the player or of one video: text, unless a caller passes another kind. */
+/** Arguments of the player or of one video, by name. The values are mostly text, but may have any type. */
 export type PlayerArgs = Record<string, unknown>;
 
-/** The service hears no more of the address of the page around the player. */
+/** The service gets only this many characters of the embedding page's address. */
 export const MAX_EMBED_URL_LENGTH = 128;
 
-/** Missing or null. An empty text is a given value. */
+/** True for undefined and null. An empty text counts as given. */
 export function isAbsent(value: unknown): value is null | undefined {
   return value === null || value === undefined;
 }
 
-/** The text "2" equals the number 2: pages give both kinds. */
+/** Compares with "==", because pages pass numbers also as text. */
 function equalsLoosely(a: unknown, b: unknown): boolean {
   // biome-ignore lint/suspicious/noDoubleEquals: the conversion is the point here.
   return a == b;
@@ -28,7 +28,7 @@ export function parseStringArg<D>(defaultValue: D, value: unknown): D | string {
   return isAbsent(value) ? defaultValue : String(value);
 }
 
-/** The member itself comes back, so a text "3" yields the number 3 of a set of numbers. */
+/** Returns the matching member itself: for the text "3" the number 3, if `members` holds numbers. */
 export function parseEnumArg<D, M>(defaultValue: D, value: unknown, members: readonly M[]): D | M {
   if (isAbsent(value)) return defaultValue;
   const index = members.findIndex((member) => equalsLoosely(member, value));
@@ -41,7 +41,10 @@ export function getVideoIdFromArgs(args: PlayerArgs): string | undefined {
   return id ? String(id) : undefined;
 }
 
-/** "16:9" as a number; NaN for anything else. `allowFullSize` also takes the words for the player's whole width or height. */
+/**
+ * Width divided by height of a text such as "16:9"; NaN for any other text. `allowFullSize` also accepts "fullwidth"
+ * (Infinity) and "fullheight" (0).
+ */
 export function parseAspectRatio(text: string, allowFullSize = false): number {
   if (allowFullSize && text === 'fullwidth') return Number.POSITIVE_INFINITY;
   if (allowFullSize && text === 'fullheight') return 0;

@@ -9,7 +9,7 @@ import {
   parseStringArg,
 } from './argument-parsers';
 
-/** Turns an argument's value into that of its field. `current` is what the field holds now. */
+/** Computes a field's new value from its argument. `current` is the field's present value. */
 export type ArgumentRule<Value> = (value: unknown, current: Value) => Value;
 
 /** One line of a table: the argument's name, the field that it fills, and how. */
@@ -19,7 +19,7 @@ export type ArgumentRow<Target> = {
 
 export type ArgumentTable<Target> = readonly ArgumentRow<Target>[];
 
-/** Outside data can make anything fail. That is reported, and what comes next is still read. */
+/** Runs `read` and reports its exception, if any, so that one damaged argument doesn't stop the others. */
 function attempt(read: () => void): void {
   try {
     read();
@@ -28,7 +28,9 @@ function attempt(read: () => void): void {
   }
 }
 
-/** Fills the fields that the table names, from top to bottom. An argument that can't be read leaves its field. */
+/**
+ * Fills the fields that the table names, from top to bottom. If an argument can't be read, its field stays unchanged.
+ */
 export function readArguments<Target>(target: Target, args: PlayerArgs, table: ArgumentTable<Target>): void {
   for (const [argument, field, rule] of table as readonly [string, keyof Target, ArgumentRule<unknown>][]) {
     attempt(() => {
@@ -37,14 +39,14 @@ export function readArguments<Target>(target: Target, args: PlayerArgs, table: A
   }
 }
 
-/** The way back: what has become of each argument. */
+/** The reverse of `readArguments`: returns the fields' present values under the names of their arguments. */
 export function describeArguments<Target>(target: Target, table: ArgumentTable<Target>): PlayerArgs {
   const args: PlayerArgs = {};
   for (const [argument, field] of table) args[argument] = target[field];
   return args;
 }
 
-/** Reads what takes more than one argument or field. */
+/** A reader for values that depend on several arguments, or fill several fields. */
 export type ArgumentStep<Target> = (target: Target, args: PlayerArgs) => void;
 
 export function runSteps<Target>(target: Target, args: PlayerArgs, steps: readonly ArgumentStep<Target>[]): void {
@@ -55,33 +57,33 @@ function isEmpty(value: unknown): boolean {
   return isAbsent(value) || value === '';
 }
 
-// Rules that keep the field when the argument is absent: a default is simply the field's initial value.
+// These rules keep the field if the argument is absent: the default is the field's initial value.
 
 export const flag = <T>(value: unknown, current: T): T | boolean => parseBoolArg(current, value);
 export const number = <T>(value: unknown, current: T): T | number => parseNumberArg(current, value);
 export const text = <T>(value: unknown, current: T): T | string => parseStringArg(current, value);
 
-/** A member of a fixed set; another value gives `fallback`, else keeps the field. */
+/** Accepts only the given members. Any other value gives `fallback` or, without one, keeps the field. */
 export function oneOf<M>(members: readonly M[], fallback?: M) {
   return <T>(value: unknown, current: T): T | M =>
     isAbsent(value) ? current : parseEnumArg(fallback ?? current, value, members);
 }
 
-// Rules that keep the field when the argument is absent or empty.
+// These rules keep the field if the argument is absent or empty.
 
 export const setIfGiven = <T>(value: unknown, current: T): T | boolean => (isEmpty(value) ? current : isOne(value));
 export const numberIfGiven = <T>(value: unknown, current: T): T | number => (isEmpty(value) ? current : Number(value));
 export const textIfGiven = <T>(value: unknown, current: T): T | string => (isEmpty(value) ? current : String(value));
 
-/** The value unchanged, whatever its kind. */
+/** Takes the value unchanged, of whatever type. */
 export const asGiven = <T>(value: unknown, current: T): T => (isEmpty(value) ? current : (value as T));
 
-/** Comma-separated pieces, each a query string of its own. */
+/** Reads a list of query strings, separated by commas. */
 export const list = <T>(value: unknown, current: T) => (isEmpty(value) ? current : parseQueryStringList(String(value)));
 
-// Rules that fill the field anew on every pass: an absent argument resets it.
+// These rules set the field each time that arguments are read: an absent argument resets it.
 
-/** True exactly for "1". */
+/** True for the text "1" and the number 1. */
 export const isOne = (value: unknown): boolean => parseBoolArg(false, value);
 export const storedEachPass = <T>(value: unknown): T => value as T;
 export const textOrNull = (value: unknown): string | null => (isEmpty(value) ? null : String(value));

@@ -23,10 +23,10 @@ import type { ExperimentFlags } from './experiment-flags';
 export type PageType =
   'adunit' | 'detailpage' | 'editpage' | 'embedded' | 'lorvan' | 'previewpage' | 'profilepage' | 'nubrel';
 
-/** "0" hides the controls, "1" shows the player's own, "3" leaves them to the media element. */
+/** "0": no controls, "1": the player's own, "3": those of the browser. */
 export type ControlsMode = '0' | '1' | '3';
 
-/** Describes the client in every request and report. */
+/** Name, version and platform of the client, sent with every request and report. */
 export interface ClientInfo {
   c: string;
   cver: string;
@@ -34,7 +34,7 @@ export interface ClientInfo {
   [key: string]: string;
 }
 
-/** The host with its port, if the address names one. */
+/** The host in an address, with its port if there is one. */
 export function getHostWithPort(url: string): string {
   return /^[^/?#]*\/\/(?:[^/?#@]*@)?([^/?#]*)/.exec(url)?.[1] ?? '';
 }
@@ -43,14 +43,14 @@ export function getDevicePixelRatio(): number {
   return Math.max(window.devicePixelRatio || 1, 1);
 }
 
-/** Browsers that show spherical video, with the engine versions that they need. */
+/** Browsers that can show spherical video, and from which engine version on. */
 const sphericalBrowsers = [
   { isBrowser: isBrisaBrowser, onDravon: 51, elsewhere: 0 },
   { isBrowser: isFirefox, onDravon: 48, elsewhere: 38 },
   { isBrowser: isOpera, onDravon: 37, elsewhere: 27 },
 ];
 
-/** The questions that the player asks about its page, client and device. Subclasses hold the fields. */
+/** Methods that tell on what kind of page, client and device the player runs. Subclasses hold the fields. */
 export abstract class ConfigQuestions extends Disposable {
   /** A copy of the arguments that the configuration is built from. */
   readonly args: PlayerArgs;
@@ -122,12 +122,12 @@ export abstract class ConfigQuestions extends Disposable {
     return ['BEAMDOCK ULTRA/VARROK', 'BEAMDOCK/VARROK'].includes(this.clientInfo.cmodel);
   }
 
-  /** The device plays video in its own fullscreen player only. */
+  /** Whether the device plays video only in its own fullscreen player. */
   isFullscreenOnlyDevice(): boolean {
     return (isHandheldIos() && !this.playsInline) || isWiiU() || userAgentContains('nintendo 3ds');
   }
 
-  /** Media played by address is refused where playback must go through media source extensions. */
+  /** Whether to refuse media that the element would fetch by itself, and play only through media source extensions. */
   rejectsUrlFormatSources(isAd: boolean): boolean {
     return !this.isHouseBrandPlayer && isBrisaOnDravon() && isBrowserVersionAtLeast(55) && !isAd;
   }
@@ -156,11 +156,11 @@ export abstract class ConfigQuestions extends Disposable {
     if (isFirefox() && (!isEngineVersionAtLeast(47) || (isEngineVersionAtLeast(51) && !isEngineVersionAtLeast(52)))) {
       return false;
     }
-    // Not read: that would make them.
+    // Only tested with `in`: reading the property would make the browser create the class.
     return 'AudioContext' in pageWindow || 'webkitAudioContext' in pageWindow;
   }
 
-  /** The host for links to the service. The privacy-enhanced one serves players only. */
+  /** The host for links to the service. The privacy-enhanced host is replaced, as it has no pages but players. */
   getCanonicalHost(): string {
     const host = getHostWithPort(this.baseZvUrl);
     return host === privacyEnhancedHost ? mainWebHost : host;

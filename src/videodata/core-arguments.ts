@@ -23,7 +23,7 @@ import { getThumbnailsFromArgs, getThumbnailsFromResponse } from './thumbnails';
 import type { VideoRecord } from './video-record';
 import { latencyClasses } from './video-record-types';
 
-/** A time that is no number would reach the media element, which throws: such a value counts as not given. */
+/** Reads a time in seconds. A value that is no finite number is ignored: it would make the media element throw. */
 function seconds<T>(value: unknown, current: T): T | number {
   const time = numberIfGiven(value, Number.NaN);
   return Number.isFinite(time) ? time : current;
@@ -36,10 +36,10 @@ function wholeNumber<T>(value: unknown, current: T): T | number {
 
 const firstText = (value: unknown, current: string | undefined) => current || textIfGiven(value, current);
 
-/** Once refused, playback stays without media source extensions. */
+/** The value "0" switches media source extensions off. Later values don't switch them on again. */
 const isDashRefused = (value: unknown, current: boolean) => current || String(value) === '0';
 
-/** Old iOS versions can't seek in a live playlist. */
+/** iOS before version 5 can't seek in a live HLS playlist. */
 function canSeekInLive(value: unknown): boolean {
   return isOne(value) && (isMediaSourceAvailable() || !(getIosVersion() < 5));
 }
@@ -109,18 +109,18 @@ function readMediaAddresses(record: VideoRecord, args: PlayerArgs): void {
   if (args.probe_url) record.probeUrl = applyPageProtocol(addUrlParams(String(args.probe_url), { cpn }));
 }
 
-/** A page that goes some seconds back from a mark may name a start before the video. */
+/** Reads the start time. Pages may give a negative one, which counts as 0. */
 function readStart(record: VideoRecord, args: PlayerArgs): void {
   if (!(record.startSeconds > 0)) {
     const start = seconds(args.start, seconds(args.startSeconds, undefined));
     if (start !== undefined) record.startSeconds = record.initialStartSeconds = Math.max(start, 0);
   }
-  // A resumed video starts in the middle, but its beginning stays within reach.
+  // The progress bar marks `clipStart` as the start of a clip. A video that is only resumed there is no clip.
   if (!isOne(args.resume) && !record.isLivePlayback)
     record.clipStart = Math.max(seconds(args.start, record.clipStart), 0);
 }
 
-/** A pass without thumbnails, such as that of an update, keeps those that are known. */
+/** Adds the thumbnails in the arguments to the known ones, because an update may bring none. */
 function readThumbnails(record: VideoRecord, args: PlayerArgs): void {
   const thumbnail = isOne(args.corewire_thumbnail) && record.playerResponse?.videoDetails?.thumbnail;
   const found = thumbnail ? getThumbnailsFromResponse(thumbnail.thumbnails) : getThumbnailsFromArgs(args, '');
@@ -155,7 +155,7 @@ function readZenicast(record: VideoRecord, args: PlayerArgs): void {
   }
 }
 
-/** In this order: later steps use what earlier ones have read. */
+/** The order matters: later steps use fields that earlier ones have filled. */
 export const coreSteps: readonly ArgumentStep<VideoRecord>[] = [
   (record, args) => readArguments(record, args, coreArguments),
   readIdentity,

@@ -24,7 +24,7 @@ export interface ContainerSize {
   height: number;
 }
 
-/** Which controls, buttons and behaviours exist on this device and page. None of them changes later. */
+/** Which controls, buttons and behaviours exist on this device and page. These fields never change. */
 export abstract class DeviceSwitches extends PageContext {
   readonly playbackUiDisabled = parseBoolArg(false, this.args.disableplaybackui);
   readonly supportsPlaybackRate = !this.playbackUiDisabled && hasPlaybackRates();
@@ -33,7 +33,7 @@ export abstract class DeviceSwitches extends PageContext {
     this.isMobile ||
     (this.experiments.isEnabled('block_desktop_background_playback_with_mobile_cookie') && hasPassedMobileCookieTime());
   readonly supportsMute = isMuteSupported();
-  /** The browser wants playback to start in a turn of its own. */
+  /** Whether playback has to start in a task of its own after the source was set, as in Trident and Edge. */
   readonly deferPlaybackStart = defersPlaybackStart();
   readonly showInfo =
     this.forceNewUi ||
@@ -42,7 +42,7 @@ export abstract class DeviceSwitches extends PageContext {
 
   private readonly isOldDravonMobile = this.isMobile && dravonVersion() <= 2.3;
   readonly controlsMode = this.chooseControlsMode();
-  /** The volume belongs to the media element: the player neither applies nor stores one of its own. */
+  /** Whether the volume is left to the media element: then the player neither sets nor stores it. */
   readonly usesMediaVolume =
     this.controlsMode === '3' || this.isMobile || parseBoolArg(false, this.args.use_media_volume);
   readonly useTabletControls = this.isMobile;
@@ -71,7 +71,7 @@ export abstract class DeviceSwitches extends PageContext {
   readonly autoplayAllowed =
     (!this.isMobile && !isWiiU() && !userAgentContains('nintendo 3ds')) ||
     parseBoolArg(false, this.args.autoplayoverride);
-  /** The player has the paths for it, but nothing turns them on: the mutedautoplay argument is ignored. */
+  /** Always false, whatever the `mutedautoplay` argument says. The code for muted autoplay exists, but is unused. */
   readonly mutedAutoplay: boolean = false;
 
   readonly fullscreenDisabled = !parseBoolArg(true, this.args.fs);
@@ -128,13 +128,13 @@ function hasPlaybackRates(): boolean {
   );
 }
 
-/** The service's mobile pages leave the time in the preferences until which background playback stays allowed. */
+/** Whether the time is over until which the service's mobile pages have allowed background playback. */
 function hasPassedMobileCookieTime(): boolean {
   const now = Math.floor(Date.now() / 1000);
   return now > Number.parseInt(UserPrefs.getInstance().get('dhmu', String(now)), 10);
 }
 
-/** "640x360", with both sides above 0. */
+/** Reads a size such as "640x360"; null unless both sides are above 0. */
 function parseContainerSize(text: string): ContainerSize | null {
   const [width, height, ...rest] = text.split('x').map((part) => Number.parseInt(part, 10));
   return width > 0 && height > 0 && rest.length === 0 ? { width, height } : null;

@@ -19,7 +19,7 @@ test('an early answer serves the same request once, and no other', () => {
 
   for (const change of [
     ...[{ autoplay: '0' }, { video_id: '' }, { BASE_ZV_URL: 'https://www.zuvio.com/' }],
-    // The page has the formats, or the player knows more.
+    // No early request: the page has the formats already, or only the player can send the request.
     ...[{ dashmpd: 'd' }, { ps: 'x' }, { force_ads_url: 'a' }, { fexp: '1,9414740', visitor_data: 'v' }],
   ]) {
     requestVideoInfoEarly({ ...page, ...change }, cpn);
@@ -33,7 +33,7 @@ test('an early answer serves the same request once, and no other', () => {
   const other = { ...page, video_id: 'w' };
   expect(continueEarlyRequest(other)).toBe(other);
   expect(continueEarlyRequest(page)).toEqual({ ...page, cpn });
-  // Played again.
+  // A second playback of the same video doesn't get the early request's nonce.
   expect(continueEarlyRequest(page)).toBe(page);
   expect(takeEarlyVideoInfo(`${url}&width=640&lact=9`)).toBeInstanceOf(Promise);
   expect(takeEarlyVideoInfo(url)).toBeUndefined();

@@ -14,13 +14,16 @@ import {
 import { VISITOR_HEADER_EXPERIMENT } from './experiment-flags';
 import { buildInfoParams, needsPlayer } from './video-info-params';
 
-/** Names the version of the service's address signatures that this player was built for. */
+/** The version of the service's address signatures that this player was built for. */
 export const SIGNATURE_TIMESTAMP = '17714';
 
 const TIME_LIMIT_MS = 10_000;
-/** These parameters tell of the moment of the request, not of the video. */
+/** Parameters about the moment of a request. Requests that differ only in these count as the same. */
 const MOMENT_PARAMS = ['lact', 'width', 'height', 'vis', 'splay'];
-/** With one of these the page holds formats, or a module plays the video: nobody will ask for it. */
+/**
+ * With one of these arguments the player won't ask for the video's information: the page has the formats, or a module
+ * plays the video.
+ */
 const FORMAT_ARGUMENTS = [
   ...['adaptive_fmts', 'url_encoded_fmt_stream_map', 'url_encoded_third_party_media', 'dashmpd', 'hlsvp'],
   ...['zpc_module', 'vesko_preroll'],
@@ -30,11 +33,11 @@ const globalName = 'zv.player.earlyVideoInfo_';
 interface EarlyRequest {
   url: string;
   request: XMLHttpRequest;
-  /** Of a request that the page has sent. Its first video takes it over. */
+  /** Playback nonce of a request that the page has sent. The first playback of that video takes it over. */
   nonce?: string;
 }
 
-/** Asks for the information of a video that is to play at once, while the page's scripts are still on their way. */
+/** Requests the information of a video that plays by itself, while the page's scripts are still loading. */
 export function requestVideoInfoEarly(args: PlayerArgs, nonce: string): XMLHttpRequest | undefined {
   const baseUrl = `${location.origin}/`;
   const videoId = getVideoIdFromArgs(args);
@@ -53,7 +56,7 @@ export function requestVideoInfoEarly(args: PlayerArgs, nonce: string): XMLHttpR
     cver: args.cver ?? 'html5',
     width: window.innerWidth,
     height: window.innerHeight,
-    // Only an ad names the video around it.
+    // Only ads send this: the id of the video that they interrupt.
     content_v: undefined,
     ancestor_origins: Array.from(location.ancestorOrigins ?? []).join(),
   });
@@ -67,7 +70,10 @@ function isLeftToPlayer(args: PlayerArgs): boolean {
   return Boolean(needsHeader && args.visitor_data) || FORMAT_ARGUMENTS.some((name) => args[name]) || needsPlayer(args);
 }
 
-/** 2 leaves the choice to the service. Where phones get the browser's own controls, captions wait for the viewer (3). */
+/**
+ * Chooses the load policies of captions and annotations as the player does. With the browser's own controls, captions
+ * wait for the viewer (3).
+ */
 function chooseLoadPolicies(args: PlayerArgs): PlayerArgs {
   const isMobile = isSet(args.is_html5_mobile_device);
   const hasNativeControls = String(args.controls) !== '0' && parseBoolArg(isMobile, args.use_native_controls);
@@ -80,10 +86,10 @@ function chooseLoadPolicies(args: PlayerArgs): PlayerArgs {
   };
 }
 
-/** The arguments with which the player makes the request that the page has sent, and so takes its answer. */
+/** Adds the nonce of the page's early request, so that the player sends the same request and gets that answer. */
 export function continueEarlyRequest(args: PlayerArgs): PlayerArgs {
   const early = getPageGlobal<EarlyRequest>(globalName);
-  // Another video needs a nonce of its own.
+  // Another video, or a second playback, needs a nonce of its own.
   if (!early?.nonce || new URL(early.url).searchParams.get('video_id') !== getVideoIdFromArgs(args)) return args;
   const { nonce: cpn } = early;
   early.nonce = undefined;
@@ -92,7 +98,7 @@ export function continueEarlyRequest(args: PlayerArgs): PlayerArgs {
 
 export const hasEarlyRequest = () => Boolean(getPageGlobal(globalName));
 
-/** Keeps the answer for whoever makes the same request. */
+/** Sends the request before the player needs it. `takeEarlyVideoInfo` then returns the answer. */
 export function sendVideoInfoRequestEarly(url: string): void {
   const early = getPageGlobal<EarlyRequest>(globalName);
   if (!early || !isSameRequest(early.url, url)) send(url);
@@ -107,13 +113,13 @@ function send(url: string, nonce?: string): XMLHttpRequest | undefined {
   return request;
 }
 
-/** The answer to the same request, when it was sent early. Whatever else the player asks for, nobody waits for it now. */
+/** Returns the answer if the same request was sent early. An early request for anything else is aborted. */
 export function takeEarlyVideoInfo(url: string): Promise<XMLHttpRequest> | undefined {
   const early = getPageGlobal<EarlyRequest>(globalName);
   if (!early) return undefined;
   setPageGlobal(globalName, undefined);
   const { readyState, status } = early.request;
-  // Whoever comes after a failure of the network tries anew.
+  // If the network has failed, the caller must send the request again.
   const hasFailed = readyState === 4 && status === 0;
   if (!hasFailed && isSameRequest(early.url, url)) {
     const answer = awaitRequest(early.request);

@@ -3,8 +3,8 @@ import { parseLooseQuery, type QueryParams } from '../base/net/query-strings';
 export const VISITOR_HEADER_EXPERIMENT = '9414740';
 
 /**
- * The player's own experiments: ids in `fexp` and flags in `fflags` of its arguments.
- * The page's flags are others and stand in the page's registry.
+ * The player's experiments: ids from its argument `fexp`, flags from `fflags`. The page has other flags, in its own
+ * registry (`../base/page/config-registry.ts`).
  */
 export class ExperimentFlags {
   readonly experimentIds: readonly string[];

@@ -32,7 +32,7 @@ describe('the formats of the sample', () => {
     expect(video.getDuration()).toBe(62);
     expect(video.isReadyToPlay()).toBe(true);
 
-    // The first caption track came from an untrusted address; the others keep their languages.
+    // The first caption track is left out for its untrusted address. The indices still lead to the right languages.
     const [track] = video.getAvailableAudioTracks();
     expect(track.captionTracks.map((captions) => captions.languageCode)).toEqual(['en', 'fr']);
     expect(track.defaultCaptionTrack?.languageCode).toBe('fr');

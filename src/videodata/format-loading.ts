@@ -38,12 +38,12 @@ import type { VideoDataQuestions } from './video-data-questions';
 
 type Loading = PromiseLike<unknown>;
 
-/** Bits per second that an HLS playlist starts with when the page names no rate. */
+/** Bits per second with which a live HLS playlist starts, unless the page names a rate. */
 const DEFAULT_HLS_BITRATE = '1369843';
-/** Stands for the picture where only sound is played, or for the sound, so that the loader always has two streams. */
+/** Id of the stream that replaces a missing picture or sound: the loader always needs two streams. */
 const FAKE_STREAM_ID = '0';
 
-/** Parameters of every media address that the media element fetches itself. */
+/** Parameters for media addresses that the media element fetches by itself. */
 export function getFormatUrlParams(record: VideoDataQuestions, { clientInfo }: PlayerConfig): Record<string, string> {
   const params: Record<string, string> = { cpn: record.clientPlaybackNonce, c: clientInfo.c, cver: clientInfo.cver };
   if (record.partnerTrackingToken) {
@@ -56,8 +56,8 @@ export function getFormatUrlParams(record: VideoDataQuestions, { clientInfo }: P
 }
 
 /**
- * Lets loaded streams go on at the addresses that a newer answer gives them. Changes nothing and answers false when it
- * lacks a stream or has another file for it, whose segments lie elsewhere.
+ * Gives loaded streams the new addresses of the same files. Returns false, without any change, if a stream is missing
+ * in `adaptiveFormats` or its file is another one.
  */
 export function renewStreamUrls(record: VideoDataQuestions, adaptiveFormats: string): boolean {
   const entries = parseAdaptiveFormats(adaptiveFormats);
@@ -70,14 +70,17 @@ export function renewStreamUrls(record: VideoDataQuestions, adaptiveFormats: str
   return true;
 }
 
-/** The same with a newer manifest in place of one that was fetched. */
+/**
+ * Gives loaded streams the addresses in a newer manifest. Returns false, without any change, if a stream is missing
+ * there or has other segments.
+ */
 export function renewManifest(record: VideoDataQuestions, { streams }: StreamManifest): boolean {
   const loaded = getRealStreams(record);
   if (!loaded.every((stream) => describePlace(streams[stream.info.id]) === describePlace(stream))) return false;
   for (const stream of loaded) {
     const newer = streams[stream.info.id];
     stream.urlFallback.replace(newer.urlFallback.primary);
-    // Each segment may have an address of its own.
+    // In a list of segments, each may have an address of its own.
     if (stream instanceof SegmentListRepresentation) {
       const { index, initSourceUrl } = newer as SegmentListRepresentation;
       stream.index.segments = index.segments;
@@ -97,14 +100,14 @@ function isSameFile(stream: Representation, entry: FormatEntry): boolean {
   return !(stream instanceof SegmentBaseRepresentation) || Object.is(stream.lastModified, lastModified);
 }
 
-/** Where the segments of a manifest's stream lie. */
+/** Describes where a stream's segments are, to compare two streams. */
 function describePlace(stream?: Representation): string {
   return stream instanceof SegmentBaseRepresentation
     ? `${stream.indexRange}/${stream.contentLength}`
     : String(stream?.index.getEndTime());
 }
 
-/** Turns the descriptions of a video into formats that this device can play. */
+/** Turns a video's format descriptions into formats that this device can play. */
 export class FormatLoader {
   constructor(
     private readonly record: VideoDataQuestions,
@@ -112,7 +115,7 @@ export class FormatLoader {
     private readonly isAirPlayActive: boolean,
   ) {}
 
-  /** Tries one source after the other until one yields formats. */
+  /** Tries the possible sources of formats one after the other, until one yields any. */
   load(): Loading {
     const { record } = this;
     record.formatSet = record.currentFormatSource = record.formatSources = null;
@@ -132,7 +135,7 @@ export class FormatLoader {
     return loading.then(() => this.probeFormats());
   }
 
-  /** Damaged descriptions are reported and count like missing ones. */
+  /** Reports a damaged format description, and rejects as if it were missing. */
   private tryOut(source: () => Loading): Loading {
     try {
       return source.call(this);
@@ -204,7 +207,7 @@ export class FormatLoader {
     return this.selectFormats(manifest, { spatialAudio: this.config.isSpatialAudioSupported() });
   }
 
-  /** Better than nothing, where the device plays no source that has both. */
+  /** The last resort: picture or sound alone, if the device can't play both. */
   private loadPictureOrSoundAlone(): Loading {
     const { manifest } = this.record;
     if (!manifest || !this.usesMediaSource() || this.isAudioOnly()) return makeRejectedSyncPromise();
@@ -275,12 +278,12 @@ function addFakeStream(manifest: StreamManifest, kind: StreamKind): void {
   }
   const emptyRange = new ByteRange(0, 0);
   const stream = new SegmentBaseRepresentation(url, format, emptyRange, emptyRange, 0, 0);
-  // The other stream alone tells how long the video is.
+  // The placeholder has no length: only the other stream's counts.
   stream.index.cap(0, 0);
   manifest.addStream(stream);
 }
 
-/** Browsers that play HLS themselves let the viewer choose among the tracks of the playlist. */
+/** The audio tracks in an HLS playlist, if this browser plays HLS by itself; else null. */
 function findHlsAudioTracks(entries: FormatEntry[]): AudioTrack[] | null {
   if (!isIos() && !isWebKit600OrLater() && !isStellinAppleTv()) return null;
   const tracks = new Map<string, AudioTrack>();

@@ -8,7 +8,7 @@ export interface FormattedTextRun {
   navigationEndpoint?: { urlEndpoint?: { url?: string; target?: string } };
 }
 
-/** Text as the service sends it: plain, or in runs of one style each. */
+/** A text from the service: either plain, or in pieces ("runs") of one style each. */
 export interface FormattedText {
   simpleText?: string;
   runs?: FormattedTextRun[];

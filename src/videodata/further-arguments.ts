@@ -20,7 +20,7 @@ import {
 } from './argument-table';
 import type { VideoRecord } from './video-record';
 
-/** These addresses are pinged unseen, so only those of the known ad servers are kept. */
+/** Accepts only addresses of known ad servers, because the player pings them without showing it. */
 function promotedVideoUrl(value: unknown, current: string | undefined): string | undefined {
   const url = textIfGiven(value, undefined);
   return url && isTrustedPromotedVideoUrl(url) ? url : current;

@@ -1,7 +1,7 @@
 import { logWarning } from '../base/logging/error-log';
 import type { PlayerArgs } from './argument-parsers';
 
-/** What the parent company's own products may pass to the player. */
+/** The arguments that the parent company's own products may pass to the player. */
 const knownArguments = `
   BASE_URL BASE_ZV_URL abd adformat allow_embed authuser autoplay captions_load_policy cc_load_policy
   cc3_module dash dashmpd disable_native_context_menu docid el enable_vemmet enablecastapi
@@ -12,7 +12,7 @@ const knownArguments = `
   url_encoded_fmt_stream_map video_id videoid videoId wmode
 `;
 
-/** Tells the makers of these products about arguments that the player doesn't promise to keep. */
+/** Logs a warning if one of these products passes any other argument. */
 export function warnUnknownHouseBrandVars(args: PlayerArgs | null | undefined): void {
   const known = knownArguments.split(/\s+/);
   const unknown = Object.keys(args ?? {}).filter((name) => !known.includes(name));

@@ -1,12 +1,12 @@
 type ValueRecord = Record<string, unknown>;
 
 export interface LaunchAssets {
-  /** Address of the player script. Module scripts are loaded from beside it. */
+  /** Address of the player script. Modules are loaded from the same folder. */
   js?: string;
   css?: string;
 }
 
-/** What the embed page hands to the player: its arguments, where its files stand, and a few flags. */
+/** What the embed page hands to the player: arguments, addresses of its files, and a few flags. */
 export class PlayerLaunchConfig {
   /** Address of the player script, for the embed page's own use. */
   url: string;
@@ -19,12 +19,12 @@ export class PlayerLaunchConfig {
   html5: boolean;
   /** Technologies that the page has switched off. */
   disable: ValueRecord;
-  /** The player script has loaded. */
+  /** Whether the player script has loaded. */
   loaded: boolean;
   /** Message texts handed to the player. */
   messages: Record<string, string>;
 
-  /** Fields that are missing or empty get their defaults. Pages may give nothing at all. */
+  /** Missing or empty fields get their defaults. */
   constructor(given?: Partial<PlayerLaunchConfig> | null) {
     const record = given ?? {};
     this.url = record.url || '';
@@ -49,7 +49,7 @@ export class PlayerLaunchConfig {
   }
 }
 
-/** The fallback content may be an element, which a copy would break. */
+/** False for page elements, which a copy would break. The fallback content may be one. */
 function isPlainRecord(value: unknown): value is ValueRecord {
   return Object.prototype.toString.call(value) === '[object Object]';
 }

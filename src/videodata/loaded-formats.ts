@@ -14,7 +14,7 @@ import type { VideoDataQuestions } from './video-data-questions';
 
 export type FormatEntry = Record<string, string>;
 
-/** Sizes stand in a list of their own: "18/640x360/9/0/115,...". */
+/** An entry of the size list, such as "18/640x360/9/0/115": first the itag, then width and height. */
 const SIZE_PATTERN = /^(\d+)\/(\d+)x(\d+)(\/|$)/;
 
 export function parseFormatList(formatText: string, sizeText = ''): FormatEntry[] {
@@ -26,12 +26,12 @@ export function parseFormatList(formatText: string, sizeText = ''): FormatEntry[
   return entries;
 }
 
-/** A stream without a good address is left out: it would only fail later, when playback already waits for it. */
+/** Leaves out streams without a trusted address, because they would fail later, during playback. */
 export function parseAdaptiveFormats(formatText: string): FormatEntry[] {
   return parseFormatList(formatText).filter(({ url }) => url && isTrustedStreamUrl(url, true));
 }
 
-/** The last step of a data pass that touches formats: they become a manifest, or one must be fetched. */
+/** Makes a manifest of the formats in the arguments, or notes that a manifest must be fetched. */
 export function readFormats(record: VideoDataQuestions, args: PlayerArgs): void {
   if (record.isMediaSourceDisabled()) {
     if (isStellinAppleTv() && record.isLivePlayback && record.dashManifestUrl) record.needsManifestFetch = true;
@@ -51,7 +51,7 @@ export function setVideoManifest(record: VideoDataQuestions, manifest: StreamMan
   if (!manifest.isLive) record.isLivePlayback = false;
 }
 
-/** The manifest with the streams that an outside module puts in place of its own; null when it changes none. */
+/** A copy of the manifest with the streams that the Zenicast module replaces; null if it replaces none. */
 export function rewriteManifest(record: VideoDataQuestions, manifest: StreamManifest): StreamManifest | null {
   return record.zenicastStreamRewrite ? manifest.mapStreams(record.zenicastStreamRewrite) : null;
 }
@@ -66,7 +66,7 @@ export function setFormatSources(record: VideoDataQuestions, sources: FormatSour
   setFormatSet(record, new FormatSet(sources.map((source) => source.format)));
 }
 
-/** Holds playback at the largest format that the device decodes in hardware. */
+/** Limits playback to the largest format that the device decodes in hardware. */
 export function capToAcceleratedQuality(record: VideoDataQuestions): void {
   let best: VideoInfo | undefined;
   for (const { video } of record.formatSet?.videoInfos ?? []) {

@@ -36,7 +36,7 @@ const clientKeys = [
   'cplatform',
 ];
 
-/** Where the player is embedded, whether it may trust that page, and who it says it is. */
+/** Where the player is embedded, whether that page is trusted, and as which client the player reports. */
 export abstract class PageContext extends ConfigQuestions {
   readonly cspNonce = parseStringArg('', this.args.csp_nonce);
   readonly experiments = new ExperimentFlags(this.args.fexp, this.args.fflags);
@@ -45,7 +45,7 @@ export abstract class PageContext extends ConfigQuestions {
   readonly pageUrl = readPageUrl();
   readonly ancestorOrigins: readonly string[] = Array.from(window.location.ancestorOrigins ?? []);
   readonly isEmbed = parseBoolArg(false, this.args.is_embed);
-  /** The page that the player stands in. What it may do depends on this address. */
+  /** Address of the page around the player. Some arguments are accepted only from trusted pages. */
   readonly loaderUrl = this.isEmbed ? parseStringArg('', this.args.loaderUrl) : this.pageUrl;
   readonly isTrustedEmbedder = trustedEmbedderPattern.test(this.loaderUrl);
   readonly isTrustedAdDomain = trustedAdDomainPattern.test(this.loaderUrl);
@@ -59,14 +59,14 @@ export abstract class PageContext extends ConfigQuestions {
 
   readonly pageType = this.choosePageType();
   readonly playerStyle = this.choosePlayerStyle();
-  /** The player stands in a product of the service's parent company. */
+  /** Whether the player is part of a product of the service's parent company. */
   readonly isHouseBrandPlayer = houseBrandStyles.has(this.playerStyle ?? '');
   readonly hidesServiceLinks = this.isHouseBrandPlayer && !stylesWithServiceLinks.includes(this.playerStyle ?? '');
   readonly useNewInfoBar =
     this.forceNewUi ||
     (this.experiments.isEnabled('embed_new_info_bar') && this.isEmbeddedPage() && !this.isAdUnitPage());
 
-  /** Sent along with every request and report. */
+  /** Describes the client in every request and report. */
   readonly clientInfo: ClientInfo = {
     c: 'web',
     cver: 'html5',
@@ -76,7 +76,7 @@ export abstract class PageContext extends ConfigQuestions {
   readonly isOnServiceSite = this.experiments.isEnabled('player_preview_el_killswitch')
     ? this.loaderUrl.startsWith(this.baseZvUrl)
     : !this.isEmbed;
-  /** The player root takes the window's size. */
+  /** Whether the player is as large as the window. */
   readonly fillsWindow = this.isEmbed;
   readonly embedUrl = this.isDetailPage()
     ? ''
@@ -103,7 +103,7 @@ export abstract class PageContext extends ConfigQuestions {
   }
 }
 
-/** The entries of the client description that the arguments hold. */
+/** The arguments that describe the client, without the absent ones. */
 export function pickClientKeys(args: PlayerArgs): Record<string, string> {
   const entries: Record<string, string> = {};
   for (const key of clientKeys) {

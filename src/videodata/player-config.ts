@@ -25,21 +25,21 @@ const loadPolicies = [1, 2, 3] as const;
 export type LoadPolicy = (typeof loadPolicies)[number];
 
 /**
- * What is the same for every video of one player, read once from the player's arguments. Bad values give the defaults.
- * Only the fields that aren't read-only change while the player runs.
+ * Settings that are the same for every video of one player, read once from the player's arguments. Only fields without
+ * `readonly` change while the player runs.
  */
 export class PlayerConfig extends DeviceSwitches {
-  /** 1 shows annotations by default, 2 leaves them to the service, 3 waits for the viewer. */
+  /** 1 shows annotations by default, 2 and 3 only on request. If undefined, the video's own policy applies. */
   readonly annotationsLoadPolicy: LoadPolicy | undefined =
     this.controlsMode === '3' ? 3 : parseEnumArg(undefined, this.args.iv_load_policy, loadPolicies);
   readonly captionLanguagePreference = parseStringArg('', this.args.cc_lang_pref);
-  /** 1 always shows captions. */
+  /** 1 always shows captions. 2 repeats the viewer's last choice, if there is one; 3 ignores it. */
   readonly captionsLoadPolicy = this.chooseCaptionsLoadPolicy();
   readonly interfaceLanguage = parseStringArg('en_US', this.args.hl);
   readonly region = parseStringArg('US', this.args.cr);
   readonly hostLanguage = parseStringArg('en', this.args.host_language);
 
-  /** Few players log the calls of their API; the draw holds for the player's whole life. */
+  /** Whether this player logs calls of its API. Drawn at random once per player, so that only a few do. */
   readonly apiLoggingSampled =
     !this.isPrivateEmbed && Math.random() < this.experiments.getNumber('web_player_api_logging_fraction');
   readonly interactionLoggingEnabled =
@@ -60,11 +60,11 @@ export class PlayerConfig extends DeviceSwitches {
   csiPageType = '';
   csiServiceName = '';
   csiEnabled = this.playerStyle === 'torvik';
-  /** Types of engage pings that are sent. */
+  /** Codes of the viewer's actions that are reported to the service. */
   engageTypes: ReadonlySet<string> = new Set();
 
   readonly vastInfoCards = this.registerDisposable(new VastInfoCardRegistry());
-  /** Takes the place of the page's own keys in calls of the internal API. */
+  /** Key, version and language for calls of the service's internal API, in place of the page's own. */
   readonly corewireContext: CorewireClient = {
     corewireApiKey: parseStringArg('', this.args.corewire_api_key),
     corewireApiVersion: parseStringArg('', this.args.corewire_api_version),
@@ -75,19 +75,19 @@ export class PlayerConfig extends DeviceSwitches {
     hostOverride: '',
   };
   readonly decoderCapabilities = new DecoderCapabilities(this.experiments, this.allowsHighFrameRate());
-  /** What is known of the network, shared by all playbacks of this player. */
+  /** Estimates the network's speed, for all videos of this player. */
   readonly schedule = new BandwidthEstimator(this.buildBandwidthPolicy());
 
   // State of the running player
-  /** From the last video that brought one. */
+  /** The token of the latest video that had one. */
   oauthToken = '';
   isFullscreen = false;
   enableSafetyMode = parseBoolArg(false, this.args.enable_safety_mode);
   blackout = false;
-  /** Despite its name: the viewer hardly watches. */
+  /** Despite its name, true if the viewer hardly watches: the quality is limited then. */
   userEngaged = false;
   hasPlayedOnce = false;
-  /** Broken media instances since playback last started. */
+  /** How many media elements in a row have failed before playback started. */
   brokenInstanceCount = 0;
   qualityConstraint: QualityConstraint = unconstrainedQualityConstraint;
   readonly createdAt = Date.now();
@@ -98,7 +98,7 @@ export class PlayerConfig extends DeviceSwitches {
     this.applyVideoArgs(this.args);
   }
 
-  /** Arguments that are absent keep the current values. */
+  /** Absent arguments keep the current values. */
   applyVideoArgs(args: PlayerArgs): void {
     readArguments(this, args, videoArguments);
     Object.assign(this.clientInfo, pickClientKeys(args));
@@ -106,7 +106,7 @@ export class PlayerConfig extends DeviceSwitches {
     if (args.enabled_engage_types) this.engageTypes = new Set(String(args.enabled_engage_types).split(','));
   }
 
-  /** Address of the video on the service's site. `time` is in seconds; `continued` marks it as the viewer's position. */
+  /** Address of the video's page. `time` is the start in seconds; `continued` marks it as the viewer's position. */
   getVideoUrl(
     videoId: string,
     playlistId?: string | null,
@@ -119,7 +119,7 @@ export class PlayerConfig extends DeviceSwitches {
 
     const host = this.getSiteHost();
     if (shortLink && host === mainWebHost) {
-      // The id is outside text: encoded, it can't choose another page of the service.
+      // The id is untrusted: without encoding, it could lead to another page of the service.
       return addUrlParams(`${serviceProtocol}://${shortLinkHost}/${encodeURIComponent(videoId)}`, params);
     }
     params.v = videoId;

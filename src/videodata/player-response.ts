@@ -9,10 +9,10 @@ import { applyCaptionTracklistRenderer, readCaptionArguments } from './tracks';
 import type { VideoRecord } from './video-record';
 import type { AnnotationsRenderer, InterstitialPod, PlayerResponse } from './video-record-types';
 
-/** Parts of a response that an update without reload replaces. The storyboards travel under the second name. */
+/** Parts of the stored response that an update without reload replaces. `storyboards` holds the preview images. */
 const MERGE_KEYS = ['annotations', 'captions', 'storyboard', 'storyboards', 'chapterMarkers'] as const;
 
-/** Arguments that an update also writes into the record's player arguments, for those who look them up there. */
+/** Arguments that an update also copies into `playerArgs`, because some code reads them there. */
 const METADATA_KEYS = [
   'author',
   'cc_asr',
@@ -50,7 +50,7 @@ function parseJson(text: unknown): unknown {
   }
 }
 
-/** The response in the arguments: a record, or its JSON text. */
+/** Finds the player response in the arguments, as an object or as JSON text. */
 function findPlayerResponse(args: PlayerArgs): PlayerResponse | null {
   const response = args.raw_player_response || parseJson(args.player_response);
   return response && typeof response === 'object' ? (response as PlayerResponse) : null;
@@ -85,11 +85,11 @@ function readResponseVideoId(record: VideoRecord): void {
   record.videoId = record.playerResponse?.videoDetails?.videoId || record.videoId;
 }
 
-/** Videos that are played before and after this one. */
+/** Reads which videos play before and after this one. */
 function readInterstitials(record: VideoRecord, args: PlayerArgs): void {
   const pods = record.playerResponse?.interstitialPods;
   if (pods) {
-    // The stored response is read again on every pass, so the lists start anew.
+    // The lists are replaced, because the stored response is read each time that arguments are read.
     record.preInterstitials = getInterstitials(pods, 'INTERSTITIAL_PLAYBACK_PLACEMENT_PRE');
     record.postInterstitials = getInterstitials(pods, 'INTERSTITIAL_PLAYBACK_PLACEMENT_POST');
   }
@@ -117,8 +117,8 @@ export const responseSteps: readonly ArgumentStep<VideoRecord>[] = [
 ];
 
 /**
- * Reads what describes the video. With `merge` the arguments update a loaded video: parts of their response go into
- * the stored one, and only they are read.
+ * Reads title, captions, annotations and other descriptions of the video. With `merge` the arguments update a loaded
+ * video: only the parts of the response that they bring are replaced.
  */
 export function readMetadata(record: VideoRecord, args: PlayerArgs, merge: boolean): void {
   const response = (merge ? mergeResponse(record, args) : record.playerResponse) ?? {};
@@ -158,7 +158,7 @@ function readAnnotations(record: VideoRecord, args: PlayerArgs, response: Player
   }
 }
 
-/** An address elsewhere may still be served by the page's own host. */
+/** An address on an untrusted host is moved to the page's own host, which may have the same captions. */
 function readTimedTextUrl(record: VideoRecord, args: PlayerArgs): void {
   if (!args.ttsurl) return;
   const given = String(args.ttsurl);
@@ -172,7 +172,7 @@ function readCaptions(record: VideoRecord, args: PlayerArgs, response: PlayerRes
   else readCaptionArguments(record, args);
 }
 
-/** "zv:stretch=16:9,word": a piece with exactly one "=" has a value, any other is a bare keyword. */
+/** Reads "zv:stretch=16:9,word". A piece with exactly one "=" is a name with a value, any other a name alone. */
 export function parseKeywords(text: string): Record<string, string | true> {
   const keywords: Record<string, string | true> = {};
   for (const piece of text.split(',')) {
@@ -197,7 +197,7 @@ function updatePlayerArgs(record: VideoRecord, args: PlayerArgs): void {
   for (const key of METADATA_KEYS) if (!isAbsent(args[key])) record.playerArgs[key] = args[key];
 }
 
-/** Specs of the preview images: of a finished video and of a live one. */
+/** Descriptions of the preview images, one for recorded and one for live video. */
 function getStoryboardSpecs({ playerResponse, playerArgs }: VideoRecord): [recorded: unknown, live: unknown] {
   const storyboards = playerResponse?.storyboards;
   return storyboards
@@ -210,7 +210,7 @@ export function getStoryboardFormat(record: VideoRecord): string | null {
   return recorded || live ? String(recorded || live) : null;
 }
 
-/** Nothing while a live video has no manifest: its frames follow the segments. */
+/** Null for a live video without a manifest: its preview images are numbered like its segments. */
 export function createStoryboard(record: VideoRecord): Storyboard | null {
   const [recorded, live] = getStoryboardSpecs(record);
   if (recorded) return new Storyboard(String(recorded), record.lengthSeconds);

@@ -9,9 +9,9 @@ import { isStoredListId, PlaylistId } from './playlist-id';
 import { getThumbnailsFromArgs, getThumbnailUrl, type Thumbnails } from './thumbnails';
 import { VideoData } from './video-data';
 
-/** A list as the service answers it, or as the page hands it over. */
+/** A playlist as the service or the page describes it. */
 export interface PlaylistResponse {
-  /** Arguments of each video, whose id stands under `encrypted_id`. */
+  /** An array with the arguments of each video. `encrypted_id` is the video's id. */
   video?: unknown;
   title?: string;
   description?: string;
@@ -21,7 +21,7 @@ export interface PlaylistResponse {
   index?: unknown;
 }
 
-/** Lists that are found by something else than their id. */
+/** Lists that are requested by a user's name or a search text instead of an id. */
 const derivedLists = [
   {
     listType: 'user_uploads',
@@ -46,13 +46,13 @@ const derivedLists = [
   },
 ];
 
-/** Milliseconds without an answer after which the list is asked for again. */
+/** Milliseconds without an answer after which the list is requested again. */
 const TIME_LIMIT = 12_000;
 
-/** An absurd index must not build an endless list. */
+/** Highest index that a page can pass: `items` gets that many places. */
 const MAX_INDEX = 100_000;
 
-/** These images exist for some videos only. */
+/** Not every video has these images, so their addresses aren't guessed. */
 const unreliableThumbnails = ['sddefault.jpg', 'hq720.jpg', 'maxresdefault.jpg'];
 
 export function hasPlaylistArgs(args: PlayerArgs): boolean {
@@ -61,11 +61,11 @@ export function hasPlaylistArgs(args: PlayerArgs): boolean {
 
 /** The videos that play one after the other. `index` counts in the play order, which shuffling changes. */
 export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
-  /** Arguments of each video. A place stays empty until the list has come. */
+  /** Arguments of each video; undefined for those that aren't known until the list has loaded. */
   items: (PlayerArgs | undefined)[] = [];
-  /** Told with the arguments before the list itself has come. */
+  /** Number of videos. The arguments may name it before the list has loaded. */
   length = 0;
-  /** The item played k-th stands at `order[k]` of the items. */
+  /** The play order: `order[k]` is the position in `items` of the video that plays as number k. */
   order: number[] = [];
   index: number;
   shuffle = false;
@@ -80,16 +80,16 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   readonly fetchAllowed: boolean;
   readonly mobileSearch: boolean;
   loaded = false;
-  /** Grows with every change of the items or their order. */
+  /** Increases with every change of the items or their order. */
   updateCount = 0;
   readonly thumbnails: Thumbnails;
-  /** Videos whose images stand for the list. */
+  /** Ids of videos whose images represent the list. */
   readonly thumbnailIds: readonly string[];
-  /** A video in the same place carries these; a list never does. */
+  /** Always undefined. `VideoData` has values here, and some code handles both classes alike. */
   readonly sessionData = undefined;
   readonly autoplaySessionData = undefined;
   private readyCallback: (() => void) | null = null;
-  /** The service has been asked for the list, and hasn't answered yet. */
+  /** The list has been requested, and hasn't arrived yet. */
   private isAwaited = false;
 
   constructor(args: PlayerArgs) {
@@ -146,7 +146,7 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   private readVideoIds(text: string): void {
     if (this.index > 0) this.items = [];
     const ids = text.split(',').filter((id) => id);
-    // The answer replaces all items, the one that these ids follow among them.
+    // The answer replaces all items, so the request must also name a video that was there before these.
     const first = this.getVideoIdAt(0);
     const wantedIds = first && first !== ids[0] ? [first, ...ids] : ids;
     this.items.push(...ids.map((id) => ({ video_id: id })));
@@ -165,11 +165,11 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
         onTimedOut: () => retryTimer.startAfterFailure(),
         onSuccess: (_request, reply) => {
           this.applyPlaylistResponse(reply as PlaylistResponse | null);
-          // A list without any video never has one to play.
+          // The answer had no videos, so the list stays empty.
           if (!this.loaded) this.publish('error');
         },
         onError: ({ status }) => {
-          // Only the service knows that there is no such list.
+          // A 4xx answer means that there is no such list. After any other failure the list is requested again.
           if (status >= 400 && status < 500) this.publish('error');
           else retryTimer.startAfterFailure();
         },
@@ -195,14 +195,15 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
     this.length = this.items.length;
     this.updateCount++;
     if (this.shuffle && !this.listId && !reply.index && this.joinVideoIds() === oldIds) {
-      // More about the videos that the page has named: they stay shuffled.
+      // The answer only adds details to the same videos: they stay shuffled.
       this.publish('shuffle');
     } else {
-      // The old shuffled order says nothing about the new items.
+      // The videos have changed, so the old shuffled order no longer fits.
       this.resetOrder();
       if (!reply.index) this.selectVideo(current);
       this.index = this.clampIndex(Number(reply.index) || this.index);
-      // Who wished it before the list had come means this one, and all of it.
+      // A shuffle requested while the list was loading applies to the loaded list. The current video goes first, so
+      // that all others follow.
       this.setShuffle(this.shuffle && this.isAwaited);
       if (this.shuffle) this.putCurrentFirst();
     }
@@ -212,8 +213,8 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   }
 
   /**
-   * Makes the record of one video; no position means the current one. Whoever plays it disposes it: the list keeps
-   * none, so those that were only looked at are simply forgotten.
+   * Creates the record of one video, by default the current one. The list doesn't keep it: whoever plays the video must
+   * dispose the record.
    */
   getVideoDataAt(position = this.index, autoplay = false, autonav = false): VideoData | null {
     const item = this.getItemAt(position);
@@ -241,7 +242,7 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
     return this.items.map((item) => item && getVideoIdFromArgs(item)).join();
   }
 
-  /** The current video stays current at its place in the new order. */
+  /** Shuffles the list, or restores its order. The current video stays current. */
   setShuffle(on: boolean): void {
     this.shuffle = on;
     this.resetOrder();
@@ -253,7 +254,7 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
     this.publish('shuffle');
   }
 
-  /** Back to the order of the items, at the same item. */
+  /** Restores the unshuffled order. The current video stays current. */
   private resetOrder(): void {
     this.index = this.order[this.index] ?? this.index;
     this.order = Array.from(this.items, (_, position) => position);
@@ -297,7 +298,7 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   }
 
   private clampIndex(position: number): number {
-    // Hosts give any value as a position.
+    // Host pages may pass anything as a position, even text.
     return Math.floor(Math.max(0, Math.min(position, this.length - 1))) || 0;
   }
 
@@ -312,13 +313,13 @@ export class Playlist extends EventPublisher<{ shuffle: []; error: [] }> {
   /** Makes a video of the list current. One that isn't in the list changes nothing. */
   selectVideo(video: Pick<VideoData, 'videoId'> | null | undefined): void {
     const videoId = video?.videoId;
-    // A list may hold a video twice: the current place comes first.
+    // The list may hold this video twice: then its current place is kept.
     if (!videoId || videoId === this.getVideoIdAt(this.index)) return;
     const position = this.order.findIndex((_, k) => this.getVideoIdAt(k) === videoId);
     if (position >= 0) this.index = position;
   }
 
-  /** Runs `callback` whenever the list has come; soon, when it is here already. */
+  /** Calls `callback` each time that the list has loaded, and once soon if it is loaded already. */
   onReady(callback: () => void): void {
     this.readyCallback = callback;
     if (this.loaded) setGuardedTimeout(() => this.readyCallback?.(), 0);

@@ -9,7 +9,7 @@ import type { PlayerConfig } from './player-config';
 import { getThumbnailUrl } from './thumbnails';
 import type { VideoDataQuestions } from './video-data-questions';
 
-/** An ad of this format plays inside the content's own page type. */
+/** Ads of this format are reported with the page's own type instead of "adunit". */
 const IN_PAGE_AD_FORMAT = '1_5';
 
 /** Partner id of videos inside the parent company's documents. */
@@ -21,7 +21,7 @@ export function getPageType(record: VideoDataQuestions, config: PlayerConfig): s
   return record.isAd() && record.adFormat !== IN_PAGE_AD_FORMAT ? 'adunit' : config.pageType;
 }
 
-/** The video that an ad interrupts. */
+/** Id of the video that this ad interrupts; undefined for other videos. */
 export function getContentVideoIdForAd(record: VideoDataQuestions, config: PlayerConfig): string | undefined {
   return record.isAd() && record.videoId !== config.videoId ? config.videoId : undefined;
 }
@@ -30,24 +30,24 @@ export function isAutoplayOrDetailPage(record: VideoDataQuestions, config: Playe
   return record.isAutoplay || getPageType(record, config) === 'detailpage';
 }
 
-/** Whether reports count the playback as started without the viewer. */
+/** Whether playback is reported as started by the player, not by the viewer. */
 export function isAutoplayPlayback(record: VideoDataQuestions, config: PlayerConfig): boolean {
   if (!isAutoplayOrDetailPage(record, config)) return false;
   return getPageType(record, config) !== 'detailpage' || record.autonav || record.reloadCount > 0;
 }
 
-/** Factor for the volume that brings loud videos down to the usual loudness. Quiet ones aren't raised. */
+/** Factor that lowers the volume of loud videos to the normal loudness. Quiet videos aren't raised. */
 export function getLoudnessGain(record: VideoDataQuestions, config: PlayerConfig): number {
   const gain = Math.min(1, 10 ** (-record.relativeLoudness / 20));
   return gain || (record.isAd() && config.experiments.getNumber('html5_default_ad_gain')) || 1;
 }
 
-/** What the video's arguments are by now, as the request for its information names them. */
+/** The video's present values under the names of its arguments. */
 export function getCurrentArgs(record: VideoDataQuestions): PlayerArgs {
   return describeArguments(record, [...coreArguments, ...furtherArguments, ...metadataArguments]);
 }
 
-/** What every statistics report says about the video. */
+/** Describes the video in every statistics report. */
 export function getStatsArgs(record: VideoDataQuestions): Record<string, unknown> {
   const { videoFormat, audioFormat, videoId, sdetail, partnerId, osid } = record;
   const args: Record<string, unknown> = {

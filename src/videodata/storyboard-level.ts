@@ -2,11 +2,14 @@ import { addUrlParams } from '../base/net/query-strings';
 import { applyPageProtocol } from '../base/net/trusted-urls';
 import type { SegmentIndex } from '../media/segments/segment-index';
 
-/** Where one frame stands in its sheet image. Pages get these records through the player's API. */
+/**
+ * Where to find one preview image in its sheet, a larger image with many of them. Host pages get these records through
+ * the player's API.
+ */
 export interface StoryboardFrame {
   url: string;
   column: number;
-  /** Grid of this sheet: the last one of a level may be smaller than the others. */
+  /** Number of columns in this sheet. The last sheet may have fewer columns and rows than the others. */
   columns: number;
   row: number;
   rows: number;
@@ -15,7 +18,7 @@ export interface StoryboardFrame {
   height: number;
 }
 
-/** One frame size of a storyboard. Its frames stand row by row in sheet images. */
+/** All preview images ("frames") of one size. They are arranged row by row in larger images, the sheets. */
 export class StoryboardLevel {
   readonly width: number;
   readonly height: number;
@@ -74,7 +77,7 @@ export class StoryboardLevel {
   }
 
   getSheetUrl(sheet: number): string {
-    // Functions, because a "$" in a replacement text has a meaning of its own.
+    // `replace` gets functions, because it would interpret a "$" in a text.
     const url = this.urlTemplate
       .replace('$N', () => this.name)
       .replace('$L', String(this.level))
@@ -104,14 +107,14 @@ export class StoryboardLevel {
     };
   }
 
-  /** Only the frames of a live stream follow its segments. */
+  /** Does nothing here: only live storyboards have one frame per segment. */
   setSegmentIndex(_index: SegmentIndex): void {}
 }
 
-/** Sheets at the live edge that the service may not have painted yet. */
+/** How many of a live stream's newest sheets may be unfinished, and aren't shown. */
 const UNFINISHED_LIVE_SHEETS = 3;
 
-/** Has one frame for each segment of a live stream, with the segment's number. */
+/** The preview images of a live stream: one per segment, numbered like the segments. */
 export class LiveStoryboardLevel extends StoryboardLevel {
   private readonly headReserve: number;
   private segmentIndex: SegmentIndex | null = null;
@@ -139,7 +142,7 @@ export class LiveStoryboardLevel extends StoryboardLevel {
     return this.segmentIndex?.getLastSegmentNumber() ?? -1;
   }
 
-  /** -1 where the sheets may be unfinished. */
+  /** Returns -1 if the frame's sheet may be unfinished. */
   override getFrameIndexForTime(seconds: number): number {
     const segment = this.segmentIndex?.getSegmentNumberAt(seconds) ?? -1;
     return segment > this.getMaxFrameIndex() - this.getFramesPerSheet() * this.headReserve ? -1 : segment;

@@ -7,7 +7,7 @@ interface SheetRequest {
   sheet: number;
 }
 
-/** How images are fetched from other hosts; empty for the usual way. */
+/** Value of the images' `crossOrigin` attribute; empty for none. */
 export type CrossOriginMode = '' | 'anonymous' | 'use-credentials';
 
 /** Loads sheet images one at a time, those of the smallest frames first, so that a coarse preview comes quickly. */
@@ -20,7 +20,7 @@ export class StoryboardLoader extends EventPublisher<{ l: [firstFrame: number, l
     super();
   }
 
-  /** Each sheet is fetched once, whether or not that succeeds. */
+  /** Each sheet is requested only once, even if it fails to load. */
   protected enqueueSheet(levelPosition: number, level: StoryboardLevel, sheet: number): void {
     const key = `${levelPosition}-${sheet}`;
     if (level.isSheetLoaded(sheet) || this.requested.has(key)) return;

@@ -2,7 +2,7 @@ import type { SegmentIndex } from '../media/segments/segment-index';
 import { LiveStoryboardLevel, type StoryboardFrame, StoryboardLevel } from './storyboard-level';
 import { type CrossOriginMode, StoryboardLoader } from './storyboard-loader';
 
-/** Taller frames cost more than a preview is worth. */
+/** In pixels. Levels with frames of this height or more aren't used. */
 const MAX_FRAME_HEIGHT = 180;
 
 /** The preview images of one video, in several frame sizes. */
@@ -41,7 +41,7 @@ export class Storyboard extends StoryboardLoader {
     return position;
   }
 
-  /** The frame in the best size that has loaded so far; the smallest size when none has. */
+  /** The frame in the best size that has loaded; if none has, in the smallest size. */
   getLoadedStoryboardFrame(frame: number, width: number): StoryboardFrame | null {
     for (let position = this.getStoryboardLevelForWidth(width); position >= 0; position--) {
       const level = this.levels[position];
@@ -63,7 +63,7 @@ export class Storyboard extends StoryboardLoader {
 /** The storyboard of a live stream, or of one that was live: a frame for each segment. */
 export class LiveStoryboard extends Storyboard {
   constructor(layout: string, isLive: boolean, segmentIndex: SegmentIndex) {
-    // Each level brings its own address, in place of its name.
+    // In live storyboards, the name of a level is the whole address of its sheets.
     super(`$N|${layout}`, 0, '', isLive);
     for (const level of this.levels) level.setSegmentIndex(segmentIndex);
   }

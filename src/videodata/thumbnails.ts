@@ -2,10 +2,10 @@ import { isTrustedImageUrl } from '../base/net/trusted-urls';
 import { imageHost } from '../base/page/service-settings';
 import type { PlayerArgs } from './argument-parsers';
 
-/** File name ("hqdefault.jpg") to address. */
+/** Addresses of images by file name, such as "hqdefault.jpg". */
 export type Thumbnails = Record<string, string>;
 
-/** An image as the service's answer lists it. */
+/** An image in the service's answer. */
 export interface ResponseImage {
   url?: string;
   width?: number;
@@ -26,7 +26,7 @@ const images: readonly (readonly [fileName: string, argument: string, width?: nu
 
 const LARGEST_NAMED_WIDTH = 1280;
 
-/** `prefix` stands before the names of the arguments. WebP images win over the others. */
+/** `prefix` is put before the arguments' names. WebP images are preferred. */
 export function getThumbnailsFromArgs(args: PlayerArgs, prefix = ''): Thumbnails {
   const thumbnails: Thumbnails = {};
   for (const [fileName, argument] of images) {
@@ -52,7 +52,7 @@ export function getThumbnailsFromResponse(list: readonly ResponseImage[] | null 
   return thumbnails;
 }
 
-/** Every video has its images under these addresses, too. */
+/** The standard address of a video's image, for videos whose arguments name none. */
 export function getThumbnailUrl(config: { protocol: string }, videoId: string, name = 'hqdefault.jpg'): string {
   return `${config.protocol}://${imageHost}/vi/${videoId}/${name}`;
 }

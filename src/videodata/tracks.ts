@@ -22,8 +22,8 @@ function parseInteger(text: string | undefined): number | undefined {
 }
 
 /**
- * Adds the tracks whose address may be fetched. Answers where each given track stands in the record's list: audio
- * tracks name their captions by the positions as sent.
+ * Adds the tracks with a trusted address. Returns the new index of each given track, because audio tracks refer to
+ * captions by the old one.
  */
 function addCaptionTracks(record: VideoRecord, tracks: CaptionTrackArgs[], report: boolean): (number | undefined)[] {
   return tracks.map((track) => {
@@ -66,7 +66,7 @@ export function applyCaptionTracklistRenderer(record: VideoRecord, renderer: Cap
   record.canContributeCaptions = Boolean(renderer.contribute?.captionsMetadataRenderer);
 }
 
-/** The same from plain arguments, for videos without a response. */
+/** Reads the caption tracks from plain arguments, for videos without a player response. */
 export function readCaptionArguments(record: VideoRecord, args: PlayerArgs): void {
   record.hasCaptionTrackList = !isAbsent(args.caption_tracks);
   record.canContributeCaptions = flag(args.cc_contribute, record.canContributeCaptions);
@@ -118,7 +118,7 @@ export function getAvailableAudioTracks(record: VideoRecord): AudioTrack[] {
   return audioTracks.length ? audioTracks : (record.hlsAudioTracks ?? []);
 }
 
-/** The audio track that plays. */
+/** The audio track that is playing. */
 export function getAudioTrack(record: VideoRecord): AudioTrack {
   const { audioFormat, hlsAudioTracks, defaultAudioTrack } = record;
   if (audioFormat && !isHlsFormat(audioFormat)) {

@@ -1,6 +1,6 @@
 import { EventPublisher } from '../base/events/event-publisher';
 
-/** Info cards that came with an ad or through the player's API. The annotation server gets them as they are. */
+/** Info cards that came with an ad or through the player's API. They are sent unchanged to the annotation server. */
 export interface VastInfoCard {
   collection?: string;
   xml?: string;
@@ -11,7 +11,7 @@ export interface VastInfoCard {
 export class VastInfoCardRegistry extends EventPublisher<{ vast_info_card_add: [videoId: string] }> {
   private readonly cards = new Map<string, VastInfoCard>();
 
-  /** The first card of a video stays; an empty one doesn't count. */
+  /** Keeps only the first card of a video. Empty cards are ignored. */
   add(videoId: string, card: VastInfoCard): void {
     if (this.cards.has(videoId) || !(card.collection || card.xml || card.tracking)) return;
     this.cards.set(videoId, { ...card });

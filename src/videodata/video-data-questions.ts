@@ -6,14 +6,14 @@ import { isMediaSourceAvailable, isMediaSourceManaged, isMimeTypeSupported } fro
 import type { MediaTime } from '../media/time-lines';
 import { VideoRecord } from './video-record';
 
-/** Id of the live content that the service uses to try out streamed responses. */
+/** Id of the live videos on which the service tries out streamed responses. */
 const STREAMING_TRIAL_CONTENT_ID = 21530001;
 
 interface Experiments {
   isEnabled(name: string): boolean;
 }
 
-/** The questions that the player asks about a video. None of them changes it. */
+/** Methods that tell something about a video without changing it. */
 export class VideoDataQuestions extends VideoRecord {
   isSeekable(): boolean {
     return !this.isLivePlayback || this.isLiveDvr;
@@ -44,11 +44,14 @@ export class VideoDataQuestions extends VideoRecord {
   }
 
   isMediaSourceDisabled(): boolean {
-    return this.dashDisabled || !isMediaSourceAvailable() || (isMediaSourceManaged() && this.hasPlaylist());
+    return this.dashDisabled || !isMediaSourceAvailable() || (isMediaSourceManaged() && this.hasHlsPlaylist());
   }
 
-  /** What the element plays by itself has AirPlay. A live playlist chooses its quality alone. */
-  private hasPlaylist(): boolean {
+  /**
+   * Whether there is an HLS playlist, which the browser can play with AirPlay. A live one doesn't count if a quality is
+   * preset, because the browser would choose another.
+   */
+  private hasHlsPlaylist(): boolean {
     return Boolean(this.hlsFormats || (this.hlsvp && !getPresetQuality()));
   }
 
@@ -137,7 +140,7 @@ export class VideoDataQuestions extends VideoRecord {
     );
   }
 
-  /** That of a live stream is the end of what it has so far. */
+  /** In seconds. For a live stream, the end of its newest segment. */
   getDuration(): MediaTime {
     const known = this.isLivePlayback ? this.manifest?.getEndTime() : this.manifest?.duration;
     return known || (this.isManifestless() ? 0 : this.lengthSeconds);
@@ -148,7 +151,10 @@ export class VideoDataQuestions extends VideoRecord {
   }
 }
 
-/** Length so far of a live stream that the platform plays itself, kept a little behind its head. `startDate` in ms. */
+/**
+ * Seconds that a live stream has lasted, less 30 to stay behind its newest media. For streams that the browser plays by
+ * itself. `startDate` is in milliseconds.
+ */
 export function getNativeLiveHeadSeconds(startDate: number): number {
   return Math.max(0, (Date.now() - startDate) / 1000 - 30) || 0;
 }

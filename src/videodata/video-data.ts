@@ -32,7 +32,7 @@ import { VideoDataQuestions } from './video-data-questions';
 import { VideoInfoRequest, type VideoInfoSettings } from './video-info-request';
 import type { PlayerResponse } from './video-record-types';
 
-/** One video as one player plays it: reads its arguments, loads its formats, and tells the player when it changed. */
+/** One video as one player plays it: reads its arguments, loads its formats, and publishes changes to the player. */
 export class VideoData extends VideoDataQuestions {
   readonly videoInfoRequest = new VideoInfoRequest(this);
 
@@ -41,9 +41,9 @@ export class VideoData extends VideoDataQuestions {
     this.setData(args);
   }
 
-  /** One data pass. Arguments that are absent mostly keep what is known, so that several passes add up. */
+  /** Reads all arguments. Most fields keep their value if their argument is absent, so that several calls add up. */
   setData(playerArgs?: PlayerArgs | null): void {
-    // A copy, because updates write into it.
+    // A copy, because `updateData` changes these arguments.
     const args = { ...playerArgs };
     runSteps(this, args, [readPlayerResponse, ...coreSteps, ...furtherSteps]);
     this.playerArgs = args;
@@ -51,7 +51,10 @@ export class VideoData extends VideoDataQuestions {
     runSteps(this, args, [readFormats, ...responseSteps]);
   }
 
-  /** With `reload` a whole data pass; else only what describes the video is replaced, and playback goes on. */
+  /**
+   * With `reload`, reads all arguments. Without it, replaces only title, captions and other descriptions, and playback
+   * goes on.
+   */
   updateData(args: PlayerArgs, reload: boolean): void {
     if (reload) {
       this.setData(args);
@@ -80,12 +83,12 @@ export class VideoData extends VideoDataQuestions {
 
   onManifestLoaded(manifest: StreamManifest): void {
     if (this.isDisposed()) {
-      // Nobody else would stop the refreshes of a live manifest that comes too late.
+      // The video is gone. A live manifest would go on refreshing itself.
       manifest.dispose();
       return;
     }
     const rewritten = rewriteManifest(this, manifest);
-    // Both would go on refreshing themselves.
+    // The rewritten copy replaces the original, which would go on refreshing itself.
     if (rewritten) manifest.dispose();
     const used = rewritten ?? manifest;
     this.setVideoManifest(used);
@@ -117,7 +120,7 @@ export class VideoData extends VideoDataQuestions {
 
   // Formats
 
-  /** Resolves when the device can play any format of the video. */
+  /** Chooses the formats that this device can play. Rejects if there are none. */
   loadVideoFormats(config: PlayerConfig, isAirPlayActive: boolean): PromiseLike<unknown> {
     return this.isDisposed() ? makeRejectedSyncPromise() : new FormatLoader(this, config, isAirPlayActive).load();
   }
@@ -130,7 +133,7 @@ export class VideoData extends VideoDataQuestions {
     capToAcceleratedQuality(this);
   }
 
-  /** Goes on with formats that every device knows, after the chosen ones turned out to be unavailable. */
+  /** Switches to the fallback formats, after the chosen ones turned out to be unavailable. */
   useFallbackFormatSet(): void {
     if (this.formatSet?.fallback) this.setFormatSet(this.formatSet.fallback);
   }
@@ -199,7 +202,7 @@ export class VideoData extends VideoDataQuestions {
     return this.storyboard;
   }
 
-  /** Null for a bare keyword, too. */
+  /** Null if the keyword is missing or has no value. */
   getKeywordValue(key: string): string | null {
     const value = this.keywords[key];
     return typeof value === 'string' ? value : null;
@@ -225,14 +228,14 @@ export class VideoData extends VideoDataQuestions {
     return reportValues.getThumbnailUrlByName(this, config, name);
   }
 
-  /** The arguments for playing this video again from where it stands. */
+  /** The arguments to play this video again from its present position. */
   getResumePlayerArgs(): PlayerArgs {
     const args = { ...this.playerArgs };
     if (!this.isLivePlayback && this.startSeconds > 0) args.start = this.startSeconds;
     return args;
   }
 
-  // A single video can stand where a playlist is expected
+  // Methods of `Playlist`, so that a single video can be used in place of a list
 
   getCurrentVideoData(): this {
     return this;

@@ -4,28 +4,28 @@ const MAX_LENGTH = 512;
 const MAX_REFERRER_LENGTH = 128;
 
 /**
- * What the request says for a value; nothing keeps the parameter out of it. The page's own value and what the player has
- * made of it must give the same: else the player asks again.
+ * Computes a parameter's value; undefined leaves it out. Must return the same for the page's argument and for the
+ * player's own value: if not, the page's early request is useless.
  */
 type ParamForm = (value: unknown) => unknown;
 
 const given: ParamForm = (value) => value;
 const filled: ParamForm = (value) => value || undefined;
-/** Pages may give the text "0" as a number. */
+/** Keeps the number 0 as the text "0". */
 const text: ParamForm = (value) => filled(value === 0 ? '0' : value);
 const number: ParamForm = (value) => Number(value) || undefined;
 const isOn = (value: unknown) => parseBoolArg(false, value);
 const one: ParamForm = (value) => (isOn(value) ? '1' : undefined);
-/** Marks what only the player can tell, because it looks at more than the argument. */
+/** Marks parameters that only the player can compute, because they depend on more than their argument. */
 const playersChoice: ParamForm = (value) => value || undefined;
-/** The service needn't hear that the choice is its own (2). */
+/** Leaves out the policy 2, the service's default. */
 const policy: ParamForm = (value) => (/^[13]$/.test(String(value)) ? value : undefined);
 
 type InfoParam = readonly [name: string, form: ParamForm, argument?: string];
 
 /**
- * What the request for a video tells, in its order. The third entry names the player argument that the value comes from,
- * where its name is another.
+ * The parameters of the request for a video's information, in their order. The third entry names the player argument
+ * with the value, if it has another name.
  */
 const infoParams: readonly InfoParam[] = [
   ['html5', () => '1'],
@@ -106,7 +106,7 @@ const infoParams: readonly InfoParam[] = [
   ['ancestor_origins', filled],
 ];
 
-/** `values`: the page's own arguments, or what the player has made of them. A text that would break the address goes. */
+/** `values` are the page's own arguments, or the player's values of them. A text that is too long is sent empty. */
 export function buildInfoParams(values: PlayerArgs, onTooLong?: (name: string) => void): Record<string, string> {
   const params: Record<string, string> = {};
   for (const [name, form, argument = name] of infoParams) {
@@ -119,7 +119,7 @@ export function buildInfoParams(values: PlayerArgs, onTooLong?: (name: string) =
   return params;
 }
 
-/** Whether the request needs the player, whatever the page says. */
+/** Whether the arguments ask for something that only the player can put into the request. */
 export function needsPlayer(args: PlayerArgs): boolean {
   return infoParams.some(([name, form, argument = name]) => form === playersChoice && args[argument]);
 }

@@ -4,7 +4,7 @@ import { sampleVideoInfo } from './sample-video-info';
 import { VideoData } from './video-data';
 import type { VideoInfoSettings } from './video-info-request';
 
-/** Answers each request with the next of the given status and body. */
+/** Gives each request the next entry of `answers`, a status and a body. */
 class ScriptedXhr extends EventTarget {
   static answers: [status: number, body: string][] = [];
   static readonly urls: string[] = [];
@@ -55,7 +55,7 @@ const settings: VideoInfoSettings = {
   setDataOnFail: true,
 };
 
-/** Runs a whole request and lists what the video told. */
+/** Runs a whole request. Returns the video and the events that it published. */
 function request(answers: [number, string][], maxRetries = 2, args = {}): [VideoData, unknown[]] {
   ScriptedXhr.answers = answers;
   const video = new VideoData({ video_id: 'sampleVideo', ...args });

@@ -14,7 +14,7 @@ import type { VideoDataQuestions } from './video-data-questions';
 
 const RETRY_DELAY_MS = 5000;
 
-/** The record's own values of these win over those of the answer. */
+/** If the video has these arguments already, the answer doesn't replace them. */
 const PRESERVED_ARGUMENTS = [
   'oauth_token',
   'zpc_buy_url',
@@ -35,7 +35,7 @@ const PRESERVED_ARGUMENTS = [
   'zpc_vid',
 ];
 
-/** The video that the answer describes. */
+/** The video whose information is requested. */
 interface RequestingVideo extends VideoDataQuestions {
   setData(args: PlayerArgs): void;
   notifyDataLoaded(): void;
@@ -59,7 +59,7 @@ function tick(name: string): void {
   tickVideoToAd(name);
 }
 
-/** Fetches what the service knows of a video whose arguments describe no formats. */
+/** Requests a video's information from the service, if its arguments describe no formats. */
 export class VideoInfoRequest {
   /** Of the last request; undefined while the video's own arguments were enough. */
   settings: VideoInfoSettings | undefined;
@@ -157,7 +157,7 @@ export class VideoInfoRequest {
     }
   }
 
-  /** The video stays marked as loading, so that nobody else sends the request again. */
+  /** `isLoading` stays true, so that nobody else sends the request again. */
   private onVideoInfoError(request?: XMLHttpRequest): void {
     const { video } = this;
     if (video.isDisposed()) return;
@@ -179,10 +179,10 @@ export class VideoInfoRequest {
   }
 }
 
-/** Nothing when the answer is empty or damaged, or a page that a network sends in place of what was asked for. */
+/** Null if the answer is empty, damaged or another page, such as the login page of a public network. */
 function parseAnswer(text: string): PlayerArgs | null {
   try {
-    // Services may write blanks or "&" before the first name, and escape it.
+    // The answer may begin with blanks or "&", and its first name may be escaped.
     const query = text.trim().replace(/^[?&]+/, '');
     return /^[\w.%-]+[=&]/.test(query) ? parseQueryString(query) : null;
   } catch {

@@ -4,7 +4,7 @@ import type { FormattedText } from './formatted-text';
 export const latencyClasses = ['UNKNOWN', 'NORMAL', 'LOW', 'ULTRALOW'] as const;
 export type LatencyClass = (typeof latencyClasses)[number];
 
-/** What the viewer's device tells about its place; coordinates in ten-millionths of a degree. */
+/** The viewer's location as reported by the device. Coordinates are in ten-millionths of a degree. */
 export interface LocationInfo {
   latitudeE7?: number;
   longitudeE7?: number;
@@ -18,12 +18,12 @@ export interface ZenicastConfig {
   init?: { addresses: string[]; probe: boolean; applianceQueryParams?: unknown };
 }
 
-/** Answers the stream that takes the place of the given one, or nothing to keep it. */
+/** Returns the stream that replaces the given one, or nothing to keep it. */
 export type StreamRewrite = (stream: Representation, formatId: string) => Representation | null | undefined;
 
 export type CaptionVisibility = 'UNKNOWN' | 'OFF' | 'ON' | 'FORCED_ON';
 
-/** The caption tracks that go with one audio track. Indices count the caption tracks as the service sent them. */
+/** The caption tracks that belong to one audio track. Indices refer to the service's list of caption tracks. */
 export interface AudioTrackCaptionMapping {
   audioTrackId?: string;
   captionTrackIndices?: number[];
@@ -71,7 +71,7 @@ export interface ReminderRenderer {
   toggledServiceEndpoint?: { removeUpcomingEventReminderEndpoint?: { params?: string } };
 }
 
-/** What is shown of a broadcast that hasn't begun or is interrupted. */
+/** Texts and buttons shown while a broadcast hasn't begun or is interrupted. */
 export interface OfflineSlateRenderer {
   mainText?: FormattedText;
   subtitleText?: FormattedText;
@@ -89,7 +89,7 @@ export interface PlayabilityStatus {
   };
 }
 
-/** The service's structured description of a video. Nothing in it is guaranteed to be there. */
+/** The service's structured description of a video. Any part may be missing. */
 export interface PlayerResponse {
   playabilityStatus?: PlayabilityStatus;
   videoDetails?: { videoId?: string; thumbnail?: { thumbnails?: { url: string; width: number; height: number }[] } };

@@ -30,8 +30,8 @@ export type VideoDataEvents = {
 };
 
 /**
- * Everything known about one video as one player plays it. A field without a value stays undefined until an argument
- * names it. Times are seconds unless the name says otherwise.
+ * Everything known about one video as one player plays it. Fields without an initial value are undefined until an
+ * argument sets them. Times are seconds unless the name says otherwise.
  */
 export class VideoRecord extends EventPublisher<VideoDataEvents> {
   // Identity and texts
@@ -52,12 +52,12 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   keywords: Record<string, string | true> = {};
   suggestions: PlayerArgs[] | null = null;
   chapterMarkers: unknown[] = [];
-  /** File name ("hqdefault.jpg") to address. */
+  /** Addresses of images by file name, such as "hqdefault.jpg". */
   thumbnails: Record<string, string> = {};
 
   // Playback window
   startSeconds: PlayerTime = 0;
-  /** The start that was asked for; `startSeconds` later follows the playback position. */
+  /** The requested start. `startSeconds` begins with the same value, but later follows the playback position. */
   initialStartSeconds = 0;
   endSeconds = 0;
   clipStart = 0;
@@ -83,12 +83,12 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   hasSubfragmentedFmp4 = false;
   defraggedFromSubfragments = false;
 
-  // Format descriptions as they came
+  // Format descriptions as received
   adaptiveFormats = '';
   progressiveFormatMap = '';
   fmtList?: string;
   dashManifestUrl?: string;
-  /** Once set, it stays set: the page asked for playback without media source extensions. */
+  /** Whether the page has switched media source extensions off. Never reset. */
   dashDisabled = false;
   hlsFormats = '';
   hlsvp?: string;
@@ -116,12 +116,12 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   audioFormat?: MediaFormat;
   needsManifestFetch = false;
   liveManifestBuilt = false;
-  /** Cue points of the manifest that were published already. */
+  /** How many cue points of the manifest have been published. */
   cuePointCount = 0;
 
   // Quality constraints
   userQualityConstraint: QualityConstraint = unconstrainedQualityConstraint;
-  /** The server's cap. What was asked for is in `userQualityConstraint`. */
+  /** Despite its name, the server's limit. The requested quality is in `userQualityConstraint`. */
   requestedQualityConstraint: QualityConstraint = unconstrainedQualityConstraint;
   acceleratedQualityCap: QualityConstraint = unconstrainedQualityConstraint;
 
@@ -137,7 +137,7 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   hlsAudioTrack: AudioTrack | null = null;
 
   // Raw inputs and loading state
-  /** The arguments of the last data pass, whole. */
+  /** All arguments that were read last. */
   playerArgs: PlayerArgs = {};
   playerResponse: PlayerResponse | null = null;
   storyboard: Storyboard | null = null;
@@ -175,11 +175,11 @@ export class VideoRecord extends EventPublisher<VideoDataEvents> {
   adIds: string | null = null;
   adSystems: string | null = null;
   encodedAdPlaybackContext: string | null = null;
-  /** Below 0: no slot. */
+  /** Negative if there is no slot. */
   slotPosition = -1;
   breakType: string | number | undefined = 0;
   forceAdsUrl?: string;
-  /** View milestone to the address that is pinged when it is reached. */
+  /** Addresses to ping when the viewer reaches a milestone, by the milestone's name. */
   adPings?: Record<string, string | string[]>;
   pzvViewBeaconUrl?: string;
   pzvQuartile25BeaconUrl?: string;

@@ -4,8 +4,8 @@ import { clipTimeRanges } from '../time-ranges';
 import { type ElementPosition, type ElementSize, MediaElement } from './media-element';
 
 /**
- * A view of another element whose time line starts at `start` and stops at `end`. It owns nothing: whatever isn't about
- * time goes to the inner element unchanged. Playback starts through the view, which knows where its time line begins.
+ * A media element whose time line is the part of `inner` from `start` to `end`. All calls that aren't about time go to
+ * `inner` unchanged. Playback must be started here, because `play` first seeks to `start` if necessary.
  */
 export class ClippedMediaElement extends MediaElement {
   constructor(

@@ -4,7 +4,7 @@ import { isMediaSourceManaged } from '../mime-support';
 import { createTimeRanges } from '../time-ranges';
 import { type ElementPosition, type ElementSize, MediaElement } from './media-element';
 
-/** What some platforms add to their elements. */
+/** Members that only some browsers have. */
 type PlatformElement = HTMLMediaElement &
   Partial<Pick<HTMLVideoElement, 'getVideoPlaybackQuality'>> & {
     getStartDate?(): Date;
@@ -48,7 +48,7 @@ export class Html5MediaElement extends MediaElement {
     });
   }
 
-  /** A managed media source opens only in an element that plays nowhere else. */
+  /** Switches AirPlay on or off. A `ManagedMediaSource` opens only in an element without it. */
   private allowAirPlay(isAllowed: boolean): void {
     this.element.toggleAttribute('disableremoteplayback', !isAllowed);
     this.element.setAttribute('x-webkit-airplay', isAllowed ? 'allow' : 'deny');
@@ -244,7 +244,7 @@ export class Html5MediaElement extends MediaElement {
     return (this.element.style as unknown as Record<string, string>)[name];
   }
 
-  /** Elements fall back to normal speed when they load. */
+  /** Browsers reset the playback rate when an element loads: this restores it. */
   private keepPlaybackRate(change: () => void): void {
     const rate = this.getPlaybackRate();
     change();

@@ -7,10 +7,10 @@ import { createPlatformMediaSource, MediaSourceWrapper, type SourceUrlHandle } f
 import type { MediaTime } from '../time-lines';
 import { formatTimeRanges, getBufferedAhead, getLastRangeEnd, getRangeEndAt } from '../time-ranges';
 
-/** Ready states from which an element shows a picture, and from which it plays on. */
+/** Values of `readyState`: from 2 on an element shows a picture, from 3 on it can play on. */
 export const HAVE_CURRENT_DATA = 2;
 export const HAVE_FUTURE_DATA = 3;
-/** The network state of an element that is fetching its media. */
+/** Value of `networkState` while an element fetches its media. */
 export const NETWORK_LOADING = 2;
 
 const PLAY_RETRY_MS = 500;
@@ -26,7 +26,7 @@ export interface ElementPosition {
   y: number;
 }
 
-/** An event of a media element, as its listeners get it. The element itself is the target. */
+/** The event that listeners of a `MediaElement` get. Its target is that object, not the page's element. */
 export class MediaEvent extends RaisedEvent {
   constructor(
     type: string,
@@ -47,17 +47,17 @@ export class MediaEvent extends RaisedEvent {
 }
 
 /**
- * The player's handle on what decodes and shows media; nothing else touches the page element. Times are seconds.
- * Can stand wherever a listener group takes an event target.
+ * Wraps the page's audio or video element: the player uses the element only through this class. Times are seconds. Has
+ * the methods of an `EventTarget`, so that listener groups accept it.
  */
 export abstract class MediaElement extends EventDispatcher implements EventTarget {
   private source: SourceUrlHandle | null = null;
-  /** Made for this element, but not taken by a loader yet. */
+  /** Created for this element, but not yet taken by a loader. */
   private pendingMediaSource: MediaSourceWrapper | null = null;
   private volumeListenerInstalled = false;
   private forcedMute = false;
 
-  /** Whether a real page element stands behind it, which can be pooled and wired to an audio graph. */
+  /** Whether there is a real element of the page, which can be pooled and connected to Web Audio. */
   abstract isHtml5(): boolean;
   abstract getElement(): HTMLMediaElement;
   abstract getSrc(): string;
@@ -75,7 +75,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
   abstract getPlayed(): TimeRanges;
   abstract getBuffered(): TimeRanges;
   abstract getSeekable(): TimeRanges;
-  /** Wall-clock date of media time 0. */
+  /** The date and time at media time 0. */
   abstract getStartDate(): Date | null;
   abstract getCurrentTime(): MediaTime;
   abstract setCurrentTime(time: MediaTime): void;
@@ -97,7 +97,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
   /** From 0 to 1. */
   abstract getVolume(): number;
   abstract setVolume(volume: number): void;
-  /** Makes sure that page events of this type reach the listeners. */
+  /** Makes the page element's events of this type reach the listeners. */
   abstract listenToElementEvent(type: string): void;
   abstract setAttribute(name: string, value: string): void;
   abstract removeAttribute(name: string): void;
@@ -131,7 +131,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
     return this.source;
   }
 
-  /** The same address keeps its handle. */
+  /** If both handles have the same address, the old one stays. */
   replaceSource(handle: SourceUrlHandle | null): void {
     if (this.source && handle && this.source.url === handle.url) return;
     this.source?.dispose();
@@ -154,7 +154,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
     this.addEventListener('volumechange', this.keepForcedMute);
   }
 
-  /** Opening a media source takes time, so it may be made before the loader asks. */
+  /** Creates the media source before a loader asks for it, because opening one takes time. */
   ensureMediaSource(): void {
     if (this.pendingMediaSource && !this.pendingMediaSource.isDisposed()) return;
     const element = this.getElement();
@@ -163,7 +163,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
     this.pendingMediaSource = mediaSource;
   }
 
-  /** The caller owns the media source from then on. */
+  /** Hands over the media source: from then on the caller owns it. */
   takeMediaSource(): MediaSourceWrapper {
     this.ensureMediaSource();
     const mediaSource = this.pendingMediaSource!;
@@ -184,7 +184,10 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
     return result;
   }
 
-  /** These devices report that they play, but may stand still. */
+  /**
+   * On iOS versions whose `play()` returns no promise, an element may report "playing" but stand still. Then `play()`
+   * is repeated.
+   */
   private retryOncePlaying(): void {
     const onPlaying = () => {
       this.removeEventListener('playing', onPlaying);
@@ -206,7 +209,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
     this.scheduleRetry(attempt + 1);
   }
 
-  /** Before the element knows its media, a seek is dropped. */
+  /** Does nothing until the element knows its media. */
   seekTo(time: MediaTime): void {
     if (this.getReadyState() > 0) this.setCurrentTime(toSeekTarget(time));
   }
@@ -241,7 +244,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
     return getBufferedAhead(this.getBuffered(), this.getCurrentTime());
   }
 
-  /** NaN in a gap, 0 when nothing is buffered at all. */
+  /** End of the buffered range around the current time. NaN in a gap, 0 if nothing is buffered. */
   getBufferedEndAtCurrentTime(): MediaTime {
     return this.getLastBufferedEnd() ? getRangeEndAt(this.getBuffered(), this.getCurrentTime()) : 0;
   }
@@ -276,7 +279,7 @@ export abstract class MediaElement extends EventDispatcher implements EventTarge
 
 const formatFlag = (flag: boolean) => (flag ? '1' : '0');
 
-/** The first iOS versions ignore a seek to the very start. */
+/** iOS before version 4 ignores a seek to 0, so it gets 0.1 instead. */
 export function toSeekTarget(seconds: number): number {
   return getIosVersion() < 4 ? Math.max(seconds, 0.1) : seconds;
 }

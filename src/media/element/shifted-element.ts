@@ -8,7 +8,10 @@ interface ViewExperiments {
   getNumber(name: string): number;
 }
 
-/** Seconds that media lies later in the element than the player tells. Only element and buffers together can shift it. */
+/**
+ * By how many seconds the element's times are higher than the player's. 0 unless element and buffers can both be
+ * shifted.
+ */
 export function getViewOffset(experiments: ViewExperiments): number {
   const canShift = getMediaSourceClass() && window.SourceBuffer && 'timestampOffset' in SourceBuffer.prototype;
   const areBothViews = ['html5_use_media_element_view', 'html5_use_media_source_view'].every((flag) =>
@@ -17,7 +20,10 @@ export function getViewOffset(experiments: ViewExperiments): number {
   return canShift && areBothViews ? experiments.getNumber('html5_view_offset') : 0;
 }
 
-/** The view of an element whose media a loader puts in later by `offset`. What the platform fetches itself stays at 0. */
+/**
+ * An element in which the media of a loader begins at `offset` seconds. Media that the browser fetches by itself begins
+ * at 0.
+ */
 export class ShiftedMediaElement extends ClippedMediaElement {
   constructor(
     inner: MediaElement,

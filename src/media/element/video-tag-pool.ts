@@ -6,7 +6,7 @@ import { toSeekTarget } from './media-element';
 
 const ACTIVATED_TAGS = 4;
 
-/** Members that every pooled element carries for the page. */
+/** Methods that the page's scripts call on pooled elements. */
 const mediaElementMixin = {
   getDuration(this: HTMLMediaElement): number {
     return this.duration || 0;
@@ -17,15 +17,15 @@ const mediaElementMixin = {
 };
 
 /**
- * Media elements that the page prepared inside a gesture of the viewer, so that they may play with sound later. Every
- * player script of the page shares one pool, and the page itself calls it too.
+ * Media elements prepared during a click or tap, so that browsers let them play with sound later. All player scripts of
+ * the page share one pool, and the page itself uses it, too.
  */
 export class VideoTagPool {
-  /** Every element that the pool made and has not released. */
+  /** Every element that the pool has created and not released. */
   private readonly owned: HTMLMediaElement[] = [];
-  /** After an activation this holds elements in use too: they count, but are never handed out twice. */
+  /** After an activation this includes elements in use: `hasTags` counts them, but `getTag` never returns them. */
   private available: HTMLMediaElement[] = [];
-  /** Handed out before the activation, which loads them. */
+  /** Elements handed out before an activation, which will load them. */
   private readonly waiting: HTMLMediaElement[] = [];
   private readonly inUse = new Set<HTMLMediaElement>();
 
@@ -33,7 +33,7 @@ export class VideoTagPool {
     for (let missing = count - this.available.length; missing > 0; missing--) this.createPooledTag(false, false);
   }
 
-  /** `waiting` and `audio` tell how to make an element; one that stands ready comes as it is. */
+  /** Returns a free element, or else creates one. `waiting` and `audio` matter only for a new one. */
   getTag(waiting = false, audio = false): HTMLMediaElement {
     const ready = this.available.filter((element) => !this.inUse.has(element)).pop();
     const early = takeEarlyElement();
@@ -43,7 +43,7 @@ export class VideoTagPool {
     return element;
   }
 
-  /** Unloads the element for good: later needs are met by new ones. */
+  /** Unloads the element and drops it: it is never used again. */
   releaseTag(element: HTMLMediaElement): void {
     if (!this.owned.includes(element)) return;
     if (element.src) {
@@ -60,7 +60,7 @@ export class VideoTagPool {
     return this.available.length >= count;
   }
 
-  /** To be called inside a gesture of the viewer. */
+  /** Must be called during a click, tap or key press of the viewer. */
   activateTags(): void {
     for (const element of this.waiting.slice().reverse()) this.makeTagAvailable(element);
     const count = this.owned.length;
@@ -105,7 +105,7 @@ function playElement(this: HTMLMediaElement): void {
   this.play();
 }
 
-/** Each player script calls this when it starts, so that the page finds the pool. */
+/** Each player script calls this when it starts, so that the page's own scripts find the pool. */
 export function getVideoTagPool(): VideoTagPool {
   return adoptPageGlobal('zvPlayerUtilsVideoTagPoolInstance', () => new VideoTagPool());
 }

@@ -18,7 +18,7 @@ import { type ManifestExperiments, StreamManifest } from './stream-manifest';
 import { makeStreamUrl } from './stream-url';
 import { rewriteVp9MimeType } from './vp9-mime-type';
 
-/** One stream as the player's arguments describe it. */
+/** Describes one stream in the player's arguments. */
 export type AdaptiveEntry = Readonly<Record<string, string | undefined>>;
 
 const SIX_CHANNEL_ITAGS: readonly (string | undefined)[] = ['258', '261'];
@@ -49,7 +49,7 @@ export function createSegmentBaseManifest(
   for (const entry of entries) {
     const initRange = parseByteRange(entry.init);
     const indexRange = parseByteRange(entry.index);
-    // Without its headers a file can't be played by ranges.
+    // If the position of its headers is unknown, a file can't be requested in parts.
     if (!initRange || !indexRange) continue;
     manifest.addStream(
       new SegmentBaseRepresentation(
@@ -65,7 +65,7 @@ export function createSegmentBaseManifest(
   return manifest;
 }
 
-/** Streams whose segments are made when asked for. They come in MP4 only. */
+/** For streams whose segments the server makes on request. Only MP4 is supported. */
 export function createOtfManifest(
   entries: readonly AdaptiveEntry[],
   duration: number,
@@ -135,7 +135,7 @@ function readVideoInfo(entry: AdaptiveEntry): VideoInfo {
   const [width, height] = (entry.size || '640x360').split('x');
   const labelledHeight = readInteger(entry.quality_label);
   return new VideoInfo(readInteger(width), readInteger(height), {
-    // Without a size only the label ("1080p60") keeps a format apart from those above and below it.
+    // Without a size, the quality is read from a label such as "1080p60".
     quality: entry.size ? null : qualityOrder.find((name) => qualityHeights[name] === labelledHeight),
     fps: readInteger(entry.fps),
     projectionType: readInteger(entry.projection_type),

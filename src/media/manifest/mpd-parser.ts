@@ -33,7 +33,7 @@ import {
 } from './segment-timeline';
 import { makeStreamUrl } from './stream-url';
 
-/** What the parser fills. */
+/** The manifest that the parser fills. */
 export interface MpdTarget {
   readonly streams: Record<string, Representation>;
   readonly liveAllowed: boolean;
@@ -77,11 +77,11 @@ const AUDIO_ROLES = new Map([
   ['main', 4],
 ]);
 
-/** Reads a whole MPD. Throws when the text isn't one. */
+/** Reads a whole MPD. Throws if the text is something else. */
 export function readMpd(target: MpdTarget, text: string): void {
   const document = new DOMParser().parseFromString(passMarkup(text), 'text/xml');
   const mpd = document.getElementsByTagName('MPD')[0];
-  // Browsers hand out what stood before an error, so a document cut short looks like a shorter one.
+  // After an XML error browsers return what came before it: an MPD that was cut short would look complete.
   if (!mpd || document.getElementsByTagName('parsererror').length) throw new Error('The response is no MPD');
   target.minimumUpdatePeriodMs =
     1000 * parseIsoDuration(mpd.getAttribute('minimumUpdatePeriod') ?? '') || Number.POSITIVE_INFINITY;
@@ -95,7 +95,7 @@ export function readMpd(target: MpdTarget, text: string): void {
   for (const period of Array.from(mpd.getElementsByTagName('Period'))) readPeriod(target, period);
 }
 
-/** Learns the prefix that the MPD gives to the service's own attributes. */
+/** Finds the prefix of the service's own attributes in this MPD. */
 function setNamespace(target: MpdTarget, mpd: Element): void {
   if (target.fixedNamespacePrefix) return;
   const declaration = Array.from(mpd.attributes).find(({ value }) => value === EXTENSION_NAMESPACE);
@@ -183,7 +183,7 @@ function readSingleFilePeriod(target: MpdTarget, period: Element, representation
     const segmentBase = findElement(element, 'SegmentBase');
     const indexRange = parseByteRange(segmentBase?.getAttribute('indexRange'));
     const initRange = parseByteRange(segmentBase?.getElementsByTagName('Initialization')[0]?.getAttribute('range'));
-    // Without its headers a file can't be played by ranges.
+    // If the position of its headers is unknown, a file can't be requested in parts.
     if (!indexRange || !initRange) continue;
     const contentLength = getContentLength(target, element) || Number.NaN;
     target.addStream(
@@ -224,7 +224,7 @@ export function formatFromMpdRepresentation(target: MpdTarget, element: Element)
     );
     options.languageInfo = readLanguageInfo(element, readOwn('langName'));
   }
-  // Caption streams are found by their language.
+  // All caption streams have the id "captions", so their language takes its place.
   return new MediaFormat(id === 'captions' ? read('lang') : id, mimeType, options);
 }
 

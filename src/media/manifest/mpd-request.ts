@@ -5,7 +5,7 @@ import { bytesToText } from '../untrusted-data';
 
 const MAX_REDIRECTS = 5;
 const MAX_URL_LENGTH = 2048;
-/** The waits between them are 0.3, 1.2 and 9.6 s, so that even silence ends within a minute. */
+/** Number of tries. With waits of 0.3, 1.2 and 9.6 s between them, they end within a minute even without any answer. */
 const ATTEMPTS = 4;
 const FIRST_RETRY_DELAY_MS = 300;
 
@@ -20,7 +20,7 @@ export function sendManifestRequest(
   return fetchFollowingRedirects(send, url, options);
 }
 
-/** The service may answer with the address to ask instead, as the whole body. */
+/** Sends a request. If the body of the answer is just another address, requests that one instead. */
 export async function fetchFollowingRedirects(
   send: SendRequest,
   url: string,
@@ -35,7 +35,7 @@ export async function fetchFollowingRedirects(
   }
 }
 
-/** The address that a finished request's body sends to; empty for any other body. */
+/** The address in the body of a finished request, if the body is nothing else; otherwise an empty text. */
 export function getRedirectUrl(request: XMLHttpRequest): string {
   const text = readBodyText(request);
   return text.length <= MAX_URL_LENGTH && isSecureUrl(text) ? text : '';

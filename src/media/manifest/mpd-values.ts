@@ -6,8 +6,9 @@ export const EXTENSION_NAMESPACE = `${metadataNamespace}/zv/2012/10/10`;
 const LEVELS = 'MPD, Period, AdaptationSet, Representation';
 
 /**
- * The first such element inside `element`, else at the nearest level above that has one; with `attribute` only one that
- * gives it a value. Elements of a neighbour, such as another Representation, don't count.
+ * Finds the element called `name` that applies to `element`: inside it, or else in its nearest ancestor that has one.
+ * Skips elements that belong to a neighbour, such as another Representation. With `attribute`, also skips those without
+ * a value for it.
  */
 export function findElement(element: Element, name: string, attribute?: string): Element | null {
   for (let scope: Element | null = element; scope; scope = scope.parentElement) {
@@ -22,8 +23,8 @@ export function findElement(element: Element, name: string, attribute?: string):
 }
 
 /**
- * The attribute of the element or of its nearest ancestor that gives it a value; empty when none does. With
- * `elementName` it is that of the nearest such element with a value: levels inherit what they don't say themselves.
+ * Returns the attribute's value from the element or its nearest ancestor with one; empty if there is none. With
+ * `elementName`, starts at the nearest element of that name that has a value.
  */
 export function findAttribute(element: Element, name: string, elementName?: string): string {
   let scope = elementName ? findElement(element, elementName, name) : element;

@@ -10,21 +10,23 @@ export interface TimelineEntry {
   sequenceNumber: number;
   start: number;
   durationSecs: number;
-  /** Wall clock; NaN when unknown. */
+  /** In seconds since 1970; NaN if unknown. */
   ingestionTime: number;
-  /** The segment's own time in the manifest; NaN when it is 0. */
+  /** The segment's start time as written in the manifest; NaN if it is 0. */
   timelineTime: number;
 }
 
-/** One timeline of an MPD over all its refreshes. It remembers where it ended, so that each parse gives what is new. */
+/**
+ * One timeline of an MPD over all its refreshes. Remembers the last segment, so that each refresh adds only new ones.
+ */
 export class SegmentTimelineState {
-  /** What the latest parse brought. */
+  /** The segments that were new in the latest MPD. */
   entries: TimelineEntry[] = [];
   lastEntry: TimelineEntry | null = null;
-  /** Leading segments of the latest timeline that were known before. */
+  /** How many segments at the start of the latest timeline were known already. */
   skipCount = 0;
   cuepoints: Cuepoint[] = [];
-  /** The timeline belongs to a template of URLs, not to a list of them. */
+  /** Whether the segments' URLs come from a template instead of a list. */
   isTemplate = false;
   mediaTemplate = '';
 
@@ -90,7 +92,7 @@ export class SegmentTimelineState {
     return cuepoints;
   }
 
-  /** The URL of one templated segment. "$$" stands for a dollar sign. */
+  /** Fills the template of URLs with the values of one segment. "$$" stands for a dollar sign. */
   fillMediaTemplate(
     representationId: string,
     bandwidth: number,
@@ -127,14 +129,14 @@ function makeCuepoint(segment: Element, start: number, duration: number): Cuepoi
   );
 }
 
-/** An AdaptationSet's own name. */
+/** Identifies an AdaptationSet by its id, or else by its MIME type. */
 function getAdaptationSetKey(set: Element | null): string {
   return set?.getAttribute('id') || set?.getAttribute('mimetype') || set?.getAttribute('mimeType') || '';
 }
 
-/** The timelines of an MPD, each at the level at which it stands. */
+/** The timelines of an MPD. Each belongs to a Period, an AdaptationSet or a Representation. */
 export class SegmentTimelineSet {
-  /** In the order of parses, each parse's by time. */
+  /** In the order of the refreshes; those of one refresh are sorted by time. */
   cuepoints: Cuepoint[] = [];
   private periodTimeline: SegmentTimelineState | undefined;
   private readonly adaptationSetTimelines = new Map<string, SegmentTimelineState>();
@@ -164,7 +166,7 @@ export class SegmentTimelineSet {
     this.cuepoints.push(...cuepoints.sort((a, b) => a.start - b.start));
   }
 
-  /** The timeline that applies to a Representation: the closest one. */
+  /** The closest timeline that applies to a Representation. */
   findTimeline(representation: Element): SegmentTimelineState | undefined {
     let set = representation.parentElement;
     while (set && set.tagName !== 'AdaptationSet') set = set.parentElement;
@@ -175,7 +177,7 @@ export class SegmentTimelineSet {
     );
   }
 
-  /** Forgets what the latest parse brought, once it has been used. */
+  /** Drops the new segments of the latest MPD, once the streams have them. */
   clearTimelineEntries(): void {
     const clear = (state: SegmentTimelineState) => {
       state.entries = [];
@@ -208,7 +210,7 @@ function getOrCreate(states: Map<string, SegmentTimelineState>, key: string): Se
   return state;
 }
 
-/** `selfInit`: the URL alone fetches the segment with its init data. */
+/** With `selfInit` the byte range is ignored: the whole segment is needed, because it begins with the init data. */
 export function segmentFromSegmentUrl(segmentUrl: Element, entry: TimelineEntry, selfInit: boolean): SegmentRecord {
   const mediaRange = (!selfInit && segmentUrl.getAttribute('mediaRange')) || '';
   const isClosed = Number.parseInt(mediaRange.split('-')[1], 10) >= 0;

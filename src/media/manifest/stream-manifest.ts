@@ -14,7 +14,7 @@ import { getManifestReaders, requestManifestReaders, waitForManifestReaders } fr
 import { sendManifestRequest } from './mpd-request';
 import type { SegmentTimelineSet } from './segment-timeline';
 
-/** What a manifest reads of the player's experiments. */
+/** The part of the player's experiments that is used here. */
 export interface ManifestExperiments {
   isEnabled(name: string): boolean;
 }
@@ -26,52 +26,64 @@ export enum ManifestLoadState {
   Failed = 3,
 }
 
-/** Segments above which their average duration is kept. */
+/** With more segments than this, their average duration is cached. */
 const DURATION_CACHE_THRESHOLD = 10;
 
 const REQUEST_TIME_LIMIT = 10_000;
-/** Bounds of the pause after a failed refresh. */
+/** Shortest and longest pause after a failed refresh, in milliseconds. */
 const MIN_RETRY_DELAY = 1000;
 const MAX_RETRY_DELAY = 10_000;
-/** So long a playback that has run dry waits for a refresh. */
+/** If no media is left to play, refreshes may fail for this many milliseconds before playback ends. */
 const PATIENCE = 30_000;
-/** Seconds before the end of the last listed segment at which a playback may have run dry. */
+/** Playback has no media left if it is within this many seconds of the end of the listed media. */
 const END_MARGIN = 1;
 
 type ManifestTopics = { refresh: []; loaded: []; loaderror: []; cuepointsadded: [] };
 
-/** The adaptive streams of one video, and for a live one the refreshes of their lists. Times are seconds. */
+/** The adaptive streams of one video. Refreshes the segment lists of a live one. Times are seconds. */
 export class StreamManifest extends EventPublisher<ManifestTopics> {
-  /** By format id. Ids that are whole numbers come first, in ascending order, then the others as they were added. */
+  /**
+   * The streams by format id. Objects sort such keys: whole numbers first, ascending, then the others as they were
+   * added.
+   */
   readonly streams: Record<string, Representation> = Object.create(null);
   duration = 0;
   isLive = false;
-  /** The streams' indexes grow. */
+  /** Whether segments may be added to the streams' lists. */
   isDynamic = false;
-  /** Segments are fetched by number, without any MPD. */
+  /** Whether segments are requested by number, without an MPD. */
   isManifestless = false;
   loadState = ManifestLoadState.NotFetched;
   responseStatus = 0;
   /** When the last fetch started, in milliseconds. */
   fetchTime = nowMs();
-  /** When the first of the failed refreshes in a row started, as the page runs. */
+  /** When the first of several failed refreshes in a row started, as returned by `runningMs`. */
   private failingSince: number | undefined;
   minimumUpdatePeriodMs = Number.POSITIVE_INFINITY;
-  /** The lowest segment number that is still served. */
+  /** The lowest segment number that the server still has. */
   earliestMediaSequence = 0;
-  /** How far the local clock is ahead of the server's. */
+  /** By how many seconds the local clock is ahead of the server's. */
   clockOffset = 0;
-  /** How much lower than its own times a stream's segments are listed; null until its first media has come. */
+  /**
+   * Seconds subtracted from the media's own times, so that an old live stream plays near 0. Null until its first media
+   * has arrived.
+   */
   timestampOffset: number | null = null;
-  /** From which segment on a broadcast counted its times anew, and by how many seconds they are too low since. */
+  /**
+   * Segments at which the encoder of a broadcast restarted its times, and the seconds to add to all times from there
+   * on.
+   */
   timeBreaks: { sequenceNumber: number; seconds: number }[] = [];
   /** Prefix of the service's own attributes in the MPD. */
   namespacePrefix = '';
   timelineSet: SegmentTimelineSet | null = null;
-  /** Those that the loader read from segments. */
+  /** Cue points that the loader has read from segments. Those of an MPD are in `timelineSet`. */
   cuepoints: Cuepoint[] = [];
   refreshTimer: OneShotTimer | null = null;
-  /** Where playback stands. The player sets it, so that a failed refresh ends nothing while media is left. */
+  /**
+   * Returns the playback position. The player sets this function. Refreshes may fail while media is left after the
+   * position.
+   */
   getPlaybackTime = (): MediaTime => Number.POSITIVE_INFINITY;
   withCredentials: boolean;
   averageSegmentDuration = Number.NaN;
@@ -80,7 +92,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   selfInitSegments: boolean;
   fixedNamespacePrefix: boolean;
 
-  /** Only with `liveAllowed` can an MPD make the manifest live. */
+  /** `liveAllowed`: whether an MPD may turn this into a live manifest. */
   constructor(
     public sourceUrl = '',
     experiments: ManifestExperiments | null = null,
@@ -129,7 +141,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     return this.getStreamList().every((stream) => !stream.info.video || stream.areHeaderRangesAdjacent());
   }
 
-  /** The cue points from a position on, so that a caller takes only what it doesn't hold yet. */
+  /** The cue points without the first `position` ones, which the caller has already. */
   getCuepoints(position: number): Cuepoint[] {
     return (this.timelineSet ?? this).cuepoints.slice(position);
   }
@@ -138,7 +150,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     this.loadState = ManifestLoadState.Loading;
     this.fetchTime = nowMs();
     let request: XMLHttpRequest;
-    // Side by side: a live stream begins no later.
+    // The script that reads the manifest loads at the same time, so that it causes no delay.
     requestManifestReaders();
     try {
       const { withCredentials } = this;
@@ -151,7 +163,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     return this.parseManifestResponse(request);
   }
 
-  /** Takes a fetched MPD. Anything else is a failed load, like a request that fails. */
+  /** Reads a fetched MPD. If the text is something else, the load counts as failed. */
   parseManifestResponse(request: XMLHttpRequest): StreamManifest | Promise<never> {
     if (this.isDisposed()) return this;
     this.responseStatus = request.status;
@@ -198,18 +210,21 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     this.refreshTimer.start(Math.min(delay, MAX_TIMER_DELAY));
   }
 
-  /** Asks for the segments after those that are known. */
+  /** Requests the segments after the last known one. */
   refreshManifest(): void {
     if (this.loadState === ManifestLoadState.Loading || this.isDisposed()) return;
     const url = addUrlParams(this.sourceUrl, { start_seq: String(this.getNextSequenceNumber()) });
     this.fetchManifest(url, 1).catch(() => this.onRefreshError());
   }
 
-  /** Playback goes on while media is left, and waits a little after that. Then the failed state tells the loader. */
+  /**
+   * Schedules another refresh. The state changes to `Failed`, which ends playback, only if no media is left and the
+   * refreshes have failed for a while, or if the address has expired.
+   */
   private onRefreshError(): void {
     if (this.isDisposed()) return;
     const now = nowMs();
-    // Only a reload brings another address in place of one that has expired, which a second refusal tells.
+    // A 403 after another failure means that the manifest's address has expired. Only a reload brings a new one.
     const isExpired = this.responseStatus === 403 && this.failingSince !== undefined;
     this.failingSince ??= runningMs() - Math.min(now - this.fetchTime, REQUEST_TIME_LIMIT);
     const isPatient = runningMs() - this.failingSince < PATIENCE;
@@ -227,7 +242,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     return this.getFirstIndex()?.getStartTime() ?? 0;
   }
 
-  /** The end of the shortest stream; NaN while none is known. */
+  /** The end of the shortest stream; NaN if no end is known. */
   getEndTime(): MediaTime {
     const ends = this.getFilledIndexes()
       .map((index) => index.getEndTime())
@@ -244,7 +259,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     return index ? index.getLastSegmentNumber() + 1 : 0;
   }
 
-  /** To the nearest half second; NaN while unknown. */
+  /** In seconds, rounded to the nearest half; NaN if unknown. */
   getAverageSegmentDuration(): number {
     if (!Number.isNaN(this.averageSegmentDuration)) return this.averageSegmentDuration;
     for (const stream of this.getStreamList()) {
@@ -256,7 +271,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     return Number.NaN;
   }
 
-  /** The wall clock at which a moment of the media reached the service; NaN when unknown. */
+  /** When the media at `time` reached the service, in seconds since 1970; NaN if unknown. */
   getIngestionTimeAt(time: MediaTime): number {
     for (const index of this.getFilledIndexes()) {
       const n = index.getSegmentNumberAt(time);
@@ -274,7 +289,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     }
   }
 
-  /** Lists a live segment in the streams of one side that don't know it. True when any took it. */
+  /** Adds a live segment to all video or all audio streams that don't list it yet. Returns whether there were any. */
   addSegmentToStreams(segment: SegmentRecord, isVideo: boolean): boolean {
     const indexes = this.getSegmentLists(isVideo).filter((index) => !index.hasSegment(segment.sequenceNumber));
     for (const index of indexes) index.addSegment(segment);
@@ -285,12 +300,12 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     for (const index of this.getSegmentLists(isVideo)) index.removeSegment(sequenceNumber);
   }
 
-  /** The broadcast is over, whatever its last segments say. */
+  /** Marks all streams as complete, even if their last segments don't say so. */
   endBroadcast(): void {
     for (const stream of this.getStreamList()) if (stream instanceof SegmentListRepresentation) stream.end();
   }
 
-  /** A copy in which the streams that `rewrite` answers take the place of the old; null when it answers none. */
+  /** A copy in which the streams that `rewrite` returns replace the old ones; null if it returns none. */
   mapStreams(
     rewrite: (stream: Representation, id: string) => Representation | null | undefined,
   ): StreamManifest | null {
@@ -306,7 +321,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     return copy;
   }
 
-  /** All but what belongs to this object alone: its streams, subscribers and timer. */
+  /** Copies everything except the streams, the subscribers and the timer. */
   private copyStateTo(copy: StreamManifest): void {
     copy.sourceUrl = this.sourceUrl;
     copy.duration = this.duration;
@@ -338,7 +353,8 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
   private measureSegmentDuration(index: SegmentIndex): number {
     const count = Math.min(index.getSegmentCount(), MAX_LISTED_SEGMENTS);
     const first = index.getFirstSegmentNumber();
-    // The server tells the last number of a live stream, and a damaged one must not keep the player busy.
+    // The last number of a live stream comes from the server: without a limit, a damaged one would make the loop
+    // endless.
     const last = Math.min(index.getLastSegmentNumber(), first + MAX_LISTED_SEGMENTS - 1);
     let total = 0;
     for (let n = first; n <= last; n++) total += index.getDuration(n);
@@ -361,7 +377,7 @@ export class StreamManifest extends EventPublisher<ManifestTopics> {
     return this.getFilledIndexes()[0];
   }
 
-  /** Caption streams go with the video. */
+  /** Caption streams count as video. */
   private getSegmentLists(isVideo: boolean): SegmentListIndex[] {
     return this.getStreamList()
       .filter(({ info }) => (!!info.video || isTextMimeType(info.mimeType)) === isVideo)

@@ -12,19 +12,19 @@ const CONTAINERS: readonly number[] = [
   Mp4BoxType.trak,
 ];
 
-/** Valid types besides those of four lower-case letters. */
+/** Valid box types that aren't just four lower-case letters. */
 const MIXED_TYPES: readonly number[] = [Mp4BoxType.avc1, Mp4BoxType.avcC, Mp4BoxType.sv3d, Mp4BoxType.st3d];
 
 const HEADER_SIZE = 8;
 
-/** One box inside a view, with a read cursor. Reads outside the view throw a RangeError. */
+/** One MP4 box inside a view, with a position for reading. Reads outside the view throw a RangeError. */
 export class Mp4Box {
   /** Where the next value is read, relative to `offset`. */
   cursor: number;
   /** Where the payload starts in the view. */
   readonly dataOffset: number;
 
-  /** `isHeaderless`: the header was consumed elsewhere and `offset` points at the payload. */
+  /** `isHeaderless`: the header has been read already, and `offset` points at the payload. */
   constructor(
     readonly data: DataView,
     readonly offset: number,
@@ -77,7 +77,10 @@ function isLowerCaseType(type: number): boolean {
   return true;
 }
 
-/** A complete box of a known kind of type. The size forms 0 and 1 (to the end, 64 bits) are not taken. */
+/**
+ * Whether a complete box with a valid type begins at `offset`. Boxes with the special sizes 0 (to the end) and 1 (64
+ * bits) are refused.
+ */
 export function isValidBoxAt(view: DataView, offset: number): boolean {
   const available = view.byteLength - offset;
   if (available < HEADER_SIZE) return false;
@@ -91,7 +94,7 @@ export function readBoxAt(view: DataView, offset: number): Mp4Box {
   return new Mp4Box(view, offset, view.getUint32(offset), view.getUint32(offset + 4));
 }
 
-/** The first box of the type among those that follow one another from `start`. */
+/** The first box of the type in a row of boxes that begins at `start`. */
 export function findSiblingBox(view: DataView, start: number, type: number, end = view.byteLength): Mp4Box | null {
   let offset = start;
   while (offset < end && isValidBoxAt(view, offset)) {
@@ -105,7 +108,7 @@ export function findChildBox(parent: Mp4Box, type: number, payloadOffset = 0): M
   return findSiblingBox(parent.data, parent.dataOffset + payloadOffset, type, parent.offset + parent.size);
 }
 
-/** Visits every box depth first, until `visit` answers true or an invalid box ends the walk. */
+/** Visits every box depth first, until `visit` returns true or an invalid box follows. */
 function walkMp4Boxes(view: DataView, visit: (box: Mp4Box) => unknown): void {
   let offset = 0;
   while (isValidBoxAt(view, offset)) {
@@ -150,13 +153,13 @@ export function collectPsshBoxes(view: DataView, start: number, end?: number): M
   return findAllSiblings(view, start, Mp4BoxType.pssh, end);
 }
 
-/** Where the first moof ends; null when there is none or it isn't complete yet. */
+/** Where the first moof box ends; null if there is none or it isn't complete yet. */
 export function getMoofEnd(view: DataView): number | null {
   const moof = findSiblingBox(view, 0, Mp4BoxType.moof);
   return moof && moof.offset + moof.size;
 }
 
-/** Hides the top-level boxes of a type from the media source, in place. */
+/** Renames all top-level boxes of a type to "skip", so that browsers ignore them. */
 export function renameBoxesToSkip(view: DataView, type: number): void {
   for (const box of findAllSiblings(view, 0, type)) view.setUint32(box.offset + 4, Mp4BoxType.skip);
 }
@@ -210,19 +213,19 @@ export function getBaseMediaDecodeTime(tfdt: Mp4Box): number {
 export function setBaseMediaDecodeTime(tfdt: Mp4Box, value: number): void {
   const { data, dataOffset } = tfdt;
   const isWide = data.getUint8(dataOffset) !== 0;
-  // Whole numbers above 2^32 are stored by their low 32 bits.
+  // `setUint32` writes only the low 32 bits of a larger number.
   data.setUint32(dataOffset + (isWide ? 8 : 4), value);
   if (isWide) data.setUint32(dataOffset + 4, Math.floor(value / 2 ** 32));
 }
 
 /**
- * Ticks per second in which the fragments after an init segment count; NaN when it tells none. They are those of the
- * track, which in many files differ from the movie's.
+ * Ticks per second of the fragments that belong to an init segment; NaN if it names none. Read from the track, because
+ * the movie may have another timescale.
  */
 export function getInitTimescale(initData: Uint8Array): number {
   return readUntrusted(() => {
     const view = toDataView(initData);
-    // Both boxes have the same fields up to there.
+    // The timescale is at the same place in both boxes.
     const header = findMp4Box(view, Mp4BoxType.mdhd) ?? findMp4Box(view, Mp4BoxType.mvhd);
     return header ? getMvhdTimescale(header) : Number.NaN;
   }, Number.NaN);

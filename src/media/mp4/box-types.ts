@@ -1,4 +1,4 @@
-/** Four-character codes as big-endian numbers. */
+/** The types of MP4 boxes: four characters each, as one big-endian number. */
 export enum Mp4BoxType {
   moof = 0x6d6f6f66,
   moov = 0x6d6f6f76,

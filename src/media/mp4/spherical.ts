@@ -3,11 +3,11 @@ import { readUntrusted } from '../untrusted-data';
 import { findChildBox, findMp4Box, type Mp4Box } from './box-reader';
 import { Mp4BoxType } from './box-types';
 
-/** Version, flags and entry count before the sample entries. */
+/** Bytes before the first sample entry: version, flags and entry count. */
 const SAMPLE_ENTRIES_OFFSET = 8;
-/** Fixed fields of a visual sample entry before its boxes. */
+/** Bytes of fixed fields in a visual sample entry, before its boxes. */
 const VISUAL_ENTRY_FIELDS = 78;
-/** Stereo modes of the st3d box as those of `SphericalMetadata`. */
+/** Translates the stereo modes of the st3d box into those of `SphericalMetadata`. */
 const STEREO_MODES: Record<number, number> = { 1: 2, 2: 1, 3: 255 };
 
 export function readMp4SphericalMetadata(view: DataView): SphericalMetadata | null {

@@ -2,7 +2,7 @@ import { toDataView } from '../untrusted-data';
 import { findAllChildBoxes, findChildBox, findMp4Box, type Mp4Box } from './box-reader';
 import { Mp4BoxType } from './box-types';
 
-/** Samples without any data of their own in the box. More than this is a damaged count, not a fragment. */
+/** Limit for samples that take no bytes in the box: a higher count is damaged data. */
 const MAX_IMPLICIT_SAMPLES = 10_000;
 
 const SAMPLE_DURATION = 0x100;
@@ -21,7 +21,10 @@ export interface TrackFragmentHeader {
   sampleFlags: number;
 }
 
-/** The box that says of samples what their fragments don't. Live segments may bring it themselves. */
+/**
+ * Finds the box with the samples' default duration, size and flags. Live segments may have it; if not, it is in the
+ * init data.
+ */
 export function findSampleDefaults(view: DataView, initData: Uint8Array | null): Mp4Box | null {
   return findMp4Box(view, Mp4BoxType.trex) ?? (initData && findMp4Box(toDataView(initData), Mp4BoxType.trex));
 }
@@ -56,7 +59,7 @@ interface TrackRunHeader {
   firstSampleFlags: number | null;
 }
 
-/** Leaves the box's cursor at the first sample. */
+/** Reads up to the first sample, where the box's cursor stays. */
 function readTrackRunHeader(trun: Mp4Box): TrackRunHeader {
   const flags = trun.readUint32();
   const header = {
@@ -65,7 +68,7 @@ function readTrackRunHeader(trun: Mp4Box): TrackRunHeader {
     dataOffset: flags & 0x1 ? trun.readInt32() : 0,
     firstSampleFlags: flags & FIRST_SAMPLE_FLAGS ? trun.readInt32() : null,
   };
-  // A damaged count must not keep the player busy or take its memory.
+  // Refuses a damaged count, which could take all memory.
   const fields = [SAMPLE_DURATION, SAMPLE_SIZE, SAMPLE_FLAGS, SAMPLE_COMPOSITION_OFFSET];
   const sampleBytes = 4 * fields.filter((field) => flags & field).length;
   const limit = sampleBytes ? (trun.size - trun.cursor + 4) / sampleBytes : MAX_IMPLICIT_SAMPLES;
@@ -94,7 +97,7 @@ export function readTrackRun(
   return { dataOffset, samples };
 }
 
-/** Seconds that the samples last; NaN without any run of them. */
+/** Duration of the samples in seconds; NaN if there are none. */
 export function getTrafDuration(traf: Mp4Box, timescale: number, trex: Mp4Box | null = null): number {
   const tfhd = findChildBox(traf, Mp4BoxType.tfhd);
   const truns = findAllChildBoxes(traf, Mp4BoxType.trun);

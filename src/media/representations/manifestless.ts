@@ -5,10 +5,10 @@ import { FragmentInfo, FragmentType } from '../segments/fragment-info';
 import { LiveSegmentIndex } from '../segments/live-segment-index';
 import { SegmentListRepresentation } from './segment-list';
 
-/** Seconds behind the live edge that can be seeked to, when the stream doesn't tell. */
+/** How many seconds viewers can seek back from the live edge, if the stream doesn't say. */
 export const DEFAULT_DVR_DURATION = 14400;
 
-/** A live stream without any list of segments: they are asked for by number, and their headers tell their times. */
+/** A live stream without a list of segments: they are requested by number, and their headers contain their times. */
 export class ManifestlessRepresentation extends SegmentListRepresentation {
   declare readonly index: LiveSegmentIndex;
 

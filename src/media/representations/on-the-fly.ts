@@ -12,11 +12,11 @@ import { SegmentListIndex } from '../segments/segment-list-index';
 import { readUntrusted } from '../untrusted-data';
 import { NumberedRepresentation } from './segment-list';
 
-/** An on-demand stream whose segments the server makes when they are asked for. */
+/** An on-demand stream whose segments the server makes on request. */
 export class OtfRepresentation extends NumberedRepresentation {
   readonly index = new SegmentListIndex();
 
-  /** Either `initPath` names the segment that holds the headers, or the two ranges do. */
+  /** The headers are either in the segment `initPath` or in the two ranges. */
   constructor(
     mediaUrl: MediaUrl,
     info: MediaFormat,
@@ -54,7 +54,7 @@ export class OtfRepresentation extends NumberedRepresentation {
     return this.buildListedRequest(n, length, duration, n === this.index.getLastSegmentNumber() && length > 0);
   }
 
-  /** Lists the segments by their durations. A list that doesn't reach the announced count gives none. */
+  /** Builds the list of segments from their durations. If there are fewer than announced, the list stays empty. */
   private buildOtfIndex({ segmentCount, segmentDurations }: LiveSegmentMetadata): void {
     if (this.index.hasSegments() || segmentCount > MAX_LISTED_SEGMENTS) return;
     const items = segmentDurations.split(',').filter((item) => item);
@@ -66,7 +66,7 @@ export class OtfRepresentation extends NumberedRepresentation {
       const repeats = Number(/r=(\d+)/.exec(item)?.[1] ?? 0);
       for (let i = 0; i <= repeats && records.length < segmentCount; i++) {
         const n = records.length;
-        // Segment 0 of the URLs is the init segment.
+        // "sq/0" is the URL of the init segment.
         records.push(new SegmentRecord(n, start, duration, Number.NaN, `sq/${n + 1}`));
         start += duration;
       }

@@ -15,14 +15,14 @@ import { readWebmSphericalMetadata } from '../webm/video-track-edits';
 export abstract class Representation implements FragmentStream {
   abstract readonly index: SegmentIndex;
   initData: Uint8Array | null = null;
-  /** The header requests were handed out. The loader sets and clears this. */
+  /** Whether the headers have been requested. The loader sets and clears this. */
   headersRequested = false;
   readonly urlFallback: MediaUrlFallback;
   meshProjection: SphericalMetadata | null = null;
 
-  // Marks that the loader and the player leave for the choice of formats.
+  // Set by the loader and the player, and read when a format is chosen.
   errorCode = '';
-  /** Milliseconds of the clock. */
+  /** In milliseconds, as returned by `nowMs`. */
   lastFailureTime = 0;
   restartCount = 0;
 
@@ -34,11 +34,11 @@ export abstract class Representation implements FragmentStream {
     this.urlFallback = new MediaUrlFallback(mediaUrl);
   }
 
-  /** Segments are byte ranges of one file. */
+  /** Whether the segments are byte ranges of one file. */
   abstract isRangeIndexed(): boolean;
   abstract isManifestless(): boolean;
 
-  /** The file or its index is cut short. */
+  /** Whether the file or its index is cut short. */
   isIndexIncomplete(): boolean {
     return false;
   }
@@ -49,33 +49,33 @@ export abstract class Representation implements FragmentStream {
 
   abstract canContinueAfter(fragment: FragmentInfo): boolean;
 
-  /** Nothing will follow the piece. */
+  /** Whether the stream ends with this piece. */
   isEndOfStream(fragment: FragmentInfo): boolean {
     return fragment.endOfStream;
   }
 
-  /** The server has nothing from this byte on. */
+  /** Called when the server has no bytes from `_offset` on. */
   noteFileEnd(_offset: number): void {}
 
   hasNoInitSegment(): boolean {
     return false;
   }
 
-  /** `extraBytes` of media are wanted along with the headers. */
+  /** The requests for the headers. Where possible, they also fetch the first `extraBytes` of media. */
   abstract getHeaderRequests(extraBytes: number): SegmentRequestInfo[];
 
-  /** The next `byteCount` bytes after a piece; null for streams that are fetched by segment. */
+  /** Requests the next `byteCount` bytes after a piece; null for streams that are fetched by segment. */
   abstract getContinuationRequest(fragment: FragmentInfo, byteCount: number): SegmentRequestInfo | null;
 
-  /** The segment after a piece, or the rest of its own; null for streams that are fetched by bytes. */
+  /** Requests the rest of a piece's segment, or the next segment; null for streams that are fetched by bytes. */
   abstract getNextRequest(fragment: FragmentInfo): SegmentRequestInfo | null;
 
-  /** A zero-length marker of the segment at a time, or with `next` of the one after it. */
+  /** Marks the start of the segment at `time`, or with `next` of the one after it, by a request of length 0. */
   abstract getRequestForTime(time: MediaTime, next?: boolean): SegmentRequestInfo;
 
   processHeaderChunk(_chunk: MediaChunk): void {}
 
-  /** Cuts a chunk of media bytes that were asked for without an index into its segments. */
+  /** Splits media into its segments, if it was requested before the index was known. */
   splitChunk(chunk: MediaChunk): MediaChunk[] {
     return [chunk];
   }
@@ -84,11 +84,11 @@ export abstract class Representation implements FragmentStream {
     return [fragment];
   }
 
-  /** Init segment and index can be fetched in one range. */
+  /** Whether one byte range can fetch both init segment and index. */
   abstract areHeaderRangesAdjacent(): boolean;
   abstract getHeaderByteCount(): number;
 
-  /** Keeps the mesh of a mesh-projected video from its init segment. */
+  /** Reads the projection mesh from the init segment, if the video has one. */
   setMeshProjection(initView: DataView): void {
     if (this.meshProjection || this.info.video?.projectionType !== ProjectionType.MESH) return;
     if (this.info.containerType === ContainerType.MP4) this.meshProjection = readMp4SphericalMetadata(initView);
@@ -96,7 +96,7 @@ export abstract class Representation implements FragmentStream {
   }
 }
 
-/** The representation that a piece belongs to. Pieces themselves see only the few fields that they use. */
+/** The representation that a piece belongs to. The type of `stream` shows only some of its members. */
 export function getRepresentation(fragment: FragmentInfo): Representation {
   return fragment.stream as Representation;
 }

@@ -14,7 +14,7 @@ import { SegmentBaseRepresentation } from './single-file';
 
 const mp4 = new MediaFormat('137', 'video/mp4', { byteRate: 200 });
 
-/** Each piece as "type:first-last" in bytes of the file. */
+/** Writes each piece as "type:first-last", in bytes of the file. */
 const describeRequest = (request: SegmentRequestInfo) =>
   request.fragments.map(({ type, range, offset, length }) => {
     return `${type}:${byteRangeFromLength(range!.start + offset, length)}`;
@@ -41,7 +41,7 @@ describe('single file', () => {
     expect(requests.map(describeRequest)).toEqual(expected);
   });
 
-  /** Three segments of 1000 bytes and 5 s after headers of 200 bytes. */
+  /** Makes a file with headers of 200 bytes and three segments, each of 1000 bytes and 5 s. */
   function makeIndexedFile(contentLength = 3200, seconds = 15): SegmentBaseRepresentation {
     const sidx = box('sidx', uints(0, 1, 10, 0, 0, 3, 1000, 50, 0, 1000, 50, 0, 1000, 50, 0));
     const format = new MediaFormat('137', 'video/mp4', { averageByteRate: contentLength / seconds });
@@ -61,7 +61,7 @@ describe('single file', () => {
     expect([half, rest].map(describeRequest)).toEqual([['3:1200-1599'], ['3:1600-2199', '3:2200-3199']]);
     expect(rest.fragments.map((fragment) => fragment.endOfStream)).toEqual([false, true]);
     expect(String(rest.range)).toBe('1600-3199');
-    // Nothing is left after the end, and that is an empty piece, not a failure.
+    // A request after the end gives an empty piece, not a failure.
     expect(file.getContinuationRequest(rest.fragments[1], 100).fragments).toMatchObject([{ length: 0 }]);
   });
 
@@ -89,7 +89,7 @@ describe('single file', () => {
 
   test.each([
     [100, 900, 112, false],
-    // The first cluster is told as the last byte of the Cues.
+    // These Cues name their own last byte as the start of the first cluster.
     [387, 900, 400, false],
     // The file is cut short.
     [100, 200, 112, true],
@@ -100,7 +100,7 @@ describe('single file', () => {
         element(WebmId.CueTime, uint(time)),
         element(WebmId.CueTrackPositions, element(WebmId.CueClusterPosition, uint(cluster))),
       );
-    // The segment tells no size.
+    // The segment's size is unknown.
     const header = bytes(element(WebmId.EbmlHeader), uint(WebmId.Segment), 0x7f, 0xff, element(WebmId.Info));
     const file = makeFile('0-99', '100-399', length, new MediaFormat('243', 'video/webm'));
     const incomplete = element(WebmId.CuePoint, element(WebmId.CueTime, 9));

@@ -8,14 +8,14 @@ import type { SegmentRecord } from '../segments/segment-index';
 import { SegmentListIndex } from '../segments/segment-list-index';
 import { Representation } from './representation';
 
-/** Bytes to expect of a segment whose format tells no bitrate. */
+/** Assumed size of a segment if the format's bitrate is unknown. */
 const DEFAULT_SEGMENT_BYTES = 1000;
 
 /** A stream whose segments are fetched by number, each as a whole. */
 export abstract class NumberedRepresentation extends Representation {
   abstract override readonly index: SegmentListIndex;
 
-  /** As a marker the request stands for the start of the segment and fetches nothing. */
+  /** With `asMarker` the request only marks the start of the segment, and fetches nothing. */
   abstract buildSegmentRequest(n: number, asMarker?: boolean): SegmentRequestInfo;
 
   isRangeIndexed(): boolean {
@@ -50,7 +50,7 @@ export abstract class NumberedRepresentation extends Representation {
     return false;
   }
 
-  /** The request of a segment that the index lists. */
+  /** Builds the request for a segment that the index lists. */
   protected buildListedRequest(
     n: number,
     length: number,
@@ -64,15 +64,18 @@ export abstract class NumberedRepresentation extends Representation {
   }
 }
 
-/** A stream whose manifest lists its segments, or the template of their URLs. */
+/** A stream whose manifest lists its segments, or has a template for their URLs. */
 export class SegmentListRepresentation extends NumberedRepresentation {
   readonly index: SegmentListIndex;
-  /** The list may still grow. */
+  /** Whether more segments may follow. */
   isLive = true;
-  /** There is no separate init segment. */
+  /** Whether the segments contain their init data, so that there is no separate init segment. */
   readonly selfInitializing: boolean;
 
-  /** `initSourceUrl`: URL suffix of the init segment, empty when a range of the stream's own URL holds it or nothing. */
+  /**
+   * `initSourceUrl` is the end of the init segment's URL. It is empty if `initRange` holds the init segment, or if
+   * there is none.
+   */
   constructor(
     mediaUrl: MediaUrl,
     info: MediaFormat,
@@ -87,14 +90,14 @@ export class SegmentListRepresentation extends NumberedRepresentation {
     this.headersRequested = this.selfInitializing;
   }
 
-  /** Takes what a refreshed manifest lists. */
+  /** Adds the segments of a refreshed manifest, and removes those that the server no longer has. */
   update(records: readonly SegmentRecord[], isLive: boolean, earliestSequenceNumber: number): void {
     this.index.appendSegments(records);
     this.index.pruneSegmentsBefore(earliestSequenceNumber);
     this.isLive = isLive;
   }
 
-  /** Nothing will follow what is known. */
+  /** Marks the list as complete. */
   end(): void {
     this.isLive = false;
   }
@@ -103,7 +106,9 @@ export class SegmentListRepresentation extends NumberedRepresentation {
     return this.selfInitializing || super.isInitialized();
   }
 
-  /** A live stream may be over long before its manifest says so: then its last segment has been fetched like any other. */
+  /**
+   * Also true for the last segment of a live stream that has ended: it may have been requested before that was known.
+   */
   override isEndOfStream(fragment: FragmentInfo): boolean {
     const isLast = fragment.endsSegment && fragment.sequenceNumber === this.index.getLastSegmentNumber();
     return super.isEndOfStream(fragment) || (isLast && !this.isLive);

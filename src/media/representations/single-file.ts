@@ -12,15 +12,15 @@ import { readUntrusted, toDataView } from '../untrusted-data';
 import { readWebmCues, readWebmSegmentInfo } from '../webm/cues';
 import { Representation } from './representation';
 
-/** An index that leaves out more of both the file's bytes and its time lacks segments. */
+/** If an index covers a smaller part of the file than this, by bytes and by time, it lacks segments. */
 const MIN_COVERED = 0.9;
 
-/** A stream in one file that is fetched by byte ranges, cut at the segments that the file's own index tells. */
+/** A stream in one file, fetched by byte ranges. The file's own index tells where the segments begin. */
 export class SegmentBaseRepresentation extends Representation {
   readonly index = new SidxSegmentIndex();
   /** WebM Cues that came before the init segment. */
   private pendingCues: DataView | null = null;
-  /** Neither the file nor the service tells where it ends. */
+  /** Whether the end of the file is unknown. */
   private isEndOpen = false;
 
   /** `contentLength` and `lastModified` are NaN when unknown. */
@@ -46,7 +46,8 @@ export class SegmentBaseRepresentation extends Representation {
   override isIndexIncomplete(): boolean {
     const { contentLength, index, info } = this;
     const end = index.getEndOffset();
-    // Other things than media may follow the last segment, and sound or picture may end early.
+    // The index is complete if it covers enough bytes or enough time: other data may follow the media, and sound or
+    // picture may end early.
     const covered = Math.max(end, index.getEndTime() * info.averageByteRate);
     return this.isInitialized() && (end > contentLength || covered < MIN_COVERED * contentLength);
   }
@@ -55,7 +56,7 @@ export class SegmentBaseRepresentation extends Representation {
     return this.isInitialized() || fragment.range!.end + 1 < this.contentLength;
   }
 
-  /** Answers may come in another order than they were asked for. */
+  /** Sets the unknown end of the file to `offset`. Answers may arrive in any order, so the lowest offset counts. */
   override noteFileEnd(offset: number): void {
     const { index } = this;
     const isPossible = offset > index.getByteOffset(index.getLastSegmentNumber()) && offset < index.getEndOffset();
@@ -67,7 +68,10 @@ export class SegmentBaseRepresentation extends Representation {
     return super.isEndOfStream(fragment) || range!.start + offset + length === this.index.getEndOffset();
   }
 
-  /** One request when the headers adjoin, then with `extraBytes` of media; else one each, the index first. */
+  /**
+   * If both headers are adjacent, one request fetches them, with `extraBytes` of media. If not, each has its own, the
+   * index first.
+   */
   getHeaderRequests(extraBytes: number): SegmentRequestInfo[] {
     const init = new FragmentInfo(FragmentType.Init, this, this.initRange);
     const index = new FragmentInfo(FragmentType.Index, this, this.indexRange);
@@ -135,12 +139,12 @@ export class SegmentBaseRepresentation extends Representation {
     return this.indexRange.length + this.initRange.length;
   }
 
-  /** The pieces of `byteCount` bytes from `position` on, which lies in segment `firstNumber`. */
+  /** Requests `byteCount` bytes from `position` on, which is in segment `firstNumber`, as one piece per segment. */
   buildRangeRequest(firstNumber: number, position: number, byteCount: number): SegmentRequestInfo {
     const end = position + byteCount;
     const lastNumber = this.index.getLastSegmentNumber();
     const fragments: FragmentInfo[] = [];
-    // Past the last segment the answer is an empty piece at its end.
+    // If `position` is after the last segment, the result is an empty piece at its end.
     let n = Math.max(Math.min(firstNumber, lastNumber), 0);
     let pieceEnd: number;
     do {
@@ -196,7 +200,7 @@ export class SegmentBaseRepresentation extends Representation {
     const cues = readWebmCues(cuesView);
     if (!segment || !cues.length) return;
     const { index } = this;
-    // Some files tell the Cues' own last byte as the first cluster.
+    // Some files name the last byte of the Cues as the start of the first cluster: one byte too low.
     const isOffByOne = segment.dataStart + cues[0].clusterPosition === this.indexRange.end;
     const base = segment.dataStart + (isOffByOne ? 1 : 0);
     let previousOffset = -1;
@@ -209,7 +213,7 @@ export class SegmentBaseRepresentation extends Representation {
       previousOffset = offset;
     }
     let end = segment.dataStart + segment.dataSize;
-    // Then the file's end is the segment's, unless it was cut short.
+    // A segment of unknown size ends with the file, but not before its last cluster: the file may be cut short.
     if (end === Number.POSITIVE_INFINITY && this.contentLength) end = Math.max(this.contentLength, previousOffset + 1);
     this.isEndOpen = end === Number.POSITIVE_INFINITY;
     index.cap(end, segment.duration);

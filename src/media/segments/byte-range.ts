@@ -9,7 +9,7 @@ export class ByteRange {
     this.length = end - start + 1;
   }
 
-  /** The form of range parameters and of range attributes in manifests: "0-999", "500-". */
+  /** Writes the range as request parameters and manifests have it: "0-999", "500-". */
   toString(): string {
     return `${this.start}-${Number.isFinite(this.end) ? this.end : ''}`;
   }

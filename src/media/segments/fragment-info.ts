@@ -6,16 +6,16 @@ import type { SegmentIndex } from './segment-index';
 
 export enum FragmentType {
   Init = 1,
-  /** A sidx box or WebM Cues. */
+  /** A "sidx" box in MP4, or the Cues in WebM. */
   Index = 2,
   Media = 3,
-  /** Media bytes asked for before the index is known. */
+  /** Media bytes requested before the index is known. */
   Data = 4,
-  /** The first bytes of a segment, asked for to test a host. */
+  /** The first bytes of a segment, requested to test a host. */
   Probe = 5,
 }
 
-/** What a fragment knows of its representation. */
+/** The members of a `Representation` that fragments use. */
 export interface FragmentStream {
   readonly info: MediaFormat;
   readonly index: SegmentIndex;
@@ -25,20 +25,20 @@ export interface FragmentStream {
 
 type SegmentTiming = { sequenceNumber: number; startTime: number; duration: number };
 
-/** Times this close, in seconds, count as the same. */
+/** Times that differ by no more than these seconds count as the same. */
 const TIME_TOLERANCE = 1e-6;
 
 /** One piece of one segment of one stream. Times are seconds, offset and length are bytes. */
 export class FragmentInfo {
   sequenceNumber: number;
   length: number;
-  /** The piece reaches the end of its segment. */
+  /** Whether the piece reaches the end of its segment. */
   endsSegment: boolean;
   pieceStart: number;
   pieceDuration: number;
   pieceEnd: number;
 
-  /** `range` is that of the whole segment, absent for streams addressed by number; `length` is the piece's. */
+  /** `range` is that of the whole segment; null if segments are requested by number. `length` is that of the piece. */
   constructor(
     readonly type: FragmentType,
     readonly stream: FragmentStream,
@@ -73,7 +73,7 @@ export class FragmentInfo {
     return this.type === FragmentType.Init || this.type === FragmentType.Index;
   }
 
-  /** Same stream, kind and segment; `strict` also asks for the same end. */
+  /** Whether both are pieces of the same segment. With `strict` they must also end at the same byte. */
   isSameFragment(other: FragmentInfo | null | undefined, strict = false): boolean {
     if (!other || other.stream !== this.stream || other.type !== this.type) return false;
     if (other.sequenceNumber !== this.sequenceNumber) return false;
@@ -85,7 +85,7 @@ export class FragmentInfo {
     );
   }
 
-  /** `next` continues this piece byte for byte. */
+  /** Whether `next` continues this piece byte for byte. */
   isContiguousFragment(next: FragmentInfo, ignoreStream = false): boolean {
     if (!ignoreStream && next.stream !== this.stream) return false;
     const end = this.offset + this.length;
@@ -93,7 +93,7 @@ export class FragmentInfo {
     return this.sequenceNumber === next.sequenceNumber ? end === next.offset : this.isNextSegment(next);
   }
 
-  /** `next` continues this piece in bytes or in time, also when it comes from another stream. */
+  /** Whether `next` continues this piece in bytes or in time, even if it comes from another stream. */
   isAdjacentFragment(next: FragmentInfo): boolean {
     return (
       this.isContiguousFragment(next) ||
@@ -162,7 +162,7 @@ export class FragmentInfo {
   }
 }
 
-/** The joined range of pieces that follow one another in one file. */
+/** The byte range that covers all pieces. They must follow one another in one file. */
 export function getFragmentsByteRange(fragments: readonly FragmentInfo[]): ByteRange {
   const first = fragments[0];
   const last = fragments[fragments.length - 1];

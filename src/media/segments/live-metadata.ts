@@ -6,12 +6,12 @@ import { bytesToText, readUntrusted, toBytes } from '../untrusted-data';
 import { EbmlReader, WebmId } from '../webm/ebml-reader';
 
 const SEGMENT_METADATA_URI = `${metadataNamespace}/streaming/metadata/segment/102015`;
-/** Marks the block of an init segment that lists the durations of all segments. */
+/** Identifies the metadata block that lists the durations of all segments. */
 export const SEGMENT_DURATIONS_URI = `${metadataNamespace}/streaming/otf/durations/112015`;
 
 export type CuepointEvent = 'predictStart' | 'start' | 'continue' | 'stop' | 'unknown';
 
-/** A point in the stream, announced by it, at which something such as an ad break begins or ends. */
+/** A time announced in the stream at which, for example, an ad break begins or ends. */
 export class Cuepoint {
   constructor(
     /** Seconds on the media timeline. */
@@ -30,10 +30,12 @@ const CUEPOINT_EVENTS = new Map<string | undefined, CuepointEvent>([
   ['EVENT_PREDICT_STOP', 'stop'],
 ]);
 
-/** A key, a colon, white space, and the value. The key starts where the line or the piece after a colon starts. */
+/** Matches "key: value". The key may also begin after an earlier colon in the line. */
 const ENTRY = /(?:^|:)([^:]+):\s+([\s\S]+)/;
 
-/** Reads "key: value" lines up to the first empty line. Null when there is none: the block isn't complete. */
+/**
+ * Reads "key: value" lines up to the first empty line. Null if there is no empty line, because the block is incomplete.
+ */
 export function parseHeaderBlock(text: string): Map<string, string> | null {
   const lines = text.split('\r\n');
   const end = lines.indexOf('');
@@ -46,16 +48,16 @@ export function parseHeaderBlock(text: string): Map<string, string> | null {
   return entries;
 }
 
-/** The header block that live and on-the-fly streams carry in their segments. Times are seconds. */
+/** The metadata block that live and on-the-fly streams have in their segments. Times are seconds. */
 export class LiveSegmentMetadata {
   readonly uri: string;
   readonly sequenceNumber: number;
   readonly segmentCount: number;
-  /** Milliseconds, as text: "5000(r=2),4000". */
+  /** Durations in milliseconds, such as "5000(r=2),4000" for three of 5000 and one of 4000. */
   readonly segmentDurations: string;
-  /** Wall clock. */
+  /** In seconds since 1970. */
   readonly ingestionTime: number;
-  /** Wall clock. */
+  /** In seconds since 1970. */
   readonly firstFrameTime: number;
   readonly targetDuration: number;
   readonly isSlate: boolean;
@@ -63,7 +65,7 @@ export class LiveSegmentMetadata {
   readonly streamable: boolean;
 
   constructor(
-    /** The whole block. */
+    /** All lines of the block, by key. */
     readonly entries: Map<string, string>,
     uri = '',
     /** Where the block's box starts in the chunk; null in WebM. */
@@ -110,7 +112,7 @@ export function readMp4LiveMetadata(view: DataView): LiveSegmentMetadata | null 
     emsg.skip(4);
     const uri = emsg.readCString();
     emsg.readCString();
-    // Timescale, presentation time, duration and id of the event say nothing here.
+    // Skips timescale, presentation time, duration and id of the event, which aren't needed.
     emsg.skip(16);
     if (emsg.cursor > emsg.size) return null;
     const message = toBytes(view).subarray(emsg.offset + emsg.cursor, emsg.offset + emsg.size);

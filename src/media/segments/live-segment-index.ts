@@ -1,22 +1,22 @@
 import { SegmentRecord } from './segment-index';
 import { SegmentListIndex } from './segment-list-index';
 
-/** Seconds between segments when the stream doesn't tell. */
+/** Seconds per segment if the stream doesn't say. */
 const DEFAULT_TARGET_DURATION = 5;
-/** The stream has gone on since a report, but not further than a playback may stay behind its head. */
+/** The reported head counts as current for the length of this many segments. */
 const MAX_HEAD_AGE_SEGMENTS = 2;
 
-/** Segments of a live stream that is fetched by number. It can place segments that it has not seen. */
+/** Segments of a live stream that are fetched by number. Can calculate the times of segments that it hasn't seen. */
 export class LiveSegmentIndex extends SegmentListIndex {
   readonly targetDuration: number;
-  /** The highest number that the server reported. */
+  /** The highest segment number that the server has reported. */
   headSequenceNumber = -1;
-  /** When it reported one last, in milliseconds. */
+  /** When the server last reported the head, in milliseconds. */
   private headReportTime = 0;
-  /** The broadcast has ended, and its last segment is known. */
+  /** Whether the broadcast has ended and its last segment is known. */
   isOver = false;
 
-  /** `maxDvrDuration`: seconds behind the live edge that can be seeked to. */
+  /** `maxDvrDuration`: how many seconds viewers can seek back from the live edge. */
   constructor(
     targetDuration = 0,
     readonly maxDvrDuration = 0,
@@ -32,22 +32,23 @@ export class LiveSegmentIndex extends SegmentListIndex {
     const last = this.getLastSegment();
     if (!this.interpolate || !last) return;
     const head = this.interpolateSegment(this.headSequenceNumber, last);
-    // After a long pause, nothing that is listed tells where the window begins.
+    // After a long pause, all listed segments are older than the seekable window. With the head in the list, the
+    // window's start is known again.
     if (head.endTime - last.endTime > this.maxDvrDuration) this.addSegment(head);
   }
 
-  /** Seconds since the server reported the head. The stream goes on while a device sleeps, which only this clock counts. */
+  /** Seconds since the server reported the head. `Date.now` also counts the time in which the device sleeps. */
   getHeadAge(): number {
     return Math.abs(Date.now() - this.headReportTime) / 1000;
   }
 
-  /** Whether the live head can be found here, without asking the server. */
+  /** Whether the newest segment is known here, so that the server needn't be asked. */
   isHeadKnown(): boolean {
     const isRecent = this.interpolate && this.getHeadAge() < MAX_HEAD_AGE_SEGMENTS * this.targetDuration;
     return this.hasSegments() && (this.isOver || isRecent);
   }
 
-  /** Keeps the order of numbers; a record of the same number is replaced. */
+  /** Inserts the segment by its number, or replaces the one with the same number. */
   override addSegment(segment: SegmentRecord): void {
     const position = this.findSegmentPosition(segment.sequenceNumber);
     this.isOver ||= segment.endsStream;
@@ -94,13 +95,13 @@ export class LiveSegmentIndex extends SegmentListIndex {
       return this.interpolateSegment(sequenceNumber - Math.ceil((startTime - t) / this.targetDuration), nearest);
     }
     if (t < endTime || (this.isOver && sequenceNumber === this.getLastSegmentNumber())) return nearest;
-    // Between two that follow each other lies nothing: the encoder has stood still.
+    // Between two consecutive segments the encoder may have paused. A time in that pause leads to the next segment.
     const next = this.segments[this.findSegmentPosition(sequenceNumber + 1)];
     if (next) return next;
     return this.interpolateSegment(sequenceNumber + Math.ceil((t - endTime) / this.targetDuration), nearest);
   }
 
-  /** Places segment `n` by its distance from a known one. */
+  /** Calculates the times of segment `n` from its distance to a known segment. */
   interpolateSegment(n: number, reference: SegmentRecord): SegmentRecord {
     const start = reference.startTime - (reference.sequenceNumber - n) * this.targetDuration;
     return new SegmentRecord(n, start, this.targetDuration, 0, `sq/${n}`, null, 0, true);

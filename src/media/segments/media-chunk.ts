@@ -18,19 +18,19 @@ const FIRST_MEDIA_BOXES: readonly number[] = [
   Mp4BoxType.uuid,
 ];
 
-/** Received bytes of one piece. */
+/** The received bytes of one piece of a segment. */
 export class MediaChunk {
   liveMetadata: LiveSegmentMetadata | null = null;
 
   constructor(
     readonly info: FragmentInfo,
-    /** A received block. It may hold other data of the same response around the chunk. */
+    /** A received block of bytes. It may also hold other data of the same response. */
     readonly buffer: Uint8Array,
-    /** The chunk's bytes in the buffer. */
+    /** The place of the chunk in the buffer. */
     readonly range: ByteRange = byteRangeFromLength(0, buffer.length),
-    /** The whole received block in the buffer. */
+    /** The place of the whole received block in the buffer. */
     readonly receivedRange: ByteRange | null = null,
-    /** The buffer also holds the stream's init segment. */
+    /** Whether the buffer may also hold the stream's init segment. */
     readonly mayCarryInit = false,
   ) {}
 
@@ -48,7 +48,7 @@ export class MediaChunk {
     return this.buffer.slice(this.range.start, this.range.start + this.range.length);
   }
 
-  /** Whether the bytes can be the piece that they were fetched for. */
+  /** Whether the bytes look like the piece that was requested. */
   verify(): boolean {
     const { type, length, offset, stream } = this.info;
     if (this.range.length !== length) return false;
@@ -67,7 +67,7 @@ export class MediaChunk {
     return true;
   }
 
-  /** The first `byteCount` bytes and the rest, both over the same buffer. */
+  /** Splits the chunk after `byteCount` bytes. Both parts share the buffer. */
   splitMediaChunk(byteCount: number): [MediaChunk, MediaChunk] {
     const { info, buffer, range, receivedRange } = this;
     const count = Math.min(byteCount, info.length);
@@ -80,14 +80,14 @@ export class MediaChunk {
     ];
   }
 
-  /** Whether the chunk brings an init segment of its own, as the slates of live streams do. */
+  /** Whether the chunk brings its own init segment, as the pictures ("slates") in pauses of live streams do. */
   carriesNewInitSegment(): boolean {
     const view = this.getBufferView();
     if (this.info.stream.info.containerType === ContainerType.WEBM) return new EbmlReader(view).isWebmHeaderStart();
     return !!this.liveMetadata?.isSlate && !!findSiblingBox(view, 0, Mp4BoxType.ftyp);
   }
 
-  /** Reads the header block that segments of live and on-the-fly streams carry. */
+  /** Reads the metadata block that live and on-the-fly streams have in their segments. */
   readChunkLiveMetadata(): void {
     const isWebm = this.info.stream.info.containerType === ContainerType.WEBM;
     this.liveMetadata = (isWebm ? readWebmLiveMetadata : readMp4LiveMetadata)(this.getChunkDataView());

@@ -4,21 +4,21 @@ import type { ByteRange } from './byte-range';
 /** One segment of a stream. Times are seconds. */
 export class SegmentRecord {
   endTime: number;
-  /** A live stream says so itself; nothing else does. */
+  /** Whether a live stream ends with this segment. Always false for other streams. */
   endsStream = false;
 
   constructor(
     readonly sequenceNumber: number,
     public startTime: number,
     readonly duration: number,
-    /** Wall clock; NaN or 0 when unknown. */
+    /** In seconds since 1970; NaN or 0 if unknown. */
     readonly ingestionTime: number,
     /** A URL, or a suffix of key/value path pairs such as "sq/7". */
     readonly sourceURL: string,
     readonly range: ByteRange | null = null,
-    /** The segment's own time in the manifest, before its start was renumbered. */
+    /** The start time as the manifest gives it. `startTime` may differ from it. */
     readonly timelineTime = 0,
-    /** Placed by calculation, not reported by a source. */
+    /** Whether the times were calculated from those of another segment. */
     readonly isInterpolated = false,
   ) {
     this.endTime = startTime + duration;
@@ -40,9 +40,9 @@ export interface SegmentIndex {
   getSegmentStartTime(n: number): MediaTime;
   getTimelineTime(n: number): number;
   hasSegments(): boolean;
-  /** Largest bytes per second among the segments that start within `window` seconds from segment `n` on. */
+  /** Highest bytes per second of the segments that start within `window` seconds from segment `n` on. */
   getPeakByteRate(n: number, window: number): number;
 }
 
-/** More segments than any stream lists: a damaged or hostile count must not keep the player busy. */
+/** No real stream lists so many segments. A higher number is damaged data that would keep the player busy. */
 export const MAX_LISTED_SEGMENTS = 50_000;

@@ -4,7 +4,7 @@ import { SegmentRecord } from './segment-index';
 import { SegmentListIndex } from './segment-list-index';
 import { SidxSegmentIndex } from './sidx-index';
 
-/** Segments of 5 s, of which number 0 starts at 50 s. */
+/** Makes segments of 5 s. Number 0 would start at 50 s. */
 const makeRecords = (...numbers: number[]) =>
   numbers.map((n) => new SegmentRecord(n, 50 + 5 * n, 5, Number.NaN, `sq/${n}`));
 
@@ -71,7 +71,7 @@ describe('live index', () => {
     const index = new LiveSegmentIndex(0, 14400, true);
     index.addSegment(new SegmentRecord(4000, 19995, 5, 0, ''));
     expect([index.getStartTime(), index.getFirstSegmentNumber()]).toEqual([5600, 1121]);
-    // After a pause longer than the window, only the server's report tells where it begins.
+    // After a pause longer than the window, the window's start follows from the reported head.
     index.noteHead(8000);
     expect([index.getStartTime(), index.getFirstSegmentNumber()]).toEqual([25_600, 5120]);
   });

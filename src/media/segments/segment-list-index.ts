@@ -12,9 +12,9 @@ export function findLastAtMost(count: number, key: number, getKey: (position: nu
   return low - 1;
 }
 
-/** Segments in a list that grows at its end. */
+/** The segments of a stream, as a list that can grow at its end. */
 export class SegmentListIndex implements SegmentIndex {
-  /** In ascending order of number, and so of time. */
+  /** Sorted by number, and so by time. */
   segments: SegmentRecord[] = [];
 
   addSegment(segment: SegmentRecord): void {
@@ -86,19 +86,19 @@ export class SegmentListIndex implements SegmentIndex {
     return this.segments[this.findSegmentPosition(n)] ?? null;
   }
 
-  /** The last segment that starts by `t`, else the first. */
+  /** The last segment that starts at or before `t`. If there is none, the first segment. */
   findSegmentAt(t: number): SegmentRecord | null {
     const position = findLastAtMost(this.segments.length, t, (i) => this.segments[i].startTime);
     return this.segments[Math.max(position, 0)] ?? null;
   }
 
-  /** Whether the segment is listed. Calculated placeholders count only on request. */
+  /** Whether the segment is listed. Segments with calculated times count only with `includeInterpolated`. */
   hasSegment(n: number, includeInterpolated = false): boolean {
     const segment = this.segments[this.findSegmentPosition(n)];
     return !!segment && (includeInterpolated || !segment.isInterpolated);
   }
 
-  /** Position of segment `n`; when missing, minus the position where it belongs, minus one. */
+  /** Position of segment `n`. If it is missing, -1 minus the position where it would be inserted. */
   findSegmentPosition(n: number): number {
     const position = findLastAtMost(this.segments.length, n, (i) => this.segments[i].sequenceNumber);
     return position >= 0 && this.segments[position].sequenceNumber === n ? position : -position - 2;
@@ -108,7 +108,9 @@ export class SegmentListIndex implements SegmentIndex {
     return this.segments[this.segments.length - 1] ?? null;
   }
 
-  /** Adds what isn't known yet. New segments continue the index's own time line, whatever start times they bring. */
+  /**
+   * Adds the segments that aren't listed yet. They get new start times, so that they follow the last listed segment.
+   */
   appendSegments(records: readonly SegmentRecord[]): void {
     const last = this.getLastSegment();
     if (!records.length) return;

@@ -1,21 +1,21 @@
 import type { SegmentIndex } from './segment-index';
 import { findLastAtMost } from './segment-list-index';
 
-/** A segment's start in seconds may come back as a little less than its ticks. */
+/** Added to a time in ticks before the search, because rounding may have put it just before the segment's start. */
 const TICK_TOLERANCE = 1e-3;
 
-/** Segments of one file, as its own index tells them. Segment numbers start at 0. */
+/** The segments of one file, read from the file's own index. Their numbers start at 0. */
 export class SidxSegmentIndex implements SegmentIndex {
   count = 0;
-  /** First byte of each segment; entry `count` is the end of the last one once `hasEnd`. */
+  /** First byte of each segment. If `hasEnd`, entry `count` is the end of the last segment. */
   offsets = new Float64Array(128);
-  /** First tick of each segment, likewise. */
+  /** Start of each segment in ticks. If `hasEnd`, entry `count` is the end of the last segment. */
   times = new Float64Array(128);
   /** Ticks per second. */
   timescale = 1;
   hasEnd = false;
 
-  /** Writes entry `count`: the start of the next segment, or the end of the last. */
+  /** Writes entry `count`: the start of the next segment, or the end of the last one. */
   setNextEntry(offset: number, ticks: number): void {
     if (this.offsets.length < this.count + 1) this.growSidxIndex();
     this.offsets[this.count] = offset;
@@ -61,7 +61,7 @@ export class SidxSegmentIndex implements SegmentIndex {
     return this.hasEnd ? this.times[this.count] / this.timescale : Number.NaN;
   }
 
-  /** -1 when the end is unknown. */
+  /** -1 if the end is unknown. */
   getEndOffset(): number {
     return this.hasEnd ? this.offsets[this.count] : -1;
   }
@@ -98,7 +98,7 @@ export class SidxSegmentIndex implements SegmentIndex {
     return this.count > 0;
   }
 
-  /** The last segment never counts. */
+  /** Highest bytes per second of the segments from `n` on, without the last one of the file. */
   getPeakByteRate(n: number, window: number): number {
     const end = this.getSegmentStartTime(n) + window;
     let peak = 0;

@@ -2,7 +2,7 @@ import { DEFAULT_TIMECODE_SCALE, EbmlReader, WebmId } from './ebml-reader';
 
 const DEFAULT_SCALE_DIVISOR = 1_000_000_000;
 
-/** Where a file's segment data is, and how it counts time. Positions are bytes from the start of the file. */
+/** Where the segment data of a WebM file is, in bytes, and how its times are counted. */
 export interface WebmSegmentInfo {
   dataStart: number;
   /** Infinity when unknown. */
@@ -22,7 +22,7 @@ export function readWebmSegmentInfo(initView: DataView): WebmSegmentInfo | null 
   const sizeStart = reader.position;
   const size = reader.readVint(true);
   const dataStart = reader.position;
-  // All bits set: whoever wrote the file couldn't go back.
+  // A size with all bits set means "unknown": the file was written as a stream.
   const dataSize = size < 2 ** (7 * (dataStart - sizeStart)) - 1 ? size : Number.POSITIVE_INFINITY;
   if (!reader.findElement(WebmId.Info)) return null;
 

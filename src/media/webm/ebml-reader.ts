@@ -1,4 +1,4 @@
-/** Element ids with their marker bits. */
+/** Ids of WebM elements, with their marker bits. */
 export enum WebmId {
   EbmlHeader = 0x1a45dfa3,
   Segment = 0x18538067,
@@ -35,14 +35,14 @@ export enum WebmId {
   Void = 0xec,
 }
 
-/** Nanoseconds per timecode unit of files that tell none. */
+/** Nanoseconds per timecode unit, if the file doesn't say. */
 export const DEFAULT_TIMECODE_SCALE = 1_000_000;
 
 /** Reads WebM elements from a view without copying. Reads outside the view throw a RangeError. */
 export class EbmlReader {
   position = 0;
 
-  /** `baseOffset`: where the view starts in the view of the outermost reader. */
+  /** `baseOffset`: position of `view` in the view of the outermost reader. */
   constructor(
     readonly view: DataView,
     readonly baseOffset = 0,
@@ -56,7 +56,7 @@ export class EbmlReader {
     return this.view.getUint8(this.position++);
   }
 
-  /** A view of the next bytes. */
+  /** Returns a view of the next bytes, and moves behind them. */
   readBytes(byteCount: number): DataView {
     if (byteCount > this.view.byteLength - this.position) throw new RangeError('Element exceeds the data');
     const bytes = new DataView(this.view.buffer, this.view.byteOffset + this.position, byteCount);
@@ -64,7 +64,7 @@ export class EbmlReader {
     return bytes;
   }
 
-  /** Ids are read with their marker bit, sizes without it. */
+  /** Reads a number of variable length. The marker bit belongs to an id, but not to a size. */
   readVint(stripMarker: boolean): number {
     let value = this.readByte();
     if (value === 1) return this.readUint(7);
@@ -93,7 +93,7 @@ export class EbmlReader {
     this.position += size;
   }
 
-  /** A reader of the element's content. An element that exceeds the data covers what is there. */
+  /** Returns a reader for the element's content. If the data is cut short, the content ends with it. */
   enterElement(): EbmlReader {
     const size = this.readVint(true);
     const start = this.position;
@@ -105,7 +105,7 @@ export class EbmlReader {
     );
   }
 
-  /** Moves just past the next such id at this level, with `rewind` to its first byte; else to the end. */
+  /** Finds the next element with this id at the same level. Stops after the id, or with `rewind` before it. */
   findElement(id: WebmId, rewind = false): boolean {
     while (!this.isAtEnd()) {
       const start = this.position;
@@ -118,7 +118,7 @@ export class EbmlReader {
     return false;
   }
 
-  /** Goes down one level with each id. */
+  /** Finds nested elements: each id is searched inside the element before it. */
   findElementPath(...ids: WebmId[]): boolean {
     return ids.every((id, depth) => {
       if (depth > 0) this.readVint(true);
@@ -126,7 +126,7 @@ export class EbmlReader {
     });
   }
 
-  /** Whether the data begins with a file's header, not inside a file. */
+  /** Whether the data is the beginning of a WebM file, not a later part. */
   isWebmHeaderStart(): boolean {
     try {
       return (
@@ -134,7 +134,7 @@ export class EbmlReader {
         this.lookFromStart(() => this.findElement(WebmId.Segment))
       );
     } catch {
-      // Pieces of a stream may end inside the header of an element.
+      // The data may end inside the header of an element.
       return false;
     }
   }
@@ -161,7 +161,7 @@ export class EbmlReader {
     );
   }
 
-  /** Seconds from the start of the first cluster to the end of its first block group; NaN without one. */
+  /** Seconds from the start of the first cluster to the end of its first block group; NaN if there is none. */
   getWebmBlockDuration(timecodeScale: number): number {
     return this.lookFromStart(() => {
       if (!this.enterFirstCluster() || !this.findElement(WebmId.BlockGroup)) return Number.NaN;

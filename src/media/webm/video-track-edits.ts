@@ -3,7 +3,7 @@ import { readUntrusted } from '../untrusted-data';
 import { EbmlReader, WebmId } from './ebml-reader';
 
 const MESH_PROJECTION = 3;
-/** Stereo modes of the track as those of `SphericalMetadata`. */
+/** Translates the track's stereo modes into those of `SphericalMetadata`. */
 const STEREO_MODES: Record<number, number> = { 1: 1, 3: 2, 15: 255 };
 
 function enterVideo(view: DataView): EbmlReader | null {
@@ -12,7 +12,9 @@ function enterVideo(view: DataView): EbmlReader | null {
   return isFound ? reader.enterElement() : null;
 }
 
-/** Covers an element of the first track's video settings with a Void element, in place. False when it can't. */
+/**
+ * Overwrites an element in the first track's video settings with a Void element. Returns false if that isn't possible.
+ */
 export function voidVideoTrackElement(id: WebmId, view: DataView): boolean {
   return readUntrusted(() => voidElement(id, view), false);
 }
@@ -24,7 +26,7 @@ function voidElement(id: WebmId, view: DataView): boolean {
   const sizePosition = video.position;
   const voidSize = video.readVint(true) + idLength - 1;
   const sizeLength = video.position - sizePosition;
-  // The largest number of each length means "unknown size".
+  // In a size field, all bits set mean "unknown size".
   if (voidSize > 2 ** (7 * sizeLength) - 2) return false;
   const start = video.baseOffset + sizePosition - idLength;
   view.setUint8(start, WebmId.Void);
@@ -41,7 +43,7 @@ function writeSize(view: DataView, offset: number, size: number, length: number)
   view.setUint8(offset, view.getUint8(offset) | (0x80 >> (length - 1)));
 }
 
-/** Browsers would project the picture themselves, so the player hides the projection from them. */
+/** Hides the projection from browsers, which would apply it themselves. */
 export function voidProjectionElements(view: DataView): void {
   if (voidVideoTrackElement(WebmId.Projection, view)) voidVideoTrackElement(WebmId.StereoMode, view);
 }

@@ -75,7 +75,7 @@ describe('projection', () => {
   });
 
   test('that a Void of the same length cannot cover stays', () => {
-    // A size of one byte, 126, is the largest there is; the Void would need 127.
+    // 126 is the largest size that fits into one byte, but the Void element would need 127.
     const projection = bytes(uint(WebmId.Projection, 2), 0x80 + 126, new Uint8Array(126));
     const header = makeHeader(projection);
     voidProjectionElements(viewOf(header));
