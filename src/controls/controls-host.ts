@@ -7,10 +7,10 @@ import type { LateMenus } from './frame/late-menus';
 import type { PopupMenu } from './popup-menu';
 import type { Tooltip } from './progress/tooltip';
 
-/** The badge in the middle of the picture that confirms a command and tells it to screen readers. */
+/** The badge in the middle of the picture that confirms a command. Screen readers read it out. */
 export interface Bezel {
   flashBezel(icon: UiTemplate, label?: string): void;
-  /** `playRequested`: play, else pause. */
+  /** `playRequested`: true for play, false for pause. */
   flashPlayPauseBezel(playRequested: boolean): void;
   /** Volume from 0 to 100. */
   flashVolumeBezel(volume: number, lowered: boolean): void;
@@ -18,21 +18,21 @@ export interface Bezel {
   hide(): void;
 }
 
-/** What a control sees of the frame around it. */
+/** The part of `DesktopChrome` that its controls may use. */
 export interface ControlsHost extends PlayerChromeApi {
   readonly api: PlayerModuleApi;
   readonly autohide: AutohideTracker;
   readonly tooltip: Tooltip;
   readonly bezel: Bezel;
   readonly menus: LateMenus;
-  /** Puts an element over the picture for as long as there are controls. In one layer, what comes later lies in front. */
+  /** Puts an element over the picture, until the controls are disposed. Within a layer, later elements lie in front. */
   addToLayer<E extends UiElement>(layer: Layer, element: E): E;
-  /** A popup that hides the bars while it is open: the playlist, the share panel, the choice of cameras. */
+  /** Reports a popup that hides the bars while it is open: the playlist, the share panel, the choice of cameras. */
   setExclusivePopup(popup: PopupMenu, shown: boolean): void;
-  /** A popup that keeps the controls awake while it is open. */
+  /** Reports a popup that keeps the controls visible while it is open. */
   trackPopupVisibility(popup: PopupMenu, open: boolean): void;
-  /** The menu of right clicks hears keys as the player does. */
+  /** Makes the player's keyboard shortcuts work in the context menu, too. */
   followContextMenu(menu: PopupMenu): void;
-  /** Closes what was opened last. Answers whether there was anything. */
+  /** Closes the menu or panel that was opened last. Returns whether one was open. */
   closeTopmostOverlay(): boolean;
 }

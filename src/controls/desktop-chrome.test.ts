@@ -9,7 +9,7 @@ import { PopupMenu } from './popup-menu';
 import { UxModule } from './ux-module';
 import './frame/frame.css';
 
-/** The player has started without its controls. */
+/** Replaces the player's own controls, so that each test can start them. */
 class LaterModule extends PlayerModule {
   init(): void {}
 }
@@ -35,7 +35,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** The frame needs several tasks. */
+/** Waits for the controls, which are made in several tasks. */
 async function init(): Promise<void> {
   ux.init();
   await expect.poll(() => ux.layout).toBeDefined();

@@ -34,12 +34,12 @@ import { StatusBezel } from './overlays/status-bezel';
 import type { PopupMenu } from './popup-menu';
 import { Tooltip } from './progress/tooltip';
 
-/** Keeps what is in the page unseen until the rest is there, too. */
+/** Marks bars that are in the page already, but stay invisible until `start`. */
 const UNREADY = 'data-unready';
 
 /**
- * Makes what lies over the picture, and decides what of it may be seen at the same time. It is there after `steps` and
- * `start`.
+ * Creates everything that lies over the picture, and decides which parts may be visible at the same time. The owner
+ * runs all `steps`, then `start`.
  */
 export class DesktopChrome implements ControlsHost {
   readonly api = this.owner.api;
@@ -56,14 +56,14 @@ export class DesktopChrome implements ControlsHost {
     ),
   );
   private readonly popups = new OpenPopups(this.api, this.autohide);
-  /** Null once all parts are there. Until then they wait outside the page, where they cost no layout. */
+  /** Elements that aren't in the page yet, where they would cost layout. Null from `start` on. */
   private waiting: { readonly element: HTMLElement; readonly layer: Layer }[] | null = [];
   readonly bezel = this.addToLayer(Layer.Overlay, new StatusBezel(this.api));
   readonly tooltip: Tooltip = this.addToLayer(Layer.Overlay, new Tooltip(this));
 
   readonly menus: LateMenus = this.own(new LateMenus(this));
 
-  // These may use all of the above from the start.
+  // The constructors of these parts may use all fields above.
   private topBar!: TopBar;
   private controlBar: ControlBar | null = null;
   private placement!: PopupPlacement;
@@ -76,7 +76,7 @@ export class DesktopChrome implements ControlsHost {
   private videoId = this.api.getVideoData()?.videoId;
   private isInfoBarShown: boolean | undefined;
 
-  /** They make the bars, which only follow the player by themselves until the frame starts. */
+  /** Make the bars piece by piece, each step in a task of its own. */
   readonly steps: readonly (() => void)[] = [
     () => {
       this.topBar = new TopBar(this);
@@ -90,10 +90,13 @@ export class DesktopChrome implements ControlsHost {
     () => this.controlBar?.addRightControls(),
   ];
 
-  /** All parts go with the owner, even those of a frame that failed halfway. */
+  /** The owner disposes all parts, even if a step has failed. */
   constructor(private readonly owner: PlayerModule) {}
 
-  /** The browser lays out each piece after its step, so that less is left when all shall be seen. */
+  /**
+   * Puts the bars into the page while they are invisible: the browser lays out each piece after its step, so `start`
+   * has less to do.
+   */
   private layOutBars(): void {
     const { api, controlBar, topBar } = this;
     const size = api.getPlayerSize();
@@ -101,7 +104,8 @@ export class DesktopChrome implements ControlsHost {
     this.classes.showSize(size, this.isBigMode());
     if (controlBar) this.insert(Layer.BottomBar, controlBar.element);
     this.updateBars();
-    // The bar that stands in for these goes on until they start. They take its place at once: in the page they would fade.
+    // `FirstBar` is shown until `start` replaces it. The new bars must appear at once then: if they were in the page
+    // already, they would fade in.
     if (this.root.element.querySelector('.zvp-first-bar')) return;
     this.classes.setClass('zvp-autohide', true);
     for (const { element, layer } of this.waiting!.splice(0)) {
@@ -110,10 +114,10 @@ export class DesktopChrome implements ControlsHost {
     }
   }
 
-  /** Takes the place of what has stood in for the controls, as that has left the player. */
+  /** Shows the controls. If `FirstBar` was there before them, they take over its state. */
   start(): void {
     const { api, classes, config } = this;
-    // Measured before there is more to lay out.
+    // Measured first: the insertions below would make the browser lay out everything for it.
     this.placement.playerSize = api.getPlayerSize();
     const { waiting } = this;
     this.waiting = null;
@@ -134,7 +138,7 @@ export class DesktopChrome implements ControlsHost {
     if (firstBar) this.controlBar?.endFade();
     if (firstBar === 'hidden') this.autohide.setActivityFlag(Activity.Start, false);
     for (const element of Array.from(this.root.element.querySelectorAll<HTMLElement>(`[${UNREADY}]`))) {
-      // The first bar has come since. What is put into the page anew doesn't fade.
+      // `FirstBar` has appeared since `layOutBars`. An element that is inserted again doesn't fade in.
       if (firstBar) this.root.insertIntoPlayerLayer(element, Number(element.dataset.layer));
       element.removeAttribute(UNREADY);
     }
@@ -155,7 +159,7 @@ export class DesktopChrome implements ControlsHost {
     else this.root.insertIntoPlayerLayer(element, layer);
   }
 
-  // What happens in the player
+  // Events of the player
 
   private listenToPlayer(): void {
     const { playerEvents } = this;
@@ -164,7 +168,7 @@ export class DesktopChrome implements ControlsHost {
     playerEvents.listen('fullscreentoggled', () => this.onFullscreenToggled());
     playerEvents.listen('presentingplayerstatechange', ({ state }) => this.followState(state));
     playerEvents.listen('offlineslatestatechange', () => this.followState(getPresentingPlayerState(this.api)));
-    // A video that is stopped takes the bar away, except on a second screen.
+    // A stopped video hides the bar, so the popups opened from it close. On a second screen the bar stays.
     playerEvents.listen('appstatechange', (state) => {
       const isRemote = this.api.application.states.isRemotePlaybackLoaded();
       if (state === AppStates.Cued && this.controlBar && !isRemote) this.popups.closeAllFrom(this.controlBar.element);
@@ -189,7 +193,7 @@ export class DesktopChrome implements ControlsHost {
     this.classes.showState(state, isRemote);
     this.updateBars();
     this.updateInfoBar();
-    // Last: the screen of an error fills what the bars leave.
+    // Last, because the error screen fills the room that the bars leave.
     this.overlays.showError(state);
   }
 
@@ -215,7 +219,7 @@ export class DesktopChrome implements ControlsHost {
 
   private onResize(size: Size): void {
     const isBig = this.isBigMode();
-    // This browser doesn't tell when the pointer leaves what has moved away.
+    // Chrome fires no "mouseout" when the new layout moves a control away from the pointer.
     if (isBrisaBrowser()) this.autohide.endHover();
     this.placement.playerSize = size;
     this.tooltip.tooltipScale = isBig ? 1.5 : 1;
@@ -240,7 +244,7 @@ export class DesktopChrome implements ControlsHost {
     return node !== root && root.contains(node);
   }
 
-  // What may be seen at the same time
+  // Which parts are visible at the same time
 
   private updateInfoBar(): void {
     const isLow = this.overlays.needPlaceOfTitle(this.placement.playerSize);
@@ -296,7 +300,7 @@ export class DesktopChrome implements ControlsHost {
     return popup !== null || closeModuleInFront(this.api);
   }
 
-  // What others ask of the frame
+  // Methods for the controls and other modules
 
   positionPopup(popup: HTMLElement, anchor: Element): void {
     this.placement.positionPopup(popup, anchor);

@@ -5,7 +5,7 @@ import type { ControlsHost } from './controls-host';
 import { LateMenus } from './frame/late-menus';
 import type { Menus } from './menus/menus';
 
-/** A frame for tests of single controls. It only notes what is asked of it. */
+/** A fake frame for tests of single controls. It only records calls. */
 export function makeFakeHost(application: FakeApplication) {
   const bezel = {
     flashBezel: vi.fn(),
@@ -33,7 +33,7 @@ export function makeFakeHost(application: FakeApplication) {
   return Object.assign(controlsHost, { menus });
 }
 
-/** Their script is there. */
+/** Simulates that the menus' script has loaded. */
 export function bringMenus(application: FakeApplication, menus: Partial<Menus>): void {
   const module = { createMenus: () => menus };
   Object.assign(application.slots, { menus: module });

@@ -1,4 +1,4 @@
-/** For tests, in place of the page's request object. Answers when the test says so. */
+/** Replaces XMLHttpRequest in tests. It gets its answer when the test calls `answer`. */
 export class FakeRequest extends EventTarget {
   static sent: FakeRequest[] = [];
   onloadend = null;

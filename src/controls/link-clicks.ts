@@ -8,8 +8,8 @@ import { getPlayerConfig, toggleFullscreen } from '../player/modules/player-faca
 export type LinkClick = ClickEvent & Pick<Event, 'preventDefault' | 'currentTarget'>;
 
 /**
- * A link to another video. Answers whether the player takes the click; else the browser follows the link, while the
- * video pauses and the next page learns of `navigationData`.
+ * Handles a click on a link to another video. Returns true if the player should open the video itself. If false, the
+ * browser follows the link, the video pauses, and the next page gets `navigationData`.
  */
 export function handleVideoLinkClick(
   event: LinkClick,
@@ -26,7 +26,10 @@ export function handleVideoLinkClick(
   return false;
 }
 
-/** A link that leads away from the player. Answers whether the watch page around it takes the click. */
+/**
+ * Handles a click on a link that leads away from the player. Returns true if the watch page around the player should
+ * open it.
+ */
 export function handleOutboundLinkClick(url: string, api: PlayerModuleApi, event: LinkClick): boolean {
   const isPlain = isPlainLeftClick(event);
   if (getPlayerConfig(api).isWatchPagePlayer() && api.getPresentingPlayerType() !== PlayerTypes.Ad) {
@@ -44,7 +47,7 @@ export function handleOutboundLinkClick(url: string, api: PlayerModuleApi, event
   return false;
 }
 
-/** So that the viewer only has to copy. */
+/** Selects a text, so that the viewer only has to copy it. */
 export function selectElementText(element: Element): void {
   const selection = window.getSelection();
   if (!selection) return;
@@ -54,7 +57,7 @@ export function selectElementText(element: Element): void {
   selection.addRange(range);
 }
 
-/** Where only the browser refuses, the viewer may still try, and is told why. */
+/** Also true where the browser refuses fullscreen: the viewer may try, and is told why it fails. */
 export function canToggleFullscreen(api: PlayerModuleApi): boolean {
   const isAllowed = !getPlayerConfig(api).fullscreenDisabled && api.getPresentingPlayerType() !== PlayerTypes.Remote;
   return api.isFullscreen() || isAllowed;

@@ -10,7 +10,7 @@ import { StatsPanel } from './overlays/stats/stats-panel';
 import { StoryboardFilmstrip } from './progress/filmstrip';
 import { StoryboardFramePreview } from './progress/frame-preview';
 
-/** Makes what only viewers who do something get to see. */
+/** Creates the parts that are needed only once the viewer is active on the player. */
 export class MenusModule extends PlayerModule implements MenusModuleSlot {
   override shouldUnloadOnVideoChange(): boolean {
     return false;
@@ -21,12 +21,12 @@ export class MenusModule extends PlayerModule implements MenusModuleSlot {
     this.api.application.events.raiseInternalEvent('menusready');
   }
 
-  /** Other videos, behind whatever else lies over the picture. */
+  /** Adds the suggestions over a paused video. They lie behind everything else over the picture. */
   addPauseOverlay(host: ControlsHost): void {
     host.addToLayer(Layer.MoreVideos, new PauseOverlay(host));
   }
 
-  /** Of the pictures around the place to which the viewer drags the knob, which may have begun. */
+  /** Adds the pictures that are shown while the viewer drags the play head. The drag may have begun already. */
   addPreviews(host: ControlsHost): StoryboardFilmstrip {
     const filmstrip = host.addToLayer(Layer.Overlay, new StoryboardFilmstrip(host));
     const framePreview = host.addToLayer(Layer.Overlay, new StoryboardFramePreview(host));

@@ -31,7 +31,7 @@ test('a popup opened by keyboard takes the focus and gives it back', () => {
   popup.toggle(button);
   expect([document.activeElement, button.getAttribute('aria-expanded')]).toEqual([popup.element, 'true']);
   vi.advanceTimersByTime(100);
-  // As the frame does it with the bars while the share panel is open.
+  // The frame does the same for the share panel: it hides the button while the popup is open.
   button.hidden = true;
   popup.subscribe('show', (isShown) => {
     button.hidden = isShown;

@@ -10,17 +10,17 @@ export type PopupTopics = { show: [shown: boolean] };
 
 /** A menu or small dialog over the player. It opens at a button and hands the keyboard's focus back to it. */
 export class PopupMenu extends PublishingUiElement<PopupTopics> {
-  /** The button that it was opened from. */
+  /** The button that the popup was opened from. */
   protected anchorElement: HTMLElement | null = null;
   private readonly fadeAnimation: FadeAnimation;
-  /** For as long as the popup is open. */
+  /** Active while the popup is open. */
   protected readonly windowListeners = this.registerDisposable(new DomListenerGroup(this));
   protected readonly playerEvents: PlayerListeners;
   private resizeKey = 0;
-  /** False from the moment in which it starts to fade out. */
+  /** False as soon as the popup starts to fade out. */
   private shown = true;
 
-  /** It counts as open: a popup that starts closed calls `hide`. */
+  /** A new popup counts as open. To start with a closed one, call `hide`. */
   constructor(
     readonly api: PlayerModuleApi,
     template: UiTemplate,
@@ -48,7 +48,7 @@ export class PopupMenu extends PublishingUiElement<PopupTopics> {
 
   /** With `followResize` the frame places the popup at its anchor, now and whenever the player changes its size. */
   showAnchored(anchor: HTMLElement | null, followResize = false): void {
-    // First: a popup that still fades out is hidden on the way, which releases its anchor.
+    // First, because this hides a popup that is still fading out, which resets `anchorElement`.
     this.fadeAnimation.show();
     this.anchorElement = anchor;
     if (followResize) {
@@ -59,7 +59,7 @@ export class PopupMenu extends PublishingUiElement<PopupTopics> {
     }
     if (!anchor) return;
     anchor.setAttribute('aria-expanded', 'true');
-    // Opened by the keyboard.
+    // A popup that was opened by keyboard takes the focus from its button.
     if (anchor.contains(document.activeElement)) this.focus();
   }
 
@@ -90,7 +90,7 @@ export class PopupMenu extends PublishingUiElement<PopupTopics> {
   }
 
   private endShow(): void {
-    // First: the frame may have hidden the anchor, and what is hidden can't take the focus.
+    // First, because this lets the frame show the button again: a hidden one can't take the focus.
     this.setShown(false);
     this.releaseAnchor();
   }
@@ -104,7 +104,7 @@ export class PopupMenu extends PublishingUiElement<PopupTopics> {
     this.anchorElement = null;
     if (anchor) {
       if (this.element.contains(document.activeElement)) {
-        // The button may have gone with its video: then the player has the focus.
+        // If the button can't take the focus, because it is hidden or gone, the player keeps it.
         getPlayerRootElement(this.api).focus();
         anchor.focus();
       }
@@ -120,8 +120,8 @@ export class PopupMenu extends PublishingUiElement<PopupTopics> {
   }
 
   /**
-   * A click on the anchor is left to the anchor, which closes the popup itself. The event's path is asked, not the page:
-   * a row may have replaced what was clicked.
+   * Ignores clicks on the anchor, which closes the popup itself. The event's path is used because a clicked row may
+   * have left the page.
    */
   private handleOutsideClick(event: MouseEvent): void {
     const path = event.composedPath();

@@ -1,9 +1,9 @@
 import type { Disposable } from '../base/events/disposable';
 
-/** The style sheet hides it, so that the player can tell what it has brought. */
+/** The player's style sheet hides this class, which shows that it is loaded. */
 const SHEET_PROBE = 'zvp-normal-css-loaded';
 
-/** Runs the callback when the looks are there, at once if they are: without them there is a heap of buttons and links. */
+/** Runs the callback once the player's style sheet is loaded: without it, controls are a heap of buttons and links. */
 export function whenStyled(owner: Disposable, callback: () => void): void {
   if (isCssClassHidden(SHEET_PROBE)) {
     callback();
@@ -19,7 +19,7 @@ export function whenStyled(owner: Disposable, callback: () => void): void {
   owner.addDisposeCallback(stop);
 }
 
-/** Tells whether a style sheet that hides the class has been loaded. */
+/** Returns whether a loaded style sheet hides the class. */
 export function isCssClassHidden(className: string): boolean {
   const element = document.createElement('div');
   element.className = className;

@@ -6,10 +6,10 @@ import { DesktopChrome } from './desktop-chrome';
 import { findFreeMediaSession, MediaSessionBridge } from './frame/media-session-bridge';
 import { isCssClassHidden, whenStyled } from './style-sheet-wait';
 
-/** The style sheet hides it if it has brought the icons as images. */
+/** A style sheet that contains the icons as images hides this class. */
 const SPRITES_PROBE = 'zvp-sprite-mode-css-loaded';
 
-/** Brings the controls into a player, which may be playing already. They stay for all its videos. */
+/** Adds the controls to a player, which may be playing already. They stay for all its videos. */
 export class UxModule extends PlayerModule {
   layout: DesktopChrome | undefined;
 
@@ -30,7 +30,7 @@ export class UxModule extends PlayerModule {
     this.registerDisposable(new TaskSteps(steps, (error) => modules.onModuleError('ux', error)));
   }
 
-  /** From one moment to the next: until then the player knows only what stands in for the controls. */
+  /** Replaces the fallback controls with the finished ones in a single step. */
   private useLayout(layout: DesktopChrome): void {
     const modules = getModuleManager(this.api);
     layout.start();

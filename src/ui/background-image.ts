@@ -1,4 +1,4 @@
-/** The value of a `background-image`. Quoted and escaped, so that an address from outside can't end it. */
+/** Returns a value for `background-image`. The address is escaped, so that it can't add other styles. */
 export function toBackgroundImage(url: string | null | undefined): string {
   return url ? `url("${url.replace(/["\\\n\r\f]/g, encodeURIComponent)}")` : '';
 }
@@ -7,7 +7,7 @@ export function setBackgroundImage(element: HTMLElement, url: string | null | un
   element.style.backgroundImage = toBackgroundImage(url);
 }
 
-/** A `style` attribute for templates. */
+/** Returns a `style` attribute for templates. */
 export function makeBackgroundStyle(url: string | null | undefined): string {
   return url ? `background-image: ${toBackgroundImage(url)}` : '';
 }

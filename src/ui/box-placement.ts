@@ -13,14 +13,17 @@ export interface BoxEdges {
 export interface BoxPlacement extends BoxSize {
   left: number;
   top: number;
-  /** What was done or found about the overflow, as bits; 256 when there was no viewport to compare with. */
+  /** Bits that say how the box was changed, or where it overflows; 256 if there was no viewport. */
   status: number;
 }
 
-/** Bits that ask for a treatment of one direction's overflow, and the status bits that tell of it. */
+/**
+ * The bits for one direction. By the first four, callers choose what to do about an overflow; the others are for
+ * `status`.
+ */
 interface AxisBits {
   move: number;
-  /** Moves only a box whose anchor lies inside the viewport. */
+  /** Moves the box only if its anchor is inside the viewport. */
   moveFromInside: number;
   resize: number;
   report: number;
@@ -56,7 +59,9 @@ const CORNER_CENTER = 2;
 const CORNER_RIGHT = 4;
 const NO_VIEWPORT = 256;
 
-/** Places a box with the given corner at a point and treats its overflow of the viewport as the bits ask. */
+/**
+ * Places the given corner of a box at a point. The bits of `overflow` say what to do if the box leaves the viewport.
+ */
 export function positionBoxAtCoordinate(
   anchor: { x: number; y: number },
   { width, height }: BoxSize,

@@ -2,7 +2,7 @@ import { makeSingleton } from '../base/events/disposable';
 import { EventDispatcher } from '../base/events/event-dispatcher';
 import { ListenerGroup } from '../base/events/listener-group';
 
-/** One count for the ids of all components. */
+/** Counts up for the ids of all components. */
 export class ComponentIdCounter {
   static readonly getInstance = /* @__PURE__ */ makeSingleton(ComponentIdCounter);
   private next = 0;
@@ -38,7 +38,7 @@ export class DomComponent extends EventDispatcher {
     this.element = this.ownerDocument.createElement('div');
   }
 
-  /** Puts the component's element into `container`, else into the document's body. */
+  /** Puts the component's element into `container`, by default the document's body. */
   render(container?: Element | null): void {
     if (this.isInDocument) throw new Error('Component already rendered');
     if (!this.element) this.createDom();
@@ -57,7 +57,7 @@ export class DomComponent extends EventDispatcher {
     this.isInDocument = false;
   }
 
-  /** Events of a component go to its parent component and nowhere else. */
+  /** Throws if the component's events would go to anything but its parent component. */
   override setParentDispatcher(dispatcher: EventDispatcher | undefined): void {
     if (this.parent && this.parent !== dispatcher) throw new Error('Method not supported');
     super.setParentDispatcher(dispatcher);

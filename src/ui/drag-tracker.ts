@@ -28,15 +28,15 @@ type PointerStage = 'over' | 'move' | 'out' | 'down' | 'up';
 export class DragTracker extends EventPublisher<DragTrackerTopics> {
   private readonly target: EventTarget;
   private readonly listeners: DomListenerGroup;
-  /** A move out of the element into one of its children; the move event that follows belongs to it. */
+  /** The "mouseout" event of a move into a child. The "mousemove" that follows at the same point is ignored. */
   private pendingOut: MouseEvent | null = null;
   private touchId: number | null = null;
-  /** Of the mouse, since the press. Presses that a script makes have none. */
+  /** The mouse buttons that were held when the drag began. 0 if a script made the event. */
   private heldButtons = 0;
   private hovering = false;
   private dragging = false;
 
-  /** Hovering is watched on `hoverTarget` where one is given, else on the element. */
+  /** `hoverTarget`: the element on which hovering is watched, by default `element`. */
   constructor(
     private readonly element: HTMLElement,
     private readonly draggable = false,
@@ -131,7 +131,7 @@ export class DragTracker extends EventPublisher<DragTrackerTopics> {
       this.listeners.listen(this.target, 'dragstart', preventEventDefault);
     } else {
       preventEventDefault(event);
-      // The prevented press would have moved the focus.
+      // In these browsers, preventing the event also keeps the focus from moving, so it is moved here.
       if (isInternetExplorer() || isGecko()) moveFocus(getEventTarget(event) as Element | null);
     }
     this.dragging = true;
@@ -140,7 +140,8 @@ export class DragTracker extends EventPublisher<DragTrackerTopics> {
   }
 
   private moveDrag(event: MouseEvent): void {
-    // The button was released where the browser doesn't tell: the drag has ended at its last place.
+    // The button was released without an event, as outside the window. The drag ends at the last place that was
+    // reported.
     if (event.buttons < this.heldButtons) this.release(event);
     else this.publishAt(['hovermove', 'dragmove'], event);
   }
@@ -215,7 +216,7 @@ export class DragTracker extends EventPublisher<DragTrackerTopics> {
   }
 }
 
-/** Old Microsoft browsers name the mouse's events as pointer events of their own. */
+/** Returns the event's name. Old Microsoft browsers have names of their own for mouse events. */
 function pointerEvent(stage: PointerStage): string {
   const usesMsPointer = (navigator as Navigator & { msPointerEnabled?: boolean }).msPointerEnabled;
   return usesMsPointer ? `MSPointer${stage[0].toUpperCase()}${stage.slice(1)}` : `mouse${stage}`;
@@ -227,7 +228,10 @@ function isSamePoint(first: Event, second: Event): boolean {
   return a.x === b.x && a.y === b.y;
 }
 
-/** Focuses the nearest element that can take the focus; without one nothing keeps it. */
+/**
+ * Focuses the pressed element, or its nearest ancestor that can have the focus. If there is none, no element keeps the
+ * focus.
+ */
 function moveFocus(pressed: Element | null): void {
   for (let element = pressed; element; element = element.parentElement) {
     const { tabIndex } = element as HTMLElement;

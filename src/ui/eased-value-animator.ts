@@ -3,7 +3,7 @@ import { nowMs } from '../base/page/page-clock';
 import { AnimationFrameTimer } from '../base/timing/animation-frame-timer';
 import { BezierCurve } from './easing';
 
-/** Moves a value from one number to another with a soft start and end, and tells it in every frame. */
+/** Animates a number with a soft start and end, and passes it to the callback in every frame. */
 export class EasedValueAnimator extends Disposable {
   private readonly curve = new BezierCurve(0, 0, 0.4, 0, 0.2, 1, 1, 1);
   private readonly frameTimer = this.registerDisposable(new AnimationFrameTimer(this.step, window, this));
@@ -16,7 +16,7 @@ export class EasedValueAnimator extends Disposable {
     super();
   }
 
-  /** Takes the place of a movement that is still under way. The last value told is exactly `to`. */
+  /** Replaces a running animation. The last value is exactly `to`. */
   start(from: number, to: number, duration: number): void {
     this.from = from;
     this.to = to;

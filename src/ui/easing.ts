@@ -26,7 +26,7 @@ export class BezierCurve {
     return interpolate(this.y0, this.y1, this.y2, this.y3, t);
   }
 
-  /** The curve parameter of the point with the given x: Newton's steps first, then bisection. */
+  /** Returns the curve parameter for this x, by Newton's method first, then by bisection. */
   solveBezierT(x: number): number {
     let t = (x - this.x0) / (this.x3 - this.x0);
     if (t <= 0) return 0;

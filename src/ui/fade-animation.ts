@@ -7,14 +7,17 @@ enum FadeState {
   ShowPending = 1,
   Showing = 2,
   HidePending = 3,
-  /** Hidden; whoever asked for it isn't told yet. */
+  /** The element is hidden, but `afterHide` hasn't been called yet. */
   Hidden = 4,
 }
 
-/** Assistive technology learns of a shown element this much later. */
+/**
+ * `aria-hidden` is removed this long after the element is shown, so that the style sheet's fade starts from the hidden
+ * look.
+ */
 const SHOWING_MS = 10;
 
-/** Shows and hides an element with a delay, in which style transitions run and a quick change of mind doesn't flicker. */
+/** Shows and hides an element with a delay, so that its transitions can run and quick changes don't flicker. */
 export class FadeAnimation extends Disposable {
   private state = FadeState.Idle;
   private afterHide: (() => void) | undefined;
@@ -44,7 +47,7 @@ export class FadeAnimation extends Disposable {
     }
   }
 
-  /** `afterHide` also runs after later hides that bring no callback of their own. */
+  /** `afterHide` also runs after later calls that pass no callback. */
   hide(afterHide?: () => void): void {
     if (this.state === FadeState.HidePending) return;
     if (this.state === FadeState.ShowPending || this.state === FadeState.Showing) {
@@ -57,7 +60,7 @@ export class FadeAnimation extends Disposable {
     }
   }
 
-  /** Brings the element to where it was going. */
+  /** Ends a running fade at once: the element is then shown or hidden, as was asked for. */
   stop(): void {
     while (this.state !== FadeState.Idle && this.state !== FadeState.Hidden) {
       this.timer.stop();

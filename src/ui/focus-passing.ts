@@ -1,6 +1,6 @@
 /**
- * For an element that vanishes or is disabled, or has nothing more to do with keys. A focus that it kept would fall to the
- * page, where the player hears no keys: what surrounds the element takes it.
+ * Moves the focus from an element that is about to be hidden, removed or disabled to an ancestor. Without this, the
+ * page would get the focus, and the player no more keys.
  */
 export function passFocusOn(from: Element): void {
   if (from.contains(document.activeElement)) from.parentElement?.closest<HTMLElement>('[tabindex]')?.focus();

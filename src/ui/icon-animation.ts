@@ -6,14 +6,14 @@ import { generateElementId, type UiChild, type UiTemplate } from './ui-component
 const XLINK_NAMESPACE = 'http://www.w3.org/1999/xlink';
 const MORPH_MS = 200;
 
-/** Tells a callback in every frame how far a movement with a soft start and end has come, from 0 to 1. */
+/** Calls back in every frame of an animation with its progress, from 0 to 1, with a soft start and end. */
 export class EasedProgressAnimator extends Disposable {
   private callback: ((progress: number) => void) | undefined;
   private startTime = 0;
   private duration = 0;
   private readonly frameTimer = this.registerDisposable(new AnimationFrameTimer(() => this.step()));
 
-  /** Takes the place of a movement that is still under way. */
+  /** Replaces a running animation. */
   startEasedProgress(callback: (progress: number) => void, duration: number): void {
     this.callback = callback;
     this.duration = duration;
@@ -27,7 +27,7 @@ export class EasedProgressAnimator extends Disposable {
     this.callback?.(1.2 * t - 1.8 * t ** 2 + 1.6 * t ** 3);
   }
 
-  /** Turns the first path in the element into that of the icon. Both must be drawn with the same commands. */
+  /** Morphs the first path in the element into that of the icon. Both must have the same drawing commands. */
   morphIconPath(element: Element, icon: UiTemplate): void {
     const path = element.querySelector('path');
     const target = findPath(icon);
@@ -50,7 +50,7 @@ function findPath({ tag, attributes, children }: UiTemplate): string | undefined
 const isTemplate = (child: UiChild): child is UiTemplate =>
   typeof child === 'object' && child !== null && 'tag' in child;
 
-/** Some browsers redraw a shadow copy only when the drawing that it names is another one. */
+/** Gives the path a new id, because some browsers redraw its shadow copies only when their `href` changes. */
 function renameShadowedPath(element: Element, path: Element): void {
   if (!path.id) return;
   path.id = generateElementId();
@@ -59,7 +59,7 @@ function renameShadowedPath(element: Element, path: Element): void {
   }
 }
 
-/** Answers the drawing between two that have the same commands: 0 gives the first one, 1 the second. */
+/** Returns a function that mixes two paths with the same drawing commands: 0 gives the first one, 1 the second. */
 export function makePathMixer(from: string, to: string): (progress: number) => string {
   const start = tokenize(from);
   const end = tokenize(to);
@@ -69,7 +69,7 @@ export function makePathMixer(from: string, to: string): (progress: number) => s
       .join('');
 }
 
-/** Numbers, and the text between them. A lone space is text, although it counts as 0. */
+/** Splits a path into numbers and the text between them. A lone space stays text, although `Number` makes it 0. */
 function tokenize(path: string): (number | string)[] {
   return (path.match(/[\d.-]+|[^\d.-]+/g) ?? []).map((token) => (/\d/.test(token) ? Number(token) : token));
 }

@@ -1,6 +1,6 @@
 let spriteIcons = false;
 
-/** Makes all later icons of the page images of the style sheet instead of drawings. */
+/** Sets whether the icons made from now on are images from the style sheet, instead of SVG drawings. */
 export function useSpriteIcons(use: boolean): void {
   spriteIcons = use;
 }

@@ -35,7 +35,7 @@ function greyWithShadow(d: string): UiTemplate {
   return { tag: 'path', attributes: { d, fill: '#eaeaea' }, shadow: true };
 }
 
-/** Coloured by the style sheet. */
+/** The style sheet sets the colour. */
 function styledWithShadow(d: string): UiTemplate {
   return { tag: 'path', class: 'zvp-svg-fill', attributes: { d }, shadow: true };
 }
@@ -117,7 +117,7 @@ export const makeAirplayOffIcon = () => makeIcon('airplay-off', CONTROL_SIZE, [s
 export const makeAirplayOnIcon = () =>
   makeIcon('airplay-on', CONTROL_SIZE, [styledWithShadow(`${AIRPLAY}M11 13h14v8H11z`)]);
 
-// Size. Theater mode and default view turn into each other.
+// The size button. Its two icons morph into each other.
 export const makeTheaterModeIcon = () =>
   makeIcon('theater-mode', CONTROL_SIZE, [styledWithShadow('M8 11L28 11L28 25L8 25ZM10 13L10 23L26 23L26 13Z')]);
 export const makeDefaultViewIcon = () =>
@@ -125,7 +125,10 @@ export const makeDefaultViewIcon = () =>
 export const makeFullscreenIcon = () => makeIcon('full-screen', CONTROL_SIZE, makeCorners(CORNER, 0));
 export const makeExitFullscreenIcon = () => makeIcon('full-screen-close', CONTROL_SIZE, makeCorners(INNER_CORNER, 2));
 
-/** The corner at the top left and its three turns. Their numbers tell the style sheet where each moves. */
+/**
+ * Draws the corner at the top left and three rotated copies. By their numbers, the style sheet moves each in its own
+ * direction.
+ */
 function makeCorners(d: string, firstNumber: number): UiTemplate[] {
   return [0, 1, 2, 3].map((turn) => ({
     tag: 'g',
@@ -141,7 +144,7 @@ function makeCorners(d: string, firstNumber: number): UiTemplate[] {
   }));
 }
 
-// Links to the service, in the boxes of their own shapes
+// Logos that link to the service. They aren't squares.
 export const makeLogoIcon = () =>
   makeIcon('logo', 67, [styledWithShadow(drawWordmark('Zuvio', 9.5, 24))], { version: '1.1', viewBox: '0 0 67 36' });
 export const makeGamingLogoIcon = () =>
@@ -236,7 +239,7 @@ export const makeLiveIcon = () =>
     {},
   );
 
-// Menus and strips
+// Menus and rows of videos
 export const makeCloseIcon = () =>
   makeIcon(
     'close',
@@ -288,7 +291,7 @@ export const makeShoppingCardIcon = () =>
     },
   ]);
 
-// Services to share on: what is cut out of the coloured square shows the white one behind it.
+// Services to share on. Their signs are cut out of a coloured square, with a white square behind it.
 const makeServiceIcon = (spriteName: string, color: string, cutOut: string) =>
   makeIcon(spriteName, 38, [
     white('M2 2h34v34H2z'),
@@ -331,7 +334,7 @@ export const makeClipClearIcon = () =>
     white('M4 3L3 4l3 3-3 3 1 1 3-3 3 3 1-1-3-3 3-3-1-1-3 3z'),
   ]);
 
-// Over the picture
+// Icons over the picture
 export const makeFastRewindIcon = () =>
   makeIcon('fast-rewind', CONTROL_SIZE, [styledWithShadow('M18 10v16L7 18zM29 10v16l-11-8z')]);
 export const makeFastForwardIcon = () =>
@@ -368,7 +371,7 @@ export const makeSmallLogoIcon = () =>
   ]);
 
 // Play buttons over the poster
-/** `backgroundClass` lets the style sheet colour the badge. */
+/** By `backgroundClass`, the style sheet colours the badge behind the triangle. */
 export const makeLargePlayIcon = (backgroundClass = 'zvp-large-play-button-bg') =>
   makeIcon(
     'large-play-button-hover',
@@ -389,7 +392,7 @@ export const makeLargePlayIcon = (backgroundClass = 'zvp-large-play-button-bg') 
     ],
     { viewBox: '0 0 68 48' },
   );
-/** Lies on a disc in the video's own colour. */
+/** A triangle without a background: the play button puts a disc in the video's own colour behind it. */
 export const makeDiscPlayIcon = () => makeIcon('dni-large-play-button', 75, [white('M29 22v31l24-15.5z')]);
 export const makeHouseBrandPlayIcon = () =>
   makeIcon('house-brand-large-play-button', 60, [

@@ -4,11 +4,13 @@ import type { UiTemplate } from './ui-component';
 const LINKED_TEXT = /^([\s\S]*?)\$BEGIN_LINK([\s\S]*?)\$END_LINK([\s\S]*)$/;
 
 export interface LinkOptions {
-  /** Opens the link beside the page. */
+  /** Opens the link in a new tab or window. */
   newWindow?: boolean;
 }
 
-/** The pieces of a message around the link that it marks with $BEGIN_LINK and $END_LINK; without marks the text alone. */
+/**
+ * Splits a message at the link that it marks with $BEGIN_LINK and $END_LINK. Without marks, `before` is the whole text.
+ */
 export function splitLinkedText(message: string): { before: string; linkText: string; after: string } {
   const [, before = message, linkText = '', after = ''] = LINKED_TEXT.exec(message) ?? [];
   return { before, linkText, after };
@@ -22,7 +24,7 @@ export function makeLinkTemplate(text: string, url: string, { newWindow }: LinkO
   };
 }
 
-/** A message and the link in it, as children of a template. */
+/** Returns a message and the link in it, as children for a template. */
 export function makeLinkedText(message: string, url: string, options?: LinkOptions): (UiTemplate | string)[] {
   const { before, linkText, after } = splitLinkedText(message);
   return [before, linkText && makeLinkTemplate(linkText, url, options), after].filter((piece) => piece !== '');

@@ -1,9 +1,9 @@
 import { PublishingUiElement } from './ui-component';
 
 export type PanelTopics = {
-  /** What is in the panel may need another size. */
+  /** The panel's content may have a new size. */
   'size-change': [];
-  /** The viewer wants the panel below. */
+  /** The viewer wants to return to the previous panel. */
   back: [];
 };
 
@@ -13,9 +13,9 @@ export interface PanelHeader {
   options?: { label: string; onClick: () => void };
 }
 
-/** One page of a panel menu. Its header leads back and stays while the content scrolls. */
+/** One page of a panel menu. Its header has a button that leads back, and stays in place while the content scrolls. */
 export class PopupPanel extends PublishingUiElement<PanelTopics> {
-  /** The content belongs to its maker. */
+  /** Whoever creates the content must dispose it. */
   constructor(
     readonly content: PublishingUiElement,
     header?: PanelHeader,

@@ -6,7 +6,7 @@ const half = (side: string): UiTemplate => ({
   children: [{ tag: 'div', class: 'zvp-spinner-circle' }],
 });
 
-/** The turning ring that tells to wait. */
+/** Makes the turning ring that is shown while the viewer has to wait. */
 export function makeSpinnerTemplate(): UiTemplate {
   return {
     tag: 'div',

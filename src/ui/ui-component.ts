@@ -11,28 +11,30 @@ const XLINK_NAMESPACE = 'http://www.w3.org/1999/xlink';
 /** A template, a text, or anything that brings its own element. Empty entries are skipped. */
 export type UiChild = UiTemplate | { readonly element: Element } | string | null | undefined;
 
-/** What a bound value may become. Null removes an attribute. */
+/** The possible values of a binding. Null removes an attribute. */
 export type UiValue = UiChild | Node | number | boolean | readonly UiValue[];
 
 type AttributeValue = string | number | boolean | null | undefined;
 
-/** Describes an element and what is in it. A whole text "{{name}}" is a binding: `updateValue` fills it in later. */
+/**
+ * Describes an element and its contents. A text that is only "{{name}}" is a binding: `updateValue` fills it in later.
+ */
 export interface UiTemplate {
   /** An "svg" element and everything in it are SVG elements. */
   tag: string;
-  /** One text, which also names the element; or a binding. */
+  /** The whole `class` attribute, which is also the element's key in `namedElements`. Or a binding. */
   class?: string;
-  /** Used without `class`. Each of them names the element. */
+  /** Only used if `class` is missing. Each of them is a key in `namedElements`. */
   classes?: readonly string[];
   attributes?: Readonly<Record<string, AttributeValue>>;
-  /** Goes before `children`. */
+  /** If there is a text, `children` is ignored. */
   text?: string;
   children?: readonly UiChild[];
   /** Puts a shadow copy of this drawing below its siblings. */
   shadow?: boolean;
 }
 
-/** "child" stands for the children of the node, any other slot for an attribute. */
+/** `slot` is "child" for the node's contents, or the name of an attribute. */
 interface Binding {
   readonly node: HTMLElement;
   readonly slot: string;
@@ -40,7 +42,7 @@ interface Binding {
 
 let lastElementId = 0;
 
-/** An id that no other element of the page has. */
+/** Returns an id that no other element of the page has. */
 export function generateElementId(): string {
   return `zvp-id-${++lastElementId}`;
 }
@@ -123,7 +125,7 @@ export class UiComponent extends Disposable {
     }
   }
 
-  /** Answers a literal value as it is, and null for a binding. */
+  /** Returns a literal value as it is, and null for a binding. */
   private registerBinding<T extends string | number | boolean>(node: HTMLElement, slot: string, value: T): T | null {
     if (typeof value !== 'string' || !value.startsWith('{{')) return value;
     this.bindings[value] = { node, slot };
@@ -169,11 +171,11 @@ export class UiComponent extends Disposable {
   }
 }
 
-/** SVG elements are handled as HTML elements: what the components use of them is the same. */
+/** SVG elements get the type of HTML elements, because the components use only what both have. */
 function createElement(tag: string, isSvg: boolean): HTMLElement {
   if (!isSvg) return document.createElement(tag);
   const element = document.createElementNS(SVG_NAMESPACE, tag) as Element as HTMLElement;
-  // This browser lets the keyboard focus stop at every drawing.
+  // In Internet Explorer, the keyboard's focus would stop at every drawing.
   if (isInternetExplorer()) element.setAttribute('focusable', 'false');
   return element;
 }
@@ -186,9 +188,9 @@ function createShadowCopy(original: HTMLElement): Element {
   return copy;
 }
 
-/** Base of everything that the player shows: can be hidden, and listens to the page for as long as it lives. */
+/** Base class of everything that the player shows. It can be hidden, and its listeners end when it is disposed. */
 export class UiElement extends UiComponent {
-  /** Empty, so that a shown element has the display of its style sheet again. */
+  /** Empty, so that the style sheet sets the `display` of a visible element. */
   protected readonly shownDisplay = '';
   /** True at first, whatever the style sheet says: an element that starts hidden calls `hide`. */
   visible = true;
@@ -244,7 +246,7 @@ export class UiElement extends UiComponent {
 export class PublishingUiElement<Topics extends TopicMap = AnyTopics> extends UiElement {
   private readonly publisher = this.registerDisposable(new EventPublisher<Topics>());
 
-  /** Answers the subscription's key, 0 once disposed. */
+  /** Returns the subscription's key, or 0 if the element is disposed. */
   subscribe<T extends keyof Topics & string, C = unknown>(
     topic: T,
     callback: TopicCallback<Topics[T], C>,

@@ -1,5 +1,5 @@
 /*
- * The speaker in its parts. Absolute points with a space between numbers, so that they can be animated.
+ * The parts of the speaker icon. They use absolute points, with a space between numbers, so that they can be animated.
  */
 export const SPEAKER = 'M8 15L12 15L17 10L17 26L12 21L8 21Z';
 export const NEAR_WAVE = 'M19 14A4.45 4.45 0 0 1 19 22Z';
@@ -7,7 +7,7 @@ export const FAR_WAVE = 'M19 11.29A7 7 0 0 1 19 24.71L19 26.77A9 9 0 0 0 19 9.23
 /** The same wave without any width. */
 export const FLAT_FAR_WAVE = 'M19 11.29A7 7 0 0 1 19 24.71L19 24.71A7 7 0 0 0 19 11.29Z';
 export const SLASH = 'M9.2 9L26 25.8L24.7 27.1L7.9 10.3Z';
-/** What the slash leaves of all the others. */
+/** The speaker and its waves, with a gap for the slash. */
 export const CUT_SPEAKER =
   'M8 15L12 15L12.4 14.6L17 19.2L17 26L12 21L8 21ZM14.6 12.4L17 10L17 14.8Z' +
   'M19 14A4.45 4.45 0 0 1 21.35 19.15L19 16.8Z' +

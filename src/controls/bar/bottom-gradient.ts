@@ -1,15 +1,15 @@
 import type { ControlsHost } from '../controls-host';
 import { PlayerElement } from '../player-element';
 
-/** Share of the player's height, and the pixels that are the least. */
+/** The gradient's height: a share of the player's height, but at least so many pixels. */
 const HEIGHT_SHARE = 0.4;
 const MINIMUM_HEIGHT = 47;
 /** Height of the lowest part, which is dark enough for the controls. */
 const DARK_HEIGHT = 42;
-/** Above it nothing is drawn. */
+/** Height of the transparent part at the top. */
 const CLEAR_HEIGHT = 2;
 
-/** Darkens the picture behind the controls. In a high player it begins further up. */
+/** Darkens the picture behind the controls. The higher the player is, the higher the gradient. */
 export class DynamicBottomGradient extends PlayerElement {
   private height = 0;
 

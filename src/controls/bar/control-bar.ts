@@ -35,8 +35,8 @@ const BIG_MARGIN = 24;
 const MINIMUM_WIDTH = 100;
 
 /**
- * The bar at the lower edge of the player: the progress bar, and below it two groups of buttons. What is in them the frame
- * asks for piece by piece: left controls, times, right controls.
+ * The bar at the lower edge of the player: the progress bar, and below it two groups of buttons. The frame adds their
+ * contents step by step: left controls, times, right controls.
  */
 export class ControlBar extends PlayerElement {
   private readonly config = getPlayerConfig(this.api);
@@ -53,7 +53,7 @@ export class ControlBar extends PlayerElement {
   private refresh!: ProgressRefresh;
 
   private playerSize!: Size;
-  /** What the last layout was made for. */
+  /** Margin, width and mode of the last layout. */
   private layoutKey = '';
 
   constructor(private readonly host: ControlsHost) {
@@ -88,7 +88,7 @@ export class ControlBar extends PlayerElement {
     return this.host.addToLayer(Layer.BottomBar, gradient);
   }
 
-  /** They lie above the progress bar, however high that is. */
+  /** Adds the pictures shown during a drag. They move up when the progress bar gets higher. */
   private addPreviews(): void {
     this.host.menus.whenReady((module) => {
       const filmstrip = module.addPreviews(this.host);
@@ -105,7 +105,7 @@ export class ControlBar extends PlayerElement {
     if (!config.usesMediaVolume) this.muteButton = this.add(leftGroup, new MuteButton(host));
   }
 
-  /** From then on they and the progress bar are kept current. */
+  /** Adds the volume slider and the times. From then on, times and progress bar follow playback. */
   addTimes(): void {
     const { api, host, playerEvents } = this;
     const timeDisplay = this.addSliderAndTimes();
@@ -122,7 +122,7 @@ export class ControlBar extends PlayerElement {
     this.layout();
   }
 
-  /** Both share the room that the buttons leave. */
+  /** The slider and the times share the room that the buttons leave. */
   private addSliderAndTimes(): TimeDisplay {
     const { config, host, leftGroup, muteButton } = this;
     const box = leftGroup.appendChild(document.createElement('div'));
@@ -131,7 +131,7 @@ export class ControlBar extends PlayerElement {
     return this.add(box, new TimeDisplay(host));
   }
 
-  /** It opens beside the mute button and stays until the pointer leaves the whole group. */
+  /** The slider opens when the pointer enters the mute button, and closes when it leaves the whole left group. */
   private addVolumePanel(box: HTMLElement, muteButton: HTMLElement): void {
     const panel = this.add(box, new VolumePanel(this.host, this.element));
     const opener = this.registerDisposable(new DragTracker(muteButton));
@@ -156,12 +156,12 @@ export class ControlBar extends PlayerElement {
     this.add(rightGroup, new FullscreenButton(host));
   }
 
-  /** Such a video brings a colour of its own for the bar. */
+  /** Videos of this kind set the bar's background colour. */
   private isDni(): boolean {
     return Boolean(this.api.getVideoData()?.isDni);
   }
 
-  /** Pixels left and right of the bar. */
+  /** In pixels, to the left and to the right of the bar. */
   getControlBarMargin(): number {
     if (this.isDni()) return 0;
     return this.host.isBigMode() ? BIG_MARGIN : MARGIN;
@@ -194,7 +194,7 @@ export class ControlBar extends PlayerElement {
     for (const fade of this.fades) fade.stop();
   }
 
-  /** Before the video has started there is nothing to control. */
+  /** Before the video has started, the bar can't be shown, because there is nothing to control. */
   setControlBarHidden(hidden: boolean): void {
     if (!hidden && getPresentingPlayerState(this.api).isNotStarted()) return;
     const wasVisible = this.visible;

@@ -39,7 +39,7 @@ function watch(seconds: number, stateFlags: number): void {
   refresh.update();
 }
 
-/** How often everything is drawn during ten frames and two reports of the player. */
+/** Returns how often everything is drawn during ten frames and two reports of the player. */
 function countRefreshes(): number {
   updateTimeDisplay.mockClear();
   vi.advanceTimersByTime(10 * FRAME_MS);

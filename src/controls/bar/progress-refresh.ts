@@ -9,21 +9,25 @@ import type { ControlsHost } from '../controls-host';
 import type { ProgressBar } from '../progress/progress-bar';
 import type { TimeDisplay } from './time-display';
 
-/** The player's own reports come about as often: they are enough for a play head that needs longer for half a pixel. */
+/**
+ * About the time between two "progresssync" events. If the play head needs longer for half a pixel, drawing at these
+ * events is enough.
+ */
 const SLOW_MOVE_MS = 300;
 const HIDDEN_INTERVAL_MS = 5000;
 /**
- * The milliseconds from one drawing to the next are this many times the square of what it took: a fast processor draws each
- * frame, a slow one as seldom as the player reports. The browser's part of the work takes three times as long.
+ * After a drawing that took n milliseconds, the next one waits for n² times this number. So a fast processor draws each
+ * frame, a slow one only as often as the player reports. The browser's part of the work isn't measured, but takes three
+ * times as long.
  */
 const DRAWING_COST = 40;
 
-/** Keeps the times and the progress bar current, as often as that can be seen. */
+/** Redraws the times and the progress bar only as often as the viewer can see a difference. */
 export class ProgressRefresh extends Disposable {
   private readonly frameTimer = this.registerDisposable(new AnimationFrameTimer(() => this.drawMovement()));
-  /** Until the play head has moved on. */
+  /** Runs until the play head has moved by half a pixel. */
   private readonly moveTimer = this.registerDisposable(new OneShotTimer(() => this.frameTimer.start()));
-  /** Screen readers read hidden controls, too. */
+  /** Redraws hidden controls every few seconds, for screen readers. */
   private readonly hiddenRefresh = this.registerDisposable(new Throttle(() => this.refresh(), HIDDEN_INTERVAL_MS));
   private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.host.api));
   private progressKey = 0;
@@ -38,10 +42,12 @@ export class ProgressRefresh extends Disposable {
     this.playerEvents.listen('presentingplayerstatechange', () => this.update());
   }
 
-  /** To be called after a change of the bar's width, too. */
+  /**
+   * Redraws everything, and starts or stops the drawing in each frame. Also called after a change of the bar's width.
+   */
   update(): void {
     const isShown = this.areControlsShown();
-    // First: the video's length decides about the rest.
+    // First, because this reads the video's length, on which `isMovementVisible` depends.
     if (isShown) this.refresh();
     const usesFrames = isShown && this.isMovementVisible();
     if (!usesFrames) {

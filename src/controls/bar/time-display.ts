@@ -13,7 +13,7 @@ export class TimeDisplay extends PlayerElement {
   private readonly liveBadge: LiveBadge;
   private isLive = false;
   private playerWidth: number;
-  /** What is written, so that frames without news change nothing. */
+  /** The texts that are shown, so that only changes are drawn. */
   private currentText = '';
   private durationText = '';
 
@@ -67,7 +67,7 @@ export class TimeDisplay extends PlayerElement {
   }
 }
 
-/** Tells whether a live stream is watched at its head, else leads there. */
+/** Shows whether a live stream plays at its head. If not, a click seeks there. */
 class LiveBadge extends ControlButton {
   private isAtHead: boolean | null = null;
 

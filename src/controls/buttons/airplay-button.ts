@@ -3,7 +3,7 @@ import { makeAirplayOffIcon, makeAirplayOnIcon } from '../../ui/icons';
 import type { ControlsHost } from '../controls-host';
 import { LateButton } from './late-button';
 
-/** Lets the browser offer the screens in the viewer's network. */
+/** Opens the browser's list of AirPlay screens in the viewer's network. */
 export class AirplayButton extends LateButton {
   constructor(host: ControlsHost) {
     super(host, {

@@ -4,10 +4,10 @@ import type { PlayerConfig } from '../../videodata/player-config';
 import type { ControlsHost } from '../controls-host';
 import { PlayerElement } from '../player-element';
 
-/** A narrower player has no room for words. */
+/** Up to this width of the player, buttons have no labels beside their icons. */
 const MAXIMUM_WIDTH_WITHOUT_LABELS = 480;
 
-/** Whether the buttons above the picture say in words what they do. */
+/** Returns whether the buttons of the top bar have labels beside their icons. */
 export function hasButtonLabels({ useNewInfoBar, experiments }: PlayerConfig, playerWidth: number): boolean {
   const isWanted = useNewInfoBar && experiments.isEnabled('embed_info_bar_show_actions_labels');
   return isWanted && playerWidth > MAXIMUM_WIDTH_WITHOUT_LABELS;
@@ -15,14 +15,14 @@ export function hasButtonLabels({ useNewInfoBar, experiments }: PlayerConfig, pl
 
 export interface ButtonOptions {
   readonly hasTooltip?: boolean;
-  /** A narrower player goes without the button. All of them stand in `minimumWidths`. */
+  /** The button is hidden in narrower players. All these widths are listed in `minimumWidths`. */
   readonly minimumWidth?: number;
 }
 
-/** A button of the controls. The tooltip tells its title. */
+/** A button of the controls, whose title is shown as a tooltip. */
 export class ControlButton extends PlayerElement {
   private detachTooltip: (() => void) | null = null;
-  /** It has something to do. */
+  /** Whether the button should be shown if there is room. */
   private isWanted = true;
   private hasRoom = true;
 
@@ -45,7 +45,7 @@ export class ControlButton extends PlayerElement {
     });
   }
 
-  /** It shows as soon as there is room for it. */
+  /** A button that is wanted but has no room appears as soon as the player is wide enough. */
   override setComponentVisible(isWanted: boolean): void {
     this.isWanted = isWanted;
     super.setComponentVisible(isWanted && this.hasRoom);
@@ -72,7 +72,7 @@ export class ControlButton extends PlayerElement {
   }
 }
 
-/** The host page hears when the viewer sees this button. `type` is the service's number for it. */
+/** A button that reports to the host page when the viewer sees it. `type` is the service's number for the button. */
 export class LoggedButton extends ControlButton {
   private controlsShown = false;
 
@@ -81,7 +81,7 @@ export class LoggedButton extends ControlButton {
     registerVisualElement(host.api, this.element, this, type);
   }
 
-  /** To be told whenever the bar around the button comes or goes. */
+  /** Must be called whenever the bar around the button is shown or hidden. */
   setControlsShown(shown: boolean): void {
     this.controlsShown = shown;
     this.reportShown();

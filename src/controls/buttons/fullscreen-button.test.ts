@@ -25,7 +25,7 @@ function makeButton(args = {}): void {
   document.body.replaceChildren(element, button.element);
 }
 
-/** The browser has the older name, too. */
+/** Mocks the older name, too, which browsers still have. */
 function allowFullscreen(allowed: boolean): void {
   for (const name of ['fullscreenEnabled', 'webkitFullscreenEnabled']) {
     vi.spyOn(document, name as 'fullscreenEnabled', 'get').mockReturnValue(allowed);

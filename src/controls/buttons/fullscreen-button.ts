@@ -16,12 +16,14 @@ import { ControlButton } from './control-button';
 import { NoticePopup } from './notice-popup';
 
 const CHECK_DELAY_MS = 2000;
-/** Below this share of the screen, in both directions, the browser only claims to be in fullscreen. */
+/**
+ * If the window fills less than this share of the screen in both directions, fullscreen has failed without an error.
+ */
 const FILLED_SHARE = 0.9;
 
-/** Enters and leaves fullscreen. Where that fails it tells why. */
+/** Enters and leaves fullscreen. If that fails, a notice says why. */
 export class FullscreenButton extends ControlButton {
-  /** There from the first failure on. */
+  /** Created at the first failure. */
   private notice: NoticePopup | null = null;
   private readonly checkTimer = this.registerDisposable(new OneShotTimer(this.checkScreenFill, CHECK_DELAY_MS, this));
 
@@ -55,7 +57,7 @@ export class FullscreenButton extends ControlButton {
   }
 
   private showMode(isFullscreen: boolean): void {
-    // The keyboard goes on to the player: the next key press isn't meant for this button.
+    // The player gets the focus, because the viewer's next key press isn't meant for this button.
     if (isFullscreen && this.element === document.activeElement) this.api.getRootNode().focus();
     this.updateValue('icon', isFullscreen ? makeExitFullscreenIcon() : makeFullscreenIcon());
     this.showName();
@@ -73,7 +75,7 @@ export class FullscreenButton extends ControlButton {
   }
 
   private onBrowserChange(): void {
-    // It may stand there since an earlier try.
+    // The notice may still be open after an earlier try.
     this.notice?.hide();
     if (getFullscreenElement() === this.api.getRootNode()) this.checkTimer.start();
     else this.checkTimer.stop();

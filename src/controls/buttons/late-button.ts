@@ -2,8 +2,8 @@ import { DomListenerGroup } from '../../base/dom/dom-listener-group';
 import { ControlButton } from './control-button';
 
 /**
- * Stands for something that may turn up at any time. It takes its place while the pointer isn't in the bar: else the
- * viewer, about to press one of its neighbours, would press another one.
+ * A button that may appear at any time, as when a screen is found. It waits until the pointer has left the bar, because
+ * its neighbours move when it appears, and the viewer might press the wrong one.
  */
 export class LateButton extends ControlButton {
   private readonly barListeners = this.registerDisposable(new DomListenerGroup());

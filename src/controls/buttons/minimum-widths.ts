@@ -1,14 +1,14 @@
 /**
- * What goes first in a small player: each is there from this width of the player on, in pixels. Whatever isn't listed stays
- * for as long as its row has room. The first bar, `../../player/modules/first-bar.css`, goes by the same widths.
+ * The player's width, in pixels, from which on each of these is shown. Anything else is shown as long as its row has
+ * room. `FirstBar` uses the same widths, in `../../player/modules/first-bar.css`.
  */
 export const minimumWidths = {
   previousButton: 400,
   settingsButton: 400,
-  /** It stays while another screen plays. */
+  /** While another screen plays, this button is shown at any width. */
   remoteButton: 400,
   playlistPosition: 400,
-  /** In narrower players the times make room for the volume slider. */
+  /** In narrower players, the times are hidden while the volume slider is open. */
   timesBesideSlider: 400,
   times: 350,
   volumeSlider: 350,

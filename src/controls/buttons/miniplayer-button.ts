@@ -3,7 +3,7 @@ import { makePipIcon } from '../../ui/icons';
 import type { ControlsHost } from '../controls-host';
 import { ControlButton } from './control-button';
 
-/** Asks the host page to make the player a small one in its corner. */
+/** Asks the host page to shrink the player into a corner of the page. */
 export class MiniplayerButton extends ControlButton {
   constructor(host: ControlsHost) {
     super(host, {

@@ -12,10 +12,10 @@ import { VolumeIcon } from './volume-icon';
 
 const MUTE_BUTTON_TYPE = 28662;
 
-/** Shows how loud the sound is, and mutes it. Where pages can't change the volume, it says so. */
+/** Shows the volume, and mutes the sound. On devices where pages can't do that, a click opens a notice. */
 export class MuteButton extends LoggedButton {
   private readonly icon = areIconsSprites() ? null : this.registerDisposable(new VolumeIcon());
-  /** There where the button can't do its work. */
+  /** Null if the player can mute the sound. */
   private readonly notice: NoticePopup | null;
 
   constructor(host: ControlsHost) {

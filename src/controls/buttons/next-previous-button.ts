@@ -19,7 +19,7 @@ import { minimumWidths } from './minimum-widths';
 /** Seconds after which "previous" first goes back to the start of the video. */
 const RESTART_AFTER = 3;
 
-/** What the button tells about the video that it leads to. */
+/** What the button shows about the video that it opens. */
 interface Destination {
   title?: string;
   url?: string;
@@ -99,7 +99,7 @@ export class NextPreviousButton extends ControlButton {
     return this.isNext && this.api.getPresentingPlayerType() === PlayerTypes.Interstitial;
   }
 
-  /** There is always a video before or after this one. */
+  /** In a playlist this is always true, because the first video follows the last one. */
   private canMove(): boolean {
     const { api, isNext } = this;
     const { remote } = getModuleManager(api).slots;
@@ -129,7 +129,7 @@ export class NextPreviousButton extends ControlButton {
     const config = getPlayerConfig(api);
     if (isPlaylistPlayback(api)) {
       const index = isNext ? playlist?.getNextPlaylistIndex() : playlist?.getPreviousPlaylistIndex();
-      // A list that is still on its way holds only the current video.
+      // While a playlist is loading (`length` is 0), it contains only the current video.
       const video = playlist?.length ? playlist.getVideoDataAt(index) : null;
       if (!video) return { title };
       const url = video.videoId && config.getVideoUrl(video.videoId, playlist?.getPlaylistId());
@@ -155,16 +155,16 @@ export class NextPreviousButton extends ControlButton {
     const { api } = this;
     if (this.hasLink && !handleVideoLinkClick(event, api)) return;
     event.preventDefault();
-    // The player moves on once the list has come.
+    // The player opens the next video once the playlist is loaded.
     if (this.playlist?.loaded === false) this.element.setAttribute('aria-busy', 'true');
-    // The list goes round for the viewer, even where it ends by itself.
+    // `true` makes the list go round, even if it doesn't do so by itself.
     if (this.isAtInterstitial()) api.raiseInternalEvent('zvoprerollinternstitialnext');
     else if (this.isNext) api.nextVideo(true);
     else if (this.restarts) api.seekTo(0);
     else api.previousVideo(true);
   }
 
-  /** Without an address the browser doesn't take it for a link. */
+  /** Without an `href`, the browser fires no click when a key is pressed on the link. */
   private onKeyDown(event: KeyboardEvent): void {
     if (this.hasLink || (event.keyCode !== KeyCode.Enter && event.keyCode !== KeyCode.Space)) return;
     event.preventDefault();

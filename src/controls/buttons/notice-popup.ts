@@ -6,7 +6,7 @@ import { PopupMenu } from '../popup-menu';
 
 const FADE_MS = 100;
 
-/** Says at a button why it can't do its work here. The message marks the text of its link. */
+/** A popup that says why its button doesn't work here. `message` marks which of its words link to `helpUrl`. */
 export class NoticePopup extends PopupMenu {
   constructor(host: ControlsHost, message: string, helpUrl: string, role?: 'alert') {
     super(

@@ -3,7 +3,7 @@ import { makePipIcon } from '../../ui/icons';
 import type { ControlsHost } from '../controls-host';
 import { ControlButton } from './control-button';
 
-/** Takes the picture out of the page into a window of its own, and back. */
+/** Moves the picture into a window of its own (picture-in-picture), and back. */
 export class PipButton extends ControlButton {
   constructor(host: ControlsHost) {
     super(host, {

@@ -10,12 +10,12 @@ import { makePauseIcon, makePlayIcon, makeReplayIcon, makeStopIcon } from '../..
 import type { ControlsHost } from '../controls-host';
 import { ControlButton } from './control-button';
 
-/** What a click does. */
+/** What a click on the button can do. */
 const actions = {
   play: { message: 'ZVP_PLAY', makeIcon: makePlayIcon },
   pause: { message: 'ZVP_PAUSE', makeIcon: makePauseIcon },
   replay: { message: 'ZVP_REPLAY', makeIcon: makeReplayIcon },
-  /** Of a live stream that goes on without the viewer. */
+  /** For a live stream in which the viewer can't seek: after a pause, it doesn't continue at the same place. */
   stop: { message: 'ZVP_STOP', makeIcon: makeStopIcon },
 };
 type Action = keyof typeof actions;
@@ -58,7 +58,9 @@ export class PlayButton extends ControlButton {
     if (action !== this.action) this.showAction(action);
   }
 
-  /** Playback only waits while the viewer drags the play head, and goes on a moment later. */
+  /**
+   * True during a drag of the play head and a moment after it. Playback pauses meanwhile, but the icon mustn't change.
+   */
   private isDragging(state: PlayerState): boolean {
     if (state.hasStateFlag(StateFlag.SeekPending)) this.dragTimer.start();
     return this.dragTimer.isActive();
@@ -77,7 +79,7 @@ export class PlayButton extends ControlButton {
     this.setTitle(action === 'replay' ? text : null);
   }
 
-  /** The buttons of a playlist stand closer together. */
+  /** In a playlist the button is narrower, so that its neighbours are closer. */
   private followPlaylist(): void {
     setElementClass(this.element, 'zvp-play-button-playlist', isPlaylistPlayback(this.api));
   }

@@ -6,10 +6,10 @@ import type { SettingsMenuItem } from '../menus/settings/settings-menu-item';
 import { LateButton } from './late-button';
 import { minimumWidths } from './minimum-widths';
 
-/** Of the row that leads to the screens. */
+/** Priority of the row that lists the screens, in the settings menu. */
 const SCREENS_PRIORITY = 0;
 
-/** Offers the viewer's other screens. */
+/** Lets the viewer play the video on another screen. */
 export class RemoteButton extends LateButton {
   private isCasting: boolean | null = null;
 
@@ -30,10 +30,10 @@ export class RemoteButton extends LateButton {
   private refresh(): void {
     const { api } = this;
     const receivers = api.getOption('remote', 'receivers');
-    // The first one is this device.
+    // The first receiver is this device.
     const hasScreens = Array.isArray(receivers) && receivers.length > 1;
     const isCasting = hasScreens && Boolean(api.getOption('remote', 'casting'));
-    // However small the player is: nothing else leads back to it.
+    // While another screen plays, the button is shown at any width, because nothing else leads back to this device.
     this.setWanted(isCasting || (hasScreens && api.getPlayerSize().width >= minimumWidths.remoteButton));
     if (isCasting === this.isCasting) return;
     this.isCasting = isCasting;
@@ -44,7 +44,7 @@ export class RemoteButton extends LateButton {
   private onClick(): void {
     const { api, host } = this;
     if (api.getOption('remote', 'quickCast')) {
-      // There is only one choice: the browser's own list of screens.
+      // The browser's own list of screens is the only choice, so it opens at once.
       api.setOption('remote', 'quickCast', true);
     } else {
       host.menus.use(this.element, ({ settings }) => this.toggleScreens(settings));

@@ -5,7 +5,7 @@ import { makeReplayIcon } from '../../ui/icons';
 import type { ControlsHost } from '../controls-host';
 import { ControlButton } from './control-button';
 
-/** Over the end of a video whose other controls are the browser's own. */
+/** Shown at the end of a video that has the browser's own controls. */
 export class ReplayButton extends ControlButton {
   constructor(host: ControlsHost) {
     super(host, {

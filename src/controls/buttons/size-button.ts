@@ -6,7 +6,7 @@ import { makeDefaultViewIcon, makeTheaterModeIcon } from '../../ui/icons';
 import type { ControlsHost } from '../controls-host';
 import { ControlButton } from './control-button';
 
-/** Asks the host page for a wider or narrower player. The page answers with `setSizeStyle`. */
+/** Asks the host page for a wider or narrower player. The page then calls `setSizeStyle`. */
 export class SizeButton extends ControlButton {
   private isWide: boolean | null = null;
   private readonly animator = this.registerDisposable(new EasedProgressAnimator());

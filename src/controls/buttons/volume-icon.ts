@@ -3,14 +3,14 @@ import { generateElementId, UiComponent, type UiTemplate } from '../../ui/ui-com
 import { FAR_WAVE, FLAT_FAR_WAVE, NEAR_WAVE, SLASH, SPEAKER } from '../../ui/volume-shapes';
 
 const ANIMATION_MS = 250;
-/** How far the masks move to the right and down. */
+/** How far the masks move to the right and down, in the icon's units. */
 const MASK_PATH = 20;
 
 const MOVER = 'zvp-svg-volume-animation-mover';
 const SPEAKER_PATH = 'zvp-svg-volume-animation-speaker';
 const SLASH_PATH = 'zvp-svg-volume-animation-hider';
 
-/** The first mask cuts the speaker where the slash comes to lie, the second one uncovers the slash meanwhile. */
+/** The first mask cuts a gap for the slash into the speaker. The second mask uncovers the slash at the same time. */
 function makeTemplate(): UiTemplate {
   const speakerMask = generateElementId();
   const slashMask = generateElementId();
@@ -27,7 +27,7 @@ function makeTemplate(): UiTemplate {
             children: [
               { tag: 'path', attributes: { d: 'M0 2.2V36H33.8Z' } },
               { tag: 'path', attributes: { d: 'M2.2 0H36V33.8Z' } },
-              // Lies over the cut until it moves away.
+              // Fills the gap until it moves away.
               { tag: 'path', class: MOVER, attributes: { d: 'M4 0V8L27 31V23Z' } },
             ],
           },
@@ -53,7 +53,7 @@ function makeTemplate(): UiTemplate {
   };
 }
 
-/** A speaker. Loud sound adds a wave to it, silence crosses it out. */
+/** A speaker icon. Loud sound adds a wave to it, silence crosses it out. */
 export class VolumeIcon extends UiComponent {
   private readonly mixFarWave = makePathMixer(FLAT_FAR_WAVE, FAR_WAVE);
   private readonly movers = Array.from(this.element.querySelectorAll(`.${MOVER}`));
@@ -82,7 +82,7 @@ export class VolumeIcon extends UiComponent {
   }
 }
 
-/** A part of the drawing that goes from 0 to 1 and back. It starts where it is first sent. */
+/** Animates a part of the drawing between 0 and 1. The first value is applied without an animation. */
 class Movement extends EasedProgressAnimator {
   private value = Number.NaN;
   private target = Number.NaN;

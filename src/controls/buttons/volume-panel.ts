@@ -8,7 +8,10 @@ import { KeyCode } from '../keyboard/key-codes';
 import { PlayerElement } from '../player-element';
 import { minimumWidths } from './minimum-widths';
 
-/** Pixels: the whole slider, and the way of its handle in it. Large controls are half as large again. */
+/**
+ * In pixels: the slider's width, and how far its handle can move. Both are multiplied by `BIG_SCALE` for large
+ * controls.
+ */
 const SLIDER_WIDTH = 52;
 const HANDLE_PATH = 40;
 const BIG_SCALE = 1.5;
@@ -16,7 +19,7 @@ const BIG_SCALE = 1.5;
 const KEY_STEP = 5;
 const WHEEL_STEP = 10;
 
-/** The panel is open for as long as one of them holds. For fingers the style sheet shows it wherever it fits. */
+/** The slider is open while one of these is true. In touch mode, the style sheet shows it whenever there is room. */
 interface Reasons {
   hovered: boolean;
   dragging: boolean;
@@ -32,12 +35,12 @@ export class VolumePanel extends PlayerElement {
   /** Page coordinate. Measured once per drag. */
   private sliderLeft = 0;
   private readonly reasons: Reasons = { hovered: false, dragging: false, focused: false };
-  /** There while the panel is open. */
+  /** Set while the slider is open. */
   private wheelRecord: DomListenerRecord | null = null;
   private readonly slider = this.namedElements['zvp-volume-slider'];
   private readonly handle = this.namedElements['zvp-volume-slider-handle'];
 
-  /** The class that opens the panel stands on the whole bar: other controls make room. */
+  /** `bar` gets the class that opens the slider, so that other controls can make room. */
   constructor(
     private readonly host: ControlsHost,
     private readonly bar: Element,
@@ -114,10 +117,10 @@ export class VolumePanel extends PlayerElement {
     this.api.setVolume((100 * (x - this.sliderLeft)) / (SLIDER_WIDTH * this.scale));
   }
 
-  /** Who draws the volume to nothing finds the old one again after the next click on the mute button. */
+  /** A drag down to 0 mutes the sound. The previous volume is kept for the next click on the mute button. */
   private endDrag(): void {
     this.setReasons({ dragging: false });
-    // After a drag the arrow keys are for the video again.
+    // The player gets the focus, so that the arrow keys seek again.
     if (document.activeElement === this.element) this.api.getRootNode().focus();
     if (this.volume > 0) return;
     this.api.mute();

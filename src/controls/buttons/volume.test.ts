@@ -48,7 +48,7 @@ const getHandleX = () => panel.namedElements['zvp-volume-slider-handle'].style.l
 const getVolume = () => [host.api.getVolume(), host.api.isMuted()];
 const isOpen = () => bar.classList.contains('zvp-volume-slider-active');
 
-test('who draws the volume to nothing mutes, and finds it again', () => {
+test('a drag down to 0 mutes, and keeps the volume for the next unmute', () => {
   host.api.setVolume(75);
   expect([getHandleX(), panel.element.getAttribute('aria-valuetext')]).toEqual(['30px', '75% volume']);
   const slider = panel.namedElements['zvp-volume-slider'];

@@ -29,12 +29,12 @@ interface Reply {
   error_message?: unknown;
 }
 
-/** Adds the video to the viewer's list, or takes it off again. Who isn't signed in does that first. */
+/** Adds the video to the viewer's list, or removes it. Viewers who aren't signed in must do that first. */
 export class WatchLaterButton extends LoggedButton {
   private state: State | null = null;
-  /** The video is on the list. */
+  /** True if the viewer has added the video to the list. */
   private isAdded = false;
-  /** While a request is under way. Its answer no longer counts once another video is shown. */
+  /** The video of the current request. Null if there is none, or if another video has been opened since. */
   private pendingVideoId: string | null = null;
   private readonly config = getPlayerConfig(this.api);
 
@@ -75,7 +75,7 @@ export class WatchLaterButton extends LoggedButton {
     this.showState('ready');
   }
 
-  /** The page was loaded anew after the viewer had signed in. */
+  /** Sends the request that was waiting for the viewer to sign in, which has reloaded the page. */
   private resumeRequest(): void {
     const videoId = this.config.isEmbed && getWatchLaterPending()?.videoId;
     if (!videoId) return;
@@ -109,7 +109,7 @@ export class WatchLaterButton extends LoggedButton {
     this.pendingVideoId = videoId;
     this.showState('pending');
     const adds = !this.isAdded;
-    // After the sign-in a playlist begins anew, perhaps with another video than the viewer chose.
+    // False if the reloaded page shows another video, as after a sign-in in the middle of a playlist.
     const isShown = this.api.getVideoData()?.videoId === videoId;
     const { baseZvUrl, authUser, pageId } = this.config;
     const action = adds ? 'add_to_watch_later_list' : 'delete_from_watch_later_list';
@@ -153,7 +153,7 @@ export class WatchLaterButton extends LoggedButton {
   }
 }
 
-/** The service may refuse in an answer that counts as successful. */
+/** Returns the service's error message, or ''. A successful response may contain one, too. */
 function getError({ errors, error_message }: Reply): string {
   const first = Array.isArray(errors) ? errors[0] : undefined;
   return String(first || error_message || '');

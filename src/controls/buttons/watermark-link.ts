@@ -7,7 +7,7 @@ import type { LinkClick } from '../link-clicks';
 import { PlayerElement } from '../player-element';
 import { followServiceLink, getServicePageUrl } from './service-link';
 
-/** The service's logo over the picture, where the controls have no room for it. */
+/** The service's logo over the picture, for players whose controls have no room for it. */
 export class WatermarkLink extends PlayerElement {
   private hasVideo = false;
 

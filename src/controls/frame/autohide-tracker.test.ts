@@ -15,7 +15,7 @@ beforeEach(() => {
     addEventListener: root.addEventListener.bind(root),
     removeEventListener: root.removeEventListener.bind(root),
   };
-  // The host's API stands on the player's element.
+  // On the player's element, the host API's methods replace the browser's.
   Object.assign(root, { addEventListener() {}, removeEventListener() {} });
   tracker = new AutohideTracker(
     view as unknown as EventTarget,
@@ -63,14 +63,14 @@ test('the controls stay until the video has played for a while, and again for th
 
 test('a moving pointer calls the controls, a resting one lets them go', () => {
   play();
-  // It enters the player and moves no further.
+  // The pointer enters the player and stops.
   mouse('mouseover', root);
   mouse('mousemove', root, { clientX: x });
   expect(isHidden).toBe(false);
   vi.advanceTimersByTime(2000);
   mouse('mousemove', root);
   vi.advanceTimersByTime(2000);
-  // What moves is the page.
+  // The same position again: the page has moved, not the pointer.
   mouse('mousemove', root, { clientX: x });
   expect(isHidden).toBe(false);
   vi.advanceTimersByTime(1000);
@@ -115,7 +115,7 @@ test.each(['touchend', 'touchcancel'])('a finger holds the controls until its "%
   touch('touchstart', 2);
   touch('touchend', 2);
   expect(isHidden).toBe(false);
-  // The control that was touched may go in the meantime.
+  // The touched control may leave the page before the touch ends.
   button.remove();
   touch(end, 1, button);
   mouse('mouseover', root.lastElementChild!);

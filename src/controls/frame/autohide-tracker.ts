@@ -11,10 +11,10 @@ import { isGecko } from '../../base/page/user-agent';
 import { OneShotTimer } from '../../base/timing/timers';
 import type { VideoData } from '../../videodata/video-data';
 
-/** What may keep the controls from hiding. */
+/** Reasons why the controls must stay visible. */
 export enum Activity {
   Keyboard = 1,
-  /** The pointer has moved lately, or something else has called the controls. */
+  /** The pointer has moved recently, or `wakeUpControls` was called. */
   Pointer = 2,
   PointerOverControl = 4,
   MouseButton = 8,
@@ -31,13 +31,13 @@ const TABLET_ACTIVITY_MS = 4000;
 const START_MS = 3000;
 const START_WITH_CAMERAS_MS = 5000;
 
-/** The mouse events of a tap come at most this much later. */
+/** Browsers fire the emulated mouse events of a tap at most this long after it. */
 const EMULATED_MOUSE_MS = 1000;
 
 /** No position equals this one, so the next movement counts. */
 const nowhere: PagePoint = { x: Number.NaN, y: Number.NaN };
 
-/** Tells when the viewer needs the controls and when they may hide. */
+/** Decides when the controls may hide, and publishes each change. */
 export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: boolean] }> {
   /** Bits of `Activity`; 0 when the controls may hide. */
   activityFlags = 0;
@@ -49,15 +49,15 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
   );
   private startDelay = START_MS;
   private lastPosition = nowhere;
-  /** Only while the pointer is over a control. */
+  /** Set while the pointer is over a control. */
   private mouseOutRecord: DomListenerRecord | undefined;
-  /** Only while the mouse button is held. */
+  /** Set while the mouse button is held. */
   private mouseUpRecord: DomListenerRecord | undefined;
   private touchEndRecords: DomListenerRecord[] = [];
   private touchId = 0;
   private touchEndTime = 0;
 
-  /** `root`: the browser's events are heard on this object alone, not on its element. */
+  /** `root` is the player's view. On its element, `addEventListener` is the host API's, not the browser's. */
   constructor(
     private readonly root: EventTarget,
     private readonly isControl: (element: Element) => boolean,
@@ -86,13 +86,13 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
     return this.registerDisposable(new OneShotTimer(() => this.setActivityFlag(activity, false), delay));
   }
 
-  /** Another video begins: its controls stay for a while. */
+  /** Keeps the controls visible for a while when another video begins. */
   holdForVideo(videoData: VideoData | null): void {
     this.startDelay = videoData?.multifeedMetadataList?.length ? START_WITH_CAMERAS_MS : START_MS;
     this.setActivityFlag(Activity.Start, true);
   }
 
-  /** Takes any number of bits. Whatever is set again starts its whole time again. */
+  /** `activity` may combine several bits. Setting a bit again restarts its timer. */
   setActivityFlag(activity: number, on: boolean): void {
     const mayHide = !this.activityFlags;
     if (on) {
@@ -110,7 +110,7 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
     if (mayHide !== !this.activityFlags) this.publish('autohideupdate', !this.activityFlags);
   }
 
-  /** A layout that changes under a resting pointer raises mouse events, too. */
+  /** False if only the layout has moved under a resting pointer: that fires mouse events, too. */
   private hasMoved(event: MouseEvent): boolean {
     const { x, y } = getEventPageCoordinates(event);
     return x !== this.lastPosition.x || y !== this.lastPosition.y;
@@ -119,7 +119,7 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
   private onMouseMove(event: MouseEvent): void {
     if (!this.hasMoved(event)) return;
     this.lastPosition = getEventPageCoordinates(event);
-    // A button that was released at the end of a drag and drop raised no event.
+    // After a drag and drop, browsers don't fire "mouseup".
     if (event.buttons === 0) this.releaseMouseButton();
     this.setActivityFlag(Activity.Pointer | (this.mouseUpRecord ? Activity.MouseButton : 0), true);
   }
@@ -134,7 +134,7 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
       this.followHover(event);
       return;
     }
-    // After a tap the browser's mouse stays where the finger was.
+    // The mouse events after a tap don't count: no "mouseout" would follow them.
     if (!this.hasMoved(event) || nowMs() - this.touchEndTime < EMULATED_MOUSE_MS) return;
     const target = getEventTarget(event) as Element | null;
     if (!target || !this.isControl(target)) return;
@@ -142,7 +142,7 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
     this.mouseOutRecord = this.listeners.listen(this.root, 'mouseout', this.followHover);
   }
 
-  /** Between two controls the pointer goes on hovering. */
+  /** Ends the hover, unless the pointer has moved on to another control. */
   private followHover(event: MouseEvent): void {
     const related = getEventRelatedTarget(event) as Element | null;
     if (related && this.isControl(related)) return;
@@ -167,7 +167,7 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
     this.setActivityFlag(Activity.MouseButton, false);
   }
 
-  /** Ordinary controls don't count: a click gives them the focus, too. */
+  /** Ignores controls without a positive tab index: these get the focus by clicks, too. */
   private onFocusIn({ target }: FocusEvent): void {
     if (!(target instanceof HTMLElement) || target.tabIndex > 0) this.setActivityFlag(Activity.Keyboard, true);
   }
@@ -176,7 +176,7 @@ export class AutohideTracker extends EventPublisher<{ autohideupdate: [mayHide: 
     const touch = event.changedTouches[0];
     if (!touch || this.touchEndRecords.length) return;
     this.touchId = touch.identifier;
-    // All events of a touch go to the element that it began on, even after that has left the page.
+    // A touch fires all its events on the element where it began, even after that has left the page.
     const target = event.target === event.currentTarget ? this.root : event.target!;
     this.touchEndRecords = ['touchend', 'touchcancel'].map((name) =>
       this.listeners.listen(target, name, this.onTouchEnd),

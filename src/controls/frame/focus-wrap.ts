@@ -1,7 +1,7 @@
 import { Disposable } from '../../base/events/disposable';
 import { UiElement } from '../../ui/ui-component';
 
-/** Keeps the keyboard's focus inside a player that fills the screen, where nothing else can be seen. */
+/** Keeps the keyboard's focus inside the player while it fills the screen. */
 export class FocusWrap extends Disposable {
   private readonly start = this.createSentinel(true);
   private readonly end = this.createSentinel(false);
@@ -10,7 +10,10 @@ export class FocusWrap extends Disposable {
     super();
   }
 
-  /** Stands before the first control or after the last one. Screen readers and the search below pass it over. */
+  /**
+   * Makes an empty element before the first control, or after the last one, that passes the focus on. Screen readers
+   * and `findFocusableAtEdge` ignore it.
+   */
   private createSentinel(isFirst: boolean): UiElement {
     const attributes = { tabindex: '0', 'aria-hidden': 'true', 'data-layer': isFirst ? '0' : '99' };
     const sentinel = this.registerDisposable(new UiElement({ tag: 'div', attributes }));
@@ -21,7 +24,10 @@ export class FocusWrap extends Disposable {
     return sentinel;
   }
 
-  /** Inside the player: some browsers let no focus out of what fills the screen, but only to their own buttons. */
+  /**
+   * The sentinels are inside the player: out of a fullscreen element, some browsers let the focus go only to their own
+   * buttons.
+   */
   enable(): void {
     this.start.attachTo(this.root, 0);
     this.end.attachTo(this.root);
@@ -33,7 +39,7 @@ export class FocusWrap extends Disposable {
   }
 }
 
-/** As Tab goes: among the elements that it reaches, the order of their tab indices comes first. */
+/** Returns the first or last element that Tab reaches. Tab indices come before the order in the page. */
 function findFocusableAtEdge(root: Element, last: boolean): HTMLElement | null {
   let found: HTMLElement | null = null;
   const children = Array.from(root.children) as HTMLElement[];

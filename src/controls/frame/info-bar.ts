@@ -2,7 +2,7 @@ import { AppStates, PlayerTypes } from '../../base/values/player-numbers';
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { getModuleManager, getPlayerConfig, isEndscreenAutoplayActive } from '../../player/modules/player-facade';
 
-/** Whether the top of the picture tells the video's title and its channel. */
+/** Returns whether the top of the picture shows the video's title and its channel. */
 export function isInfoBarWanted(api: PlayerModuleApi): boolean {
   const videoData = api.getVideoData();
   if (!videoData?.videoId || isEndscreenAutoplayActive(api)) return false;

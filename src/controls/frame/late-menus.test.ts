@@ -43,7 +43,7 @@ test.each<[what: string, opens: boolean, act: () => void]>([
   expect([open.mock.calls.length, button.ariaBusy]).toEqual([opens ? 1 : 0, null]);
 });
 
-test('another click on the button that comes with the awaited menu is meant for nothing in it', () => {
+test('an impatient second click on the button does nothing in the menu that is just opening', () => {
   const onClick = vi.fn();
   application.rootView.element.addEventListener('click', onClick);
   const { left, top } = button.getBoundingClientRect();
@@ -53,7 +53,7 @@ test('another click on the button that comes with the awaited menu is meant for 
   bringMenus(application, { dispose() {} });
   press();
   expect(onClick).not.toHaveBeenCalled();
-  // Pressed before the menu took the focus. An arrow can only be meant for the menu.
+  // Enter may still be meant for the button, but an arrow key can only be meant for the menu.
   const isHeard = (keyCode: number) =>
     row.dispatchEvent(new KeyboardEvent('keydown', { keyCode, bubbles: true, cancelable: true }));
   expect([isHeard(13), isHeard(39)]).toEqual([false, true]);

@@ -19,47 +19,47 @@ import type { Menus } from '../menus/menus';
 import type { SettingsButton } from '../menus/settings/settings-button';
 import type { MenusModule } from '../menus-module';
 
-/** A right click's menu that opens later than this would only be in the way. A button shows that its menu will come. */
+/** A context menu that takes longer than this to load doesn't open any more. Menus of buttons still do. */
 const PATIENCE_MS = 5000;
-/** A script that takes longer may be lost: until it comes, right clicks bring the browser's menu. */
+/** If the script has been loading for longer than this, right clicks open the browser's menu. */
 const RIGHT_CLICK_PATIENCE_MS = 1000;
-/** For so long a viewer without a menu believes to be in it. Then keys are the player's again: the script may be lost. */
+/** While a menu loads, its keys are kept from the player for this long. */
 const KEYS_PATIENCE_MS = 2000;
-/** Until a menu that was awaited has faded in and been noticed. */
+/** The time that a menu needs to fade in and be noticed, if the viewer had to wait for it. */
 const UNSEEN_MS = 300;
 
 /**
- * The way to the menus, whose script comes when the viewer is active on the player for the first time. Who clicks before
- * it is there gets the menu then.
+ * Gives access to the menus, whose script loads when the viewer is active on the player for the first time. A menu that
+ * is asked for earlier opens once the script is there.
  */
 export class LateMenus extends Disposable {
-  /** The buttons name what they open, which gets these ids. */
+  /** Ids of the menus' elements. The buttons refer to them in `aria-owns`. */
   readonly ids = { playlist: generateElementId(), settings: generateElementId(), share: generateElementId() };
-  /** The settings menu tells it whether there is anything to set. */
+  /** The settings menu hides this button while there is nothing to set. */
   settingsButton: SettingsButton | null = null;
-  /** Made when somebody needs them. */
+  /** The menus, created on first use. */
   current: Menus | null = null;
   private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.host.api));
-  /** When the script was asked for. */
+  /** When the script was first requested, or 0. */
   private loadTime = 0;
   private wish: { readonly opener: HTMLElement | null; readonly open: (menus: Menus) => void } | null = null;
   private wishKey = 0;
   private readonly keysPatience = this.registerDisposable(new OneShotTimer(() => {}, KEYS_PATIENCE_MS));
   private readonly patience = this.registerDisposable(new OneShotTimer(() => this.takeBack(), PATIENCE_MS));
-  /** For as long as there is a wish. */
+  /** Active while a menu is awaited. */
   private readonly wishListeners = this.registerDisposable(new DomListenerGroup(this));
-  /** Where the viewer has pressed for the menu that appears. */
+  /** The place of the button that was pressed for the appearing menu. */
   private pressedPlace: DOMRect | undefined;
-  /** What the menu that appears has given the focus to. */
+  /** The element that got the focus when the awaited menu opened. */
   private firstFocus: Element | null = null;
-  /** Runs while an awaited menu appears. */
+  /** Runs while an awaited menu fades in. */
   private readonly unseenTimer = this.registerDisposable(new OneShotTimer(() => {}, UNSEEN_MS));
 
   constructor(private readonly host: ControlsHost) {
     super();
   }
 
-  /** All that menus need is there. */
+  /** Called once all parts exist that the menus need. */
   start(): void {
     const { api } = this.host;
     const root = getPlayerRootElement(api);
@@ -72,7 +72,7 @@ export class LateMenus extends Disposable {
       root.addEventListener(type, this.dropBlindPress, true);
       this.addDisposeCallback(() => root.removeEventListener(type, this.dropBlindPress, true));
     }
-    // In players inside an ad the advertiser's page keeps the browser's menu.
+    // Players in ad units keep the browser's context menu.
     if (getPlayerConfig(api).playerStyle !== 'qmz') {
       this.registerDisposable(new DomListenerGroup(this)).listen(root, 'contextmenu', this.onRightClick);
     }
@@ -89,26 +89,26 @@ export class LateMenus extends Disposable {
     getModuleManager(this.host.api).loadMenus();
   }
 
-  /** Host pages pause and seek, too. */
+  /** Loads the menus when the video pauses or seeks, even if the host page does it. */
   private followState(): void {
     const state = getPresentingPlayerState(this.host.api);
     if (state.hasStateFlag(StateFlag.Paused | StateFlag.SeekPending)) this.load();
   }
 
-  /** For what comes with the same script. */
+  /** Runs the callback with the menus' module, at once or when its script is loaded. */
   whenReady(callback: (module: MenusModule) => void): void {
     if (this.module) callback(this.module);
     else this.playerEvents.listen('menusready', () => callback(this.module!));
   }
 
-  /** Null until their script is there. */
+  /** Returns null until the menus' script is loaded. */
   find(): Menus | null {
     return (this.current ??= this.module && this.registerDisposable(this.module.createMenus(this.host)));
   }
 
   /**
-   * Opens a menu, now or when it is there, unless something happens that would have closed it. Until then another click
-   * on the opener is impatience: it takes nothing back, because the viewer has seen no menu.
+   * Opens a menu, at once or when its script is loaded. While it loads, whatever would close a menu cancels it, except
+   * for another click on the opener: the viewer hasn't seen a menu to close.
    */
   use(opener: HTMLElement | null, open: (menus: Menus) => void): void {
     this.takeBack();
@@ -120,7 +120,7 @@ export class LateMenus extends Disposable {
     }
     this.wish = { opener, open };
     this.keysPatience.start();
-    // Only now, so that modules with rows of their own hear of the menus first.
+    // Registered last, so that modules can add their rows before the menu opens.
     this.wishKey = this.playerEvents.listen('menusready', () => this.grantWish());
     if (opener) opener.setAttribute('aria-busy', 'true');
     else this.patience.start();
@@ -130,7 +130,7 @@ export class LateMenus extends Disposable {
     });
   }
 
-  /** Keys that go through a menu are meant for the one that is still to come. */
+  /** Whether keys that move through a menu are meant for one that is still loading. */
   takesKeys(): boolean {
     return this.wish !== null && this.keysPatience.isActive();
   }
@@ -146,16 +146,16 @@ export class LateMenus extends Disposable {
   private grantWish(): void {
     const { wish } = this;
     this.takeBack();
-    // A player that has become too small for a menu has hidden its button.
+    // The button is hidden if the player has become too small for its menu.
     if (!wish || wish.opener?.offsetParent === null) return;
-    // First: a menu may hide the button, and have one of its own in its place.
+    // Measured first, because the menu may hide the button and show one of its own in its place.
     this.pressedPlace = wish.opener?.getBoundingClientRect();
     wish.open(this.find()!);
     this.firstFocus = document.activeElement;
     this.unseenTimer.start();
   }
 
-  /** Another press on the button, out of impatience, would close the menu unseen or choose something in it. */
+  /** Ignores an impatient second press on the button: it would close the menu unseen, or choose something in it. */
   private readonly dropBlindPress = (event: Event): void => {
     const { firstFocus, pressedPlace, unseenTimer } = this;
     if (!unseenTimer.isActive() || !pressedPlace) return;
@@ -168,7 +168,7 @@ export class LateMenus extends Disposable {
     event.stopPropagation();
   };
 
-  /** A right click while the menu is open brings the browser's. */
+  /** Opens the context menu. If that is open already, the browser's menu opens. */
   private onRightClick(event: MouseEvent): void {
     const target = getEventPathTarget(event) as Element | null;
     if (this.current?.contextMenu.isPopupShown() || target?.closest('a, .zvp-no-contextmenu')) return;
@@ -183,6 +183,6 @@ export class LateMenus extends Disposable {
   }
 }
 
-/** Clicks that a key makes have no place. */
+/** Clicks made by keyboard have no position, and their `detail` is 0. */
 const isWithin = ({ clientX, clientY, detail }: MouseEvent, { left, right, top, bottom }: DOMRect) =>
   detail > 0 && clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;

@@ -10,7 +10,7 @@ export class MediaSessionBridge extends Disposable {
   private readonly playerEvents: PlayerListeners;
   private readonly handledActions = new Set<MediaSessionAction>();
   private hasListActions = false;
-  /** What the session shows. */
+  /** The metadata that the session shows, as JSON. */
   private description = '';
 
   constructor(
@@ -52,7 +52,7 @@ export class MediaSessionBridge extends Disposable {
       artist: videoData?.author,
       artwork: picture ? [{ src: picture, sizes: '320x180' }] : [],
     };
-    // Browsers fetch the picture each time.
+    // Set only if changed, because browsers fetch the picture each time.
     const description = JSON.stringify(metadata);
     if (description !== this.description) this.session.metadata = new MediaMetadata(metadata);
     this.description = description;
@@ -75,7 +75,7 @@ export class MediaSessionBridge extends Disposable {
   }
 }
 
-/** Null where the browser has none, or where the page around the player uses it already. */
+/** Returns null if the browser has no media session, or if the host page uses it already. */
 export function findFreeMediaSession(): MediaSession | null {
   const session = navigator.mediaSession as MediaSession | undefined;
   return session?.setActionHandler && !session.metadata ? session : null;

@@ -15,7 +15,7 @@ function areCardsOpen(api: PlayerModuleApi): boolean {
   return areCardsAvailable(api) && isCardsDrawerOpen(api);
 }
 
-/** Whether something that isn't part of the controls needs their place. */
+/** Returns whether something else, such as the cards, takes the place of the bars. */
 export function isPlaceOfBarsTaken(api: PlayerModuleApi): boolean {
   const { experiments } = getPlayerConfig(api);
   return (
@@ -28,8 +28,8 @@ export function isPlaceOfBarsTaken(api: PlayerModuleApi): boolean {
 }
 
 /**
- * An error screen with other videos takes the whole player, unless the list may go on, or the viewer wants to leave
- * fullscreen or the second screen.
+ * Returns whether the bars stay visible beside an error. An error screen with other videos hides them, except in a
+ * playlist, in fullscreen and on a second screen, where the viewer needs them.
  */
 export function hasBarsOnError(api: PlayerModuleApi): boolean {
   return (
@@ -40,7 +40,7 @@ export function hasBarsOnError(api: PlayerModuleApi): boolean {
   );
 }
 
-/** Answers whether there was anything to close. */
+/** Closes the cards, or cancels the countdown to the next video. Returns false if there was neither. */
 export function closeModuleInFront(api: PlayerModuleApi): boolean {
   if (areCardsOpen(api)) api.setCardsVisible(false, false);
   else if (isEndscreenAutoplayActive(api)) cancelAutoplay(api, true);

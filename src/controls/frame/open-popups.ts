@@ -2,11 +2,11 @@ import type { PlayerModuleApi } from '../../player/api/module-api';
 import type { PopupMenu } from '../popup-menu';
 import { Activity, type AutohideTracker } from './autohide-tracker';
 
-/** Remembers what is open, so that the controls stay and the viewer can close one thing after the other. */
+/** Keeps a list of the open popups, so that the controls stay visible and the viewer can close one after the other. */
 export class OpenPopups {
-  /** Stands in the place of the bars. */
+  /** The open popup that replaces the bars, if there is one. */
   exclusive: PopupMenu | null = null;
-  /** The last one was opened last. */
+  /** Open popups, in the order in which they were opened. */
   private readonly stack: PopupMenu[] = [];
   private isAutonavPaused = false;
 
@@ -30,12 +30,12 @@ export class OpenPopups {
     return this.stack[this.stack.length - 1] ?? this.exclusive;
   }
 
-  /** What stays behind when its bar goes would only be in the way. */
+  /** Closes the popups that were opened from this bar, when the bar disappears. */
   closeAllFrom(bar: Element): void {
     for (const popup of [this.exclusive, ...this.stack]) if (popup?.isOpenedFrom(bar)) popup.close();
   }
 
-  /** The host may count down to the next video: not while the viewer reads a menu. */
+  /** Asks the host page to pause its countdown to the next video while a menu is open. */
   requestAutonavPause(wanted: boolean): void {
     if (wanted === this.isAutonavPaused) return;
     this.isAutonavPaused = wanted;

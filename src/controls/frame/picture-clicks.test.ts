@@ -148,7 +148,7 @@ test('the first tap only calls the controls', () => {
   expect(tap()).toBe(true);
   host.autohide.activityFlags |= Activity.Pointer;
   expect(tap()).toBe(false);
-  // The browser has counted both.
+  // The browser has counted both taps, so `detail` is 2.
   click({ detail: 2 });
   root.dispatchEvent(new MouseEvent('dblclick', { detail: 2 }));
   vi.advanceTimersByTime(1000);

@@ -23,26 +23,26 @@ import type { RootClasses } from './root-classes';
 /** Within this time a second click makes a double click. */
 const DOUBLE_CLICK_MS = 200;
 
-/** How far two fingers must move apart or together, while they move and when they leave the screen. */
+/** Relative change of the distance between two fingers that toggles fullscreen: during the pinch, and at its end. */
 const PINCH_CHANGE = 0.3;
 const PINCH_END = 0.1;
 
-/** Elements that cover the picture, or surround it, and are empty themselves. */
+/** Clicks on these elements count as clicks on the picture, but not clicks on their children. */
 const pictureClasses = ['html5-video-container', 'zvp-player-content', 'html5-endscreen'];
-/** Whatever lies in these is picture, too. */
+/** Clicks on these elements or anything in them count as clicks on the picture. */
 const PICTURE_OVERLAYS =
   '.zvp-cued-thumbnail-overlay, .zvp-spinner, .zvp-bezel, .zvp-paid-content-overlay, .annotation-no-mouse, .caption-window';
-/** Of these only what can be pressed isn't. */
+/** Counts as picture, too, except for its links and buttons. */
 const PANELS = '.zvp-pause-overlay';
-/** With an error that will pass: a click tries again. */
+/** While a temporary error is shown, its screen counts as picture, too: a click tries again. */
 const PANELS_ON_ERROR = `${PANELS}, .zvp-error`;
 const PRESSABLE = 'a, button';
 
 type PinchEvent = Event & { readonly scale: number };
 
-/** What clicks, taps and gestures on the picture do. Those on controls are none of its business. */
+/** Handles clicks, taps and pinches on the picture, but not those on controls. */
 export class PictureClicks extends Disposable {
-  /** The viewer uses fingers; until the controls hide. */
+  /** True from a touch until the controls hide. */
   isTouchMode = false;
 
   private readonly api = this.host.api;
@@ -51,15 +51,15 @@ export class PictureClicks extends Disposable {
   private readonly listeners = this.registerDisposable(new DomListenerGroup(this));
   private touchRecord: DomListenerRecord | undefined;
   private isNotStarted: boolean | undefined;
-  /** The mouse button went down on a control. */
+  /** True if the mouse button was pressed on a control. */
   private isPressOnControl = false;
   /** Runs while a second click would make a double click. */
   private readonly clickTimer = this.registerDisposable(new OneShotTimer(() => this.endClick(), DOUBLE_CLICK_MS));
-  /** The click that the timer belongs to hasn't done anything yet. */
+  /** True if the click is still to play or pause the video, when `clickTimer` ends. */
   private isTogglePending = false;
-  /** It came after the end, for a replay. */
+  /** True if the video had ended when it was clicked. */
   private wasEnded = false;
-  /** The last tap without a click only called the controls. With the next one it may make a double click. */
+  /** True after a tap that only showed the controls. It fires no click, but the next tap may make it a double click. */
   private wasTapForControls = false;
 
   constructor(
@@ -100,7 +100,10 @@ export class PictureClicks extends Disposable {
     togglePlayback(this.api);
   }
 
-  /** Before the start no touch is kept from its click, so the page around needn't ask before it scrolls. */
+  /**
+   * Before the video has started, the listener is passive, because it never prevents a click: the page can scroll at
+   * once.
+   */
   followState(isNotStarted: boolean): void {
     if (isNotStarted === this.isNotStarted) return;
     this.isNotStarted = isNotStarted;
@@ -114,9 +117,9 @@ export class PictureClicks extends Disposable {
   }
 
   private onClick(event: MouseEvent): void {
-    // The app's makers follow clicks in the page's console.
+    // The app's developers look for this line in the console.
     console.log('onVideoClick');
-    // A drag that began on a control may end on the picture.
+    // A drag from a control to the picture ends with a click, too.
     const isEndOfDrag = this.isPressOnControl;
     this.isPressOnControl = false;
     if (event.detail === 1) this.wasTapForControls = false;
@@ -124,7 +127,7 @@ export class PictureClicks extends Disposable {
     if (!this.unmuteByClick(event) && !this.takesTouchesForClicks()) this.clickPicture(event);
   }
 
-  /** The first click after a silent start asks for sound. */
+  /** The first click after a muted start turns on the sound. Returns whether it did. */
   private unmuteByClick(event: MouseEvent | TouchEvent): boolean {
     const { api } = this;
     if (!isPlainLeftClick(event) || !api.isMutedByMutedAutoplay()) return false;
@@ -136,7 +139,7 @@ export class PictureClicks extends Disposable {
     return true;
   }
 
-  /** Over some ads these devices raise no clicks. */
+  /** Over some ads iOS fires no clicks, so touches are used instead. */
   private takesTouchesForClicks(): boolean {
     return (
       this.config.experiments.isEnabled('mweb_ios_handle_player_click_by_touch_event') &&
@@ -177,7 +180,10 @@ export class PictureClicks extends Disposable {
     }
   }
 
-  /** Who wanted a pause doesn't want a replay: the end may have come since the click. */
+  /**
+   * Plays or pauses. If the video has ended since the click, nothing happens: a click for a pause mustn't start a
+   * replay.
+   */
   private endClick(): void {
     const isEnded = getPresentingPlayerState(this.api).hasStateFlag(StateFlag.Ended);
     if (this.isTogglePending && isEnded === this.wasEnded) this.togglePlayPause();
@@ -185,7 +191,8 @@ export class PictureClicks extends Disposable {
 
   private onDoubleClick(event: MouseEvent): void {
     if (this.isTargetInControls(getEventPathTarget(event)) || !canToggleFullscreen(this.api)) return;
-    // Its first half had no click, so the second one's is still to come.
+    // The first tap fired no click, so the second one's click has started the timer, which would play or pause the
+    // video.
     if (this.wasTapForControls) {
       this.clickTimer.stop();
       this.host.bezel.hide();
@@ -211,14 +218,14 @@ export class PictureClicks extends Disposable {
       if (isUnmuteButtonShown) preventEventDefault(event);
       return;
     }
-    // Between the touch and its click there is time to ask for the video.
+    // Requests the video's information now, to use the time between the touch and its click.
     if (this.isNotStarted && !this.config.isPrivateEmbed) {
       this.api.application.players.mainPlayer.infoRequests.requestVideoInfoEarly();
     }
     const isOnControls = this.isTargetInControls(getEventPathTarget(event));
-    // The tracker has noted this touch already.
+    // The flag `Touch` doesn't count: the tracker has already set it for this very touch.
     const wereControlsHidden = !(this.host.autohide.activityFlags & ~Activity.Touch);
-    // A touch that calls them does nothing else.
+    // A touch that shows hidden controls does nothing else.
     if (wereControlsHidden && !isOnControls && !isUnmuteButtonShown) {
       preventEventDefault(event);
       this.wasTapForControls = true;

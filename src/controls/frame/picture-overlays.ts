@@ -20,12 +20,12 @@ import { PersistentAdProgressBar } from '../progress/ad-progress-line';
 
 interface OverlayRule {
   readonly layer: Layer;
-  /** Without it, every player has one. */
+  /** If missing, every player has this overlay. */
   readonly isWanted?: (config: PlayerConfig) => boolean;
   readonly make: (host: ControlsHost) => UiElement;
 }
 
-/** These follow the player by themselves: nobody asks anything of them. */
+/** Overlays that need no reference, because they follow the player's events by themselves. */
 const overlayRules: readonly OverlayRule[] = [
   { layer: Layer.Overlay, make: ({ api }) => new CuedThumbnailOverlay(api) },
   { layer: Layer.Overlay, isWanted: () => !userAgentContains('tizen'), make: ({ api }) => new LoadingSpinner(api) },
@@ -40,10 +40,10 @@ const overlayRules: readonly OverlayRule[] = [
   { layer: Layer.BottomBar, isWanted: (config) => config.controlsMode === '3', make: (host) => new ReplayButton(host) },
 ];
 
-/** Pixels. A lower player can't show both a title and such texts. */
+/** In pixels. A lower player can't show the title beside an error, a countdown or captions. */
 const MINIMUM_HEIGHT_FOR_TITLE = 160;
 
-/** What lies over the picture beside bars and menus. */
+/** Creates everything over the picture except for bars and menus. */
 export class PictureOverlays extends Disposable {
   readonly unmuteButton: UnmuteButton;
   readonly offlineSlate: OfflineSlateOwner;
@@ -56,7 +56,7 @@ export class PictureOverlays extends Disposable {
       if (!isWanted || isWanted(getPlayerConfig(api))) host.addToLayer(layer, make(host));
     }
     this.unmuteButton = host.addToLayer(Layer.UnmuteButton, new UnmuteButton(api));
-    // After the spinner, which it covers.
+    // Created after the spinner, so that the slate covers it.
     this.offlineSlate = this.registerDisposable(new OfflineSlateOwner(api));
     const config = getPlayerConfig(api);
     if (config.isEmbeddedPage() && config.showRelatedVideos) {
@@ -74,7 +74,7 @@ export class PictureOverlays extends Disposable {
     }
   }
 
-  /** For the reason of a failure, the countdown to a live event, or captions. */
+  /** Whether an error, the countdown to a live event or captions need the title's place. */
   needPlaceOfTitle({ height }: Size): boolean {
     if (height >= MINIMUM_HEIGHT_FOR_TITLE) return false;
     const { api } = this.host;

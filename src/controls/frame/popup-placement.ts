@@ -4,7 +4,7 @@ import type { Rect } from '../../player/app/application-context';
 import { getPlayerConfig } from '../../player/modules/player-facade';
 import type { ControlBar } from '../bar/control-bar';
 
-/** In pixels, at the usual size of the controls and in fullscreen. */
+/** In pixels, outside fullscreen (`usual`) and in it (`big`). */
 interface BarHeight {
   readonly usual: number;
   readonly big: number;
@@ -13,19 +13,19 @@ interface BarHeight {
 const CONTROL_BAR: BarHeight = { usual: 50, big: 72 };
 const TOP_BAR: BarHeight = { usual: 48, big: 69 };
 const NEW_TOP_BAR: BarHeight = { usual: 42, big: 63 };
-/** With the channel's name below the title. Popups may cover that, the end screen shouldn't. */
+/** Height with the channel's name below the title. Popups may cover the name, but the end screen shouldn't. */
 const TOP_BAR_WITH_CHANNEL: BarHeight = { usual: 66, big: 99 };
-/** Above the top bar of players in ad units stands something else. */
+/** In ad units something else lies above the top bar. */
 const AD_UNIT_OFFSET = 20;
 
-/** Between a popup and the player's edges or its anchor. */
+/** Distance between a popup and the player's edges or its anchor. */
 const MARGIN = 12;
 
-/** Knows how much room the bars take, and puts popups where they fit. */
+/** Computes how much room the bars take, and puts popups where they fit. */
 export class PopupPlacement {
   private readonly config = getPlayerConfig(this.api);
 
-  /** `playerSize` is to be kept up to date: the player is never measured here. */
+  /** The owner must keep `playerSize` up to date: this class never measures the player. */
   constructor(
     private readonly api: PlayerModuleApi,
     private readonly topBar: Element,
@@ -71,7 +71,7 @@ export class PopupPlacement {
     return this.getTopBarHeight() + (this.config.playerStyle === 'qmz' ? AD_UNIT_OFFSET : 0);
   }
 
-  /** Above an anchor in the lower half of the player, else below it. */
+  /** Returns the popup's top: above an anchor in the lower half of the player, below one in the upper half. */
   private findFreeSide(anchor: Rect, popup: Size): number {
     const isInLowerHalf = anchor.top > (this.playerSize.height - anchor.height) / 2;
     return isInLowerHalf ? anchor.top - popup.height - MARGIN : anchor.top + anchor.height + MARGIN;

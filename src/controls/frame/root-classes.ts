@@ -10,14 +10,14 @@ import type { Size } from '../../base/values/geometry';
 import { type PlayerState, StateFlag } from '../../player/state/player-state';
 import type { ControlsMode } from '../../videodata/config-questions';
 
-/** As long as the style sheet's fades. */
+/** Durations of the style sheet's fades. */
 const HIDING_MS = 250;
 const SHOWING_MS = 100;
 
-/** Enough for the browser to draw the controls once as hidden. */
+/** Time for the browser to draw the controls once while they are hidden. */
 const FIRST_DRAW_MS = 50;
 
-/** Between the bars there is hardly any room. */
+/** Up to this height there is hardly any room between the bars. */
 const TINY_HEIGHT = 200;
 
 export const isSmallSize = ({ width, height }: Size) => width < 480 || height < 290;
@@ -39,11 +39,14 @@ export class RootClasses extends Disposable {
     super();
   }
 
-  /** Where the player's first bar has stood in for the controls, they take its place as it was left. Else they fade in. */
+  /**
+   * Returns whether `FirstBar`, which the controls replace, was seen or hidden. If there was none, returns null and
+   * lets the controls fade in.
+   */
   replaceFirstBar(): 'seen' | 'hidden' | null {
     const firstBar = this.findFirstBar();
     if (!firstBar) {
-      // Only what was hidden can fade in, also over a picture that plays already.
+      // The controls must be hidden first, or they wouldn't fade in.
       this.setClass('zvp-autohide', true);
       this.firstFadeTimer.start(FIRST_DRAW_MS);
     }
@@ -82,7 +85,7 @@ export class RootClasses extends Disposable {
     this.setClass('zvp-tiny-mode', !isFullscreen && size.height <= TINY_HEIGHT);
   }
 
-  /** For a moment a second class tells that the controls are on their way. */
+  /** Hides or shows the controls. `zvp-autohide-active` is set while they fade. */
   showAutohide(areHidden: boolean): void {
     this.firstFadeTimer.stop();
     this.setClass('zvp-autohide', areHidden);

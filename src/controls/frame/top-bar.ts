@@ -14,7 +14,7 @@ import { TitleBar } from '../overlays/title/title-bar';
 const SHOW_MS = 250;
 const HIDE_MS = 100;
 
-/** What lies over the upper edge of the picture: the title, some buttons at its right, and a gradient behind both. */
+/** The upper edge of the picture: the title, some buttons at its right, and a gradient behind both. */
 export class TopBar {
   private readonly fades: FadeAnimation[] = [];
   readonly element: HTMLElement;
@@ -27,7 +27,7 @@ export class TopBar {
     this.addLayer('zvp-gradient-top');
     const bar = this.addLayer('zvp-chrome-top');
     this.element = bar.element;
-    /** Whatever is in the bar goes with it. */
+    /** Adds an element that is disposed with the bar. */
     const add = <E extends UiElement>(child: E, parent = bar, index?: number): E => {
       child.attachTo(parent.element, index);
       return bar.registerDisposable(child);
@@ -42,7 +42,7 @@ export class TopBar {
       if (config.showWatchLater) this.buttons.push(add(new WatchLaterButton(host, bar.element), group));
       this.buttons.push(add(new ShareButton(host, bar.element), group));
     }
-    // Before the others, so that the teaser takes its room from the title alone.
+    // In front of the other buttons, so that only the title gets narrower when the teaser opens.
     this.cardsButton = add(new CardsButton(host, bar.element), group, 0);
     add(new CardsTeaser(this.cardsButton), group, 0);
   }
@@ -62,7 +62,7 @@ export class TopBar {
     if (!shown) this.hideTooltip();
   }
 
-  /** Title and buttons may be missing while the bar itself is shown. */
+  /** Shows or hides the title and the buttons, but not the bar itself. */
   setInfoBarShown(shown: boolean): void {
     setVisualElementShown(this.host.api, this.titleBar.element, shown);
     for (const button of this.buttons) button.setControlsShown(shown);

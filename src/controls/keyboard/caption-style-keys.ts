@@ -10,7 +10,7 @@ const SAMPLE_MS = 1000;
 interface StyleKey {
   readonly setting: string;
   readonly step: 1 | -1;
-  /** After the last value comes the first one again. */
+  /** Whether the last value is followed by the first one. */
   readonly wraps: boolean;
 }
 
@@ -27,7 +27,7 @@ const styleKeys: Readonly<Record<number, StyleKey>> = {
   173: smallerFont,
 };
 
-/** Keys that change the look of captions. A sample shows the new look, also while nobody speaks. */
+/** Keys that change the look of captions. After each change, a sample caption is shown for a moment. */
 export class CaptionStyleKeys extends Disposable {
   private readonly sampleTimer = this.registerDisposable(new OneShotTimer(() => this.setSample(false), SAMPLE_MS));
 
@@ -35,7 +35,7 @@ export class CaptionStyleKeys extends Disposable {
     super();
   }
 
-  /** Answers whether the key changed anything. */
+  /** Returns whether the key changed anything. */
   handleKey(keyCode: number): boolean {
     const key = styleKeys[keyCode];
     const isWanted = key && getPlayerConfig(this.api).controlsMode !== '3';

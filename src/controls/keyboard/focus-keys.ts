@@ -4,7 +4,7 @@ import { isKeyHeld, KeyCode } from './key-codes';
 export enum FocusOutcome {
   /** The key means nothing to the element that has the focus. */
   None = 0,
-  /** The element will use the key itself, or leave it. */
+  /** The key is left to the element, which may use it. */
   Left = 1,
   /** The browser activates the element. */
   Native = 2,
@@ -16,7 +16,7 @@ interface FocusRule {
   readonly keyCodes: readonly KeyCode[];
   readonly matches: (element: Element, role: string) => boolean;
   readonly outcome: FocusOutcome;
-  /** Only for keys without modifiers that nobody has used yet. */
+  /** Runs only for keys without modifiers that no other listener has used. */
   readonly run?: (element: HTMLElement, keyCode: KeyCode) => void;
 }
 
@@ -62,24 +62,25 @@ const focusRules: readonly FocusRule[] = [
   },
 ];
 
-/** Those that open menus keep from the player: the others go back or do nothing. */
+/** Whether an open menu keeps this key from the player. */
 export const isMenuKey = (keyCode: KeyCode): boolean =>
   rowSteps.has(keyCode) || keyCode === KeyCode.Left || keyCode === KeyCode.Right;
 
-/** What a key does to the element that has the focus: rows of menus and elements that only look like buttons. */
+/** Applies a key to the element that has the focus: a row of a menu, or an element that only looks like a button. */
 export function applyFocusKey(keyCode: number, element: HTMLElement, mayRun: boolean): FocusOutcome {
   const role = getRole(element);
   const rule = focusRules.find(
     ({ keyCodes, matches, run }) => keyCodes.includes(keyCode) && (mayRun || !run) && matches(element, role),
   );
-  // A held key presses once. By the space bar browsers do so themselves, and it writes, too.
+  // A key that is held down must press only once. For the space bar, browsers do that themselves, and in text fields it
+  // must go on writing.
   const isPress = rule && activationKeys.includes(keyCode) && (rule.run || keyCode === KeyCode.Enter);
   if (isPress && isKeyHeld()) return FocusOutcome.Handled;
   rule?.run?.(element, keyCode);
   return rule?.outcome ?? FocusOutcome.None;
 }
 
-/** Those beside a row, or below the buttons in the header of a menu, without hidden ones and texts. */
+/** Returns the visible rows of the element's list. The element may be a row, or a button in the header of a menu. */
 function listRows(element: Element): HTMLElement[] {
   const list = isRow(element, getRole(element))
     ? element.parentElement

@@ -1,4 +1,7 @@
-/** Browsers name keys in their own ways; on the numbers they agree. Letters and digits have their character codes. */
+/**
+ * Values of `keyCode`, on which browsers agree more than on the names of keys. Letters and digits have their character
+ * codes.
+ */
 export enum KeyCode {
   Tab = 9,
   Enter = 13,
@@ -19,8 +22,8 @@ export enum KeyCode {
 }
 
 /**
- * The system repeats the key that the viewer holds down: good for steps, but what a key switches would flicker. This asks
- * the event that is being heard, so it answers for keys that the host page hands over, too.
+ * Returns whether the current event is only repeated, because the viewer holds the key down. It reads `window.event`,
+ * so that it also works for keys that the host page passes on.
  */
 export const isKeyHeld = () => (window.event as KeyboardEvent | undefined)?.repeat === true;
 

@@ -36,7 +36,7 @@ afterEach(() => {
   application.dispose();
 });
 
-/** Answers whether the player used the key. */
+/** Returns whether the player used the key. */
 function press(keyCode: number | string, options: KeyboardEventInit = {}, target: Element = root): boolean {
   const code = typeof keyCode === 'string' ? keyCode.charCodeAt(0) : keyCode;
   const event = new KeyboardEvent('keydown', { keyCode: code, bubbles: true, cancelable: true, ...options });
@@ -94,7 +94,7 @@ test('a key that is held steps on and on, but switches and presses once, also fo
   press('J', held);
   press('J', held);
   expect(host.api.seekBy).toHaveBeenCalledTimes(2);
-  // Still the player's: the page would scroll.
+  // The player still uses up these keys: the page would scroll.
   expect([press(32, held), press('K', held), press('M', held)]).toEqual([true, true, true]);
   expect([vi.mocked(host.api.playVideo).mock.calls.length, host.api.isMuted()]).toEqual([0, false]);
 
@@ -165,7 +165,7 @@ test('keys that go through a list stay in the open menu, wherever in it or behin
   press(end);
   expect(document.activeElement).toBe(contextMenu.element.querySelector('[role="menu"]')!.lastElementChild);
   expect(host.api.seekTo).not.toHaveBeenCalled();
-  // While it fades out, and then.
+  // The menu fades out, then it is hidden.
   contextMenu.element.setAttribute('aria-hidden', 'true');
   press(home);
   contextMenu.element.removeAttribute('aria-hidden');
@@ -232,7 +232,7 @@ test('a typed word swallows its letters', () => {
 
 test('pages of the service hear of each key once', () => {
   createPlayer({ loaderUrl: 'https://www.zuvio.com/watch', is_embed: '1' });
-  // As in fullscreen.
+  // In fullscreen, the context menu is inside the player.
   root.append(contextMenu.element);
   press('M', { shiftKey: true }, contextMenu.element);
   press(9);

@@ -10,19 +10,19 @@ import { KeyCode, letterCode } from './key-codes';
 import { pageShortcuts, playerShortcuts, runShortcut } from './shortcuts';
 import { TypedWord } from './typed-word';
 
-/** Turn and zoom the view of a spherical video: letters, the keypad's signs and brackets. */
+/** Keys that turn and zoom the view of a spherical video: letters, plus and minus on the keypad, and brackets. */
 const viewKeys: readonly number[] = [...['A', 'D', 'W', 'S'].map(letterCode), 107, 109, 219, 221];
 
 const KEYBOARD_CLASS = 'zvp-probably-keyboard-focus';
 
-/** What the viewer does by keys in the player and in its context menu. */
+/** Handles the keys that are pressed in the player and in its context menu. */
 export class KeyboardHandler extends DomListenerGroup {
   private readonly api = this.host.api;
   private readonly root = getPlayerRootElement(this.api);
   private readonly styleKeys = this.registerDisposable(new CaptionStyleKeys(this.api));
   private readonly typedWord = new TypedWord('awesome', () => toggleElementClass(this.root.element, 'zvp-color-party'));
 
-  /** Lies in the page, once there is one. */
+  /** The context menu, which is in the page's body. Null until it is created. */
   private contextMenu: HTMLElement | null = null;
 
   constructor(private readonly host: ControlsHost) {
@@ -31,10 +31,11 @@ export class KeyboardHandler extends DomListenerGroup {
     this.listen(this.root, 'focusout', this.keepFocus);
   }
 
-  /** The browser takes the focus from what the style sheet hides, such as the bar of a video that is stopped. */
+  /** Moves the focus to the player if the focused element was hidden, as with the bar of a stopped video. */
   private keepFocus({ relatedTarget, target }: FocusEvent): void {
     if (relatedTarget || !document.hasFocus()) return;
-    // Else it would fall to the page, where the player hears no keys. The viewer may have scrolled on.
+    // Without this, the page would get the focus, and the player no more keys. The viewer may have scrolled away, so
+    // the page stays where it is.
     if ((target as Element).getClientRects().length === 0) this.root.element.focus({ preventScroll: true });
   }
 
@@ -50,7 +51,7 @@ export class KeyboardHandler extends DomListenerGroup {
     this.listen(target, 'keyup', this.handleKeyUp);
   }
 
-  /** For keys that were pressed elsewhere on the page. Answers whether the player used them. */
+  /** Handles a key that was pressed elsewhere on the page. Returns whether the player used it. */
   handleGlobalKey(keyCode: number, shift: boolean): boolean {
     const isHandled =
       !getPlayerConfig(this.api).keyboardDisabled && runShortcut(pageShortcuts, keyCode, shift, this.host);
@@ -60,7 +61,7 @@ export class KeyboardHandler extends DomListenerGroup {
 
   private handleKeyDown(event: KeyboardEvent): void {
     const keyCode = getEventKeyCode(event);
-    // In fullscreen the menu lies in the player, which hears its keys as well.
+    // In fullscreen the context menu is inside the player, whose own listener handles this key.
     if (event.currentTarget !== this.root.element && this.root.element.contains(this.contextMenu)) return;
     const wasUsed = isEventDefaultPrevented(event);
     const isFree = !wasUsed && !event.altKey && !event.ctrlKey && !event.metaKey;
@@ -78,13 +79,14 @@ export class KeyboardHandler extends DomListenerGroup {
   private applyFocusKey(event: KeyboardEvent, keyCode: number, isFree: boolean): FocusOutcome {
     const target = getEventPathTarget(event) as HTMLElement | null;
     if (!target) return FocusOutcome.None;
-    // Who has opened it by mouse has the focus elsewhere. A menu that fades out would take the focus with it.
+    // If the context menu was opened by mouse, the focus is elsewhere, but keys go to the menu. One that is fading out
+    // gets none.
     const menu = this.contextMenu?.contains(target)
       ? null
       : this.contextMenu?.querySelector<HTMLElement>(':not([aria-hidden]) > .zvp-panel');
     const menuOutcome = menu?.offsetParent ? applyFocusKey(keyCode, menu, isFree) : FocusOutcome.None;
     const outcome = menuOutcome || applyFocusKey(keyCode, target, isFree);
-    // The viewer believes to be in the menu already.
+    // The key is meant for a menu that is still loading.
     const isEarly = !outcome && isFree && this.host.menus.takesKeys() && isMenuKey(keyCode);
     return isEarly ? FocusOutcome.Handled : outcome;
   }
@@ -100,7 +102,7 @@ export class KeyboardHandler extends DomListenerGroup {
     return this.styleKeys.handleKey(keyCode) || this.handleGlobalKey(keyCode, shift);
   }
 
-  /** Pages of the service hear of every key. */
+  /** Reports every key to the host page if that belongs to the service. */
   private reportKey({ altKey, ctrlKey, metaKey, shiftKey, defaultPrevented }: KeyboardEvent, keyCode: number): void {
     if (!getPlayerConfig(this.api).isTrustedEmbedder) return;
     const modifiers = { altKey, ctrlKey, metaKey, shiftKey };
@@ -112,11 +114,11 @@ export class KeyboardHandler extends DomListenerGroup {
     const keyCode = getEventKeyCode(event);
     const view = getModuleManager(this.api).slots.webgl?.view;
     if (view?.isInUse()) view.handleKeyUp(keyCode);
-    // The key went down outside the player.
+    // Tab was pressed outside the player, and has moved the focus into it.
     if (keyCode === KeyCode.Tab) this.setKeyboardFocusClass(true);
   }
 
-  /** The style sheet draws focus rings only for who needs them. */
+  /** Sets the class by which the style sheet draws focus rings. Viewers who use the mouse don't see them. */
   private setKeyboardFocusClass(present: boolean): void {
     setElementClass(this.root.element, KEYBOARD_CLASS, present);
     if (this.contextMenu) setElementClass(this.contextMenu, KEYBOARD_CLASS, present);

@@ -23,17 +23,17 @@ import { isKeyHeld, KeyCode, letterCode } from './key-codes';
 
 export interface Shortcut {
   readonly keyCode: number;
-  /** Without it, the shift key doesn't count. */
+  /** Whether the shift key must be pressed. If missing, it doesn't matter. */
   readonly shift?: boolean;
-  /** What must hold. A key that can't act is left to the page. */
+  /** The shortcut's condition. While it is false, the key is left to the page. */
   readonly when?: (host: ControlsHost) => boolean;
-  /** A key that is held acts once. */
+  /** If true, a key that is held down acts only once. */
   readonly once?: boolean;
-  /** Answers false when there was nothing to do. */
+  /** Returns false if there was nothing to do. */
   readonly run: (host: ControlsHost) => unknown;
 }
 
-/** Answers whether a shortcut acted. */
+/** Returns whether a shortcut acted. */
 export function runShortcut(
   shortcuts: readonly Shortcut[],
   keyCode: number,
@@ -50,7 +50,7 @@ export function runShortcut(
 }
 
 function act({ when, run }: Shortcut, host: ControlsHost): boolean {
-  // Who goes on to seek no longer waits for a menu: it would open in the middle, and take the next arrows.
+  // A viewer who seeks no longer waits for a menu. If it opened now, it would take the next arrow keys.
   if (when === isSeekable) host.menus.takeBack();
   return run(host) !== false;
 }
@@ -66,7 +66,7 @@ function playOrPause({ api, bezel }: ControlsHost): void {
   togglePlayback(api);
 }
 
-/** Seconds of watching: at double speed twice as many of the video. */
+/** `seconds` is multiplied by the speed: at double speed, the key seeks twice as far. */
 const seekBy =
   (seconds: number, makeIcon: () => UiTemplate) =>
   ({ api, bezel }: ControlsHost) => {
@@ -126,7 +126,7 @@ function toggleCaptions({ api, bezel }: ControlsHost): void {
   bezel.flashBezel(makeClosedCaptioningIcon(), getLocalizedMessage(key));
 }
 
-/** Each digit leads to its tenth of the video. */
+/** Shortcuts for the ten digits: "3" seeks to three tenths of the video. */
 const makeDigitKeys = (zero: KeyCode): Shortcut[] =>
   Array.from({ length: 10 }, (_, digit) => ({
     keyCode: zero + digit,
@@ -134,7 +134,7 @@ const makeDigitKeys = (zero: KeyCode): Shortcut[] =>
     run: seekToShare(digit / 10),
   }));
 
-/** For keys pressed in the player. */
+/** Shortcuts for keys that are pressed in the player. */
 export const playerShortcuts: readonly Shortcut[] = [
   { keyCode: KeyCode.Space, once: true, when: isUiEnabled, run: playOrPause },
   { keyCode: KeyCode.Left, when: isSeekable, run: seekBy(-5, makeRewindFiveSecondsIcon) },
@@ -149,7 +149,7 @@ export const playerShortcuts: readonly Shortcut[] = [
   ...makeDigitKeys(KeyCode.Numpad0),
 ];
 
-/** For keys that the hosting page hands over, too. */
+/** Shortcuts that also work for keys that the host page passes on. */
 export const pageShortcuts: readonly Shortcut[] = [
   {
     keyCode: letterCode('P'),

@@ -1,4 +1,4 @@
-/** Waits for a word that is typed letter by letter. */
+/** Calls `onTyped` when the viewer has typed the word, letter by letter. */
 export class TypedWord {
   private typed = '';
 
@@ -7,10 +7,10 @@ export class TypedWord {
     private readonly onTyped: () => void,
   ) {}
 
-  /** Answers whether the key belongs to the word. */
+  /** Returns whether the key begins or continues the word. */
   handleKey(keyCode: number): boolean {
     const letter = String.fromCharCode(keyCode).toLowerCase();
-    // The other keys of this range have no letters.
+    // Only these codes are letters.
     const isLetter = keyCode >= 65 && keyCode <= 90;
     const candidates = isLetter ? [this.typed + letter, letter] : [];
     this.typed = candidates.find((candidate) => this.word.startsWith(candidate)) ?? '';

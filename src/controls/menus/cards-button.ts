@@ -16,13 +16,13 @@ import type { UiTemplate } from '../../ui/ui-component';
 import { ControlButton, hasButtonLabels } from '../buttons/control-button';
 import type { ControlsHost } from '../controls-host';
 
-/** On the player's root while a teaser points to the button. */
+/** Class of the player's root while a teaser points to the button. */
 export const TEASER_CLASS = 'zvp-cards-teaser-shown';
 
-/** Why the drawer opens, for the module's reports. */
+/** The reason that the cards module reports when the viewer opens its drawer. */
 export const OPENED_BY_VIEWER = 'ZUVIO_DRAWER_MANUAL_OPEN';
 
-/** As long as the fade in the style sheet. */
+/** Duration of the fade in the style sheet. */
 const HIDE_MS = 100;
 
 const makeForm = (name: 'default' | 'shopping', icon: UiTemplate, messageKey: string): UiTemplate => ({
@@ -34,7 +34,7 @@ const makeForm = (name: 'default' | 'shopping', icon: UiTemplate, messageKey: st
   ],
 });
 
-/** Opens the drawer with the video's cards, and closes it. The style sheet chooses between its two forms. */
+/** Opens and closes the drawer with the video's cards. The style sheet shows one of the button's two forms. */
 export class CardsButton extends ControlButton {
   private readonly fade = this.registerDisposable(new FadeAnimation(this, HIDE_MS, true));
 
@@ -71,7 +71,7 @@ export class CardsButton extends ControlButton {
     setElementClass(this.topBar, 'zvp-show-cards-title', hasLabel);
   }
 
-  /** To be told whenever the bars come or go, the cards change, or the video ends. */
+  /** Must be called whenever the bars are shown or hidden, the cards change, or the video ends. */
   setControlsShown(shown: boolean): void {
     const { api, fade } = this;
     const isEnded = getPresentingPlayerState(api).hasStateFlag(StateFlag.Ended);
@@ -79,7 +79,7 @@ export class CardsButton extends ControlButton {
     else fade.hide();
   }
 
-  /** A teaser says more than the tooltip, and stands in its place. */
+  /** The tooltip is detached while a teaser is shown in its place. */
   setTooltipAttached(attached: boolean): void {
     this.setTooltip(attached);
   }

@@ -10,7 +10,7 @@ import { type CardsButton, OPENED_BY_VIEWER, TEASER_CLASS } from './cards-button
 
 type Teaser = PlayerEventMap['cardsteasershow'][0];
 
-/** In the style sheet, the box has grown to its size after this time. */
+/** Time that the box needs to grow to its full size, as in the style sheet. */
 const GROW_MS = 580;
 const FADE_MS = 250;
 /** From the start of the fade until the next teaser may come. */
@@ -21,13 +21,13 @@ const LEAVE_MS = 2000;
 /** A short text beside the button of the cards, which draws the viewer's attention to one of them. */
 export class CardsTeaser extends PlayerElement {
   private readonly root = getPlayerRootElement(this.api).element;
-  /** From its start until it has gone. */
+  /** True from the start of a teaser until it has disappeared. */
   private isCurrent = false;
   private readonly teaserFade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
-  /** The box grows from what the browser has drawn as small. */
+  /** Sets the class after the browser has drawn the small box, so that the growth is animated. */
   private readonly showClassTimer = this.makeTimer(0, () => setElementClass(this.root, TEASER_CLASS, true));
   private readonly teaserTimer = this.makeTimer(0, this.hideCardsTeaser);
-  /** Who rests on the teaser wants to read it. */
+  /** Keeps the teaser open if the pointer rests on it. */
   private readonly hoverFreezeTimer = this.makeTimer(FREEZE_MS, () => this.teaserTimer.stop());
   private readonly leaveTimer = this.makeTimer(LEAVE_MS, this.hideCardsTeaser);
   private readonly hideTimer = this.makeTimer(HIDE_MS, this.finish);
@@ -62,7 +62,7 @@ export class CardsTeaser extends PlayerElement {
     return this.registerDisposable(new OneShotTimer<this>(callback, delay, this));
   }
 
-  /** Another one that comes at the same time is dropped: it would be out of date later. */
+  /** Ignores a teaser that arrives while another one is shown: it would be out of date later. */
   private showCardsTeaser(teaser: Teaser | undefined): void {
     if (this.isCurrent || !teaser || isCardsDrawerOpen(this.api)) return;
     const { teaserText: text, durationMs } = teaser;

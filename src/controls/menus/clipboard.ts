@@ -1,13 +1,18 @@
 import { UiElement } from '../../ui/ui-component';
 
-/** A hidden field, through which texts reach the clipboard: embedding pages rarely let a frame write there itself. */
+/**
+ * A hidden text field from which the browser can copy. Host pages rarely allow a frame to write to the clipboard
+ * directly.
+ */
 export class ClipboardArea extends UiElement {
   constructor() {
-    // Nobody can write into it, so phones bring no keyboard.
+    // Read-only, so that phones don't show their keyboard.
     super({ tag: 'textarea', class: 'zvp-html5-clipboard', attributes: { readonly: '', tabindex: '-1' } });
   }
 
-  /** Answers whether it worked. The browser allows it only while it handles the viewer's click or key. */
+  /**
+   * Returns whether the text was copied. Browsers allow that only while they handle the viewer's click or key press.
+   */
   copy(text: string): boolean {
     const area = this.element as HTMLTextAreaElement;
     area.value = text;
@@ -21,7 +26,7 @@ export class ClipboardArea extends UiElement {
   }
 }
 
-/** Null where the browser says beforehand that it won't copy. */
+/** Returns null if the browser doesn't support copying. */
 export function createClipboardArea(): ClipboardArea | null {
   return document.queryCommandSupported?.('copy') ? new ClipboardArea() : null;
 }

@@ -29,11 +29,11 @@ import type { PanelMenu } from './panel-menu';
 
 interface CopyRow {
   readonly copyLabel: string;
-  /** Where the viewer has to copy the text. */
+  /** The label if the player can't copy by itself, and only shows the text. */
   readonly getLabel: string;
   readonly getText: (api: PlayerModuleApi) => string;
   readonly makeIcon: () => UiTemplate;
-  /** Shares the video, so the service counts it. */
+  /** Set if the row shares the video, which the service counts. */
   readonly sharing?: { readonly name: string; readonly visualType: number };
   readonly isOffered?: (videoData: VideoData) => boolean;
 }
@@ -74,7 +74,7 @@ const LOOP_VISUAL_TYPE = 28661;
 
 export class ContextMenuPanel extends MenuListPanel {
   private readonly api = this.host.api;
-  /** Gone after the first refusal. */
+  /** Null after the browser has refused to copy once. */
   private clipboard = createClipboardArea();
   private readonly copyText = this.registerDisposable(
     new PublishingUiElement({
@@ -124,7 +124,7 @@ export class ContextMenuPanel extends MenuListPanel {
     this.updateCopyLabels();
   }
 
-  /** Offers what the current video allows. */
+  /** Shows only the rows that the current video allows. */
   refresh(): void {
     const { api } = this;
     const videoData = api.getVideoData();
@@ -176,7 +176,9 @@ export class ContextMenuPanel extends MenuListPanel {
     sendPing(addUrlParams('/sharing_services', { name: sharing.name, ...video }));
   }
 
-  /** Where the browser refuses, the text is shown, ready to be copied by hand. Answers whether it worked. */
+  /**
+   * Returns whether the text was copied. If the browser refuses, the text is shown and selected, to be copied by hand.
+   */
   private copyTextToClipboard(text: string): boolean {
     if (this.clipboard?.copy(text)) {
       this.menu.close();

@@ -29,7 +29,7 @@ afterEach(() => {
   application.dispose();
 });
 
-/** Answers whether the browser's own menu comes. */
+/** Returns whether the browser's own menu opens. */
 function rightClick(target: Element = root, place: MouseEventInit = {}): boolean {
   return target.dispatchEvent(
     new MouseEvent('contextmenu', { bubbles: true, cancelable: true, composed: true, button: 2, ...place }),

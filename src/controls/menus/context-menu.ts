@@ -14,8 +14,8 @@ import { PanelMenu } from './panel-menu';
 const VISUAL_ELEMENT_TYPE = 28656;
 
 /**
- * Takes the place of the browser's menu for a right click on the player; a second click brings that one. It lies in the
- * page, so that a small player doesn't cut it.
+ * The menu of a right click on the player. A second right click opens the browser's menu. The element is in the page's
+ * body, so that a small player doesn't cut it off.
  */
 export class ContextMenu extends PanelMenu {
   private readonly root = getPlayerRootElement(this.api);
@@ -46,7 +46,7 @@ export class ContextMenu extends PanelMenu {
     if (!shown && this.element.contains(document.activeElement)) (this.previousFocus ?? this.root).focus();
   }
 
-  /** Where the viewer has clicked. */
+  /** Opens the menu where the viewer has clicked. */
   onPlayerContextMenu(event: MouseEvent): void {
     this.attachContextMenu();
     const { activeElement } = document;
@@ -54,11 +54,11 @@ export class ContextMenu extends PanelMenu {
     this.showAnchored(null);
     this.placeAt(event.clientX + 1, event.clientY + 1);
     this.windowListeners.listen(document, 'contextmenu', this.onDocumentContextMenu);
-    // Keys have no button.
+    // A menu that was opened by keyboard takes the focus.
     if (event.button < 0 || hasElementClass(this.root.element, 'zvp-probably-keyboard-focus')) this.focus();
   }
 
-  /** Only what lies in the player is seen in fullscreen. */
+  /** In fullscreen the menu is put into the player, because the rest of the page is invisible. */
   private attachContextMenu(): void {
     const { api, element, host } = this;
     if (api.isFullscreen()) this.root.insertIntoPlayerLayer(element, Layer.ContextMenu);
@@ -68,11 +68,11 @@ export class ContextMenu extends PanelMenu {
     setElementClass(element, 'zvp-big-mode', host.isBigMode());
   }
 
-  /** Pixels in the window, whose edges it doesn't cross. */
+  /** In pixels from the window's corner. The menu stays within the window. */
   private placeAt(x: number, y: number): void {
     const { style } = this.element;
     style.left = style.top = '0';
-    // What it is placed in doesn't always begin at the window's corner.
+    // The position counts from an ancestor that may not begin at the window's corner.
     const { left, top, width, height } = this.element.getBoundingClientRect();
     const { clientWidth, clientHeight } = document.documentElement;
     style.left = `${Math.max(0, Math.min(x, clientWidth - width)) - left}px`;

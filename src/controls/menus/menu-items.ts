@@ -9,7 +9,7 @@ export class SubmenuItem extends MenuItem {
     this.listen('keydown', this.onKeyDown);
   }
 
-  /** Without a panel behind it, the row acts at once. */
+  /** False if the row acts at once, instead of opening a panel. */
   setHasPopup(hasPopup: boolean): void {
     this.element.setAttribute('aria-haspopup', String(hasPopup));
   }

@@ -2,9 +2,9 @@ import type { MenuItem } from '../../ui/menu-item';
 import { type PanelHeader, PopupPanel } from '../../ui/popup-panel';
 import { PublishingUiElement } from '../../ui/ui-component';
 
-/** A panel with a list of rows. The rows belong to their maker. */
+/** A panel with a list of rows. Whoever creates a row must dispose it. */
 export class MenuListPanel extends PopupPanel {
-  /** As they are shown. */
+  /** The rows, in the order in which they are shown. */
   readonly items: MenuItem[] = [];
 
   constructor(header?: PanelHeader) {
@@ -12,13 +12,13 @@ export class MenuListPanel extends PopupPanel {
     this.registerDisposable(this.content);
   }
 
-  /** The chosen row, else the first one. */
+  /** Focuses the chosen row, or the first visible one. */
   override focus(): void {
     const chosen = this.items.find(({ element }) => element.getAttribute('aria-checked') === 'true');
     (chosen ?? this.items.find(({ visible }) => visible))?.focus();
   }
 
-  /** In the order of the rows' priorities, where a second row of the same priority is left out. */
+  /** Inserts a row by its priority, highest first. Ignores a second row with the same priority. */
   addMenuItem(item: MenuItem): void {
     if (this.items.some(({ priority }) => priority === item.priority)) return;
     const index = this.items.findIndex(({ priority }) => priority < item.priority);
@@ -30,7 +30,7 @@ export class MenuListPanel extends PopupPanel {
     if (sorted.some((item, i) => item !== this.items[i])) this.setMenuItems(sorted);
   }
 
-  /** At the end, whatever its priority. */
+  /** Adds a row at the end, whatever its priority. */
   appendMenuItem(item: MenuItem): void {
     this.insertMenuItem(item, this.items.length);
   }

@@ -8,7 +8,7 @@ import { PlaylistMenu } from './playlist-menu';
 import { SettingsMenu } from './settings/settings-menu';
 import { SharePanel } from './share-panel';
 
-/** What opens at the buttons of the bars, and at a right click. */
+/** Creates the menus and panels that the buttons of the bars open, and the context menu. */
 export class Menus extends Disposable {
   readonly contextMenu = this.registerDisposable(new ContextMenu(this.host));
   readonly settings = this.host.addToLayer(Layer.SettingsMenu, new SettingsMenu(this.host.api));
@@ -25,7 +25,7 @@ export class Menus extends Disposable {
     share.element.id = ids.share;
     if (settingsButton) settings.attachSettingsButton(settingsButton);
     settings.subscribe('show', (shown) => {
-      // It lies where the tooltips of the buttons would be.
+      // The settings menu covers the place where the buttons' tooltips appear.
       host.tooltip.setTooltipsAllowed(!shown);
       host.trackPopupVisibility(settings, shown);
     });

@@ -10,9 +10,12 @@ import type { ControlsHost } from '../controls-host';
 
 const HINT_DELAY_MS = 400;
 
-/** Opens the choice of cameras. Its tooltip tells which one is on; once per video it points itself out. */
+/**
+ * Opens the list of cameras. The tooltip shows the current one. Once per video, a hint says that there are more
+ * cameras.
+ */
 export class MulticamButton extends ControlButton {
-  /** Of the main video for which the viewer has seen the hint. */
+  /** Id of the main video for which the hint was shown. */
   private hintedVideoId: string | undefined;
   private readonly hintTimer = this.registerDisposable(
     new OneShotTimer(() => this.showMoreCamerasHint(), HINT_DELAY_MS),
@@ -42,7 +45,7 @@ export class MulticamButton extends ControlButton {
     const videoData = api.getVideoData();
     const state = getPresentingPlayerState(api);
     const isRunning = state.isEffectivelyPlaying() || state.hasStateFlag(StateFlag.Paused);
-    // A TV goes on with the first camera, whatever is chosen here.
+    // Hidden while a TV plays the video: it always shows the first camera.
     const isHere = api.getPresentingPlayerType() !== PlayerTypes.Remote;
     this.setComponentVisible(isRunning && isHere && Boolean(videoData?.multifeedMetadataList.length));
     if (this.visible) {

@@ -10,10 +10,10 @@ import { getThumbnailUrl } from '../../videodata/thumbnails';
 import type { ControlsHost } from '../controls-host';
 import { PopupMenu } from '../popup-menu';
 
-/** As long as the movement in the style sheet. */
+/** Duration of the movement in the style sheet. */
 const FADE_MS = 250;
 
-/** Lists the cameras that show the same moment. */
+/** Lets the viewer switch between cameras that show the same moment. */
 export class MulticamMenu extends PopupMenu {
   private readonly cameraItems: CameraItem[] = [];
 
@@ -53,7 +53,7 @@ export class MulticamMenu extends PopupMenu {
   }
 
   override show(): void {
-    // Before the focus goes to one of them.
+    // The cameras must be in the list before one of them gets the focus.
     this.refreshCameraList();
     super.show();
   }
@@ -75,7 +75,8 @@ export class MulticamMenu extends PopupMenu {
       });
       for (const item of cameraItems.splice(feeds.length)) item.dispose();
     } else if (videoData?.hasPlayableContent()) {
-      // Another video has come, an ad or a TV. Between two cameras nothing is known for a moment.
+      // The new video has no cameras, or an ad or a TV plays. While the camera changes, nothing is playable for a
+      // moment: then the menu stays open.
       this.close();
     }
   }

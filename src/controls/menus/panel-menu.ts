@@ -9,16 +9,16 @@ import { KeyCode } from '../keyboard/key-codes';
 import { PopupMenu } from '../popup-menu';
 
 const FADE_MS = 100;
-/** As long as the transitions in the style sheet. */
+/** Duration of the transitions in the style sheet. */
 const SLIDE_MS = 250;
 
 interface StackedPanel {
   readonly panel: PopupPanel;
-  /** What had the focus when the panel opened. */
+  /** The element that had the focus when the panel opened. */
   readonly opener: Element | null;
 }
 
-/** A menu whose rows may lead to further panels, which slide in. The popup always has the size of the last one. */
+/** A menu whose rows may open further panels, which slide in. The popup always has the size of the current panel. */
 export class PanelMenu extends PopupMenu {
   /** From the root panel to the one that is shown. */
   private readonly panelStack: StackedPanel[] = [];
@@ -75,7 +75,7 @@ export class PanelMenu extends PopupMenu {
     this.goBackTo(this.panelStack.findIndex((entry) => entry.panel === panel));
   }
 
-  /** Leaves the given number of panels, and at least the root. */
+  /** Closes all panels except for the first `count`. The root panel always stays. */
   private goBackTo(count: number): void {
     if (count < 1 || this.panelStack.length <= count) return;
     const previous = this.getCurrentPanel();
@@ -83,7 +83,7 @@ export class PanelMenu extends PopupMenu {
     this.switchPanel(previous, this.panelStack[count - 1].panel, opener);
   }
 
-  /** `opener`: the element that led away from a panel to which the viewer returns. */
+  /** `opener` is only given when the viewer returns to a panel: the element there that had opened the other one. */
   private switchPanel(previous: PopupPanel | undefined, next: PopupPanel, opener?: Element | null): void {
     this.slideTimer.fireTimerIfPending();
     previous?.unsubscribe('size-change', this.onSizeChange, this);
@@ -107,7 +107,7 @@ export class PanelMenu extends PopupMenu {
     const [entry, exit] = isBack ? ['back', 'forward'] : ['forward', 'back'];
     addElementClass(next.element, `zvp-panel-animate-${entry}`);
     setSize(this.element, oldSize);
-    // Transitions start from what was laid out last.
+    // Forces a layout, from which the transitions start.
     void this.element.offsetWidth;
     addElementClass(this.element, 'zvp-popup-animating');
     removeElementClass(next.element, `zvp-panel-animate-${entry}`);
@@ -129,7 +129,7 @@ export class PanelMenu extends PopupMenu {
     this.measureIfSettled();
   }
 
-  /** Many rows may change at once. */
+  /** Measures in the next frame, and only once, because many rows may change at the same time. */
   private onSizeChange(): void {
     if (!this.visible) return;
     this.sizeChanged = true;
@@ -140,7 +140,7 @@ export class PanelMenu extends PopupMenu {
     if (this.sizeChanged && !this.slideTimer.isActive()) this.updateSize();
   }
 
-  /** Ends a slide, for whoever needs the size at once. */
+  /** Applies the panel's size at once. A slide that is under way ends. */
   updateSize(): void {
     this.slideTimer.fireTimerIfPending();
     if (this.visible) this.measurePanel();
@@ -155,7 +155,7 @@ export class PanelMenu extends PopupMenu {
     setSize(this.element);
     style.width = style.height = '';
     style.maxWidth = style.maxHeight = '100%';
-    // Sizes are whole numbers here; what they cut off would wrap or scroll.
+    // The sizes are rounded. Without an extra pixel, texts might wrap or the panel might scroll.
     this.size = { width: panel.offsetWidth + 1, height: panel.offsetHeight + 1 };
     style.maxWidth = style.maxHeight = '';
     setSize(panel, this.size);

@@ -8,7 +8,7 @@ import { ControlButton } from '../buttons/control-button';
 import { minimumWidths } from '../buttons/minimum-widths';
 import type { ControlsHost } from '../controls-host';
 
-/** Tells the place in the list, and opens the list. */
+/** Shows the video's position in the playlist, and opens the list. */
 export class PlaylistButton extends ControlButton {
   private playlist: Playlist | null = null;
   private shuffleKey = 0;
@@ -56,7 +56,7 @@ export class PlaylistButton extends ControlButton {
     if (!isShown) return;
     const { title, index, length } = playlist;
     const position = { CURRENT_POSITION: index + 1, PLAYLIST_LENGTH: length };
-    // The list itself may still be on its way.
+    // While the playlist is loading, its length is unknown.
     this.updateValue('text', length ? getLocalizedMessage('ZVP_PLAYLIST_POSITION', position) : null);
     this.setTitle(getLocalizedMessage(title ? 'ZVP_PLAYLIST_NAME' : 'ZVP_PLAYLIST', { PLAYLIST_NAME: title }));
   }

@@ -9,12 +9,12 @@ import type { ControlsHost } from '../controls-host';
 import { handleOutboundLinkClick, handleVideoLinkClick, type LinkClick } from '../link-clicks';
 import { PopupMenu } from '../popup-menu';
 
-/** As long as the movement in the style sheet. */
+/** Duration of the movement in the style sheet. */
 const FADE_MS = 250;
 
-/** The videos of the player's list, in the order in which they play. */
+/** Lists the videos of the playlist, in the order in which they play. */
 export class PlaylistMenu extends PopupMenu {
-  /** None while the menu is closed. */
+  /** Null while the menu is closed. */
   private playlist: Playlist | null = null;
   private shuffleKey = 0;
   /** The list's `updateCount` for which the rows were made. */
@@ -85,11 +85,11 @@ export class PlaylistMenu extends PopupMenu {
 
   override focus(): void {
     this.currentItem?.focus();
-    // A list that is still on its way has no links.
+    // While the playlist is loading, it has no links to focus.
     if (!this.element.contains(document.activeElement)) this.closeButton.focus();
   }
 
-  /** A list that has gone takes the menu with it. */
+  /** Shows the player's current playlist. Closes the menu if there is none any more. */
   private refreshMenuPlaylist(): void {
     if (!this.isPopupShown()) return;
     this.setMenuPlaylist(this.api.getPlaylist());
@@ -110,13 +110,13 @@ export class PlaylistMenu extends PopupMenu {
     const subtitle = getLocalizedMessage(author ? 'ZVP_PLAYLIST_AUTHOR_AND_POSITION' : 'ZVP_PLAYLIST_POSITION', {
       CURRENT_POSITION: index + 1,
       PLAYLIST_LENGTH: length,
-      // Isolated: a name that reads from right to left would take the numbers after it along.
+      // Isolated, because a name in Hebrew or Arabic would change the order of the numbers after it.
       AUTHOR: `\u2068${author}\u2069`,
     });
     this.update({
-      // The host may only have named some videos.
+      // A list of single videos, chosen by the host page, has no title.
       title: title || getLocalizedMessage('ZVP_PLAYLIST'),
-      // Nobody knows it until the list has come.
+      // The length is unknown while the playlist is loading.
       subtitle: length ? subtitle : null,
       playlisturl: this.api.getVideoUrl(true),
     });
@@ -152,12 +152,12 @@ export class PlaylistMenu extends PopupMenu {
     this.currentItem?.setCurrent(true);
   }
 
-  /** All rows are equally high. */
+  /** All rows have the same height. */
   private getItemHeight(): number {
     return this.items[0]?.element.offsetHeight || 1;
   }
 
-  /** Into the middle. */
+  /** Scrolls the row into the middle of the list. */
   private scrollToItem(index: number): void {
     const { itemsContainer } = this;
     const itemHeight = this.getItemHeight();
@@ -165,8 +165,8 @@ export class PlaylistMenu extends PopupMenu {
   }
 
   /**
-   * A list may hold thousands of videos. The next rows in both directions are ready before they are seen; so are the ends,
-   * to which a key leads from anywhere.
+   * Fills only the rows near the view, because a playlist may have thousands of videos. The first and the last row are
+   * filled, too: the focus can jump to them by a key.
    */
   private fillItemsInView(): void {
     const { items } = this;
@@ -203,7 +203,7 @@ const rowContent: readonly UiTemplate[] = [
   },
 ];
 
-/** Empty until it comes near the view. */
+/** A row of the playlist. It is empty until it comes near the view. */
 class PlaylistMenuItem extends UiElement {
   private isFilled = false;
 
@@ -224,7 +224,7 @@ class PlaylistMenuItem extends UiElement {
     this.element.setAttribute('aria-checked', String(isCurrent));
   }
 
-  /** As long as the list is on its way, there is only the number. */
+  /** Adds the contents. While the playlist is loading, that is only the row's number. */
   fill(): void {
     if (this.isFilled) return;
     this.isFilled = true;

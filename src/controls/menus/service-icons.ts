@@ -7,7 +7,7 @@ const makers = new Map([
   ['twitter', makeShareOnTwitterIcon],
 ]);
 
-/** By the image name that the service tells. Undefined for services that the player doesn't know. */
+/** `imageName` comes from the service. Returns undefined if the player has no icon of that name. */
 export function getShareServiceIcon(imageName: string): UiTemplate | undefined {
   return makers.get(imageName)?.();
 }

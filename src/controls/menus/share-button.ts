@@ -10,10 +10,10 @@ import type { ControlsHost } from '../controls-host';
 
 const SHARE_BUTTON_TYPE = 28664;
 
-/** The viewer has answered already, or is about to. */
+/** With these errors, the viewer has cancelled the device's dialog, or it is still open. */
 const answeredErrors = ['AbortError', 'InvalidStateError'];
 
-/** Shares the video through the device, or opens the panel where that can't. */
+/** Opens the device's own dialog for sharing. If there is none, or if it fails, `SharePanel` opens. */
 export class ShareButton extends LoggedButton {
   private readonly config = getPlayerConfig(this.api);
 
@@ -64,7 +64,7 @@ export class ShareButton extends LoggedButton {
       return;
     }
     const url = config.getVideoUrl(videoData.videoId ?? '', api.getPlaylistId(), null, true);
-    // Frames may lack the permission.
+    // The call fails in a frame that has no permission for it.
     navigator.share({ title: videoData.title, url }).catch(({ name }) => {
       if (this.isDisposed() || answeredErrors.includes(name)) return;
       host.menus.use(element, ({ share }) => share.showAnchored(element));

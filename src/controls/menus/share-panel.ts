@@ -15,7 +15,7 @@ import { getShareServiceIcon } from './service-icons';
 const FADE_MS = 250;
 const MAXIMUM_SERVICES = 3;
 
-/** The service's answer. Nothing in it is certain. */
+/** The service's answer. All its values must be checked. */
 interface ShareReply {
   links?: unknown;
   /** Address of a page with more ways to share. */
@@ -28,7 +28,7 @@ type ServiceLink = Partial<Record<'img' | 'url' | 'sname', unknown>> | null;
 /** Offers the video's address, ready to be copied, and services to share it on. */
 export class SharePanel extends PopupMenu {
   private readonly serviceButtons: UiElement[] = [];
-  /** The last one: answers to earlier requests may come after its own. */
+  /** The latest request. Answers to earlier ones are ignored. */
   private request: XMLHttpRequest | undefined;
   private readonly shareLink = this.namedElements['zvp-share-panel-link'];
   private readonly closeButton = this.namedElements['zvp-share-panel-close'];
@@ -96,7 +96,7 @@ export class SharePanel extends PopupMenu {
       FADE_MS,
     );
     this.listenOn(this.closeButton, 'click', this.close);
-    // The link has none: it is focused at once, and its tooltip would cover the services.
+    // Only the close button has a tooltip. The link gets the focus at once, so its tooltip would cover the services.
     this.addDisposeCallback(host.tooltip.attachTooltip(this.closeButton));
     this.listenOn(this.includePlaylistCheckbox, 'click', this.refreshSharePanel);
     this.listen('click', this.onPanelClick);
@@ -123,7 +123,7 @@ export class SharePanel extends PopupMenu {
     this.shareLink.focus();
   }
 
-  /** The address doesn't wait for the service. */
+  /** Shows the video's address at once, and requests the list of services. */
   private refreshSharePanel(): void {
     const { api } = this;
     const videoId = api.getVideoData()?.videoId ?? '';
@@ -202,7 +202,7 @@ export class SharePanel extends PopupMenu {
     for (const button of this.serviceButtons.splice(0)) button.dispose();
   }
 
-  /** A click beside the content closes the panel. */
+  /** Closes the panel after a click beside its content. */
   private onPanelClick(event: MouseEvent): void {
     const target = getEventPathTarget(event) as Node | null;
     if (!this.innerContent.contains(target) && !this.closeButton.contains(target)) this.close();
@@ -215,7 +215,7 @@ export class SharePanel extends PopupMenu {
   }
 }
 
-/** A button that could run a script, or lead nowhere, is none. */
+/** False for an address that would run a script or lead nowhere. */
 function isUsableUrl(url: unknown): url is string {
   return typeof url === 'string' && url !== '' && isSafeUrl(url);
 }

@@ -35,7 +35,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** What the viewer sees under the link. */
+/** Returns what is visible below the link. */
 const getServices = () =>
   [...panel.element.querySelectorAll<HTMLElement>('.zvp-share-panel-service-button, .zvp-share-panel-error')]
     .filter((element) => element.offsetParent)

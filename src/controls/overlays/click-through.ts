@@ -6,19 +6,19 @@ import { getPlayerRootElement } from '../../player/modules/player-facade';
 import type { ControlsHost } from '../controls-host';
 import { Activity } from '../frame/autohide-tracker';
 
-/** A hand that presses isn't quite still. */
+/** A mouse that moves no further than this counts as still. */
 const STILL_PIXELS = 5;
 
 /**
- * For what comes up under the viewer's pointer: who presses again where he has just pressed means the picture. A mouse that
- * moves comes to what it sees. Fingers come from nowhere, so they must have had time to see it.
+ * Lets clicks pass through an element that has appeared under the viewer's pointer: a second click there is meant for
+ * the picture. This ends when the mouse moves. For fingers, it ends after `fingerMs`, the time to notice the element.
  */
 export class ClickThrough extends Disposable {
   private readonly root = getPlayerRootElement(this.host.api);
-  /** For as long as clicks pass. */
+  /** Active while clicks pass through. */
   private readonly listeners = this.registerDisposable(new DomListenerGroup(this));
   private readonly fingerTimer: OneShotTimer;
-  /** Where the mouse rested. */
+  /** Where the mouse was before it moved. */
   private start: PagePoint | null = null;
 
   constructor(
@@ -47,13 +47,16 @@ export class ClickThrough extends Disposable {
   }
 
   private onMouseMove({ clientX, clientY, movementX = 0, movementY = 0 }: MouseEvent): void {
-    // A tap moves the browser's mouse, too.
+    // Ignores the mouse events that browsers fire for a tap.
     if (this.host.isTouchMode()) return;
     this.start ??= { x: clientX - movementX, y: clientY - movementY };
     if (Math.hypot(clientX - this.start.x, clientY - this.start.y) > STILL_PIXELS) this.end();
   }
 
-  /** Not in the middle of a tap, whose click is still to come. */
+  /**
+   * For fingers, ends the time in which clicks pass through, but not in the middle of a tap, whose click is still to
+   * come.
+   */
   private onFingerTime(): void {
     if (this.host.isTouchMode() && !(this.host.autohide.activityFlags & Activity.Touch)) this.end();
   }

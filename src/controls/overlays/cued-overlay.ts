@@ -18,15 +18,17 @@ import { PosterImage } from './poster-image';
 
 const FADE_MS = 250;
 
-/** Poster, play button and length of a video that waits for the viewer. The frame takes its clicks for clicks on the picture. */
+/**
+ * Poster, play button and length of a video that waits for the viewer. Clicks on them count as clicks on the picture.
+ */
 export class CuedThumbnailOverlay extends PlayerElement {
   private readonly config = getPlayerConfig(this.api);
   private readonly firstVideo = this.api.getVideoData();
-  /** Made when it is first needed: most videos don't wait. */
+  /** Created when it is first needed, because most videos start by themselves. */
   private playButton: LargePlayButton | null = null;
   private readonly poster: PosterImage;
   private readonly fade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
-  /** Several events in one turn make one update. */
+  /** Makes one update for all events that fire at the same time. */
   private readonly updateTimer = this.registerDisposable(new OneShotTimer(this.updateCuedOverlay, 0, this));
 
   constructor(api: PlayerModuleApi) {
@@ -75,7 +77,7 @@ export class CuedThumbnailOverlay extends PlayerElement {
       this.describeVideo(!isBare);
     } else {
       this.fade.hide();
-      // Nothing may lie over a picture that moves.
+      // Without a fade if the picture is already moving: nothing may cover it.
       if (!state.hasStateFlag(StateFlag.Buffering)) this.fade.stop();
     }
   }
@@ -83,13 +85,16 @@ export class CuedThumbnailOverlay extends PlayerElement {
   private showPlayButton(shown: boolean): void {
     if (!this.playButton) {
       this.playButton = this.registerDisposable(new LargePlayButton(this.config, this.firstVideo));
-      // Between the poster and the length.
+      // Between the poster and the video's length.
       this.playButton.attachTo(this.element, 1);
     }
     this.playButton.setComponentVisible(shown);
   }
 
-  /** The second screen has the controls, or the page goes on after the end. */
+  /**
+   * Whether only the poster is shown: while another screen plays, or on profile pages if a module takes over after the
+   * end.
+   */
   private isPictureOnly(state: PlayerState): boolean {
     const isEnded = state.hasStateFlag(StateFlag.Ended);
     if (isEnded && this.config.isProfilePage() && isVideoEndHandledByModule(this.api)) return true;

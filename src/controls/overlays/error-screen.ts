@@ -17,10 +17,10 @@ import { TvStaticNoise } from './tv-static';
 
 /** The service's number for its article about player errors. */
 const HELP_ARTICLE_ID = 1_000_001;
-/** Pixels by which browsers may round heights apart. */
+/** In pixels. Browsers may round two equal heights differently. */
 const ROUNDING = 1;
 
-/** Tells over the whole player why the video doesn't play. In embedded players it can offer other videos instead. */
+/** Covers the player and says why the video doesn't play. In embedded players it can suggest other videos. */
 export class ErrorScreen extends PlayerElement {
   private readonly config = getPlayerConfig(this.api);
   private readonly related: RelatedOnErrorOverlay | null;
@@ -78,7 +78,7 @@ export class ErrorScreen extends PlayerElement {
       const barsHeight = Number.parseFloat(paddingTop) + Number.parseFloat(paddingBottom) || 0;
       const leftHeight = size.height - barsHeight - content.scrollHeight;
       related.layoutRelatedSuggestions(size, leftHeight);
-      // Rather smaller pictures than a smaller text.
+      // If the text doesn't fit, the pictures become smaller, before the text does.
       const missingHeight = content.scrollHeight - content.clientHeight;
       if (missingHeight > ROUNDING) related.layoutRelatedSuggestions(size, leftHeight - missingHeight);
     }
@@ -92,7 +92,7 @@ export class ErrorScreen extends PlayerElement {
       this.tvStatic = this.registerDisposable(new TvStaticNoise());
       this.tvStatic.attachTo(this.element, 0);
     } catch {
-      // The text alone will do.
+      // Without the noise, the text alone is enough.
     }
   }
 
@@ -112,7 +112,7 @@ export class ErrorScreen extends PlayerElement {
     }
   }
 
-  /** The service's own pages show the article beside the player. */
+  /** On the service's own pages, opens the help article beside the player. Elsewhere the browser follows the link. */
   private openErrorHelpArticle(event: MouseEvent): void {
     const { api } = this;
     if (!handleVideoLinkClick(event, api, !this.config.isWatchPagePlayer())) return;

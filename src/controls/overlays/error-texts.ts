@@ -8,7 +8,7 @@ import { makeLinkTemplate, splitLinkedText } from '../../ui/linked-text';
 import type { UiTemplate, UiValue } from '../../ui/ui-component';
 import type { PlayerConfig } from '../../videodata/player-config';
 
-/** An error's text with a link to a page that helps. */
+/** An error's text with a link to a help page. */
 interface HelpText {
   messageKey: string;
   url: string;
@@ -20,7 +20,7 @@ const playerError = 'ZVP_ERROR_GENERIC_WITHOUT_LINK';
 const missingFormats = 'ZVP_HTML5_NO_AVAILABLE_FORMATS_FALLBACK';
 const missingPlugin = 'ZVP_HTML5_FLASH_DEPRECATED';
 
-/** By the error's own key. */
+/** Keys are the message keys of the errors. */
 const helpTexts: Readonly<Record<string, HelpText | undefined>> = {
   [playerError]: { messageKey: 'ZVP_ERROR_GENERIC_WITH_LINK_AND_CPN', url: playerErrorHelpUrl },
   [missingFormats]: { messageKey: 'ZVP_HTML5_NO_AVAILABLE_FORMATS_FALLBACK_WITH_LINK', url: videoFormatsHelpUrl },
@@ -40,7 +40,7 @@ function findHelpText(key: string, { playerStyle, isHouseBrandPlayer }: PlayerCo
   return isHouseBrandPlayer && key !== missingPlugin ? undefined : helpTexts[key];
 }
 
-/** What the screen says about the error. */
+/** Returns the text of the error screen. */
 export function describeError(
   { messageKey = '', message }: PlayerErrorInfo,
   config: PlayerConfig,
@@ -72,7 +72,7 @@ function buildErrorLinkTemplate(
 
 const LINK = /<a\s+href=["']([^"']+)["'](?:\s+target=["']([^"']*)["'])?>([^<>]+)<\/a>/;
 
-/** The service marks links in its texts. Any other markup stays text. */
+/** Turns the links in a text from the service into elements. Any other markup stays text. */
 export function buildLinkedText(text: string): UiValue[] {
   const pieces: UiValue[] = [];
   const parts = text.split(LINK);
@@ -83,7 +83,7 @@ export function buildLinkedText(text: string): UiValue[] {
   return pieces;
 }
 
-/** An element, because the text could be taken for a binding in a template. */
+/** Returns an element instead of a template, in which a text such as "{{title}}" would be a binding. */
 function makeLink(url: string, target: string | undefined, text: string): HTMLAnchorElement {
   const link = document.createElement('a');
   link.href = sanitizeUrl(url);

@@ -8,7 +8,10 @@ import type { VideoData } from '../../videodata/video-data';
 const COLOURED_DISC = 'zvp-large-play-button-circle';
 const COLOURED_BADGE = 'zvp-dni-large-play-button-bg';
 
-/** The button in the middle of the poster. It looks as its first video and the page ask; clicks belong to the picture. */
+/**
+ * The play button in the middle of the poster. Its look depends on the page and on the player's first video. Clicks on
+ * it count as clicks on the picture.
+ */
 export class LargePlayButton extends UiElement {
   constructor(config: PlayerConfig, videoData: VideoData | null) {
     const color = videoData?.isDni ? videoData.dniColor : '';
@@ -21,7 +24,7 @@ export class LargePlayButton extends UiElement {
         ? makeColouredIcon()
         : [config.isHouseBrandPlayer ? makeHouseBrandPlayIcon() : makeLargePlayIcon()],
     });
-    // Only now: as a part of the template the text could bring more than a colour.
+    // Not set in the template: there, a `color` from outside could contain more than a colour.
     const disc = this.namedElements[COLOURED_DISC];
     if (disc) disc.style.backgroundColor = color;
     this.namedElements[COLOURED_BADGE]?.setAttribute('fill', color);

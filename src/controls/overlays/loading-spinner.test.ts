@@ -25,7 +25,7 @@ function setState(state: PlayerState): void {
   application.players.mainPlayer.states.setPlayerState(state);
 }
 
-/** Answers whether the spinner shows at the end. */
+/** Returns whether the spinner is visible at the end. */
 function waitFor(flags: number, ms: number): boolean {
   setState(new PlayerState(flags));
   vi.advanceTimersByTime(ms);

@@ -7,7 +7,7 @@ import { makeSpinnerTemplate } from '../../ui/spinner';
 import { PlayerElement } from '../player-element';
 
 const MESSAGE_CLASS = 'zvp-spinner-message';
-/** Shorter waits aren't worth a spinner. */
+/** The spinner appears after this time, not for shorter waits. */
 const PATIENCE_MS = 500;
 
 export class LoadingSpinner extends PlayerElement {

@@ -31,11 +31,11 @@ function load(args: Record<string, string>): void {
   events.raiseInternalEvent('videodatachange', 'dataloaded', players.getMainVideoData(), 1);
 }
 
-test('each video tells of its own paid promotion, again only to who has hardly seen it', () => {
+test('each video shows its own notice of paid promotion, a second time only if it was hardly seen', () => {
   const overlay = new PaidPromotionOverlay(api);
   const notice = overlay.element.querySelector<HTMLElement>('.zvp-paid-content-overlay-text')!;
   const getShownText = () => (notice.style.display === 'none' ? '' : notice.textContent);
-  /** Answers the notice after some time of playback. */
+  /** Returns the notice that is visible after some time of playback. */
   const play = (videoId: string, text: string, ms: number) => {
     load({ video_id: videoId, paid_content_overlay_text: text, paid_content_overlay_duration_ms: '5000' });
     setState(StateFlag.Playing);
@@ -71,7 +71,7 @@ test('the intro can be skipped when it begins and whenever the controls are call
   expect(button.isPopupShown()).toBe(true);
   button.element.click();
   expect([seekTo.mock.calls, button.isPopupShown()]).toEqual([[[65]], false]);
-  // An ad takes the offer away, and has no intro at the same time.
+  // An ad hides the button. During the ad, the controls don't bring it back.
   const { events, players } = application;
   application.raise('crn_intro');
   players.setPresentingPlayer(PlayerTypes.Ad);
@@ -84,7 +84,7 @@ test('the intro can be skipped when it begins and whenever the controls are call
   application.events.raiseInternalEvent('onShowControls');
   expect(button.isPopupShown()).toBe(false);
 
-  // The next video needn't be known to have another intro.
+  // The button disappears even before the data of the next video is loaded.
   application.raise('crn_intro');
   application.loading.cueVideoFromVars({ video_id: 'b' });
   expect(button.isPopupShown()).toBe(false);

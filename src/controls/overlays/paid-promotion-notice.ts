@@ -7,15 +7,15 @@ import { UiElement } from '../../ui/ui-component';
 import { PlayerElement } from '../player-element';
 
 const FADE_MS = 100;
-/** Whoever has seen the notice for this long needn't see it when the video comes back. */
+/** A video's notice isn't shown again if the viewer has seen it for this long. */
 const SEEN_MS = 3000;
 
-/** Says that somebody paid for being in the video, at the start of each that tells so. */
+/** Says at the start of a video that it contains paid promotion. */
 export class PaidPromotionOverlay extends PlayerElement {
   private readonly notice: UiElement;
   private readonly fade: FadeAnimation;
   private readonly endTimer = this.registerDisposable(new OneShotTimer(this.endPaidPromotion, 0, this));
-  /** Milliseconds by video id. */
+  /** How long each notice was visible: milliseconds by video id. */
   private readonly shownTimes = new Map<string, number>();
   private videoId = '';
   private wasOffered = false;

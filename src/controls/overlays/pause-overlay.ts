@@ -21,28 +21,30 @@ import { type StripLayout, SuggestionStrip } from './suggestion-strip';
 
 const FADE_MS = 100;
 const GAP = 8;
-/** Pixels below the middle of the picture that stay free: who has paused there presses there again. */
+/** So many pixels below the middle of the picture stay free: viewers who have paused there click there again. */
 const FREE_BELOW_MIDDLE = 24;
-/** Of the usual width of a tile. On narrower ones nobody could read. */
+/** The narrowest tile whose text can be read, as a share of the usual width. */
 const SMALLEST_SHARE = 0.55;
 /** A narrower player has no room for the buttons beside the row. */
 const MINIMUM_WIDTH = 480;
-/** The tiles come up under the pointer of a viewer who only wanted to pause. */
+/**
+ * Clicks on tiles are ignored for this long: the tiles appear under the pointer of a viewer who only wanted to pause.
+ */
 const CLICK_GUARD_MS = 1000;
 
-/** Where the browser waits for a touch, the large play button takes it. */
+/** In these states, the video wasn't paused by the viewer: it has ended, hasn't started, or the page has paused it. */
 const NO_PAUSE = StateFlag.Ended | StateFlag.Unstarted | StateFlag.PausedByPage;
 const CHANGING = StateFlag.Buffering | StateFlag.Seeking | StateFlag.SeekPending;
 
-/** Other videos above the control bar of a paused embedded player. */
+/** Suggests other videos above the control bar of a paused embedded player. */
 export class PauseOverlay extends SuggestionStrip {
   private readonly fade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
   private readonly clickThrough = this.registerDisposable(new ClickThrough(this.element, this.host, CLICK_GUARD_MS));
   private collapsedByViewer = false;
   private isExpanded = false;
-  /** 0 while there is nothing to see. */
+  /** When the overlay appeared; 0 while it is hidden. */
   private showTime = 0;
-  // Most playbacks never pause: nothing is read, built or measured for them.
+  // Videos and sizes are only read when the viewer pauses, because most playbacks never pause.
   private hasNewVideos = true;
   private hasNewSize = true;
   private hasRoom = false;
@@ -101,17 +103,17 @@ export class PauseOverlay extends SuggestionStrip {
       return;
     }
     this.fade.show();
-    // A seek or a new size brings nothing new.
+    // After a seek or a new size, the panel stays open or closed as it was.
     this.setExpanded(this.showTime ? this.isExpanded : !this.collapsedByViewer && !this.hasCaptions());
     if (this.showTime) return;
     this.showTime = nowMs();
     this.clickThrough.begin();
   }
 
-  /** Many pause to read them. The open panel would lie where they stand. */
+  /** Whether captions are visible. Many viewers pause to read them, and the open panel would cover them. */
   private hasCaptions(): boolean {
     const { element } = getPlayerRootElement(this.api);
-    // Some show although nobody has switched them on.
+    // Some captions are shown without being switched on.
     return getModuleManager(this.api).captions.areOn() || element.querySelector('.caption-window') !== null;
   }
 
@@ -136,7 +138,7 @@ export class PauseOverlay extends SuggestionStrip {
     if (expanded) this.restoreOffset();
   }
 
-  /** Others make room for the panel, or for the button that opens it. */
+  /** Sets the classes by which other overlays make room for the panel, or for the button that opens it. */
   private setRootClasses(isPanelShown: boolean, isButtonShown: boolean): void {
     const { element } = getPlayerRootElement(this.api);
     setElementClass(element, 'zvp-expand-pause-overlay', isPanelShown);
@@ -187,7 +189,7 @@ export class PauseOverlay extends SuggestionStrip {
   }
 }
 
-/** Null where the tiles would lie over the middle of the picture. `isBig`: the controls are. */
+/** Returns null if the tiles would cover the middle of the picture. `isBig` says whether the controls are large. */
 export function computePauseLayout({ width, height }: Size, isBig: boolean): StripLayout | null {
   // `bottom`: from the player's lower edge to the tiles, as in the style sheet.
   const [sides, usualWidth, bottom, padding] = isBig ? [112, 320, 126, 32] : [58, 192, 77, 16];

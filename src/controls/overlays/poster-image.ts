@@ -6,7 +6,10 @@ import type { PlayerConfig } from '../../videodata/player-config';
 import type { Playlist } from '../../videodata/playlist';
 import type { VideoData } from '../../videodata/video-data';
 
-/** A video's images from the largest on, each with the player's size (in the screen's pixels) up to which the next will do. */
+/**
+ * A video's images, largest first. If the player isn't larger than the width and height here, in device pixels, the
+ * next image is enough.
+ */
 const images: readonly (readonly [name: string, width: number, height: number])[] = [
   ['maxresdefault.jpg', 640, 480],
   ['hq720.jpg', 640, 480],
@@ -16,7 +19,7 @@ const images: readonly (readonly [name: string, width: number, height: number])[
   ['default.jpg', 0, 0],
 ];
 
-/** The picture that stands for a video. */
+/** The poster: a still picture that is shown instead of the video. */
 export class PosterImage extends UiElement {
   private videoId: string | undefined;
   private image = '';
@@ -27,12 +30,12 @@ export class PosterImage extends UiElement {
     super({ tag: 'div', class: 'zvp-cued-thumbnail-overlay-image' });
   }
 
-  /** The list's image comes before the video's. */
+  /** Prefers the playlist's image to the video's. */
   updatePosterImage(config: PlayerConfig, player: Size, playlist: Playlist | null, video: VideoData | null): void {
     const image = toBackgroundImage(findPosterUrl(config, player, [playlist, video?.videoId ? video : null]));
     this.playerWidth = player.width;
     if (image === this.image) return;
-    // The former image of the same video stays below until the new one has come.
+    // The previous image of the same video stays visible below until the new one is loaded.
     const isSameVideo = this.image && this.videoId === video?.videoId;
     this.element.style.backgroundImage = isSameVideo ? `${image}, ${this.image}` : image;
     this.image = image;

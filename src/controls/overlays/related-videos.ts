@@ -9,9 +9,9 @@ import { type StripLayout, SuggestionStrip } from './suggestion-strip';
 
 const MIN_PLAYER_SIDE = 150;
 const MIN_TILE_WIDTH = 50;
-/** Narrower images have no room for the length. */
+/** Narrower images have no room for the video's length. */
 const MIN_WIDTH_WITH_DURATION = 100;
-/** What the error's text leaves free must hold this much beside the images. */
+/** Height that must be free below the error's text, in addition to the images. */
 const RESERVED_HEIGHT = 100;
 const PADDING = 24;
 
@@ -24,7 +24,7 @@ export class RelatedOnErrorOverlay extends SuggestionStrip {
     refresh();
   }
 
-  /** Hides itself where the tiles wouldn't fit. */
+  /** Hides the videos if they don't fit. */
   layoutRelatedSuggestions(player: Size, availableHeight = Number.POSITIVE_INFINITY): void {
     const layout = computeRelatedLayout(player, this.suggestions.length, availableHeight);
     this.setComponentVisible(layout !== null);
@@ -54,7 +54,7 @@ export class RelatedOnErrorOverlay extends SuggestionStrip {
   }
 }
 
-/** Null where the tiles wouldn't fit. */
+/** Returns null if the tiles don't fit. */
 export function computeRelatedLayout(
   player: Size,
   count: number,

@@ -1,9 +1,9 @@
 /**
- * What the viewer switches on or off at the service. It is shown at once; if the service refuses, it goes back to what
- * the service has agreed to last, also after several quick clicks.
+ * Something that the viewer switches on or off at the service, such as a subscription. The button changes at once. If
+ * the service refuses, `takeBack` restores the last state that it has accepted, even after several quick clicks.
  */
 export class ServiceChoice {
-  /** Of the requests that are under way. */
+  /** Number of requests under way, and the last state that the service has accepted. Null if there are none. */
   private open: { count: number; accepted: boolean } | null = null;
 
   constructor(
@@ -11,7 +11,7 @@ export class ServiceChoice {
     private readonly takeBack: (on: boolean) => void,
   ) {}
 
-  /** Called before the change is shown. Answers whom to tell whether the service has agreed. */
+  /** Must be called before the button changes. Returns a function to call with the service's decision. */
   begin(on: boolean): (isAccepted: boolean) => void {
     this.open ??= { count: 0, accepted: this.isOn() };
     const { open } = this;
@@ -25,7 +25,7 @@ export class ServiceChoice {
     };
   }
 
-  /** The choice is about something else now. */
+  /** Ignores pending requests, because the button now stands for something else, such as another channel. */
   forget(): void {
     this.open = null;
   }

@@ -11,10 +11,10 @@ const FADE_MS = 100;
 const OFFER_MS = 5000;
 const NAMESPACE = 'intro';
 
-/** Offers to go on behind the video's intro: when it begins, and whenever the viewer calls the controls in it. */
+/** Offers to skip the video's intro: when it begins, and whenever the controls appear during it. */
 export class SkipIntroButton extends PopupMenu {
   private readonly hideTimer = this.registerDisposable(new OneShotTimer(this.withdraw, OFFER_MS, this));
-  /** In seconds; not numbers without an intro. */
+  /** In seconds; NaN if the video has no intro. */
   private start = Number.NaN;
   private end = Number.NaN;
 
@@ -35,7 +35,8 @@ export class SkipIntroButton extends PopupMenu {
     this.playerEvents.listen('videodatachange', (reason) => {
       if (reason === 'dataloaded') this.readIntro();
     });
-    // Until its data has come another video has none: the button would lead it to where the last one's intro ended.
+    // Forgets the previous video's intro. Without this, the button would seek to its end until the new video's data is
+    // loaded.
     this.playerEvents.listen('videoplayerreset', () => this.readIntro());
     this.playerEvents.listen('crn_intro', () => this.offer());
     this.playerEvents.listen('crx_intro', () => this.withdraw());
@@ -47,7 +48,7 @@ export class SkipIntroButton extends PopupMenu {
     this.readIntro();
   }
 
-  /** Also when an ad begins or ends: the range is then entered anew. */
+  /** Also runs when an ad begins or ends, so that the intro's cue range is entered again. */
   private readIntro(): void {
     this.withdraw();
     const { introStartMs = Number.NaN, introEndMs = Number.NaN } = this.api.getVideoData(PlayerTypes.Main) ?? {};
@@ -61,7 +62,7 @@ export class SkipIntroButton extends PopupMenu {
   }
 
   private offer(): void {
-    // An ad has times of its own, and nobody can jump in it.
+    // Not during an ad, in which the viewer can't seek.
     if (this.api.getPresentingPlayerType() === PlayerTypes.Ad) return;
     this.showAnchored(null);
     this.hideTimer.start();

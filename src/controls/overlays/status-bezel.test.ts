@@ -27,7 +27,7 @@ test('each command flashes for half a second, also during the flash of the last 
   vi.advanceTimersByTime(100);
   expect(bezel.visible).toBe(true);
   bezel.flashVolumeBezel(55, false);
-  // Gone for a moment: only so its animation starts again.
+  // Hidden for a moment, which restarts the animation.
   expect(bezel.visible).toBe(false);
   vi.advanceTimersByTime(509);
   expect(bezel.visible).toBe(true);

@@ -17,9 +17,9 @@ import type { UiTemplate } from '../../ui/ui-component';
 import type { Bezel } from '../controls-host';
 import { PlayerElement } from '../player-element';
 
-/** Between two flashes: only an element that was gone plays its animation again. */
+/** The element is hidden for this long between two flashes, which restarts its animation. */
 const GONE_MS = 10;
-/** As long as the animation in the style sheet. */
+/** Duration of the animation in the style sheet. */
 const FLASH_MS = 500;
 
 export class StatusBezel extends PlayerElement implements Bezel {

@@ -24,18 +24,18 @@ export interface StripLayout {
   tileWidth: number;
   imageHeight: number;
   gap: number;
-  /** From the overlay's lower edge to the buttons that scroll. */
+  /** Distance from the overlay's lower edge to the scroll buttons. */
   buttonBottom: number;
 }
 
-/** A row of other videos that can be scrolled. What a tile shows, and the room for it, is up to the overlay around it. */
+/** A row of suggested videos that can be scrolled. Subclasses decide what a tile shows, and how large it is. */
 export abstract class SuggestionStrip extends PlayerElement {
   protected suggestions: (Playlist | VideoData)[] = [];
   private readonly strip = this.namedElements['zvp-suggestions'];
   private readonly tiles: SuggestionTile[] = [];
   private readonly animator = this.registerDisposable(new EasedValueAnimator((offset) => this.scrollTo(offset)));
   private layout: StripLayout = { stripWidth: 0, tileWidth: 0, imageHeight: 0, gap: 0, buttonBottom: 0 };
-  /** 0 at the start, negative towards the end. During a movement already its target. */
+  /** The scroll position: 0 at the start, negative towards the end. While the row moves, its target. */
   private offset = 0;
 
   constructor(api: PlayerModuleApi, className: string, buttons: readonly UiChild[] = []) {
@@ -56,17 +56,17 @@ export abstract class SuggestionStrip extends PlayerElement {
     this.listenOn(this.strip, 'scroll', this.onScroll);
   }
 
-  /** What stands on a tile, with the bindings "title", "hover_title", "details" and "duration". */
+  /** Returns the contents of a tile, with the bindings "title", "hover_title", "details" and "duration". */
   protected abstract makeTileContent(): UiTemplate[];
 
-  /** The line below the title. */
+  /** Returns the text below the title. */
   protected abstract describeVideo(video: VideoData): string;
 
   protected getLink(video: VideoData): string {
     return video.getWatchUrl(getPlayerConfig(this.api));
   }
 
-  /** Reads what the service suggests beside the current video. */
+  /** Reads the service's suggestions for the current video. */
   protected refreshRelatedSuggestions(titleKey: string): void {
     const videoData = this.api.getVideoData();
     disposeAll(this.suggestions);
@@ -130,7 +130,10 @@ export abstract class SuggestionStrip extends PlayerElement {
     this.scrollTo(0);
   }
 
-  /** For a row that appears again: the browser brings back its old place, whatever was asked meanwhile. */
+  /**
+   * Must be called when the row appears again: the browser then restores its old position, even if the row has been
+   * scrolled while hidden.
+   */
   protected restoreOffset(): void {
     if (!this.animator.isMoving()) this.scrollTo(this.offset);
   }
@@ -154,11 +157,11 @@ export abstract class SuggestionStrip extends PlayerElement {
 
   private updateRelatedScrollButtons(): void {
     setElementClass(this.element, 'zvp-scroll-min', this.offset >= 0);
-    // The browser may stop in front of the last gap.
+    // Browsers may end the scrolling before the last gap.
     setElementClass(this.element, 'zvp-scroll-max', this.offset <= this.getLowestOffset() + this.layout.gap);
   }
 
-  /** Fingers and the keyboard's focus scroll, too. */
+  /** Follows scrolling by finger and by the keyboard's focus. */
   private onScroll(): void {
     if (this.animator.isMoving()) return;
     this.offset = -this.strip.scrollLeft;
@@ -166,7 +169,7 @@ export abstract class SuggestionStrip extends PlayerElement {
     this.loadImages();
   }
 
-  /** Those in view, and as many again beside them. */
+  /** Loads the visible images, and as many after them. */
   private loadImages(): void {
     const { stripWidth, tileWidth, gap } = this.layout;
     const end = 2 * stripWidth - this.offset;
@@ -190,7 +193,7 @@ class SuggestionTile extends UiElement {
         href: '{{link}}',
         target: '_blank',
         'aria-label': '{{aria_label}}',
-        // The tiles come one after the other.
+        // The tiles appear one after the other.
         style: `transition-delay: ${index / 20}s`,
       },
       children,
@@ -233,12 +236,12 @@ function makeScrollButton(className: string, messageKey: string, icon: UiTemplat
   };
 }
 
-/** A list shows its current video. */
+/** Returns the suggested video. For a playlist, that is its current one. */
 function getVideo(suggestion: Playlist | VideoData): VideoData | null {
   return 'getVideoDataAt' in suggestion ? suggestion.getVideoDataAt() : suggestion;
 }
 
-/** A text without letters takes over the direction that was there. */
+/** A text without letters keeps the element's previous direction. */
 function setTextDirection(element: HTMLElement, text: string): void {
   if (isRightToLeftText(text)) element.dir = 'rtl';
   else if (isLeftToRightText(text)) element.dir = 'ltr';

@@ -2,7 +2,7 @@ import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
 import { OneShotTimer } from '../../base/timing/timers';
 import { UiElement } from '../../ui/ui-component';
 
-/** The noise is drawn larger than it is, so that there is some to spare for shifting it. */
+/** The noise is drawn larger than the player, so that it can be shifted. */
 const ZOOM = 1.5;
 const FRAME_MS = 75;
 const LEVELS = 35;
@@ -14,7 +14,7 @@ export class TvStaticNoise extends UiElement {
   private readonly canvas = this.element as Element as HTMLCanvasElement;
   private readonly context = getContext(this.canvas);
   private readonly frameTimer = this.registerDisposable(new AnimationFrameTimer(this.drawStaticFrame, window, this));
-  /** The eye needs no more pictures than these. */
+  /** Limits the frame rate: more pictures per second would look the same. */
   private readonly pauseTimer = this.registerDisposable(
     new OneShotTimer(() => this.frameTimer.startIfIdle(), FRAME_MS),
   );
@@ -40,13 +40,13 @@ export class TvStaticNoise extends UiElement {
     super.hide();
   }
 
-  /** The noise is made once per size. */
+  /** Creates the noise. Must be called whenever the size changes. */
   prepareStaticNoise(width: number, height: number): void {
     if (!width || !height) return;
     this.canvas.width = width;
     this.canvas.height = height;
     this.noise = makeNoise(width, height);
-    // Steps without a common divisor with the size: the picture repeats itself late.
+    // Because the steps are primes, it takes long until the picture repeats itself.
     this.stepX = findPrimeStep(width);
     this.stepY = findPrimeStep(height / 10);
     this.context.scale(ZOOM, ZOOM);
@@ -83,7 +83,7 @@ function makeNoise(width: number, height: number): HTMLCanvasElement {
   return canvas;
 }
 
-/** The first prime in the upper part of the range below `n`. */
+/** Returns the first prime from 60 % of `n` on. */
 export function findPrimeStep(n: number): number {
   const start = Math.floor(0.6 * n);
   for (let p = Math.max(start, 2); p < n; p++) if (isPrime(p)) return p;

@@ -17,7 +17,7 @@ const FADE_MS = 100;
 /** The service's number for this kind of button. */
 const VISUAL_ELEMENT_TYPE = 51663;
 
-/** Offers the sound of a video that could only start without it. */
+/** Offers to turn on the sound of a video that could only start muted. */
 export class UnmuteButton extends PopupMenu {
   private isImpressionLogged = false;
   private isClickLogged = false;

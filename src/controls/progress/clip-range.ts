@@ -18,12 +18,15 @@ export function makeClipHandles(): UiTemplate[] {
   ];
 }
 
-/** The part of the video that was asked for. A click on one of its ends, or playback outside of it, opens the rest. */
+/**
+ * Marks the clip: the part of the video that the player was asked to play. A click on one of its ends, or playback
+ * outside of it, removes the limits.
+ */
 export class ClipRange extends Disposable {
   private start = 0;
   private end = Number.POSITIVE_INFINITY;
 
-  /** `onChange` hears that the clip is another one. */
+  /** `onChange` is called when the clip has changed. */
   constructor(
     private readonly bar: UiElement,
     private readonly geometry: ProgressBarGeometry,
@@ -42,7 +45,7 @@ export class ClipRange extends Disposable {
     this.setHovered(false);
   }
 
-  /** Where the clip begins and ends on the bar. */
+  /** Returns where the clip begins and ends on the bar, as fractions. */
   getFractions(): [start: number, end: number] {
     const { range } = this.geometry;
     return [range.getFractionInRange(this.start, 0), range.getFractionInRange(this.end, 1)];
@@ -59,7 +62,7 @@ export class ClipRange extends Disposable {
     if (this.start || this.end < Number.POSITIVE_INFINITY) this.setClip(0, Number.POSITIVE_INFINITY);
   }
 
-  /** Whoever plays something else wants to see the whole video. */
+  /** Removes the clip's limits if playback has left it: the viewer wants to see the whole video. */
   clearOutside(time: number): void {
     if (time < this.start || time > this.end) this.clear();
   }

@@ -6,7 +6,7 @@ import type { Storyboard } from '../../videodata/storyboard';
 import type { ControlsHost } from '../controls-host';
 import { PlayerElement } from '../player-element';
 
-/** Who only clicks sees the video itself. */
+/** The previews appear after this delay, so that a mere click doesn't show them. */
 const SHOW_DELAY_MS = 200;
 const FADE_MS = 100;
 const PREFETCH_INTERVAL_MS = 250;
@@ -40,11 +40,11 @@ export abstract class DragPreview extends PlayerElement {
     else if (!this.visible || !this.outlastsDrag(state)) this.fade.hide();
   }
 
-  /** Draws the moment that is sought. */
+  /** Draws the picture of the time to which the viewer drags. */
   protected abstract drawCurrent(storyboard: Storyboard): void;
-  /** The next drawing starts anew: the pictures have another size or are sharper now. */
+  /** Makes the next drawing replace all pictures, because their size has changed or sharper ones are loaded. */
   protected abstract forgetPictures(): void;
-  /** Asks for the pictures that are shown in their best size. */
+  /** Requests sharper versions of the visible pictures. */
   protected abstract prefetch(storyboard: Storyboard): void;
 
   protected outlastsDrag(_state: PlayerState): boolean {
@@ -54,7 +54,7 @@ export abstract class DragPreview extends PlayerElement {
   private start(): void {
     const storyboard = this.api.getVideoData()?.getStoryboard();
     if (!storyboard?.levels.length) return;
-    // A preview that fades out ends first.
+    // First, because this ends a preview that is still fading out.
     this.fade.show(SHOW_DELAY_MS);
     if (storyboard === this.storyboard) return;
     this.stop();

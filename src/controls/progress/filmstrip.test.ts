@@ -47,7 +47,7 @@ function dragTo(seconds: number): void {
 
 const getVisible = () => [filmstrip.visible, framePreview.visible];
 
-/** Frames of one second whose pictures stand in sheets of 5 x 5. */
+/** Returns the second whose frame the element shows. Each sheet has 5 x 5 frames, one per second. */
 function getShownSecond(element: HTMLElement): number {
   const { backgroundImage, backgroundPosition, backgroundSize } = element.style;
   const [x, y] = backgroundPosition.split(' ').map(Number.parseFloat);

@@ -8,7 +8,10 @@ import { placeStoryboardFrame } from './storyboard-frame';
 const LENS_SIDE = 141;
 const LENS_SIDE_BIG = 211;
 
-/** A strip of pictures that the viewer scrolls by dragging the play head, with a lens on the moment that is sought. */
+/**
+ * A strip of small pictures that scrolls while the viewer drags the play head. A larger one in the middle shows the
+ * target time.
+ */
 export class StoryboardFilmstrip extends DragPreview {
   private lensFrame = Number.NaN;
   private lensSize = { width: 0, height: 0 };
@@ -37,7 +40,7 @@ export class StoryboardFilmstrip extends DragPreview {
     });
   }
 
-  /** Makes room for a progress bar that needs this many pixels more than usual. */
+  /** Moves the strip up by so many pixels, to make room for a higher progress bar. */
   setLift(lift: number): void {
     this.element.style.transform = lift ? `translateY(${-lift}px)` : '';
   }
@@ -77,7 +80,7 @@ export class StoryboardFilmstrip extends DragPreview {
     namedElements['zvp-storyboard-lens'].style.left = `${left}px`;
   }
 
-  /** The fraction of the video lies in the middle. */
+  /** Scrolls the strip so that this fraction of the video is in the middle. */
   private drawStrip(storyboard: Storyboard, fraction: number): void {
     const [level] = storyboard.levels;
     const start = level.getMinFrameIndex();

@@ -4,7 +4,7 @@ import type { ControlsHost } from '../controls-host';
 import { DragPreview } from './drag-preview';
 import { placeStoryboardFrame } from './storyboard-frame';
 
-/** Covers the picture with that of the moment that is sought. */
+/** Covers the video with a still picture of the time to which the viewer drags. */
 export class StoryboardFramePreview extends DragPreview {
   private shownFrame = Number.NaN;
 
@@ -16,7 +16,7 @@ export class StoryboardFramePreview extends DragPreview {
     });
   }
 
-  /** Until the video itself shows that moment. */
+  /** Keeps the preview until the video itself shows the target time. */
   protected override outlastsDrag(state: PlayerState): boolean {
     return state.hasStateFlag(StateFlag.Seeking | StateFlag.Buffering);
   }

@@ -5,7 +5,7 @@ import type { ProgressBarGeometry } from './progress-bar-geometry';
 const CHAPTER = 'zvp-chapter-marker';
 const AD = 'zvp-ad-progress';
 const TIME = 'zvp-time-marker';
-/** Icons that start closer together than this cover each other. */
+/** In pixels. Icons that are closer together than this would overlap. */
 const MIN_ICON_DISTANCE = 24;
 
 interface Marker {
@@ -14,10 +14,10 @@ interface Marker {
   icons: HTMLElement | null;
 }
 
-/** The parents of what stands on the bar and above it. */
+/** The parent elements of the markers on the bar, and of the icons above it. */
 interface MarkerLists {
   chapters: HTMLElement;
-  /** Null where such markers aren't shown. */
+  /** For all markers that aren't chapters. Null if the player doesn't show them. */
   ads: HTMLElement | null;
   icons: HTMLElement;
 }
@@ -28,7 +28,7 @@ export class Markers {
 
   constructor(private readonly lists: MarkerLists) {}
 
-  /** A range that is known stays as it is; one that can't be seen any more goes. */
+  /** Adds markers for new ranges, and removes those of ranges that have become invisible. */
   add(ranges: readonly CueRange[]): void {
     for (const range of ranges) {
       if (!range.visible) this.removeRange(range);
@@ -83,7 +83,7 @@ export class Markers {
     return this.lists.icons.appendChild(group);
   }
 
-  /** Another range may have the same id by now. */
+  /** Does nothing if another range has the same id by now. */
   private removeRange(range: CueRange): void {
     const marker = this.markers.get(range.id);
     if (marker?.range !== range) return;
@@ -93,20 +93,20 @@ export class Markers {
   }
 }
 
-/** What the progress bar reads from the element under the pointer. */
+/** Sets the attributes that the progress bar reads from the marker under the pointer. */
 function setMarkerData(element: HTMLElement, { start, tooltip }: CueRange): void {
   element.setAttribute('data-position', String(start / 1000));
   if (tooltip) element.setAttribute('data-tooltip', String(tooltip));
 }
 
-/** In pixels. */
+/** In pixels; infinite for markers that are as long as their range. */
 function getCueRangeMarkerWidth({ style }: CueRange, bigMode: boolean): number {
   if (style === CHAPTER) return bigMode ? 8 : 5;
   if (style === TIME) return Number.POSITIVE_INFINITY;
   return style === AD ? 6 : 0;
 }
 
-/** Where the marker begins and ends, as fractions. Only a marker without a width of its own is as long as its range. */
+/** Returns where the marker begins and ends, as fractions. With an infinite `width`, it is as long as its range. */
 function getMarkerEnds(cueRange: CueRange, range: SeekRange, width: number): [from: number, to: number] {
   const start = range.getFractionInRange(cueRange.start / 1000, 0);
   if (cueRange.style === CHAPTER) return [start - width / 2, start + width / 2];

@@ -7,7 +7,7 @@ const CLASSES: readonly [minutes: number, name: string][] = [
   [1, 'zvp-1m-progress'],
 ];
 
-/** A line for each minute in the visible part of the zoomed bar. */
+/** Draws a line for each minute in the visible part of the zoomed bar. */
 export function drawMinuteTicks(list: HTMLElement, geometry: ProgressBarGeometry): void {
   const minutes = geometry.range.getLength() / 60;
   const end = minutes * geometry.getFractionAt(geometry.visibleWidth);

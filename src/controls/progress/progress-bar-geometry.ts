@@ -1,29 +1,29 @@
 import { clamp } from '../../base/values/geometry';
 import { SeekRange } from '../../base/values/seek-range';
 
-/** Shorter videos are precise enough without a zoom. */
+/** The bar of a shorter video needs no zoom. */
 const MIN_ZOOM_SECONDS = 3600;
 const MAX_PULL = 40;
 const MAX_PULL_BIG = 60;
-/** Above a bar that can be pulled stand the times of its ends, or a hint. */
+/** Height of the texts above a bar that can be pulled up. */
 const SIGNS_HEIGHT = 20;
 
 /**
- * Where the times of the range lie on the bar. The viewer can pull the bar up: the higher, the closer it zooms in, up to
- * one second per pixel. All in pixels, except for fractions of the whole range.
+ * Converts between times and positions on the bar. The viewer can pull the bar up: the higher, the closer it zooms in,
+ * up to one second per pixel. Positions are in pixels, fractions refer to the whole range.
  */
 export class ProgressBarGeometry {
-  /** What can be sought. */
+  /** The part of the video in which the viewer can seek. */
   range = new SeekRange(0, 0);
   bigMode = false;
   visibleWidth = 0;
   /** How many times wider than the visible part the whole bar is. */
   zoomFactor = 1;
-  /** What of the whole bar is hidden on the left. */
+  /** How much of the whole bar is hidden to the left of the visible part. */
   zoomOffset = 0;
-  /** By how much the bar is higher than usual. */
+  /** How far the viewer has pulled the bar up. */
   pullHeight = 0;
-  /** From the bar's visible left edge; may lie beside the bar. */
+  /** The pointer's distance from the visible left edge. The pointer may be outside of the bar. */
   pointer = 0;
 
   get scaledWidth(): number {
@@ -66,17 +66,20 @@ export class ProgressBarGeometry {
     return this.bigMode ? MAX_PULL_BIG : MAX_PULL;
   }
 
-  /** The height as a share of what is possible. */
+  /** `pullHeight` as a share of the maximum. */
   get pulledShare(): number {
     return this.pullHeight / this.maxPull;
   }
 
-  /** How much higher than usual the previews of a drag stand. */
+  /** How far the previews of a drag must move up to make room for the bar. */
   get lift(): number {
     return this.canZoom() ? this.pullHeight + SIGNS_HEIGHT : 0;
   }
 
-  /** The fraction comes to lie at `x`, as far as the ends of the bar allow. */
+  /**
+   * Pulls the bar up to this height, and zooms it. `fraction` stays at the position `x`, as far as the bar's ends
+   * allow.
+   */
   pull(height: number, fraction: number, x: number): void {
     this.pullHeight = clamp(height, 0, this.maxPull);
     const secondsPerPixel = Math.max(this.range.getLength() / this.visibleWidth, 1);
@@ -88,13 +91,13 @@ export class ProgressBarGeometry {
     this.zoomOffset = clamp(offset, 0, this.maxOffset);
   }
 
-  /** Stretches an element that is as wide as the bar from one fraction to the other. Costs no layout. */
+  /** Stretches an element, which is as wide as the bar, from one fraction to the other. A transform costs no layout. */
   drawRange({ style }: HTMLElement, from: number, to: number): void {
     const { left, width } = this.getSpan(from, to);
     style.transform = `translateX(${left}px) scaleX(${this.visibleWidth ? width / this.visibleWidth : 0})`;
   }
 
-  /** The visible part of what lies between the fractions. */
+  /** Returns the visible part between the two fractions. */
   getSpan(from: number, to: number): { left: number; width: number } {
     const left = clamp(this.getPosition(from), 0, this.visibleWidth);
     return { left, width: Math.max(0, clamp(this.getPosition(to), 0, this.visibleWidth) - left) };

@@ -14,7 +14,7 @@ import { drawMinuteTicks, removeTicks } from './minute-ticks';
 import { ProgressBarGeometry } from './progress-bar-geometry';
 import { SeekGestures } from './seek-gestures';
 
-/** From this share of the possible height on there is room for a line for each minute. */
+/** A bar that is pulled up by more than this share of the maximum has a line for each minute. */
 const MINUTES_SHARE = 0.2;
 
 const div = (name: string, children?: UiTemplate[]): UiTemplate => ({ tag: 'div', class: name, children });
@@ -63,7 +63,7 @@ const makeTemplate = (): UiTemplate => ({
   ],
 });
 
-/** Shows how far playback has come. Whoever changes its geometry has it drawn anew. */
+/** Shows how far playback has come. After changing `geometry`, call `layoutProgressBar`. */
 export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: number] }> {
   // The control bar sets this, `width` and `bigMode`, then calls `layoutProgressBar`.
   /** Pixels from the player's left edge. */
@@ -88,7 +88,7 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
   );
   private readonly markers = this.createMarkers();
 
-  /** Of the visible bar, in pixels; 0 until the control bar has laid itself out. */
+  /** Width of the visible bar in pixels; 0 before the first layout of the control bar. */
   get width(): number {
     return this.geometry.visibleWidth;
   }
@@ -111,7 +111,6 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
     this.markers.add(application.players.presentingPlayer?.cueRanges.getCueRanges() ?? []);
     this.watchPlayer();
     this.applyVideoData(application.players.getVideoData(), true);
-    // They use the bar, which needs nothing of them.
     this.registerDisposable(new SeekGestures(this, host));
   }
 
@@ -184,7 +183,7 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
     else this.redrawProgress();
   }
 
-  /** After a change of the size, the range or the zoom. */
+  /** Redraws everything after a change of the size, the range or the zoom. */
   layoutProgressBar(): void {
     const { geometry } = this;
     const { pullHeight } = geometry;
@@ -202,12 +201,12 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
     this.redrawProgress();
   }
 
-  /** As the viewer reads it: in a live stream the distance from its head. */
+  /** Formats a time for the viewer. In a live stream, this is the distance from its head. */
   formatPosition(seconds: number): string {
     return formatTime(this.isLive ? seconds - this.range.end : seconds);
   }
 
-  /** Until the player reports its progress again. */
+  /** Moves the play head until the player reports its progress again. */
   showPlayed(fraction: number): void {
     this.playedFraction = fraction;
     this.redrawProgress();
@@ -232,7 +231,7 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
     this.describePosition();
   }
 
-  /** Ahead of the play head only. */
+  /** Highlights the part from the play head to the pointer, if the pointer is ahead of it. */
   private drawHover(): void {
     const { geometry, hoverProgress, playedFraction } = this;
     const { pointerFraction } = geometry;
@@ -240,7 +239,7 @@ export class ProgressBar extends PublishingUiElement<{ 'height-change': [lift: n
     setElementClass(hoverProgress, 'zvp-hover-progress-light', pointerFraction > playedFraction);
   }
 
-  /** For screen readers, which needn't hear of each frame. */
+  /** Updates the values for screen readers, but only when a full second has passed. */
   private describePosition(): void {
     const { range } = this;
     const time = range.getValueAtFraction(this.playedFraction);

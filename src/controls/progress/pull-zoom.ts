@@ -3,12 +3,14 @@ import { nowMs } from '../../base/page/page-clock';
 import { AnimationFrameTimer } from '../../base/timing/animation-frame-timer';
 import type { ProgressBar } from './progress-bar';
 
-/** The pointer moves up by this much before it pulls. */
+/** The pointer must move up by so many pixels before it pulls the bar up. */
 const DEAD_ZONE = 10;
 const SCROLL_PIXELS_PER_MS = 0.3;
 const COLLAPSE_MS = 200;
 
-/** Whoever drags the play head of a long video upwards pulls the bar up with it. At its ends the zoomed bar scrolls. */
+/**
+ * Dragging the play head of a long video upwards pulls the bar up and zooms it in. At its ends the zoomed bar scrolls.
+ */
 export class PullZoom extends Disposable {
   private startY = 0;
   private scrollDirection = 0;
@@ -19,7 +21,7 @@ export class PullZoom extends Disposable {
     }),
   );
 
-  /** `onScroll` hears that another time has come under the pointer. */
+  /** `onScroll` is called when scrolling has changed the time under the pointer. */
   constructor(
     private readonly bar: ProgressBar,
     private readonly onScroll: () => void,
@@ -68,7 +70,7 @@ export class PullZoom extends Disposable {
     });
   }
 
-  /** The play head glides from the pointer to where it is without the zoom. */
+  /** Lets the bar shrink back to its normal height, while the play head glides from the pointer to its place. */
   private collapse(): void {
     const { geometry } = this.bar;
     const startHeight = geometry.pullHeight;
@@ -81,7 +83,7 @@ export class PullZoom extends Disposable {
     });
   }
 
-  /** Runs the step in each frame for as long as it answers true. */
+  /** Runs `step` in each frame until it returns false. */
   private animate(step: (elapsed: number) => boolean): void {
     const startTime = nowMs();
     this.runStep = () => step(nowMs() - startTime);

@@ -10,22 +10,22 @@ import type { ControlsHost } from '../controls-host';
 import type { ProgressBar } from './progress-bar';
 import { PullZoom } from './pull-zoom';
 
-/** Seconds by key code. The arrows to the left and right work in the whole player. */
+/** Seconds to seek by, for page up, page down, up and down. The other two arrow keys work in the whole player. */
 const KEY_STEPS: Readonly<Record<number, number>> = { 33: 60, 34: -60, 38: 5, 40: -5 };
 const KEY_TARGETS: Readonly<Record<number, number>> = { 35: Number.POSITIVE_INFINITY, 36: 0 };
 
-/** From this share of the possible height on the bar counts as pulled. */
+/** The bar counts as pulled up from this share of the maximum on. */
 const PULLING_SHARE = 0.1;
 
-/** Seeks in the progress bar by pointer, finger and keys, and tells which time lies under the pointer. */
+/** Seeks in the progress bar by pointer, finger and keys, and shows the time under the pointer. */
 export class SeekGestures extends Disposable {
   private readonly slider = this.bar.namedElements['zvp-progress-bar'];
   private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.host.api));
   private readonly zoom = this.registerDisposable(new PullZoom(this.bar, () => this.seekToPointer()));
-  /** Only while the player can seek. */
+  /** Null while the player can't seek. */
   private tracker: DragTracker | null = null;
   private keyListener: DomListenerRecord | undefined;
-  /** Page coordinate of the bar's left edge. Measured once per visit of the pointer, not at each of its moves. */
+  /** Page coordinate of the bar's left edge. Measured once each time the pointer enters, not at each of its moves. */
   private barX = Number.NaN;
   private isDragging = false;
   private resumesAfterDrag = false;
@@ -37,7 +37,7 @@ export class SeekGestures extends Disposable {
     super();
     const { playerEvents } = this;
     playerEvents.listen('presentingplayerstatechange', ({ state }) => {
-      // A drag ends with what the player can't seek in any more.
+      // Ends a drag for which the player no longer waits, as after a change of the video.
       if (this.isDragging && !this.isSeekPending(state)) this.tracker?.cancel();
       this.followPlayer();
     });
@@ -52,7 +52,7 @@ export class SeekGestures extends Disposable {
     if (hasNewVideo) this.host.tooltip.hideSeekTooltip();
   }
 
-  /** The player waits for the end of the drag. A second screen never tells. */
+  /** Whether the player waits for the end of the drag. Always true for a second screen, which doesn't report it. */
   private isSeekPending(state: PlayerState): boolean {
     return this.host.api.getPresentingPlayerType() === PlayerTypes.Remote || state.hasStateFlag(StateFlag.SeekPending);
   }
@@ -81,7 +81,7 @@ export class SeekGestures extends Disposable {
   private disable(): void {
     const { bar, slider, tracker, keyListener } = this;
     bar.element.setAttribute('aria-disabled', 'true');
-    // Whoever has the focus there keeps it.
+    // Takes the slider out of the Tab order, but lets it keep the focus if it has it.
     slider.tabIndex = -1;
     if (keyListener) bar.unlisten(keyListener);
     tracker?.cancel();
@@ -89,7 +89,7 @@ export class SeekGestures extends Disposable {
     this.tracker = null;
   }
 
-  /** The bar may lie elsewhere now. */
+  /** Makes the next event measure the bar's place again. */
   private forgetPlace(): void {
     this.barX = Number.NaN;
   }
@@ -116,7 +116,7 @@ export class SeekGestures extends Disposable {
     this.bar.setHovered(false);
   }
 
-  /** Of the place under the pointer, which changes also while a zoomed bar scrolls under it. */
+  /** Shows the time under the pointer. It also changes while a zoomed bar scrolls under a resting pointer. */
   private showTime(markerText?: string | null): void {
     const { bar } = this;
     const { lift, pointerTime, pointerX } = bar.geometry;
@@ -148,7 +148,7 @@ export class SeekGestures extends Disposable {
     this.seekToPointer();
   }
 
-  /** Shows the target only; the picture follows when the viewer lets go. */
+  /** Shows the target time. The video itself seeks when the viewer lets go. */
   private seekToPointer(): void {
     const { pointerFraction, pointerTime } = this.bar.geometry;
     this.host.api.seekTo(pointerTime, false);

@@ -6,7 +6,7 @@ import { placeStoryboardFrame } from './storyboard-frame';
 /** The pointer rests on a frame for this long before sharper pictures are fetched. */
 const PREFETCH_DELAY_MS = 250;
 
-/** The picture of the moment under the pointer. */
+/** The small picture above the progress bar, of the time under the pointer. */
 export class SeekPreview extends Disposable {
   private storyboard: Storyboard | null = null;
   private subscription = 0;
@@ -31,7 +31,7 @@ export class SeekPreview extends Disposable {
     this.prefetchTimer.stop();
   }
 
-  /** Fits the frame into a square of this side. Answers whether there is a picture of that time. */
+  /** Draws the picture of this time, fitted into a square with this side. Returns false if there is none. */
   showTime(seconds: number, side: number): boolean {
     const level = this.storyboard?.levels[this.storyboard.getStoryboardLevelForWidth(side)];
     const frame = level?.getFrameIndexForTime(seconds) ?? -1;
@@ -53,7 +53,7 @@ export class SeekPreview extends Disposable {
     this.storyboard?.prefetchStoryboardSheets(this.shownFrame, this.side);
   }
 
-  /** A sharper picture takes the place of a coarse one. */
+  /** Redraws the current picture, of which a sharper version may have been loaded. */
   private onSheetLoaded(firstFrame: number, lastFrame: number): void {
     if (this.shownFrame >= firstFrame && this.shownFrame <= lastFrame) this.draw();
   }

@@ -1,12 +1,12 @@
 import { toBackgroundImage } from '../../ui/background-image';
 import type { StoryboardFrame } from '../../videodata/storyboard-level';
 
-/** Frames up to this height have a neighbour's line in their last row. */
+/** In frames up to this height, the last row of pixels shows a part of the frame below. */
 const SMALL_FRAME_HEIGHT = 45;
 
 /**
- * Makes the element show one frame of a sheet, as large as the box allows. Answers the element's size; `centered` fills
- * the rest of the box with margins instead.
+ * Makes the element show one frame of a sheet, as large as the box allows. Returns the element's size. With `centered`,
+ * margins fill the rest of the box.
  */
 export function placeStoryboardFrame(
   element: HTMLElement,

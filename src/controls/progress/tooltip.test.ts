@@ -24,7 +24,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** The text that can be read. */
+/** Returns the visible text, or null. */
 function getShown(): string | null {
   vi.advanceTimersByTime(150);
   return tooltip.visible ? tooltip.element.textContent : null;
@@ -95,7 +95,7 @@ test('a long word breaks', () => {
   expect(tooltip.element.scrollWidth).toBe(tooltip.element.clientWidth);
 });
 
-test('while it is not allowed it follows unseen', () => {
+test('while tooltips are not allowed, the tooltip follows the pointer invisibly', () => {
   tooltip.attachTooltip(button);
   tooltip.setTooltipsAllowed(false);
   move('mouseover');

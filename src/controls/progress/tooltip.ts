@@ -19,33 +19,33 @@ enum Mode {
 
 const STATUS_MS = 5000;
 const FADE_MS = 100;
-/** All at the usual size of the controls. */
+/** In pixels. Multiplied by `tooltipScale` for large controls. */
 const PREVIEW_WIDTH = 160;
 const PREVIEW_HEIGHT = 90;
 const MAX_TEXT_WIDTH = 300;
 const TITLE_HEIGHT = 56;
-/** Of a picture with texts beside it. In a narrower player the texts stand alone. */
+/** Width of a picture with texts beside it. Narrower players show only the texts. */
 const CARD_WIDTH = 312;
 
-/** What lies under the pointer on the progress bar. */
+/** The place under the pointer on the progress bar. */
 interface SeekPlace {
   seconds: number;
-  /** The same time as the viewer reads it. */
+  /** `seconds` as a text for the viewer. */
   time: string;
-  /** Of a marker that lies there. */
+  /** The text of a marker at this place. */
   markerText?: string | null;
-  /** Pixels from the left edge of the bar, which the tooltip doesn't leave. */
+  /** Pixels from the bar's left edge. The tooltip stays within the bar's width. */
   x: number;
-  /** Where in the player that edge is. */
+  /** Pixels from the player's left edge to the bar's. */
   barLeft: number;
-  /** How much higher than usual the tooltip stands. */
+  /** Pixels by which the tooltip moves up, to make room for a higher bar. */
   lift: number;
 }
 
 /**
- * The one tooltip of the controls. It takes the place of the browser's: the element's title goes while it is shown. A
- * control may ask for more than its title with the attributes "data-tooltip-image", "data-tooltip-opaque", and
- * "data-tooltip-text" with "data-preview" and "data-duration".
+ * The tooltip that all controls share. While it is shown, the element's `title` is removed, so that the browser doesn't
+ * show its own. A control can show more than its title with the attributes "data-tooltip-image", "data-tooltip-opaque",
+ * and "data-tooltip-text" with "data-preview" and "data-duration".
  */
 export class Tooltip extends PlayerElement {
   /** 1.5 for large controls. */
@@ -60,16 +60,16 @@ export class Tooltip extends PlayerElement {
 
   private mode = Mode.None;
   private allowed = true;
-  /** What the tooltip is about. */
+  /** The element that the tooltip describes. */
   private target: HTMLElement | null = null;
   /** The target's title, or the text that was given in its place. */
   private title = '';
   private hasOwnText = false;
-  /** The title was the target's only name for screen readers. */
+  /** True if the title was the target's only name for screen readers. Then `aria-label` replaces it. */
   private namesTarget = false;
 
   private placeSeekTooltip = () => {};
-  /** What the width depends on. */
+  /** The picture's width and the text's length at the last measurement. */
   private measuredShape = '';
   private measuredWidth = 0;
   private measuredTop = 0;
@@ -99,13 +99,15 @@ export class Tooltip extends PlayerElement {
     });
   }
 
-  /** Shows the element's title while the pointer or the keyboard's focus is on it. Answers how to end that. */
+  /**
+   * Shows the element's title while the pointer or the keyboard's focus is on it. Returns a function that ends this.
+   */
   attachTooltip(element: HTMLElement): () => void {
     const { isMobile, experiments } = getPlayerConfig(this.api);
     if (isMobile) return () => {};
     const leave = (event: MouseEvent | FocusEvent) => this.leave(element, event);
     const records = [
-      // A tap raises this event, too; what it changed would keep some browsers from the click.
+      // A tap fires this event, too. If the page changes then, some browsers don't fire the click.
       this.listenOn(element, 'mouseover', () => !this.host.isTouchMode() && this.enter(element)),
       this.listenOn(element, 'mouseout', leave),
     ];
@@ -121,20 +123,22 @@ export class Tooltip extends PlayerElement {
     };
   }
 
-  /** A message for some seconds; without text the element's title. The viewer's own pointer goes first. */
+  /**
+   * Shows a message for some seconds, by default the element's title. Does nothing while the pointer shows a tooltip.
+   */
   showTooltipStatus(element: HTMLElement, text?: string): void {
     this.hideStatus();
     if (this.mode === Mode.None) this.open(element, Mode.Status, text);
   }
 
-  /** To be called after a change of the element's title. */
+  /** Must be called after changing the title of an element that has a tooltip. */
   refreshTooltipTitle(): void {
     if (!this.target?.hasAttribute('title') || this.hasOwnText) return;
     this.takeTitle(this.target);
     if (this.allowed) this.render();
   }
 
-  /** While it isn't allowed, the tooltip follows the pointer unseen. */
+  /** While tooltips aren't allowed, the tooltip is invisible, but keeps following the pointer. */
   setTooltipsAllowed(allowed: boolean): void {
     this.allowed = allowed;
     if (this.mode === Mode.None) return;
@@ -188,7 +192,7 @@ export class Tooltip extends PlayerElement {
     if (this.allowed) this.placeSeekTooltip();
   }
 
-  /** Measures only what has another shape than before: the pointer moves with each frame. */
+  /** Measures the tooltip only if its shape has changed, because this runs at each move of the pointer. */
   private centerAt({ x, barLeft, lift }: SeekPlace, shape: string): void {
     const { element } = this;
     if (shape !== this.measuredShape) {
@@ -201,7 +205,7 @@ export class Tooltip extends PlayerElement {
     this.setTopBarCovered(this.measuredTop - lift < TITLE_HEIGHT * this.tooltipScale);
   }
 
-  /** In a low player the title makes room for pictures from below. */
+  /** Hides the title in a low player, where a tooltip with a picture would cover it. */
   private setTopBarCovered(covered: boolean): void {
     setElementClass(this.api.getRootNode(), 'zvp-top-bar-covered', covered);
   }
@@ -294,7 +298,10 @@ export class Tooltip extends PlayerElement {
   }
 }
 
-/** A click or the window's return focuses a control as well. Old browsers can't tell. */
+/**
+ * Whether the focus came from the keyboard, not from a click or the window's return. Old browsers can't say: always
+ * true.
+ */
 function isFocusVisible(element: Element): boolean {
   try {
     return element.matches(':focus-visible');

@@ -14,7 +14,7 @@ const SAMPLE_MS = 3000;
 
 type CaptionSettings = Readonly<Record<string, unknown>>;
 
-/** How captions look. A sample shows each change, also while nobody speaks. */
+/** Lets the viewer change the look of captions. After each change, a sample caption is shown for a moment. */
 export class SubtitleOptionsPanel extends MenuListPanel {
   private readonly rows: readonly SubtitleOptionItem[];
   private readonly sampleOffTimer = this.registerDisposable(
@@ -32,7 +32,7 @@ export class SubtitleOptionsPanel extends MenuListPanel {
     reset.listen('click', () => this.change(() => api.resetSubtitlesUserSettings()));
     for (const item of [...this.rows, reset]) this.appendMenuItem(this.registerDisposable(item));
 
-    // Keys change the look, too.
+    // Keyboard shortcuts change these settings, too.
     const playerEvents = this.registerDisposable(new PlayerListeners(api));
     playerEvents.listen('captionssettingschanged', () => this.applySubtitleSettings());
     menu.subscribe('show', (shown) => {
@@ -58,7 +58,7 @@ export class SubtitleOptionsPanel extends MenuListPanel {
   }
 }
 
-/** One property of the look, with its values, and whether the video may have its own way. */
+/** One property, such as the font, with its values. A second panel sets whether the video may override the choice. */
 class SubtitleOptionItem extends SettingsMenuItem {
   private readonly allowItem = this.makeOverrideOption('ZVP_ON', false);
   private readonly overrideItem = this.makeOverrideOption('ZVP_OFF', true);

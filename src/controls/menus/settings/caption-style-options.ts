@@ -4,7 +4,7 @@ import { getLocalizedMessage } from '../../../player/view/messages';
 export type CaptionStyleValue = readonly [value: number | string, label: string];
 
 export interface CaptionStyleOption {
-  /** As the captions module calls the setting. */
+  /** The setting's name in the captions module. */
   readonly name: string;
   readonly labelKey: string;
   readonly values: readonly CaptionStyleValue[];
@@ -29,7 +29,7 @@ const captionOpacityOptions: readonly CaptionStyleValue[] = [
   [1, '100%'],
 ];
 
-/** What the viewer may change about the look of captions, in the order of the menu. */
+/** The settings for the look of captions, in the order of the menu. */
 export const captionStyleOptions: readonly CaptionStyleOption[] = [
   {
     name: 'fontFamily',
@@ -73,7 +73,7 @@ export const captionStyleOptions: readonly CaptionStyleOption[] = [
       [3, 'ZVP_EDGE_STYLE_OUTLINE'],
     ],
   },
-  // Text that nobody sees is no choice.
+  // Without 0 %, because the text would be invisible.
   { name: 'textOpacity', labelKey: 'ZVP_FONT_OPACITY', values: captionOpacityOptions.slice(1) },
 ];
 

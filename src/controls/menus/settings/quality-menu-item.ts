@@ -16,20 +16,20 @@ import { MenuItem, makeMenuItemTemplate } from '../../../ui/menu-item';
 import { UiComponent, type UiTemplate, type UiValue } from '../../../ui/ui-component';
 import { isOwnVideoPresented, SettingsMenuItem } from './settings-menu-item';
 
-/** Not a quality: leads to help for who misses one. */
+/** The key of a row that isn't a quality, but a link to help about missing qualities. */
 const MISSING = 'missing-qualities';
 
 const highestMarks: Readonly<Record<string, string>> = { highres: '8K', hd2880: '5K', hd2160: '4K' };
 
-/** What marks a sharp picture; empty for others. */
+/** Returns a mark such as "HD" for a high quality, or ''. */
 export function getQualityMark(quality: string): string {
   return highestMarks[quality] ?? (quality.startsWith('hd') ? 'HD' : '');
 }
 
-/** 0 for an automatic or unknown quality. */
+/** In pixels; 0 for an automatic or unknown quality. */
 const getHeight = (quality: string) => (isQualityName(quality) ? qualityHeights[quality] : 0);
 
-/** Says that the device decodes this quality without effort. */
+/** Marks a quality whose decoding the device accelerates. */
 const makeAcceleratedBadge = (): UiTemplate => ({
   tag: 'div',
   class: 'zvp-menuitem-badge-container',
@@ -43,8 +43,8 @@ const makeAcceleratedBadge = (): UiTemplate => ({
 });
 
 /**
- * Lists what the video offers. Whatever the viewer clicks, the page's preset quality is chosen: what the page measures
- * would mean nothing at another one.
+ * Lists the video's qualities. If the page presets one, any click chooses that: the page's measurements would mean
+ * nothing at another quality.
  */
 export class QualityMenuItem extends SettingsMenuItem {
   private qualities: Readonly<Record<string, VideoInfo>> = {};
@@ -72,7 +72,7 @@ export class QualityMenuItem extends SettingsMenuItem {
     this.enable(keys.length > 0);
   }
 
-  /** The preset quality counts as chosen, as far as the video has it. */
+  /** Marks the preset quality as the current one, if the video has it. */
   private showSelectedQuality(): void {
     const preset = getPresetQuality();
     this.setSelectedOption(preset && this.getOption(preset) ? preset : getRequestedQualityName(this.api));
@@ -94,7 +94,7 @@ export class QualityMenuItem extends SettingsMenuItem {
     if (key === MISSING) return;
     super.onOptionSelected(key);
     this.api.setPlaybackQuality(key);
-    // It may be playing already, so that nobody tells of a change.
+    // If this quality is already playing, no event reports a change.
     this.showSelectedQuality();
     this.settingsMenu.close();
   }

@@ -8,10 +8,10 @@ import type { ControlsHost } from '../../controls-host';
 import { getQualityMark } from './quality-menu-item';
 import { isOwnVideoPresented } from './settings-menu-item';
 
-/** By the mode of the module that draws the picture. */
+/** Class of the badge, by the 3D mode of the WebGL module. */
 const badgesOf3dModes: Readonly<Record<string, string>> = { 1: 'zvp-3d-badge-grey', 2: 'zvp-3d-badge' };
 
-/** Opens the settings menu. A badge tells that the picture is sharper than usual. */
+/** Opens the settings menu. A badge marks a picture in high quality or 3D. */
 export class SettingsButton extends ControlButton {
   private badge = '';
 
@@ -25,7 +25,7 @@ export class SettingsButton extends ControlButton {
           'aria-haspopup': 'true',
           'aria-owns': host.menus.ids.settings,
           title: getLocalizedMessage('ZVP_SETTINGS'),
-          // The badge's letters would take the title's place as its name.
+          // Without a label, screen readers would read the badge's letters in place of the title.
           'aria-label': getLocalizedMessage('ZVP_SETTINGS'),
         },
         children: [makeSettingsIcon()],
@@ -41,7 +41,7 @@ export class SettingsButton extends ControlButton {
     this.updateQualityBadge();
   }
 
-  /** The menu goes with it. */
+  /** Also closes the menu if the button is hidden. */
   override setComponentVisible(isWanted: boolean): void {
     super.setComponentVisible(isWanted);
     if (!this.visible) this.host.menus.current?.settings.close();
@@ -54,7 +54,7 @@ export class SettingsButton extends ControlButton {
     });
   }
 
-  /** Which languages there are may be known only to the loaded module. */
+  /** Loads the captions module if the languages aren't known yet, because only the module may know them. */
   private loadMissingCaptions(): void {
     const { api } = this;
     if (!getModuleManager(api).captions.areAvailable()) return;

@@ -8,13 +8,13 @@ import type { UiValue } from '../../../ui/ui-component';
 import { SubmenuItem } from '../menu-items';
 import { MenuListPanel } from '../menu-list-panel';
 
-/** Ads and second screens play as they like. */
+/** False during an ad and on a second screen, which these settings don't change. */
 export function isOwnVideoPresented(api: PlayerModuleApi): boolean {
   const type = api.getPresentingPlayerType();
   return type !== PlayerTypes.Ad && type !== PlayerTypes.Remote;
 }
 
-/** A choice among others in its panel. The label is bound. */
+/** Creates a row for one choice in a panel. `setMenuLabel` sets its text. */
 export function makeOptionItem(): MenuItem {
   return new MenuItem(
     {
@@ -45,7 +45,7 @@ export class SettingsMenuItem extends SubmenuItem {
     super(priority);
     this.submenuPanel = this.registerDisposable(new MenuListPanel({ title: label, options }));
     this.setMenuLabel(label);
-    // Languages have names of their own.
+    // The choice may be the name of a language that is written from right to left.
     this.namedElements['zvp-menuitem-content'].dir = 'auto';
     this.listen('click', this.open);
   }
@@ -54,19 +54,19 @@ export class SettingsMenuItem extends SubmenuItem {
     this.settingsMenu.pushPanel(this.submenuPanel);
   }
 
-  /** Puts the row into the menu, or takes it away. */
+  /** Adds the row to the menu, or removes it. */
   enable(enabled: boolean): void {
     if (enabled) this.settingsMenu.addSettingsItem(this);
     else this.settingsMenu.removeSettingsItem(this, this.submenuPanel);
   }
 
-  /** Behind the label; 0 isn't told. */
+  /** Shows the number of choices behind the label, unless it is 0. */
   protected showCount(count: number): void {
     const text = count ? ` (${count})` : '';
     this.setMenuLabel([this.label, { tag: 'span', class: 'zvp-menuitem-label-count', text }]);
   }
 
-  /** Rows that are there already stay the same, so that nothing moves under the pointer. */
+  /** Sets the choices. Rows that exist already are kept, so that nothing moves under the pointer. */
   setSubmenuOptions(keys: readonly string[]): void {
     const previous = this.optionItems;
     this.optionItems = new Map(keys.map((key) => [key, previous.get(key) ?? this.createOption(key)]));
@@ -87,14 +87,14 @@ export class SettingsMenuItem extends SubmenuItem {
   private createOption(key: string): MenuItem {
     const item = this.makeOption(key);
     item.listen('click', () => {
-      // The app's makers follow clicks in the page's console.
+      // The app's developers look for this line in the console.
       console.log('Settings:', this.label, key);
       this.handleOptionClick(key);
     });
     return item;
   }
 
-  /** For options that don't look like a choice. */
+  /** Subclasses override this for options that aren't choices. */
   protected makeOption(_key: string): MenuItem {
     return makeOptionItem();
   }
@@ -103,7 +103,7 @@ export class SettingsMenuItem extends SubmenuItem {
     return this.optionItems.get(key);
   }
 
-  /** Marks the current choice. What isn't among the options changes nothing. */
+  /** Marks the current choice. Does nothing if the key isn't among the options. */
   setSelectedOption(key: string): void {
     const option = this.getOption(key);
     if (!option) return;
@@ -113,7 +113,7 @@ export class SettingsMenuItem extends SubmenuItem {
     this.setContent(this.getOptionLabel(key));
   }
 
-  /** What an option is called in its panel, or beside the row's own label. */
+  /** Returns an option's text, either for its panel or for the place beside the row's own label. */
   protected getOptionLabel(key: string, _isInPanel = false): UiValue {
     return key;
   }

@@ -88,7 +88,7 @@ test('the open menu follows changes by key and host', () => {
   expect([getChecked(), getRows()]).toEqual([['Normal'], rows]);
 });
 
-test('a row that comes late moves none of the open menu, and has its place the next time', () => {
+test('a row that is added late moves no other row of the open menu, and is in its proper place the next time', () => {
   menu.showAnchored(button);
   const [, ...others] = getTexts();
   menu.addSettingsItem(new MenuItem(makeMenuItemTemplate(), 0, 'Late'));
@@ -136,7 +136,7 @@ test('captions and their look reach the module as chosen, and the sample ends wi
   menu.showAnchored(button);
   choose('Subtitles/CC');
   expect(getTexts()).toEqual(['Off', 'English', 'Deutsch', 'Auto-translate']);
-  // There is nothing to translate yet.
+  // The first click does nothing, because there is no track to translate yet.
   choose('Auto-translate', 'English', 'Subtitles/CC', 'Auto-translate', 'French');
   const french = { ...english, translationLanguage: { languageCode: 'fr', languageName: 'French' } };
   expect(given.splice(0)).toEqual([{ track: english }, { track: french }]);

@@ -14,7 +14,7 @@ import { SpeedMenuItem } from './speed-menu-item';
 import { SubtitlesMenuItem } from './subtitles-menu-item';
 import { AnnotationsToggleItem, AutoplayToggleItem, VisualizerToggleItem } from './toggle-items';
 
-/** What the viewer can choose about the playback. Each row comes and goes by itself, as the video allows. */
+/** The menu with the settings of playback. Each row adds and removes itself, as the video allows. */
 export class SettingsMenu extends PanelMenu implements SettingsMenuApi {
   readonly rootPanel = this.registerDisposable(new MenuListPanel());
   private settingsButton: SettingsButton | null = null;
@@ -29,7 +29,7 @@ export class SettingsMenu extends PanelMenu implements SettingsMenuApi {
     this.subscribe('show', (shown) => setElementClass(root, 'zvp-settings-shown', shown));
   }
 
-  /** The button is told whether there is anything to show. */
+  /** The button is hidden while the menu has no rows. */
   attachSettingsButton(button: SettingsButton): void {
     this.settingsButton = button;
   }
@@ -40,7 +40,7 @@ export class SettingsMenu extends PanelMenu implements SettingsMenuApi {
     if (this.rootPanel.items.length) super.showAnchored(anchor);
   }
 
-  /** Nobody needs the rows before somebody opens the menu or adds one. */
+  /** Creates the rows, the first time that the menu opens or another module adds a row. */
   createSettingsItems(): void {
     if (this.itemsCreated) return;
     this.itemsCreated = true;
@@ -64,7 +64,10 @@ export class SettingsMenu extends PanelMenu implements SettingsMenuApi {
     this.updateButton();
   }
 
-  /** The open menu stands on its lower edge: so nothing moves under the pointer. The next time the row has its own place. */
+  /**
+   * Adds a row to the open menu. The menu grows at the top, so that nothing moves under the pointer. When the menu
+   * opens again, the row is in its proper place.
+   */
   private addOnTop(item: MenuItem): void {
     const list = this.rootPanel.content.element;
     const heightBelow = list.scrollHeight - list.scrollTop;
@@ -77,7 +80,7 @@ export class SettingsMenu extends PanelMenu implements SettingsMenuApi {
     const { items } = this.rootPanel;
     if (this.isDisposed() || !items.includes(item)) return;
     if (panel) this.leavePanel(panel);
-    // While the last row is still there, its focus can return to the button.
+    // The menu closes before its last row is removed, so that the row's focus can return to the button.
     if (items.length === 1) this.hide();
     this.rootPanel.removeMenuItem(item);
     this.updateButton();

@@ -10,7 +10,7 @@ import { SubtitleOptionsPanel } from './caption-options-panel';
 import type { SettingsMenu } from './settings-menu';
 import { SettingsMenuItem } from './settings-menu-item';
 
-/** As the captions module tells it; an empty one stands for no captions. */
+/** A track as the captions module reports it. An empty record means that captions are off. */
 interface TrackRecord {
   readonly displayName?: string;
   readonly translationLanguage?: LanguageRecord;
@@ -34,11 +34,13 @@ const optionLabels: Readonly<Record<string, string>> = {
 
 const getTrackOptionKey = ({ displayName }: TrackRecord) => displayName || OFF;
 
-/** Chooses among the tracks that the captions module knows. Its panel leads to translations and to the look of captions. */
+/**
+ * Lists the tracks that the captions module knows. The panel also leads to translations and to the look of captions.
+ */
 export class SubtitlesMenuItem extends SettingsMenuItem {
   private tracksByKey = new Map<string, TrackRecord>();
   private readonly translations: AutoTranslateMenuItem;
-  /** There once the viewer has asked for it. */
+  /** Created when the viewer opens it for the first time. */
   private optionsPanel: SubtitleOptionsPanel | null = null;
 
   constructor(
@@ -55,21 +57,22 @@ export class SubtitlesMenuItem extends SettingsMenuItem {
     for (const event of ['videodatachange', 'onApiChange', 'onCaptionsTrackListChanged', 'captionschanged'] as const) {
       this.playerEvents.listen(event, () => this.refreshSubtitleOptions());
     }
-    // Who closes the menu doesn't wait for the tracks any more.
+    // Closing the menu also ends the wait for the captions module.
     menu.subscribe('show', (shown) => shown || this.element.removeAttribute('aria-busy'));
     this.refreshSubtitleOptions();
   }
 
   private refreshSubtitleOptions(): void {
     const { api } = this;
-    // Their module may still be on its way: a row that came with it would move the others under the pointer.
+    // The row is added even before the captions module is loaded. If it came later, it would move other rows under the
+    // pointer.
     const hasCaptions = getModuleManager(api).captions.areAvailable();
     const mayContribute = Boolean(api.getVideoData()?.canContributeCaptions);
     if (hasCaptions || mayContribute) this.listTracks(mayContribute);
     this.enable(hasCaptions || mayContribute);
   }
 
-  /** Only the module knows the tracks: until it has come, the row stays pressed. */
+  /** Opens the panel once the captions module is loaded, which knows the tracks. Until then the row looks pressed. */
   override open(): void {
     const { captions, slots } = getModuleManager(this.api);
     if (slots.captions || !captions.areAvailable()) {
@@ -97,18 +100,18 @@ export class SubtitlesMenuItem extends SettingsMenuItem {
     if (mayContribute) keys.unshift(CONTRIBUTE);
     if (hasTranslations) keys.push(TRANSLATE);
     const currentKey = getTrackOptionKey(current);
-    // A translation isn't in the module's list.
+    // A translated track isn't in the module's list, so it is added here.
     if (!this.tracksByKey.has(currentKey)) keys.push(currentKey);
     this.tracksByKey.set(currentKey, current);
 
     this.setSubmenuOptions(keys);
     this.setSelectedOption(currentKey);
-    // Which ones they are is known when their module is there.
+    // Before the module is loaded, it is unknown which track is on, so the row says only "On".
     const { captions, slots } = getModuleManager(api);
     if (!slots.captions && captions.areOn()) this.setContent(getLocalizedMessage('ZVP_ON'));
     this.showCount(tracks.length);
     this.getOption(TRANSLATE)?.element.setAttribute('aria-disabled', String(currentKey === OFF));
-    // Only the module knows how captions look.
+    // The look of captions can be changed only once the module is loaded.
     submenuPanel.namedElements['zvp-panel-options'].style.display = slots.captions ? '' : 'none';
   }
 
@@ -155,7 +158,7 @@ export class SubtitlesMenuItem extends SettingsMenuItem {
   }
 }
 
-/** The languages into which the current track can be translated. It leads there, but is no row itself. */
+/** The panel with the languages into which the current track can be translated. This item is never a row itself. */
 class AutoTranslateMenuItem extends SettingsMenuItem {
   languages: readonly LanguageRecord[] = [];
 
@@ -167,7 +170,7 @@ class AutoTranslateMenuItem extends SettingsMenuItem {
     super(getLocalizedMessage('ZVP_AUTO_TRANSLATE'), 0, api, settingsMenu);
   }
 
-  /** There are many, and few viewers look for them. */
+  /** Creates the list only now, because it is long and few viewers open it. */
   override open(): void {
     this.setSubmenuOptions(this.languages.map(({ languageCode }) => languageCode));
     super.open();

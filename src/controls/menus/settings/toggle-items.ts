@@ -15,7 +15,7 @@ type ToggleEvent =
   | 'videodatachange'
   | 'videoplayerreset';
 
-/** A switch in the settings menu, which is there only while it has something to switch. */
+/** A switch in the settings menu. The row is in the menu only while there is something to switch. */
 abstract class SettingsToggleItem extends ToggleMenuItem {
   constructor(
     protected readonly api: PlayerModuleApi,

@@ -16,7 +16,7 @@ import { OfflineSlate } from './offline-slate';
 const REQUEST_INTERVAL_MS = 15_000;
 const REQUEST_TIMEOUT_MS = 10_000;
 
-/** Gives each live video its slate. While one is shown, asks the service again and again whether the stream runs. */
+/** Creates a slate for each live video. While it is shown, asks the service again and again whether the stream runs. */
 export class OfflineSlateOwner extends Disposable {
   private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.api));
   private readonly requestTimer = this.registerDisposable(new OneShotTimer(this.requestStatus, 0, this));
@@ -64,13 +64,13 @@ export class OfflineSlateOwner extends Disposable {
     if (wasShown) this.api.application.events.raiseInternalEvent('offlineslatestatechange', false);
   }
 
-  /** The next one is due at the announced start, if that comes before its turn. */
+  /** Plans the next request: after the usual interval, or at the announced start if that is earlier. */
   private planRequest(): void {
     const msToStart = 1000 * (this.slate?.getScheduledStart() ?? 0) - Date.now();
     this.requestTimer.start(msToStart > 0 ? Math.min(msToStart, REQUEST_INTERVAL_MS) : REQUEST_INTERVAL_MS);
   }
 
-  /** The request that told of the video, once more. */
+  /** Repeats the request that has brought the video's information. */
   private requestStatus(): void {
     const { videoData } = this;
     if (!videoData) return;
@@ -99,7 +99,7 @@ export class OfflineSlateOwner extends Disposable {
     try {
       this.tellStatus(JSON.parse(String(parseSearchString(text).player_response)));
     } catch (error) {
-      // The next answer may be whole.
+      // A damaged answer is ignored, because the next one may be complete.
       logWarning(error);
     }
   }

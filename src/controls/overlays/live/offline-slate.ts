@@ -11,13 +11,13 @@ import type { OfflineSlateRenderer, PlayabilityStatus } from '../../../videodata
 import { PlayerElement } from '../../player-element';
 import { ReminderButton } from './reminder-button';
 
-/** Seconds before the start: for one minute a day ahead the slate shows nothing but that. */
+/** In seconds before the start. During this minute, one day ahead, the slate shows only a special text. */
 const FINAL_DAY_START = 86_400;
 const FINAL_DAY_END = 86_340;
 
 /**
  * Covers the picture of a live video whose broadcast hasn't begun or is interrupted, and counts down to its start. All
- * that it knows comes with the event "livestatedata".
+ * its data comes with the event "livestatedata".
  */
 export class OfflineSlate extends PlayerElement {
   private renderer: OfflineSlateRenderer | null = null;
@@ -64,7 +64,7 @@ export class OfflineSlate extends PlayerElement {
     this.playerEvents.listen('livestatedata', (status) => this.applyOfflineSlateStatus(status));
   }
 
-  /** Seconds since 1970; 0 when the service doesn't tell. */
+  /** In seconds since 1970; 0 if the start is unknown. */
   getScheduledStart(): number {
     return Number.parseInt(this.renderer?.scheduledStartTime ?? '', 10) || 0;
   }
@@ -87,7 +87,7 @@ export class OfflineSlate extends PlayerElement {
     this.reminderButton?.setReminderRenderer(actionButtons?.[0]);
   }
 
-  /** The widest one. */
+  /** Shows the widest of the pictures. */
   private showPicture(thumbnail: OfflineSlateRenderer['thumbnail']): void {
     const best = { url: '', width: 0 };
     for (const { url, width } of thumbnail?.thumbnails ?? [])
@@ -113,7 +113,7 @@ export class OfflineSlate extends PlayerElement {
     const videoData = this.api.getVideoData();
     const isWaiting = state.isBuffering() || state.hasStateFlag(StateFlag.Ended | StateFlag.Unstarted);
     if (!videoData?.isLivePlayback || !isWaiting) return false;
-    // What was broadcast before can still be watched.
+    // During an interruption, the viewer can still watch an earlier part.
     return !state.isPlaying() || videoData.isLiveWithoutDvr() || this.api.isPeggedToLive(true);
   }
 

@@ -11,7 +11,7 @@ const REQUEST_TIMEOUT_MS = 5000;
 
 type ActionButton = NonNullable<OfflineSlateRenderer['actionButtons']>[number];
 
-/** Has the service remind the viewer of a live event, or takes that back. */
+/** Asks the service to remind the viewer of a live event, or cancels the reminder. */
 export class ReminderButton extends UiElement {
   private renderer: ReminderRenderer | null = null;
   private readonly choice = new ServiceChoice(
@@ -32,10 +32,10 @@ export class ReminderButton extends UiElement {
     this.hide();
   }
 
-  /** What the viewer has chosen here counts more than what the service tells later. */
+  /** Updates the button. The viewer's own choice stays, even if the service's data says something else. */
   setReminderRenderer(actionButton: ActionButton | undefined): void {
     const renderer = actionButton?.toggleButtonRenderer;
-    // A copy: the choice is kept in it.
+    // A copy, because the viewer's choice is stored in it.
     this.renderer = renderer ? (this.renderer ?? { ...renderer }) : null;
     this.refreshReminderButton();
   }

@@ -1,12 +1,12 @@
 import { UiElement } from '../../../ui/ui-component';
 import { getDevicePixelRatio } from '../../../videodata/config-questions';
 
-/** Of an element that isn't laid out. */
+/** The chart's height in pixels before the browser has laid it out. */
 const USUAL_HEIGHT = 24;
-/** Elements cost more than pixels: there are fewer of them. */
+/** Without a canvas, the columns are elements. These are slow, so each of them stands for so many columns. */
 const COLUMNS_PER_ELEMENT = 4;
 
-/** What a sample means: from each threshold on the column fills up with the next colour. */
+/** How a sample is drawn: between two thresholds, the column fills up with the next colour. */
 export interface ChartScale {
   readonly thresholds: readonly number[];
   /** One for each threshold. */
@@ -35,7 +35,7 @@ export class HorizonChart extends UiElement {
       : new ElementColumns(this.element, columnCount, columnWidth);
   }
 
-  /** Nothing but the new columns is drawn. */
+  /** Draws the columns of new samples, and leaves the others as they are. */
   drawHorizonChartSamples(samples: readonly number[]): void {
     const { surface } = this;
     const height = this.element.clientHeight || USUAL_HEIGHT;
@@ -45,7 +45,7 @@ export class HorizonChart extends UiElement {
       this.drawColumn(sample || 0);
       this.position = (this.position + 1) % surface.count;
     }
-    // A gap tells where the newest sample is.
+    // An empty column marks the place after the newest sample.
     surface.clear(this.position);
   }
 
@@ -73,7 +73,7 @@ class CanvasColumns {
     parent.appendChild(canvas);
   }
 
-  /** Empties the chart. */
+  /** This also clears the chart. */
   setHeight(height: number): void {
     const { canvas } = this.context;
     const density = getDevicePixelRatio() > 1 ? 2 : 1;
@@ -96,7 +96,7 @@ class CanvasColumns {
   }
 }
 
-/** For browsers that can't draw. */
+/** Shows the columns as elements, for browsers without a canvas. */
 class ElementColumns {
   readonly count: number;
   private readonly columns: HTMLElement[];

@@ -6,7 +6,7 @@ import { HorizonChart } from './horizon-chart';
 import { type StatsSource, statsRows } from './stats-texts';
 
 const REFRESH_MS = 500;
-/** A refresh that takes longer is a burden on the device, and becomes rare. */
+/** If a refresh takes longer than this, the next one waits for `RARE_REFRESH_MS`, to spare a slow device. */
 const SLOW_REFRESH_MS = 25;
 const RARE_REFRESH_MS = 5000;
 
@@ -14,7 +14,7 @@ const CHART_WIDTH = 300;
 const CHART_HEIGHT_IN_EM = 1;
 const CHART_COLUMNS = 150;
 
-/** Technical facts about the playback, for viewers and those who help them. The application opens it. */
+/** The panel with technical facts about the playback, for viewers and support. The application opens it. */
 export class StatsPanel extends UiElement implements StatsPanelContract {
   private readonly charts: readonly (HorizonChart | undefined)[];
   private readonly refreshTimer = this.registerDisposable(new OneShotTimer(this.updateStatsPanel, REFRESH_MS, this));
@@ -49,7 +49,7 @@ export class StatsPanel extends UiElement implements StatsPanelContract {
   override show(): void {
     super.show();
     this.updateStatsPanel();
-    // The first refresh is slow on any device.
+    // The first refresh is slow on any device, so the next one comes after the normal interval.
     this.refreshTimer.start();
   }
 

@@ -6,20 +6,20 @@ import type { VideoData } from '../../../videodata/video-data';
 import type { LatencyClass } from '../../../videodata/video-record-types';
 import type { ChartScale } from './horizon-chart';
 
-/** What the panel's texts are read from. */
+/** The data from which the panel's texts are made. */
 export interface StatsSource {
   readonly application: ApplicationContext;
-  /** The one that is seen. */
+  /** The visible player: that of the video, or of an ad. */
   readonly player: VideoPlayer;
   readonly videoData: VideoData;
-  /** Of the picture that is seen. */
+  /** Format of the visible picture. */
   readonly format: MediaFormat | undefined;
 }
 
 interface StatsRow {
   readonly label: string;
   describe(source: StatsSource): string;
-  /** Without it the row is always shown. */
+  /** If missing, the row is always shown. */
   isShown?(source: StatsSource): boolean;
   readonly chart?: ChartScale & { readonly stat: string };
 }
@@ -161,13 +161,13 @@ const latencyNames: Readonly<Partial<Record<LatencyClass, string>>> = {
   ULTRALOW: 'Optimized for Ultra Low Latency',
 };
 
-/** Only known while the head of the stream is played. */
+/** The latency is only known while the head of the stream is played. */
 function describeLatency(source: StatsSource): string {
   const latency = getLatest(source, 'livelatency');
   return latency ? `${latency.toFixed(2)}s` : '-';
 }
 
-/** Seconds behind which a stream isn't watched live any more. */
+/** In seconds. A viewer who is further behind no longer watches the stream live. */
 const MAX_LATENCY = 120;
 
 function describeLiveMode(source: StatsSource): string {

@@ -14,7 +14,9 @@ export function buildSignInUrl(mode?: string, feature?: string, host?: string): 
   return addUrlParams(page, { context: 'popup', next, feature });
 }
 
-/** Calls back once the viewer has signed in. A popup that the browser blocks changes nothing. */
+/**
+ * Opens the sign-in page, and calls back once the viewer has signed in. Does nothing if the browser blocks the popup.
+ */
 export function openSignInPopup(
   callback: (details?: unknown) => void,
   mode?: string,
@@ -27,7 +29,7 @@ export function openSignInPopup(
   const features = `width=${popupWidth},height=${popupHeight},resizable=yes,scrollbars=yes`;
   const popup = window.open(buildSignInUrl(mode, feature, host), 'loginPopup', features);
   if (!popup) return;
-  // The popup takes the place of an earlier one, and so does its purpose.
+  // The popup replaces an earlier one, whose callback must no longer run.
   unsubscribeGlobalKeys(getConfigValueOrUndefined<number>(LOGGED_IN_KEY) ?? 0);
   const key = subscribeGlobalTopicOnce('LOGGED_IN', (details) => {
     setConfigValues('LOGGED_IN', true);
@@ -37,6 +39,6 @@ export function openSignInPopup(
   try {
     popup.moveTo((screen.width - popupWidth) / 2, (screen.height - popupHeight) / 2);
   } catch {
-    // It was open already, with a page of another origin: it stays where it is.
+    // The popup was already open, with a page of another origin. Then it can't be moved.
   }
 }

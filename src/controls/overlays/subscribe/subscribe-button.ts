@@ -7,7 +7,7 @@ import { UiElement, type UiTemplate } from '../../../ui/ui-component';
 import { KeyCode } from '../../keyboard/key-codes';
 import { SubscriptionToggle } from './subscription-toggle';
 
-/** Most names are those of the service's own records of such buttons. */
+/** Most names are the same as in the service's data for such buttons. */
 export interface SubscribeButtonOptions {
   subscribeText: string;
   subscribeCount?: string | null;
@@ -23,13 +23,13 @@ export interface SubscribeButtonOptions {
   itct?: string | null;
   /** For viewers who must sign in first: the button is a link to that page. */
   signinUrl?: string | null;
-  /** Whether Tab stops here. Cards hand the focus on by themselves. */
+  /** Whether Tab reaches the button. Cards move the focus by themselves. */
   isTabStop?: boolean;
 }
 
-/** Subscribes to a channel, or takes that back. All such buttons of a player change their looks together. */
+/** Subscribes to a channel, or unsubscribes. All such buttons in a player change at the same time. */
 export class SubscribeButton extends SubscriptionToggle {
-  /** To subscribe and, unless it is a link, to take that back. One of them is seen. */
+  /** The part for subscribing and, unless the button is a link, the one for unsubscribing. Only one is visible. */
   private readonly parts: readonly ButtonPart[];
 
   constructor(api: PlayerModuleApi, options: SubscribeButtonOptions) {
@@ -90,7 +90,7 @@ export class SubscribeButton extends SubscriptionToggle {
 }
 
 class ButtonPart extends UiElement {
-  /** The service counts nobody as "0", and who doesn't want to be counted as "-1". */
+  /** `count` is the number of subscribers. It is hidden if it is "0", or "-1", which means that it is secret. */
   constructor(template: UiTemplate, text: string, count?: string | null) {
     const hasCount = count && count !== '0' && count !== '-1';
     super({

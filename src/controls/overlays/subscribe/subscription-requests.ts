@@ -3,7 +3,9 @@ import type { PlayerModuleApi } from '../../../player/api/module-api';
 import { getPlayerConfig } from '../../../player/modules/player-facade';
 import type { PlayerConfig } from '../../../videodata/player-config';
 
-/** Where a button stands. The service knows that place by name (the feature), or else by a mark of its own (the itct). */
+/**
+ * Tells the service where the button is: by the name of the place (`feature`), or by a mark from the service (`itct`).
+ */
 export interface SubscriptionSource {
   readonly feature?: string | null;
   readonly itct?: string | null;
@@ -12,7 +14,7 @@ export interface SubscriptionSource {
 
 interface SubscriptionClick extends SubscriptionSource {
   readonly channelId: string;
-  /** Hears whether the service has agreed. */
+  /** Called with the service's decision. */
   readonly onSettled: (isAccepted: boolean) => void;
 }
 
@@ -35,7 +37,10 @@ export function requestUnsubscribe(api: PlayerModuleApi, click: SubscriptionClic
   changeSubscription(api, 'UNSUBSCRIBE', click, request);
 }
 
-/** All buttons of the player follow the event at once. Without a place that the service knows nothing is sent. */
+/**
+ * Sends the request, and raises the event that all buttons of the player follow. Does nothing without `feature` and
+ * `itct`.
+ */
 function changeSubscription(
   api: PlayerModuleApi,
   event: 'SUBSCRIBE' | 'UNSUBSCRIBE',
@@ -56,7 +61,7 @@ function changeSubscription(
   api.raiseApiEvent(event);
 }
 
-/** A service of its own takes requests that come with a mark. */
+/** Requests with only an `itct` go to a different service. Returns '' if there is neither. */
 export function getSubscriptionUrl({ baseZvUrl }: PlayerConfig, hasFeature: boolean, hasItct: boolean): string {
   if (hasFeature) return `${baseZvUrl}subscription_ajax`;
   return hasItct ? '/subscription_service' : '';

@@ -4,7 +4,9 @@ import { PlayerElement } from '../../player-element';
 import { ServiceChoice } from '../service-choice';
 import { requestSubscribe, requestUnsubscribe, type SubscriptionSource } from './subscription-requests';
 
-/** A button that subscribes to a channel or takes that back. All of a player change their looks together. */
+/**
+ * Base class of buttons that subscribe to a channel or unsubscribe. All of them in a player change at the same time.
+ */
 export abstract class SubscriptionToggle extends PlayerElement {
   protected subscribed = false;
   private readonly choice = new ServiceChoice(
@@ -29,7 +31,7 @@ export abstract class SubscriptionToggle extends PlayerElement {
     this.setSubscribed(subscribed);
   }
 
-  /** With another video, or when the service tells anew. */
+  /** Must be called when the video changes, or when the service sends new data. */
   setChannel(channelId: string, subscribed: boolean): void {
     this.channelId = channelId;
     this.choice.forget();

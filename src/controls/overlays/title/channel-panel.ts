@@ -8,14 +8,17 @@ import type { PlayerElement } from '../../player-element';
 const COLLAPSE_MS = 500;
 const MINIMUM_WIDTH = 524;
 
-/** Opens the channel's picture into a panel that tells more: under the pointer, by a tap, and for the keyboard's focus. */
+/**
+ * Expands the channel's picture into a panel with more details: on hover, by a tap, or when the keyboard's focus gets
+ * there.
+ */
 export class ChannelPanel extends Disposable {
   private readonly area = this.titleBar.namedElements['zvp-title-channel'];
   private readonly root = getPlayerRootElement(this.titleBar.api).element;
   private readonly collapseTimer = this.registerDisposable(new OneShotTimer(() => this.collapse(), COLLAPSE_MS));
   private wasTouchedClosed = false;
 
-  /** `onChange` hears whether the panel is open. */
+  /** `onChange` is called when the panel opens, and when the viewer leaves it. */
   constructor(
     private readonly titleBar: PlayerElement,
     private readonly onChange: (isOpen: boolean) => void,
@@ -27,7 +30,7 @@ export class ChannelPanel extends Disposable {
       this.wasTouchedClosed = !this.isExpanded();
     });
     titleBar.listenOn(this.area, 'click', (event: MouseEvent) => {
-      // This tap has opened the panel; only the next one follows a link.
+      // This tap has opened the panel. Only the next one may follow a link.
       if (this.wasTouchedClosed && this.isExpanded()) event.preventDefault();
       this.wasTouchedClosed = false;
     });
@@ -55,7 +58,7 @@ export class ChannelPanel extends Disposable {
     this.showExpanded(false);
   }
 
-  /** On the player's root, because the panel takes the place of others. */
+  /** Sets classes on the player's root, because other elements make room for the panel. */
   private showExpanded(expanded: boolean): void {
     setElementClass(this.root, 'zvp-title-show-expanded', expanded);
     setElementClass(this.root, 'zvp-title-show-collapsed', !expanded);

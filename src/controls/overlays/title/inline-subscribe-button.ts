@@ -18,7 +18,7 @@ export class InlineSubscribeButton extends SubscriptionToggle {
       children: [makePart('subscribe', 'ZVP_SUBSCRIBE'), makePart('unsubscribe', 'ZVP_SUBSCRIBED')],
     };
     super(api, template, channelId, { feature });
-    // The keyboard clicks the button itself, not the part that is seen.
+    // The listener is on the button itself, because a click by keyboard doesn't reach its parts.
     this.listen('click', this.toggleSubscription);
     this.followSubscription(subscribed);
   }
@@ -29,7 +29,7 @@ export class InlineSubscribeButton extends SubscriptionToggle {
   }
 }
 
-/** Whether the viewer has subscribed is told by the button, so both parts have the same label. */
+/** Both parts have the same label: the button's `aria-pressed` already says whether the viewer has subscribed. */
 function makePart(name: 'subscribe' | 'unsubscribe', textKey: string): UiTemplate {
   const text = getLocalizedMessage(textKey);
   return {

@@ -27,10 +27,10 @@ export class ChannelButtons extends Disposable {
   private readonly api = this.titleBar.api;
   private isPlaced = false;
   private areSeen = false;
-  /** What the last video's data said. The viewer may have changed it since. */
+  /** Whether the viewer had subscribed, by the last video's data. He may have changed it since. */
   private wasSubscribed = getSubscription(this.api).subscribed;
 
-  /** `place` puts them into the title bar or takes them out. */
+  /** `place` adds the buttons to the title bar, or removes them. */
   constructor(
     private readonly titleBar: PlayerElement,
     readonly button: SubscribeButton | InlineSubscribeButton,
@@ -51,11 +51,11 @@ export class ChannelButtons extends Disposable {
     this.showSubscribed(this.wasSubscribed);
   }
 
-  /** Without a video there is no channel to subscribe to. */
+  /** Shows the buttons for the video's channel. Removes them if there is no video. */
   followVideo(videoData: VideoData | null): void {
     if (videoData) this.followChannel(videoData);
     const isPlaced = videoData !== null;
-    // Whoever is about to press a button keeps the focus on it.
+    // Buttons that are in place already aren't added again: that would take the focus from them.
     if (isPlaced === this.isPlaced) return;
     this.isPlaced = isPlaced;
     this.place(isPlaced);
@@ -83,7 +83,10 @@ export class ChannelButtons extends Disposable {
   }
 }
 
-/** Where viewers subscribe is up to the page's experiments. Without the new info bar there is no such place. */
+/**
+ * Adds a subscribe button to the title bar, at the place that the page's experiments choose. Returns null without the
+ * new info bar.
+ */
 export function setUpSubscribeLayout(titleBar: PlayerElement): ChannelButtons | null {
   const { useNewInfoBar, experiments } = getPlayerConfig(titleBar.api);
   if (!useNewInfoBar) return null;
@@ -92,7 +95,7 @@ export function setUpSubscribeLayout(titleBar: PlayerElement): ChannelButtons | 
   return setUpExpandedSubscribe(titleBar);
 }
 
-/** Behind the channel's name. */
+/** Puts the buttons after the channel's name. */
 function setUpInlineSubscribe(titleBar: PlayerElement): ChannelButtons {
   const { api } = titleBar;
   const { channelId, subscribed } = getSubscription(api);
@@ -106,7 +109,7 @@ function setUpInlineSubscribe(titleBar: PlayerElement): ChannelButtons {
   return buttons;
 }
 
-/** In place of the frame's own buttons. */
+/** Puts the buttons at the top right, in place of those for sharing and watching later. */
 function setUpTopRightSubscribe(titleBar: PlayerElement): ChannelButtons {
   const button = makeSubscribeButton(titleBar.api);
   const bell = new NotificationBellButton(titleBar.api, button.channelId);
@@ -117,7 +120,10 @@ function setUpTopRightSubscribe(titleBar: PlayerElement): ChannelButtons {
   return buttons;
 }
 
-/** In a panel that the channel's picture opens. The panel can't be reached without the picture. */
+/**
+ * Puts the buttons into a panel that the channel's picture opens. They are never removed: without the picture, the
+ * panel can't be opened.
+ */
 function setUpExpandedSubscribe(titleBar: PlayerElement): ChannelButtons {
   const { 'zvp-title-channel': area, 'zvp-title-expanded': panel } = titleBar.namedElements;
   const button = makeSubscribeButton(titleBar.api);

@@ -19,7 +19,7 @@ import { type ChannelButtons, setUpSubscribeLayout } from './subscribe-layouts';
 const TITLE_BAR_TYPE = 23851;
 const CHANNEL_LOGO_TYPE = 36925;
 
-/** Tells what is shown and, in the new info bar, whose it is: viewers subscribe to the channel there. */
+/** Shows the video's title and, in the new info bar, its channel with a subscribe button. */
 export class TitleBar extends PlayerElement {
   private readonly config = getPlayerConfig(this.api);
   private readonly root = getPlayerRootElement(this.api).element;
@@ -93,13 +93,13 @@ export class TitleBar extends PlayerElement {
     setVisualElementShown(this.api, this.logo.element, shown);
   }
 
-  /** Any other text than a path could change the host that it is put behind. */
+  /** Returns null unless `path` really is a path: any other text could change the host in the address. */
   private getChannelUrl(path: string): string | null {
     const { protocol } = this.config;
     return /^\/(?!\/)/.test(path) ? `${protocol}://${this.config.getCanonicalHost()}${path}` : null;
   }
 
-  /** The page goes on where the player stands, unless it opens beside it. */
+  /** Opens the video's page at the current position. A click for a new tab or window opens it at the start. */
   private handleTitleLinkClick(event: LinkClick): void {
     if (!this.hasVideoLink) return;
     logVisualElementClick(this.api, this.element);
