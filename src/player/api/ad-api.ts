@@ -1,7 +1,7 @@
 import { StateFlag } from '../state/player-state';
 import { PlayerApi } from './player-api';
 
-/** What the ads' scripts get instead of the player: its commands act on the ad. */
+/** The player's API for the ads' scripts. Its commands act on the ad. */
 export class AdPlayerApi extends PlayerApi {
   override playVideo(): void {
     const { commands } = this.application;
@@ -19,7 +19,7 @@ export class AdPlayerApi extends PlayerApi {
     return this.application.players.getPlayerByType(this.playerType)?.states;
   }
 
-  /** An ad that waits with its start for the viewer shows as paused: they need the controls to let it begin. */
+  /** Shows an ad that hasn't started yet as paused: viewers then have the controls with which they can start it. */
   private markWaiting(isWaiting: boolean): void {
     const { states } = this;
     const added = isWaiting ? StateFlag.Paused : 0;
@@ -36,7 +36,7 @@ export class AdPlayerApi extends PlayerApi {
     this.seekTo(this.application.players.getCurrentTime() + seconds, allowSeekAhead, delayMs);
   }
 
-  /** Ends the ad with the video that it belongs to. */
+  /** Stops the ad together with the video that it belongs to. */
   override stopVideo(): void {
     this.application.loading.stopPlayback();
   }

@@ -1,6 +1,6 @@
-// The methods of the player's API by name. Hosts look them up by these texts.
+// Names of the API's methods. Host pages call the methods by these names.
 
-/** Any page may call these. Their names are the player's contract with its hosts. */
+/** Any page may call these. Host pages rely on the names. */
 export const externalNames = [
   'cueVideoById',
   'loadVideoById',
@@ -78,8 +78,8 @@ export const internalNames = [
 ] as const;
 
 /**
- * They take raw player arguments and more of the player than a host page may have. So only trusted origins may call
- * them by name, though every page of the service finds them on the player's element.
+ * These give more access to the player than a host page may have. From other windows only trusted origins may call
+ * them, but every page of the service finds them on the player's element.
  */
 export const fullApiNames = [
   'getPresentingPlayerType',

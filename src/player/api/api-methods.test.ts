@@ -156,9 +156,9 @@ const sound = new MediaFormat('140', 'audio/mp4', { audio: new AudioInfo() });
 test.for<[formatSet: FormatSet | null, stored: string, chosen: string, expected: string]>([
   [null, '', 'hd720', 'hd720'],
   [new FormatSet([picture('137', 'hd1080', 1080)], [sound]), 'hd1080', 'hd720', 'hd720'],
-  // The best that this video has.
+  // The chosen quality is the best one of this video, so the higher preference stays.
   [new FormatSet([picture('136', 'hd720', 720)], [sound]), 'hd1080', 'hd720', 'hd1080'],
-  // Sound and picture in one stream.
+  // This format has both sound and picture.
   [new FormatSet([picture('22', 'hd720', 720)]), '', 'medium', 'auto'],
 ])('a chosen quality becomes the preference where it tells one (%#)', ([formatSet, stored, chosen, expected]) => {
   if (stored) setStoredValue('zv-player-quality', stored, 1000);

@@ -2,7 +2,10 @@ import { getPreferredQuality, storePreferredQuality } from '../../base/storage/p
 import { createQualityConstraint, getConstraintQuality, type QualityConstraint } from '../../media/quality-constraint';
 import type { VideoPlayer } from '../video/video-player';
 
-/** Holds the video within the range, and mostly keeps it as the viewer's preference for later ones. */
+/**
+ * Limits the video to this range of qualities. Mostly also stores the choice as the viewer's preference for later
+ * videos.
+ */
 export function chooseQualityRange(player: VideoPlayer, minimum: string, maximum: string): void {
   const constraint = createQualityConstraint(minimum, maximum, true, 'm');
   player.videoData.userQualityConstraint = constraint;
@@ -18,19 +21,22 @@ function tellsPreference(player: VideoPlayer, { maxHeight }: QualityConstraint):
   const { formatSet } = player.videoData;
   if (!formatSet) return true;
   if (hasOwnChoice(player)) return false;
-  // The best quality of one video says nothing about a viewer who prefers a higher one.
+  // A viewer who prefers a higher quality can only choose the best one of this video. The preference then stays.
   const preferredHeight = createQualityConstraint('auto', getPreferredQuality(), false, 's').maxHeight;
   const bestHeight = formatSet.videoInfos[0]?.video?.qualityHeight ?? 0;
   return !(preferredHeight > bestHeight && bestHeight && maxHeight === bestHeight);
 }
 
-/** A stream that holds picture and sound together offers other qualities than most, so that its choice stays its own. */
+/**
+ * Whether a chosen quality is only for this video. This is so for formats with both picture and sound, which offer
+ * other qualities than most.
+ */
 function hasOwnChoice({ config, videoData }: VideoPlayer): boolean {
   if (!videoData.formatSet || videoData.formatSet.isAdaptive()) return false;
   return !config.experiments.isEnabled('html5_appletv_quality_selection_killswitch');
 }
 
-/** What the viewer has asked for. */
+/** Returns the quality that the viewer has chosen. */
 export function getChosenQuality(player: VideoPlayer): string {
   return hasOwnChoice(player) ? getConstraintQuality(player.videoData.userQualityConstraint) : getPreferredQuality();
 }

@@ -7,11 +7,11 @@ import type { PlayerType } from '../video/player-context';
 import { PlayerApi } from './player-api';
 
 /**
- * What modules and controls hold of the player. It answers with the player's own objects, hears its internal events,
- * and takes every setting for the viewer's wish, which is stored.
+ * The player's API for modules and controls. It returns the player's own objects and reports internal events. Settings
+ * that are made here count as the viewer's choice, and are stored.
  */
 export class PlayerModuleApi extends PlayerApi {
-  /** Undefined for the object that follows the presenting player. */
+  /** Undefined if the object stands for the player that presents at the moment. */
   getPlayerType(): PlayerType | undefined {
     return this.playerType;
   }
@@ -42,14 +42,17 @@ export class PlayerModuleApi extends PlayerApi {
 
   // Playback
 
-  /** Without a type, whatever presents goes on. An ad may have no file yet, or never get one: its module knows. */
+  /**
+   * Plays the given player or, without a type, whatever presents. An ad's module gets the command itself, as the ad may
+   * have no file yet.
+   */
   override playVideo(type?: PlayerType): void {
     const isForPresenting = !type || this.isOnSecondScreen();
     if (isForPresenting && this.sendToPresentingModule('control_play')) return;
     this.application.commands.startPlayback(type);
   }
 
-  /** The video stays loaded. */
+  /** Stops playback and all requests for media. The video stays loaded. */
   override stopVideo(type?: PlayerType): void {
     this.application.players.getPlayerByType(type)?.playback.stopLoading();
   }
@@ -71,7 +74,7 @@ export class PlayerModuleApi extends PlayerApi {
     this.application.commands.applyPlaybackRate(rate, store);
   }
 
-  // Volume. The controls move it in steps finer than whole numbers.
+  // Volume. The controls change it in steps finer than whole numbers.
 
   override setVolume(volume: number): void {
     const level = Math.max(0, Math.min(100, volume));
@@ -86,9 +89,9 @@ export class PlayerModuleApi extends PlayerApi {
     this.unmutePlayer(true);
   }
 
-  // What is shown and told
+  // Addresses, cards and pings
 
-  /** `mainWhileAd`: the video that the ad interrupts rather than the ad. */
+  /** `mainWhileAd`: during an ad, returns the address of the interrupted video instead of the ad's. */
   override getVideoUrl(withoutTime = false, shortLink = false, continued = false, mainWhileAd = false): string {
     const { config, players } = this.application;
     const presentingType = players.computePresentingPlayerType();
@@ -106,7 +109,7 @@ export class PlayerModuleApi extends PlayerApi {
     this.application.modules.slots.annotations_module?.setDrawerOpen(visible, flag, reason);
   }
 
-  /** Calls back when the ping is through, or at once when none is sent. */
+  /** Calls `onDone` when the ping has been sent, or at once if none is sent. */
   override sendVideoStatsEngageEvent(code: number | string, onDone?: () => void, type = this.playerType): void {
     if (!this.sendEngagePing(code, this.getPlayer(type), onDone)) onDone?.();
   }

@@ -4,7 +4,7 @@ type OptionReader = Pick<ModuleOptions, 'applyOption'>;
 
 interface OptionModule {
   find(slots: Readonly<ModuleSlots>): Partial<OptionReader> | null;
-  /** What the module's options are called; absent where they aren't told. */
+  /** Returns the names of the module's options. Missing if the module doesn't list them. */
   list?(slots: Readonly<ModuleSlots>): readonly string[] | undefined;
 }
 
@@ -21,7 +21,7 @@ const liveTvOptions = [
   'getStoryboardMaxFrameIndex',
 ];
 
-/** The modules with options that only trusted pages and the player itself reach. */
+/** Modules whose options are only for trusted pages and for the player itself. */
 const optionModules: ReadonlyMap<string, OptionModule> = new Map<string, OptionModule>([
   [
     'ad',
@@ -46,7 +46,7 @@ const optionModules: ReadonlyMap<string, OptionModule> = new Map<string, OptionM
     },
   ],
   ['nubrel', { find: ({ nubrel }) => nubrel, list: ({ nubrel }) => (nubrel ? liveTvOptions : undefined) }],
-  // Its options can't be set.
+  // The options of this module can only be read.
   ['zenicast', { find: ({ zenicast }) => zenicast && { applyOption: (name) => zenicast.applyOption?.(name) } }],
 ]);
 
@@ -59,7 +59,7 @@ export function listModuleOptions(slots: Readonly<ModuleSlots>, name: string): s
   return optionModules.get(name)?.list?.(slots)?.slice() ?? null;
 }
 
-/** Names of the existing modules that tell their options. */
+/** Returns the names of the existing modules that list their options. */
 export function listOptionModules(slots: Readonly<ModuleSlots>): string[] {
   const names: string[] = [];
   optionModules.forEach(({ find, list }, name) => {

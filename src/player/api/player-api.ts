@@ -42,7 +42,7 @@ export class PlayerApi extends PublicPlayerApi {
     this.application.loading.loadVideoFromVars(vars, type, keepPlaylist, mayFetchInfo);
   }
 
-  /** `lifetime` in seconds. */
+  /** `lifetime` is in seconds. */
   preloadVideoByPlayerVars(vars: PlayerVars, type = this.playerType || PlayerTypes.Main, lifetime?: number): void {
     this.application.preloaded.preloadVideo(vars, type, lifetime);
   }
@@ -67,7 +67,7 @@ export class PlayerApi extends PublicPlayerApi {
     this.application.playlists.playPreviousVideo(force);
   }
 
-  /** Number of the segment that plays, and the milliseconds of it that are over. */
+  /** Returns the number of the segment that plays, and how many milliseconds of it have been played. */
   getCurrentPlaylistSequence(): { sequence: number; elapsed: number } | null {
     const { players } = this.application;
     const { seeking, videoData } = players.getPlayerByType() ?? players.mainPlayer;
@@ -88,7 +88,7 @@ export class PlayerApi extends PublicPlayerApi {
     else super.stopVideo();
   }
 
-  /** Ends what plays and what would follow; the video stays loaded. */
+  /** Stops the playback, the ads and the countdown to the next video. The video stays loaded. */
   cancelPlayback(): void {
     const { modules, players } = this.application;
     if (modules.slots.ad?.created) modules.destroyAdModule();
@@ -121,7 +121,7 @@ export class PlayerApi extends PublicPlayerApi {
     return this.application.players.isPeggedToLive(force);
   }
 
-  /** What a progress bar shows. */
+  /** Returns the values that a progress bar shows. */
   getProgressState(type?: PlayerType): ProgressState {
     const { remote } = this.application.modules.slots;
     if (this.isOnSecondScreen() && remote) return remote.getProgressState();
@@ -131,7 +131,7 @@ export class PlayerApi extends PublicPlayerApi {
 
   // Quality and audio
 
-  /** The way in which a chosen quality becomes the one that the viewer prefers. */
+  /** Limits the quality to this range. Mostly the choice is also stored as the viewer's preference. */
   setPlaybackQualityRange(minimum: string, maximum = minimum): void {
     console.log('setPlaybackQualityRange', minimum, maximum);
     const player = this.getPlayer();
@@ -154,7 +154,7 @@ export class PlayerApi extends PublicPlayerApi {
   }
 
   setAudioTrack(track: AudioTrack): void {
-    // Another sound may need captions.
+    // Another audio track may need captions, so their module should load.
     this.noteInterest('captions');
     if (this.isOnSecondScreen()) {
       this.application.modules.slots.remote?.sendControlCommand('control_set_audio_track', track);
@@ -170,7 +170,7 @@ export class PlayerApi extends PublicPlayerApi {
     return this.application.commands.canPlayMimeType(type);
   }
 
-  /** Whether the device decodes the current format in hardware, and shows that. */
+  /** Whether the device decodes the current format in hardware, and the controls should show that. */
   isFastLoad(): boolean {
     const videoData = this.getPlayer()?.videoData;
     const video = videoData?.hasPlayableContent() ? videoData.videoFormat?.video : null;
@@ -203,7 +203,7 @@ export class PlayerApi extends PublicPlayerApi {
     this.sendEngagePing(code, this.getPlayer());
   }
 
-  /** Answers whether a ping was sent: not every player sends every code. */
+  /** Returns whether a ping was sent. Not every player sends every code. */
   protected sendEngagePing(code: number | string, player: VideoPlayer | null, onDone?: () => void): boolean {
     const isWanted = this.application.config.engageTypes.has(String(code));
     if (!isWanted || !player?.statsReporter) return false;
@@ -274,7 +274,7 @@ export class PlayerApi extends PublicPlayerApi {
     return this.application.volume.mutedAutoplay;
   }
 
-  /** Black and silent, until it is taken back. */
+  /** Hides the picture and mutes the sound until it is called with false. */
   setBlackout(on: boolean): void {
     const { config, players, volume } = this.application;
     config.blackout = on;
@@ -289,7 +289,7 @@ export class PlayerApi extends PublicPlayerApi {
     return this.application.fullscreen.isFullscreen();
   }
 
-  /** Playback runs on a wireless target. */
+  /** Whether playback runs on a wireless device. */
   isAirPlayActive(): boolean {
     return this.getPlayer()?.background.isAirPlayActive() ?? false;
   }
@@ -348,7 +348,7 @@ export class PlayerApi extends PublicPlayerApi {
     return this.application.rootView.getVideoAspectRatio();
   }
 
-  /** "16:9", "fullwidth" or "fullheight". */
+  /** `text` is "16:9", "fullwidth" or "fullheight". */
   setGlobalCrop(text: string): void {
     const { rootView } = this.application;
     rootView.crop = parseAspectRatio(text, true);
@@ -388,7 +388,7 @@ export class PlayerApi extends PublicPlayerApi {
     this.setControlsHidden(true);
   }
 
-  /** Controls that come later will know. */
+  /** Also applies to controls that load later. */
   private setControlsHidden(hidden: boolean): void {
     this.application.modules.controlsHidden = hidden;
     getPlayerChrome(this)?.setControlsAllowed(!hidden);
@@ -484,11 +484,11 @@ export class PlayerApi extends PublicPlayerApi {
     return { isHouseBrandPlayer, isTrustedEmbedder };
   }
 
-  /** Part of the contract, without a meaning. */
+  /** Does nothing, but host pages may call it. */
   onAdUxClicked(): void {}
 }
 
-/** The controls, where the player has any. */
+/** Returns the controls, or null while the player has none. */
 export function getPlayerChrome({ application }: PlayerApi): PlayerChromeApi | null {
   return application.modules.slots.ux?.layout ?? null;
 }

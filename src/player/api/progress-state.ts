@@ -4,7 +4,7 @@ import { StateFlag } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
 import type { VideoPlayer } from '../video/video-player';
 
-/** What a progress bar shows, in seconds. */
+/** The values that a progress bar shows, in seconds. */
 export interface ProgressState {
   allowSeeking: boolean;
   clipEnd: number;
@@ -14,7 +14,7 @@ export interface ProgressState {
   duration: number;
   ingestionTime: number | undefined;
   isPeggedToLive: boolean;
-  /** End of the media that is loaded around the position. */
+  /** End of the loaded media around the current position. */
   loaded: number;
   seekableEnd: number;
   seekableStart: number;
@@ -41,14 +41,14 @@ export function describeProgress(
   };
 }
 
-/** End of the media that is loaded around the position. */
+/** Returns the end of the loaded media around the current position. */
 function getLoadedEnd(player: VideoPlayer | null): PlayerTime {
   if (!player) return 0;
   const end = player.mediaElement?.getBufferedEndAtCurrentTime() ?? Number.NaN;
   return Number.isNaN(end) ? player.seeking.getCurrentTime() : player.seeking.toPlayerTime(end);
 }
 
-/** A live video then ends where it is watched. */
+/** Whether a live video plays at its head. The progress bar then ends at the current time. */
 function isHeldAtHead({ live, states, videoData }: VideoPlayer): boolean {
   if (!videoData.isLivePlayback || states.state.hasStateFlag(StateFlag.Unstarted)) return false;
   return live.isAtLiveHead() || live.isPeggedToLive() || videoData.isLiveWithoutDvr();

@@ -15,9 +15,9 @@ import type { VideoPlayer } from '../video/video-player';
 import { buildEmbedCode, buildResponsiveEmbedCode } from './embed-code';
 import { describeVideo } from './video-summary';
 
-/** Muted players come back at least this loud. */
+/** Unmuting raises the volume to at least this. */
 const MIN_UNMUTED_VOLUME = 5;
-/** These lie with what this player can play. The others pass, or would meet any player. */
+/** Errors that another player may not have. All others are temporary, or would hit any player. */
 const UNPLAYABLE_HERE: readonly string[] = [
   'fmt.decode',
   'fmt.noneavailable',
@@ -27,12 +27,12 @@ const UNPLAYABLE_HERE: readonly string[] = [
   'html5.unsupportedlive',
 ];
 
-/** What the player does for its host page. All methods work before anything is loaded. */
+/** The API's methods for host pages. All of them work before anything is loaded. */
 export class PublicApiMethods extends Disposable {
-  /** Whether the statistics tell that a script started the playback. */
+  /** Whether the statistics report playback through this object as started by a script. */
   protected readonly marksPlayback: boolean = true;
 
-  /** Without a type the methods mean the player that presents. */
+  /** Without `playerType`, the methods act on the player that presents. */
   constructor(
     readonly application: ApplicationContext,
     protected readonly playerType?: PlayerType,
@@ -44,7 +44,7 @@ export class PublicApiMethods extends Disposable {
     return this.application.players.getPlayerByType(type);
   }
 
-  /** Hosts hear of what another camera plays, and mean that as well. */
+  /** The player that the methods act on. For the host page this is another camera's player while that camera shows. */
   protected get playingType(): PlayerType | undefined {
     return this.isHostApi() ? this.application.cameras.playerType : this.playerType;
   }
@@ -83,7 +83,7 @@ export class PublicApiMethods extends Disposable {
     if (this.application.loading.loadVideoFromVars({ ...args }, this.playerType)) this.markPlayback();
   }
 
-  /** Part of the contract, without a meaning. */
+  /** Does nothing, but host pages may call it. */
   clearVideo(): void {}
 
   // Playback
@@ -100,11 +100,11 @@ export class PublicApiMethods extends Disposable {
     const { commands, events, modules, playlists } = this.application;
     playlists.dropStart();
     commands.pausePlayback(this.playingType);
-    // Who pauses after the end often looks at something else by then.
+    // A pause during the countdown to the next video also stops the countdown.
     if (modules.slots.endscreen?.isCountdownRunning()) events.raiseInternalEvent('autonavchange', AutonavStates.Paused);
   }
 
-  /** Answers whether a module is in charge of the playback. */
+  /** Sends the command to the ad or to the second screen, if one of them plays. Returns whether that was so. */
   protected sendToPresentingModule(command: string): boolean {
     const { modules, players } = this.application;
     const type = players.computePresentingPlayerType();
@@ -172,7 +172,8 @@ export class PublicApiMethods extends Disposable {
     const { playlist } = playlists;
     const isNewOrder = playlist?.loaded && playlist.shuffle !== Boolean(on);
     playlist?.setShuffle(on);
-    // The host chooses videos by their places. It may shuffle the list whenever it hears of one.
+    // Hosts choose videos by their index, so they need the new order. They may call `setShuffle` in each such event,
+    // which is why the same order raises none.
     if (isNewOrder) events.raiseApiEvent('onPlaylistUpdate');
   }
 
@@ -223,7 +224,7 @@ export class PublicApiMethods extends Disposable {
     return option ? (this.getOptionModule(moduleName)?.applyOption(option, value) ?? null) : null;
   }
 
-  /** Names of the module's options; without a name those of the modules that have any. */
+  /** Returns the names of the module's options or, without `moduleName`, the names of the modules that have options. */
   getOptions(moduleName?: string): string[] | null {
     this.noteInterest(moduleName || 'onApiChange');
     const { captions } = this.application.modules.slots;
@@ -235,7 +236,10 @@ export class PublicApiMethods extends Disposable {
     return this.application.hostApi === (this as unknown);
   }
 
-  /** The player's own parts ask again and again, whether or not anybody wants it. */
+  /**
+   * Reports that the host page needs a module, which may load that module. The player's own parts don't count, as they
+   * call these methods all the time.
+   */
   protected noteInterest(name: string): void {
     if (this.isHostApi()) this.application.events.raiseInternalEvent('hostinterest', name);
   }
@@ -267,7 +271,7 @@ export class PublicApiMethods extends Disposable {
     return this.application.volume.state.muted;
   }
 
-  /** What is no number changes nothing. From another window NaN comes as null. */
+  /** Ignores a volume that isn't a number. NaN from another window arrives as null. */
   protected setPlayerVolume(volume: number | null, store?: boolean): void {
     const level = Math.max(0, Math.min(100, Math.floor(volume ?? Number.NaN)));
     if (Number.isNaN(level)) return;
@@ -301,10 +305,10 @@ export class PublicApiMethods extends Disposable {
     return getPlaybackQuality(this.getPlayer());
   }
 
-  /** Host pages can't choose the quality: the preset one holds. */
+  /** Does nothing: host pages can't choose the quality, as the preset one applies. */
   setPlaybackQuality(_quality: string): void {}
 
-  /** Highest first; "auto" stands at the end. */
+  /** Returns the names of the qualities, highest first, with "auto" at the end. */
   getAvailableQualityLevels(): string[] {
     const infos = this.getPlayer()?.quality.getAvailableQualities() ?? [];
     const names: string[] = infos.map(({ quality }) => quality);
@@ -331,7 +335,7 @@ export class PublicApiMethods extends Disposable {
     return this.getVideoLoadedFraction();
   }
 
-  /** Bytes are counted as shares of the video. */
+  /** The "bytes" of the API are shares of the video, from 0 to 1. */
   getVideoBytesTotal(): number {
     return 1;
   }
@@ -340,7 +344,7 @@ export class PublicApiMethods extends Disposable {
     return 0;
   }
 
-  /** When the shown picture of a live video was recorded; for other videos the position. */
+  /** Returns when the shown picture of a live video was recorded. For other videos returns the position. */
   getMediaReferenceTime(): number {
     const player = this.getPlayer();
     if (!player) return 0;
@@ -363,7 +367,7 @@ export class PublicApiMethods extends Disposable {
     if (config.isHouseBrandPlayer) return '';
     const isResponsive = config.experiments.isEnabled('enable_responsive_embed_snippet');
     const hasVersion = config.experiments.isEnabled('embed_snippet_includes_version');
-    // The id is outside text: encoded, it can't choose another page of the service.
+    // The id may come from outside. Encoded, it can't lead to another page of the service.
     const videoId = encodeURIComponent(players.getMainVideoData().videoId ?? '');
     const address = addUrlParams(`${serviceProtocol}://${config.getSiteHost()}/embed/${videoId}`, {
       list: this.getPlaylistId() ?? undefined,
@@ -393,7 +397,7 @@ export class PublicApiMethods extends Disposable {
     return this.application.cueEvents.addApiCueRange(id, startSeconds, endSeconds);
   }
 
-  /** Answers whether there was one. */
+  /** Returns whether there was such a range. */
   removeCueRange(id: string): boolean {
     const { cueEvents, players } = this.application;
     const { cueRanges } = players.mainPlayer;
@@ -406,7 +410,7 @@ export class PublicApiMethods extends Disposable {
 
   // View and lifetime
 
-  /** The page's layout decides the size; the player only looks at it again. */
+  /** Reads the player's size again. The size itself is decided by the page's layout. */
   setSize(): void {
     this.application.rootView.updatePlayerSize();
   }
@@ -427,7 +431,7 @@ export class PublicApiMethods extends Disposable {
     if (properties) this.getSphericalModule()?.setProperties(properties);
   }
 
-  /** Ads are always flat. */
+  /** Ads are never spherical, so they have no such module. */
   protected getSphericalModule(): WebglModule | null {
     return this.playerType === PlayerTypes.Ad ? null : this.application.modules.slots.webgl;
   }
@@ -449,7 +453,7 @@ export class PublicApiMethods extends Disposable {
     return videoId === launchConfig.args.video_id && UNPLAYABLE_HERE.includes(errorInfo?.errorCode ?? '');
   }
 
-  /** A configuration with which another player goes on where this one is. */
+  /** Returns a configuration with which another player can continue where this one is. */
   getUpdatedConfigurationData(): PlayerLaunchConfig {
     const { launchConfig, players } = this.application;
     const config = launchConfig.clone();
@@ -457,7 +461,7 @@ export class PublicApiMethods extends Disposable {
     return config;
   }
 
-  /** The viewer leaves the page. */
+  /** Called when the viewer leaves the page. */
   sendAbandonmentPing(): void {
     const { players, visibility } = this.application;
     visibility.isPageLeft = true;

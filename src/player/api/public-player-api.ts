@@ -11,21 +11,21 @@ export type ApiMethod = (...args: any[]) => unknown;
 /** A function, or the dotted name of one that the page defines. */
 export type ApiListener = ApiMethod | string;
 
-/** The methods by name, bound to their object, so that they work as plain functions and on other objects. */
+/** The API's methods by name. They are bound to the API object, so that they also work as plain functions. */
 type MethodTables = Readonly<Record<'external' | 'internal' | 'all', Map<string, ApiMethod>>>;
 
-/** The object through which everything outside the player reaches it, by method names and events. */
+/** The API object for host pages and other windows, which call its methods by name and listen to events. */
 export class PublicPlayerApi extends PublicApiMethods {
   private methodTables: MethodTables | undefined;
   private readonly loggedNames = new Set<string>();
   private exposingElement: Record<string, unknown> | null = null;
   private plainObject: Record<string, ApiMethod> | null = null;
-  /** What was subscribed for page functions given by name. */
+  /** Subscribers for listeners that were given as the name of a page function. */
   private readonly namedListeners = new Map<string, ApiMethod>();
-  /** What was subscribed through the plain object, by event and listener. */
+  /** Subscribers for listeners of the plain object, by event and listener. */
   private readonly plainListeners = new Map<string, Map<ApiListener, ApiMethod>>();
 
-  /** Made when somebody calls by name: the player's own parts never do. */
+  /** Created when a method is first called by name, which the player's own parts never do. */
   private get methods(): MethodTables {
     if (!this.methodTables) {
       this.methodTables = { external: new Map(), internal: new Map(), all: new Map() };
@@ -61,7 +61,7 @@ export class PublicPlayerApi extends PublicApiMethods {
     return Array.from(this.methods.all.keys());
   }
 
-  /** From now on the embed page finds the methods on the player's element. */
+  /** Adds the methods to the player's element, where the embed page calls them. */
   exposeOnElement(element: HTMLElement): void {
     const properties = element as unknown as Record<string, unknown>;
     this.exposingElement = properties;
@@ -70,7 +70,7 @@ export class PublicPlayerApi extends PublicApiMethods {
     });
   }
 
-  /** Answers a call that came by name from the window of `origin`. */
+  /** Runs a method that a window of `origin` has called by name, and returns the result. */
   handleExternalCall(name: string, args: unknown[], origin?: string | null): unknown {
     const openMethod = this.methods.external.get(name);
     const method = openMethod ?? this.methods.internal.get(name);
@@ -83,7 +83,7 @@ export class PublicPlayerApi extends PublicApiMethods {
     return method(...args);
   }
 
-  /** Once for each name. */
+  /** Logs each method name only once. */
   private logApiCall(methodName: string, origin?: string | null): void {
     const { apiLoggingSampled, loaderUrl, playerStyle } = this.application.config;
     if (!apiLoggingSampled || this.loggedNames.has(methodName)) return;
@@ -119,7 +119,7 @@ export class PublicPlayerApi extends PublicApiMethods {
     this.application.events.publicChannel.unsubscribe(event, this.getSubscriber(listener));
   }
 
-  /** One subscriber stands for a name in all events, so that each can be unsubscribed on its own. */
+  /** Returns the same subscriber each time for the same name, so that it can be unsubscribed. */
   private getSubscriber(listener: ApiListener): ApiMethod {
     if (typeof listener !== 'string') return listener;
     let subscriber = this.namedListeners.get(listener);
@@ -138,7 +138,7 @@ export class PublicPlayerApi extends PublicApiMethods {
     this.application.events.raiseInternalEvent(name, ...args);
   }
 
-  /** Hands a payload to the event log, which mostly belongs to the embed page. */
+  /** Logs an event, mostly through the embed page, which has the event log. */
   logToGel(payloadName: string, payload: Record<string, unknown>): void {
     const { experiments } = this.application.config;
     if (experiments.isEnabled('web_player_gel_logging_killswitch')) return;
@@ -148,7 +148,10 @@ export class PublicPlayerApi extends PublicApiMethods {
 
   // The plain object
 
-  /** The methods as a plain object, for scripts that know nothing of this class. Its listeners get event records. */
+  /**
+   * Returns the methods as a plain object, for scripts that don't know this class. Listeners that are added there get
+   * event records.
+   */
   getPlayerApiObject(): Record<string, ApiMethod> {
     return (this.plainObject ??= this.createPlainObject());
   }
@@ -166,7 +169,7 @@ export class PublicPlayerApi extends PublicApiMethods {
     return plainObject;
   }
 
-  /** The same pair counts once. */
+  /** Ignores a listener that has already been added for this event. */
   private addPlainListener(event: string, listener: ApiListener): void {
     const listeners = this.plainListeners.get(event) ?? new Map<ApiListener, ApiMethod>();
     this.plainListeners.set(event, listeners);
@@ -186,7 +189,7 @@ export class PublicPlayerApi extends PublicApiMethods {
   protected override releaseResources(): void {
     const element = this.exposingElement;
     this.exposingElement = null;
-    // Deleted rather than emptied: two of the names are the element's own.
+    // Deleting the methods brings back the element's own ones of the same name, such as `addEventListener`.
     if (element) for (const name of this.getInternalApiInterface()) delete element[name];
     this.namedListeners.clear();
     this.plainListeners.clear();
@@ -194,7 +197,7 @@ export class PublicPlayerApi extends PublicApiMethods {
   }
 }
 
-/** A page function may appear and vanish at any time. */
+/** Page functions are looked up at each call, as they may appear and vanish at any time. */
 function callListener(listener: ApiListener, args: unknown[]): void {
   const callback = typeof listener === 'string' ? getPageGlobal(listener) : listener;
   if (typeof callback === 'function') callback.apply(pageWindow, args);

@@ -4,7 +4,7 @@ import type { VideoPlayer } from '../video/video-player';
 /** Frames per second above which a video counts as smooth. */
 const HIGH_FRAME_RATE = 32;
 
-/** What a host page hears about the player's video. */
+/** Returns what a host page may know about the player's video. */
 export function describeVideo({ quality, videoData }: VideoPlayer): Record<string, unknown> {
   const { author, title, videoId } = videoData;
   const summary: Record<string, unknown> = { video_id: videoId, author, title };
@@ -16,7 +16,7 @@ export function describeVideo({ quality, videoData }: VideoPlayer): Record<strin
   return summary;
 }
 
-/** What a page of the service hears about it. */
+/** Returns what a page of the service may know about the player's video. */
 export function describeVideoInFull(player: VideoPlayer): Record<string, unknown> {
   const { videoData } = player;
   const { liveUtcStartSeconds } = videoData;

@@ -30,8 +30,8 @@ import type { VideoLoading } from './video-loading';
 import type { ViewMilestones } from './view-milestones';
 import type { Volume } from './volume';
 
-// The application makes each of its parts with itself as the only argument. A constructor may read the application's
-// plain fields (`config`, `events` ...), but no other part: those are still being made.
+// The application creates each of its parts with itself as the only argument. A part's constructor may read the
+// application's plain fields (`config`, `events` ...), but no other part, which may not exist yet.
 
 export interface VolumeState {
   /** 0 to 100. */
@@ -47,14 +47,14 @@ export interface Rect extends Size {
 /** Raw player variables of a load or cue call. */
 export type PlayerVars = Record<string, unknown>;
 
-/** A list as the hosting page tells it. */
+/** A playlist as the host page describes it. */
 export interface PlaylistUpdate extends PlaylistResponse {
   list?: unknown;
   index?: number;
   video?: { encrypted_id?: string }[];
 }
 
-/** What the application does when a video player raises an event. */
+/** Handlers for the events of a video player. */
 export type PlayerEventHandlers = {
   readonly [Topic in keyof VideoPlayerEvents]?: (...args: VideoPlayerEvents[Topic]) => void;
 };
@@ -65,12 +65,12 @@ export interface StatsPanel extends Disposable {
   readonly visible: boolean;
   show(): void;
   hide(): void;
-  /** Refreshes what is shown from now on. */
+  /** Keeps the shown values up to date until `stop` is called. */
   start(): void;
   stop(): void;
 }
 
-/** How the application's parts, its API, view and modules see the application and each other. */
+/** The application as its parts, its API, the view and the modules use it. */
 export interface ApplicationContext extends Disposable {
   readonly launchConfig: PlayerLaunchConfig;
   readonly config: PlayerConfig;
@@ -78,15 +78,15 @@ export interface ApplicationContext extends Disposable {
   readonly csiTimer: PlayerCsiTimer;
   readonly events: PlayerEvents;
   readonly rootView: PlayerRootElement;
-  /** Only in embedded players, under an experiment. */
+  /** Null, unless the player is embedded and an experiment asks for it. */
   readonly embedVisibility: EmbedVisibilityObserver | null;
   readonly visualElements: VisualElementLogger;
-  /** The API object whose methods stand on the root element. */
+  /** The API object whose methods host pages call on the root element. */
   readonly hostApi: { logToGel(payloadName: string, payload: Record<string, unknown>): void };
   readonly modules: PlayerModules;
-  /** Runs `updatePlayerSize` of the root view once the element's events have settled. */
+  /** Updates the player's size shortly after the media's metadata has loaded. */
   readonly layoutTimer: OneShotTimer;
-  /** Both flags are set together through the API. */
+  /** The API sets this flag and the next one together. */
   widescreen: boolean;
   sizeButtonEnabled: boolean;
 
@@ -108,7 +108,7 @@ export interface ApplicationContext extends Disposable {
   readonly cueEvents: CueRangeEvents;
   /** What the application and its modules add to the playback statistics of every player. */
   readonly getPlaybackStatsArgs: () => PlaybackStatsOptions;
-  /** Visibility number 0 to 5. */
+  /** One of `VisibilityState`. */
   getVisibilityState(): number;
   allowsSeeking(): boolean;
 }

@@ -8,10 +8,10 @@ const API_PLAYING = 1;
 export const API_BUFFERING = 3;
 const API_CUED = 5;
 
-/** The application state and the public state numbers last reported to the host. */
+/** Holds the application's state, and reports the player's state to the host as a public number. */
 export class ApplicationState {
   appState = AppStates.Loading;
-  // The ad's numbers have a history of their own, so that a switch between the players repeats none.
+  // Ads have a last state of their own, so that a switch between ad and video doesn't report the same number again.
   private lastMainState = API_UNSTARTED;
   private lastAdState = API_UNSTARTED;
 
@@ -21,7 +21,7 @@ export class ApplicationState {
     if (state === this.appState) return;
     this.appState = state;
     if (state === AppStates.Cued) this.reportInTurn(API_UNSTARTED, API_CUED);
-    // The host may have played the video as soon as it heard of it.
+    // While "cued" was reported, the host may have started the video: then the state has changed already.
     if (state === this.appState) this.application.events.raiseInternalEvent('appstatechange', state);
   }
 
@@ -31,7 +31,10 @@ export class ApplicationState {
     this.application.modules.loadRemoteModule();
   }
 
-  /** After what the main player still has to tell, and before whatever the host's answer brings about. */
+  /**
+   * Reports these states after all earlier changes of the main player, and before any change that the host's listeners
+   * cause.
+   */
   reportInTurn(...numbers: number[]): void {
     const { events, players } = this.application;
     players.mainPlayer.states.whenTold(() =>
@@ -41,7 +44,7 @@ export class ApplicationState {
     );
   }
 
-  /** The host never hears the same number twice in a row. */
+  /** Reports a state to the host, unless it is the same as the last one. */
   reportApiState(state: number): void {
     const { events, players } = this.application;
     if (players.presentingPlayer?.playerType === PlayerTypes.Ad) {
@@ -55,20 +58,23 @@ export class ApplicationState {
     }
   }
 
-  /** To the host, a start that began with buffering goes on buffering until media plays or the start is given up. */
+  /**
+   * Reports the player's state to the host. A start that was reported as buffering stays so until media plays, or until
+   * the start is cancelled.
+   */
   reportPlayerState(state: PlayerState): void {
     const isStarting = state.hasStateFlag(StateFlag.Unstarted) && state.isEffectivelyPlaying() && !state.isError();
     const type = this.application.players.presentingPlayer?.playerType;
     if (isStarting && this.getApiPlayerState(type) === API_BUFFERING) return;
-    // Hosts may open something else at the end: the ads there come first.
+    // Hosts may open another video at the end, so the end is reported only after the ads there.
     if (state.hasStateFlag(StateFlag.Ended) && this.application.modules.slots.ad?.isEndPending?.()) return;
     const apiState = state.toApiPlayerState();
-    // A video that was sent back from its end stands still until it gets there.
+    // After a seek back from its end, the video is paused until the seek is done. The host sees this as buffering.
     const isComingBack = apiState === API_PLAYING && state.hasStateFlag(StateFlag.Paused);
     this.reportApiState(isComingBack ? API_BUFFERING : apiState);
   }
 
-  /** What the host was last told: a fresh look at the player could contradict the events. */
+  /** Returns the state that was last reported to the host: the player's current one could contradict the events. */
   getApiPlayerState(type?: PlayerType): number {
     const { modules, players } = this.application;
     if (players.computePresentingPlayerType() === PlayerTypes.Remote) {

@@ -11,7 +11,7 @@ import type { PlayerEvent } from './player-event-map';
 
 const errors: [unknown][] = [];
 
-/** In place of the controls, whose script isn't there. */
+/** Stands in for the controls, whose script isn't loaded here. */
 class EmptyModule extends PlayerModule {
   init(): void {}
 }
@@ -29,7 +29,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** No other module is asked for. */
+/** Creates a player that needs no modules except the controls. */
 function create(container: string | HTMLElement = 'first', args: Record<string, unknown> = {}): Application {
   return createApplication(container, { args: { el: 'embedded', is_embed: '1', controls: '0', ...args } });
 }
@@ -70,7 +70,7 @@ test('the page learns why a player could not be made', () => {
   expect(errors).toHaveLength(1);
 });
 
-/** Timers of the page and listeners of its window and document, as long as they live. */
+/** Returns the page's running timers and the listeners of its window and document. The set stays up to date. */
 function watchPage(): Set<unknown> {
   const open = new Set<unknown>();
   const watch = (
@@ -102,7 +102,7 @@ function watchPage(): Set<unknown> {
 test('a disposed player leaves no listener, timer or media element behind', () => {
   const open = watchPage();
   create().dispose();
-  // What the first player of a page starts for all of them stays.
+  // The first player of a page starts a few things that all players share, and that stay.
   open.clear();
   const application = create();
   expect(open.size).toBeGreaterThan(0);
@@ -144,7 +144,7 @@ test.each([
   const { players, states } = application;
   states.reportApiState(3);
   const events = recordEvents(application, 'onStateChange');
-  // The element may say that it plays before its time moves.
+  // The element may fire "playing" before its time moves.
   for (const next of [64 | 8 | 1, 64 | 8, flags]) players.mainPlayer.states.setPlayerState(new PlayerState(next));
   expect(events).toEqual([['onStateChange', expected]]);
 });

@@ -46,10 +46,10 @@ import { VideoLoading } from './video-loading';
 import { ViewMilestones } from './view-milestones';
 import { Volume } from './volume';
 
-/** Time in which the events that change the picture's size come together. */
+/** Milliseconds from the media's metadata, which may change the picture's size, to the new layout. */
 const LAYOUT_DELAY = 16;
 
-/** One player in the page. Its parts do the work; it makes them, connects them, and releases them. */
+/** One player in the page. Creates, connects and releases the parts that do the work. */
 export class Application extends Disposable implements ApplicationContext {
   readonly config = this.registerDisposable(new PlayerConfig(this.launchConfig.args));
   sizeButtonEnabled = parseBoolArg(this.config.isDetailPage(), this.config.args.enablesizebutton);
@@ -77,10 +77,10 @@ export class Application extends Disposable implements ApplicationContext {
   readonly cueEvents = new CueRangeEvents(this);
   private readonly initialVideo = new InitialVideo(this);
 
-  /** Follows the presenting player; the modules have it, too. */
+  /** The API of the player that presents at the moment. The modules use it, too. */
   private readonly presentingApi = this.registerDisposable(new PlayerModuleApi(this));
   private readonly mainApi = this.registerDisposable(new PlayerModuleApi(this, PlayerTypes.Main));
-  /** Pages of the service may do more with a player than others. */
+  /** Trusted pages get an API with more methods. */
   readonly hostApi: PublicPlayerApi = this.registerDisposable(
     new (this.config.isTrustedEmbedder ? PlayerApi : PublicPlayerApi)(this, PlayerTypes.Main),
   );
@@ -99,7 +99,7 @@ export class Application extends Disposable implements ApplicationContext {
     this.listenToPlayerEvents();
   }
 
-  /** Puts the player into the page and opens the video that the page has named. */
+  /** Inserts the player into the page, and opens the video that the page's arguments name. */
   start(container: HTMLElement): void {
     this.applyPageWideSettings();
     container.appendChild(this.rootView.element);
@@ -195,7 +195,7 @@ export class Application extends Disposable implements ApplicationContext {
       try {
         step();
       } catch (error) {
-        // A part that fails must not keep the others playing.
+        // If one part fails, the others must still be released.
         logError(error);
       }
     }

@@ -6,8 +6,8 @@ import type { ApplicationContext } from './application-context';
 export const isOtherCamera = (type?: PlayerType) => type === PlayerTypes.Camera;
 
 /**
- * The same moment from other cameras. Each of them is a video of its own. The first one's belongs to the main player, that
- * of any other to a player beside it.
+ * Switches between cameras that show the same moment. Each camera is a video of its own: the first one plays in the
+ * main player, any other in a second player.
  */
 export class Cameras {
   constructor(private readonly application: ApplicationContext) {}
@@ -17,7 +17,7 @@ export class Cameras {
     return isOtherCamera(this.application.players.presentingPlayer?.playerType) ? PlayerTypes.Camera : PlayerTypes.Main;
   }
 
-  /** The other camera goes on where this one is. */
+  /** Continues at the same time with the camera at `index` in the video's list. */
   switchToCamera(index: number): void {
     const { commands, loading, players } = this.application;
     const { multifeedMetadataList: feeds, videoId } = players.getVideoData();
@@ -39,9 +39,9 @@ export class Cameras {
     const vars = {
       video_id: id,
       title: mainVideo.title,
-      // Not "start", which would mark the rest as a clip.
+      // Not `start`, which would mark the video as a clip that begins there.
       startSeconds: time,
-      // The service tells it only with the main video.
+      // The service sends the list of cameras only with the main video.
       multifeed_metadata_list: feeds.map(buildQueryString).join(),
     };
     loading.loadVideoFromVars(vars, PlayerTypes.Camera, true);
@@ -51,7 +51,7 @@ export class Cameras {
     this.application.players.getPlayerByType(PlayerTypes.Camera)?.setRate(rate);
   }
 
-  /** For another video: the other cameras were the last one's. */
+  /** Ends the other cameras, which belong to the last video. */
   returnToMainPlayer(): void {
     const { players } = this.application;
     players.presentPlayer(players.mainPlayer);

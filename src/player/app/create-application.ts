@@ -6,16 +6,16 @@ import { PlayerLaunchConfig } from '../../videodata/launch-config';
 import { Application } from './application';
 
 interface PlayerPlace {
-  /** Id of the container, where the page gave one. */
+  /** Id of the container, if the page gave one. */
   readonly id: string | null;
   readonly element: HTMLElement | null;
   readonly application: DisposableLike;
 }
 
-/** The page's players, by where they stand. */
+/** The page's players with their containers. */
 const getPlaces = () => adoptPageGlobal<Set<PlayerPlace>>('zv.player.applications_', () => new Set());
 
-/** Makes a player in the container. One that stands there already gives way. */
+/** Creates a player in the container, and disposes one that is there already. */
 export function createApplication(
   container: HTMLElement | string,
   config: Partial<PlayerLaunchConfig> = {},
@@ -28,7 +28,7 @@ export function createApplication(
     return startApplication(id, element, new PlayerLaunchConfig(config));
   } catch (error) {
     logError(error);
-    // The pages that call this show the text to their makers.
+    // Pages that call this function show the text to their developers.
     throw (error as Error).stack;
   }
 }

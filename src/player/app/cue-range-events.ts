@@ -5,14 +5,14 @@ import type { ApplicationContext } from './application-context';
 
 const CHAPTER_MARKERS = 'appchaptermarker';
 
-/** Set-top clients draw the markers themselves, so that they hear of every change. */
+/** TV clients draw the markers of cue ranges themselves, so they get these events, too. */
 const apiEventNames = {
   cuerangemarkersupdated: 'onCueRangeMarkersUpdated',
   cuerangesadded: 'onCueRangesAdded',
   cuerangesremoved: 'onCueRangesRemoved',
 } as const;
 
-/** Nothing in it is guaranteed to be there. */
+/** A chapter as the service describes it. Any field may be missing. */
 interface ChapterMarker {
   playerChapterMarkerRenderer?: {
     startTimeMs?: number | string;
@@ -23,11 +23,11 @@ interface ChapterMarker {
   };
 }
 
-/** Adds cue ranges to the players, and tells observers which ones there are. */
+/** Adds cue ranges to the players, and reports which ones were added or removed. */
 export class CueRangeEvents {
   constructor(private readonly application: ApplicationContext) {}
 
-  /** The markers take the place of older ones. */
+  /** Marks the video's chapters on the progress bar, in place of older marks. */
   addChapterMarkers(): void {
     const { config, players } = this.application;
     this.removeChapterMarkers();
@@ -45,7 +45,7 @@ export class CueRangeEvents {
     if (ranges.length) this.publishCueRangeEvent('cuerangesremoved', ranges);
   }
 
-  /** Times in seconds. */
+  /** `start` and `end` are in seconds. */
   addApiCueRange(id: string, start: number, end: number, color?: number, type?: string): true {
     const options = { ...chooseMarker(color, type), id, namespace: 'appapi' };
     this.addCueRangesToPlayer([new CueRange(start * 1000, end * 1000, options)], PlayerTypes.Main);

@@ -5,10 +5,10 @@ import { getPlaybackQuality } from './playback-quality';
 
 type DebugInfo = Record<string, unknown>;
 
-/** About the viewer rather than the playback: viewers copy this text into public places. */
+/** Facts about the viewer. They are left out, as viewers post this text in public. */
 const PRIVATE_KEYS = ['uga', 'q'];
 
-/** What the player knows of itself, for fault reports. */
+/** Returns the player's technical data as JSON, for bug reports. */
 export function buildDebugText(application: ApplicationContext, detailed = false): string {
   const { elements, modules, players } = application;
   const { mainPlayer, presentingPlayer } = players;
@@ -32,7 +32,7 @@ export function buildDebugText(application: ApplicationContext, detailed = false
   return JSON.stringify(info, null, 2);
 }
 
-/** Why a playing video may not be seen. */
+/** Returns properties of the element that can make a playing video invisible. */
 function describePlacement(element: MediaElement): DebugInfo {
   const { width, height } = element.getElementSize();
   const info: DebugInfo = { op: element.getStyle('opacity'), dis: element.getStyle('display') };

@@ -9,7 +9,9 @@ interface Entry<Value> {
   readonly expire: number;
 }
 
-/** Keeps the latest values, each for its lifetime. A value that leaves goes to `onEvict`, so that it can be released. */
+/**
+ * Keeps the latest values, each for its lifetime. Calls `onEvict` with a value that leaves, so that it can be released.
+ */
 export class ExpiringCache<Value> extends Disposable {
   /** Oldest first. */
   private entries: Entry<Value>[] = [];
@@ -28,7 +30,7 @@ export class ExpiringCache<Value> extends Disposable {
     return entry ? entry.value : null;
   }
 
-  /** `lifetime` is in seconds; without one the value stays until it is pushed out. */
+  /** `lifetime` is in seconds. Without one the value stays until newer ones push it out. */
   set(key: string | number, value: Value, lifetime?: number): void {
     this.remove(key, true);
     this.evictExpired();
@@ -37,7 +39,7 @@ export class ExpiringCache<Value> extends Disposable {
     this.scheduleCacheExpiry();
   }
 
-  /** The value goes to `onEvict` only with `notify`. */
+  /** Calls `onEvict` with the value only if `notify` is set. */
   remove(key: string | number, notify = false): void {
     const index = this.entries.findIndex((entry) => entry.key === String(key));
     if (index < 0) return;

@@ -107,7 +107,7 @@ export class FakeApplication extends Disposable implements ApplicationContext {
   readonly cueEvents = new CueRangeEvents(this);
   readonly getPlaybackStatsArgs = () => getPlaybackStatsArgs(this);
 
-  /** Every event of the application's internal channel, which hears the API events, too. */
+  /** All events so far, each with its arguments. Events for the host are among them. */
   readonly raised: [name: string, ...args: unknown[]][] = [];
 
   constructor(private readonly args: PlayerArgs = {}) {
@@ -131,12 +131,12 @@ export class FakeApplication extends Disposable implements ApplicationContext {
     return true;
   }
 
-  /** An event with no more arguments than a test needs. */
+  /** Raises an event. Arguments that the test doesn't need may be missing. */
   raise(event: PlayerEvent, ...args: unknown[]): void {
     this.events.internalChannel.publish(event, ...(args as PlayerEventMap[PlayerEvent]));
   }
 
-  /** The arguments of each event of this name since the last call for it. */
+  /** Returns the arguments of all events with this name since the last call, and forgets these events. */
   takeRaised(name: string): unknown[][] {
     const found = this.raised.filter(([raisedName]) => raisedName === name);
     for (const event of found) this.raised.splice(this.raised.indexOf(event), 1);

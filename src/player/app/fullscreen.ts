@@ -5,21 +5,21 @@ import { isSameRect, type Size } from '../../base/values/geometry';
 import { FullscreenMode } from '../state/player-visibility';
 import type { ApplicationContext, Rect } from './application-context';
 
-/** A window this small on its screen shows the picture floating above other applications. */
+/** A window that covers less than this share of the screen counts as floating above other applications. */
 const FLOATING_WINDOW_SHARE = 0.33;
 
 const REQUESTS = ['requestFullscreen', 'webkitRequestFullscreen', 'mozRequestFullScreen', 'msRequestFullscreen'];
 
 type Orientation = 'portrait' | 'landscape';
 
-/** Not every browser has it, and the type library doesn't know its lock. */
+/** `screen.orientation`, for which TypeScript's own type has no `lock`. Some browsers lack it, too. */
 interface LockableOrientation {
   readonly type: string;
   lock?(orientation: Orientation): Promise<void> | undefined;
   unlock(): void;
 }
 
-/** Follows the fullscreen state and the size of the player, and turns the screen to fit the picture. */
+/** Follows the fullscreen state and the size of the player, and locks the screen's orientation to fit the picture. */
 export class Fullscreen {
   private mode: FullscreenMode = FullscreenMode.None;
   private isOrientationLocked = false;
@@ -36,7 +36,7 @@ export class Fullscreen {
     return this.application.visibility.isFullscreen();
   }
 
-  /** Where the browser offers no fullscreen, the host page hears about the wish. */
+  /** If the browser offers no fullscreen, the host page gets an event instead. */
   toggle(): void {
     const { events, rootView } = this.application;
     const isFullscreen = this.isFullscreen();
@@ -76,7 +76,7 @@ export class Fullscreen {
     return listId ? { ...change, listId } : change;
   }
 
-  /** The document's fullscreen element changed. */
+  /** Called when the document has another fullscreen element, or none any more. */
   onFullscreenChange(): void {
     this.followDocument();
     const element = getFullscreenElement();
@@ -87,7 +87,10 @@ export class Fullscreen {
     this.applyFullscreenMode(this.findOwnElement() ? FullscreenMode.Document : FullscreenMode.None);
   }
 
-  /** What of this player fills the screen: all of it or, by the browser's own button, the media element. */
+  /**
+   * Returns the element of this player that fills the screen, or null. After the browser's own fullscreen button, that
+   * is the media element.
+   */
   private findOwnElement(): Element | null {
     const { config, elements, rootView } = this.application;
     const element = getFullscreenElement();
@@ -104,7 +107,7 @@ export class Fullscreen {
     }
   }
 
-  /** The players choose their formats by the size of the picture; the controls follow the size of the player. */
+  /** Players choose their formats by the size of the picture. The controls follow the size of the player. */
   onContentResize(size: Size): void {
     const { events, rootView } = this.application;
     const content = rootView.computeVideoContentRect();
@@ -142,7 +145,7 @@ export class Fullscreen {
     const current = screen.type.startsWith('portrait') ? 'portrait' : 'landscape';
     const wanted = chooseOrientation(this.application.rootView.getVideoAspectRatio()) ?? current;
     if (this.isOrientationLocked && wanted === current) return;
-    // A refused lock leaves the screen as the viewer holds it.
+    // If the browser refuses the lock, the screen still turns with the device.
     screen.lock!(wanted)?.catch(() => {});
     this.isOrientationLocked = true;
   }

@@ -4,7 +4,7 @@ import { hasPlaylistArgs } from '../../videodata/playlist';
 import { VideoData } from '../../videodata/video-data';
 import type { ApplicationContext } from './application-context';
 
-/** The video that the page named when it created the player. */
+/** Opens the video or the list that the page named when it created the player. */
 export class InitialVideo {
   constructor(private readonly application: ApplicationContext) {}
 
@@ -27,7 +27,7 @@ export class InitialVideo {
   followInitialPlaylist(): void {
     const { config, launchConfig, players, playlists } = this.application;
     if (!hasPlaylistArgs(launchConfig.args)) return;
-    // The page has the list already, and tells it.
+    // Watch pages have the list already, so the player doesn't fetch it.
     const isListOnPage = config.isWatchPagePlayer() && !playlists.externalList;
     playlists.replacePlaylist(isListOnPage ? { ...launchConfig.args, fetch: 0 } : launchConfig.args);
     if (isListOnPage) playlists.syncExternalPlaylist();
@@ -39,7 +39,7 @@ export class InitialVideo {
     }
   }
 
-  /** Plays the video at once or waits for the viewer. */
+  /** Plays the video at once, or waits until somebody plays it. */
   startOrCue(): void {
     const { config, loading, players, states } = this.application;
     const { mainPlayer } = players;
@@ -52,7 +52,7 @@ export class InitialVideo {
   }
 }
 
-/** Message key and detail of the error when this device can't play any media. */
+/** Returns the error's message key and detail if this device can't play any media, else null. */
 function findPlaybackObstacle(hasDisplay: boolean): [messageKey: string, detail: string] | null {
   const types: readonly string[] = hasDisplay ? basicPlayableTypes.withDisplay : basicPlayableTypes.withoutDisplay;
   try {

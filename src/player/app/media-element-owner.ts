@@ -7,7 +7,7 @@ import { getVideoTagPool } from '../../media/element/video-tag-pool';
 import type { VideoPlayer } from '../video/video-player';
 import type { ApplicationContext } from './application-context';
 
-/** The one media element, lent to the presenting player. */
+/** Owns the application's only media element, and lends it to the player that presents. */
 export class MediaElementOwner {
   mediaElement: MediaElement | null = null;
 
@@ -22,11 +22,11 @@ export class MediaElementOwner {
     if (!this.tryStep('setvolume', () => this.setUpVolume(element))) return;
     rootView.attachVideoElement(tag);
     this.markTag(tag);
-    // An element without a source is loaded, which lets it play later without a gesture.
+    // Loads the empty element. If this happens during a tap, the element may play later without another one.
     this.tryStep('activate', () => element.setSource(null));
   }
 
-  /** Broken platforms throw at the simplest calls. The player then shows an error, and the page goes on. */
+  /** Shows an error if the step throws, as the simplest calls do on broken platforms. */
   private tryStep(name: string, step: () => void): boolean {
     try {
       step();
@@ -49,7 +49,10 @@ export class MediaElementOwner {
     element.listen('ratechange', () => this.adoptSpeed(element));
   }
 
-  /** The browser's controls have a menu for it. Speeds that the player doesn't offer are left to who has set them. */
+  /**
+   * Takes over a speed that was set on the element itself, as by the browser's controls. Speeds that the player doesn't
+   * offer are ignored.
+   */
   private adoptSpeed(element: MediaElement): void {
     const { commands, players } = this.application;
     const rate = element.getPlaybackRate();

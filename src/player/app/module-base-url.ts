@@ -1,17 +1,20 @@
 import { logWarning } from '../../base/logging/error-log';
 
 const CORE_SCRIPT = 'base.js';
-/** Place of a stack frame in a script of a player release. */
+/** Matches a stack frame in a script of a player release, and captures the script's address. */
 const PLAYER_FRAME = /\(([^()]*\/(?:debug-)?player-[^()]*):\d+:\d+\)/;
 
-/** Module scripts lie beside the core script. Empty when that has another name: then there are none to fetch. */
+/**
+ * Returns the folder of the core script, where the modules' scripts are, too. Empty if the core script has another
+ * name: then there are no modules to fetch.
+ */
 export function getModuleBaseUrl(scriptUrl: string, protocol: string): string {
   const [path] = scriptUrl.split(/[?#]/);
   const url = path.startsWith('//') ? `${protocol}:${path}` : path;
   return url.endsWith(`/${CORE_SCRIPT}`) ? url.slice(0, -CORE_SCRIPT.length) : '';
 }
 
-/** Modules of another release than the running core may not fit to it. */
+/** Logs a warning if the modules come from another release than the running core, which they may not fit. */
 export function checkModuleBaseUrl(baseUrl: string, stack = new Error().stack ?? ''): void {
   if (stack.includes(baseUrl)) return;
   const runningUrl = PLAYER_FRAME.exec(stack)?.[1];

@@ -6,7 +6,10 @@ import { FakeApplication } from './fake-application';
 
 let application: FakeApplication;
 
-/** A page in the player's own document, which answers an event while it is being told. The video plays. */
+/**
+ * Starts a video. When `event` first has `value`, the host page reacts at once with `answer`. Returns the states that
+ * the page gets.
+ */
 function start(event: string, value: unknown, answer: (application: FakeApplication) => void): unknown[] {
   application = new FakeApplication();
   const { events, loading, players, states } = application;
@@ -36,7 +39,7 @@ const load = ({ loading }: FakeApplication) => loading.loadVideoFromVars({ video
 const cue = ({ loading }: FakeApplication) => loading.cueVideoFromVars({ video_id: 'b' });
 const fail = ({ players }: FakeApplication) => players.mainPlayer.recovery.setPlayerError('auth');
 
-/** The player hears of the ad's end when it takes it off the screen. */
+/** Shows an ad that ends at once. The player then goes back to the video. */
 function showAd({ events, players }: FakeApplication): void {
   players.setPresentingPlayer(PlayerTypes.Ad);
   events.internalChannel.subscribe('presentingplayerstatechange', () => players.stopPresentingPlayer(PlayerTypes.Ad));
@@ -60,14 +63,14 @@ test.for<[name: string, act: Step, event: string, value: unknown, answer: Step, 
   ['plays a video that is being cued', cue, 'onStateChange', -1, play, [-1, 5, -1, 3], true],
   ['loads another video after one that fails', fail, 'onError', 150, load, [-1, 3], true],
   ['loads another video after the ad at the end', endWithAd, 'onStateChange', 0, load, [0, -1, 3], true],
-])('a page that %s hears last what holds then', ([, act, event, value, answer, expected, isPlaying]) => {
+])('a page that %s gets the current state last', ([, act, event, value, answer, expected, isPlaying]) => {
   const heard = start(event, value, answer);
   act(application);
   expect(heard).toEqual(expected);
   expect(application.players.mainPlayer.states.state.isEffectivelyPlaying()).toBe(isPlaying);
 });
 
-test('of a speed or volume that a page corrects, everybody hears the correction last', () => {
+test('if a page corrects a speed or a volume, all listeners get the correction last', () => {
   application = new FakeApplication();
   const { commands, events, volume } = application;
   const heard: unknown[] = [];

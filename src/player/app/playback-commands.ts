@@ -12,10 +12,13 @@ const NORMAL_RATE_ONLY: readonly number[] = [1];
 
 /** Play, pause, seek and the other commands that the API, the controls and the modules give. */
 export class PlaybackCommands {
-  /** Exists once it has been shown. */
+  /** Null until the menus' script has loaded. */
   private statsPanel: StatsPanel | null = null;
   private isStatsPanelWanted = false;
-  /** The host page has sought last: playback goes on where it only showed the target. Viewers may play while they drag. */
+  /**
+   * Whether the last seek was the host page's. If it only showed its target, a play command completes it. Viewers,
+   * however, may play while they still drag.
+   */
   isHostSeek = false;
 
   constructor(private readonly application: ApplicationContext) {}
@@ -34,7 +37,7 @@ export class PlaybackCommands {
       if (this.statsPanel?.visible) this.statsPanel.start();
       const isEnded = state.hasStateFlag(StateFlag.Ended);
       if (isEnded) this.seekPlayer(0);
-      // What was paused after its end would stay paused at its start.
+      // The seek plays on by itself, unless the video was paused after its end.
       if (!isEnded || !state.hasStateFlag(StateFlag.Playing)) player.playback.playVideo();
     }
   }
@@ -42,17 +45,17 @@ export class PlaybackCommands {
   pausePlayback(type?: PlayerType): void {
     const player = this.application.players.getPlayerByType(type);
     if (!player) return;
-    // Else it would start by itself when the network is back.
+    // Without this, the video would start by itself when the network is back.
     player.networkWait.isPlayWanted = false;
     player.playback.pauseVideo();
   }
 
-  /** Without seek-ahead the player only shows the target, unless a delay in ms is given after which it goes there. */
+  /** Without `allowSeekAhead` the player only shows the target. With `delayMs`, playback goes there after that time. */
   seekPlayer(seconds: number, allowSeekAhead?: boolean | number, delayMs?: number, type?: PlayerType): void {
     const { loading, players, states } = this.application;
     if (!players.getPlayerByType(type)) return;
     if (states.appState === AppStates.Cued) loading.startInitialPlayback();
-    // The start may have put a prepared player in the old one's place.
+    // The start may have replaced the player by one that was prepared for the video.
     const player = players.getPlayerByType(type);
     player?.live.place.leave();
     player?.seeking.seekTo(seconds, isSeekAheadAllowed(allowSeekAhead), delayMs);
@@ -73,7 +76,7 @@ export class PlaybackCommands {
     return this.application.config.supportsPlaybackRate ? PUBLIC_PLAYBACK_RATES : NORMAL_RATE_ONLY;
   }
 
-  /** Below normal speed the next faster allowed rate, else the next slower one. */
+  /** Returns the nearest allowed rate in the direction of normal speed. */
   snapPlaybackRate(rate: number): number {
     const rates = this.getAvailablePlaybackRates();
     if (rate < 1) return rates.find((allowed) => allowed >= rate)!;
@@ -118,7 +121,7 @@ export class PlaybackCommands {
     if (show) this.application.players.presentingPlayer?.diagnostics.logQoeValue('sfn', '1', true);
   }
 
-  /** Its script comes when somebody wants to see it. */
+  /** Shows or hides the statistics panel. Its script loads when somebody first wants to see it. */
   updateStatsPanel(): void {
     const { modules } = this.application;
     if (this.isStatsPanelWanted) modules.loadMenus();
@@ -141,7 +144,7 @@ export class PlaybackCommands {
     if (!menus) return null;
     const panel = this.application.registerDisposable(menus.createStatsPanel());
     this.application.rootView.insertIntoPlayerLayer(panel.element, Layer.Overlay);
-    // A new panel counts as visible; its refresh begins with the first `show`.
+    // A new panel is visible, but doesn't update itself yet.
     panel.hide();
     return panel;
   }

@@ -11,9 +11,11 @@ import type { VolumeState } from './application-context';
 /** A cue range of a namespace was entered ("crn_") or left ("crx_"). */
 type CueRangeEvents = { [name in `crn_${string}` | `crx_${string}`]: [range: CueRange] };
 
-/** Heard inside the player, by its modules and controls. Trusted pages hear a few, which `player-events.ts` names. */
+/**
+ * Events for the player's own modules and controls. Trusted pages get a few of them, which `player-events.ts` lists.
+ */
 type InternalEvents = {
-  /** Ads will come at this second, or after the video (-1). "discardadnotify" takes it back. */
+  /** Ads will play at this second, or after the video if it is -1. "discardadnotify" cancels this. */
   adnotify: [adBreakTime: number];
   discardadnotify: [];
   airplayactivechange: [];
@@ -24,39 +26,39 @@ type InternalEvents = {
   audiotrackchanged: [];
   autonavcancel: [flag?: boolean];
   autonavchange: [state: number];
-  /** The countdown to the next video shows or hides. */
+  /** The countdown to the next video was shown or hidden. */
   autonavvisibility: [];
   beginseeking: [];
   endseeking: [];
-  /** It may come later than the end of the video. */
+  /** The end screen shows. This may be later than the end of the video. */
   endscreenshown: [];
   seekto: [seconds: number];
-  /** The drawer opened (1) or closed (0), or there are other cards. */
+  /** The drawer with the cards has opened (1) or closed (0), or its cards have changed. */
   cardstatechange: [state: 0 | 1];
   cardsteasershow: [teaser: { teaserText: string; durationMs: number }];
   cardsteaserhide: [];
-  /** The bars are there. */
+  /** The controls have loaded. */
   controlsready: [];
-  /** They are lost, or so late that nobody should wait for them. */
+  /** The controls failed to load, or take so long that nobody should wait for them. */
   controlsmissing: [];
-  /** So are their menus. */
+  /** The menus of the controls have loaded. */
   menusready: [];
   captionssettingschanged: [settings?: unknown];
   cuerangemarkersupdated: [ranges: readonly CueRange[]];
   cuerangesadded: [ranges: readonly CueRange[]];
   cuerangesremoved: [ranges: readonly CueRange[]];
   fullscreentoggled: [isFullscreen: boolean];
-  /** The host page listens to this event, or asks for this module's options. */
+  /** The host page listens to the event of this name, or asks for the options of the module of this name. */
   hostinterest: [name: string];
   initializingmode: [];
   internalAbandon: [];
-  /** The service has told anew whether a live video runs. */
+  /** The service has reported again whether a live video is on air. */
   livestatedata: [status: PlayabilityStatus];
   liveviewshift: [data: unknown];
   loopchange: [loop: boolean];
   minimized: [];
   mutedautoplaychange: [mutedAutoplay: boolean];
-  /** The slate of a live video that doesn't run was shown or hidden. */
+  /** The image that replaces a live video while it is off air was shown or hidden. */
   offlineslatestatechange: [isShown: boolean];
   pageTransition: [];
   playbackstalledatstart: [];
@@ -73,14 +75,14 @@ type InternalEvents = {
   sizestylechange: [hasSizeButton: boolean, isWide: boolean];
   videodatachange: [reason: VideoDataChangeReason, videoData: VideoData, type?: PlayerType];
   videoplayerreset: [player: PlayerContext];
-  /** The viewer asks for what follows an announcement that plays before the video. */
+  /** The viewer has pressed "next" while an announcement plays before the video. */
   zvoprerollinternstitialnext: [];
   videoready: [videoData: VideoData];
-  /** The picture of a spherical or stereoscopic video is drawn in another way. */
+  /** A spherical or stereoscopic video is now drawn in another way. */
   webglsettingschanged: [];
 };
 
-/** Told to the host page, too. */
+/** Events that the host page gets, too. */
 type ApiEvents = {
   CONNECTION_ISSUE: [];
   SHARE_CLICKED: [];
@@ -91,7 +93,7 @@ type ApiEvents = {
   WATCH_LATER_ERROR: [error: unknown];
   WATCH_LATER_VIDEO_ADDED: [];
   WATCH_LATER_VIDEO_REMOVED: [];
-  /** A card of the creator's end screen comes or goes. */
+  /** A card of the creator's end screen was shown. */
   endscreenelementshown: [id: string];
   endscreenelementhidden: [id: string];
   onAdAnnounce: [announced?: unknown];
@@ -147,11 +149,11 @@ type ApiEvents = {
   onVideoProgress: [seconds: number];
   onVolumeChange: [change: VolumeState & { volumeChangedByUser?: boolean }];
   onZvShowToast: [...details: unknown[]];
-  /** What the page shall show beside the player. */
+  /** The page should show this part of an ad beside the player. */
   updatevantorcompanion: [companion: object];
 };
 
-/** Every event of the player with its arguments. Who raises a new one adds it here. */
+/** All events of the player with their arguments. Add new ones here. */
 export type PlayerEventMap = CueRangeEvents & InternalEvents & ApiEvents;
 
 export type PlayerEvent = keyof PlayerEventMap & string;

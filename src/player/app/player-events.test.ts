@@ -2,14 +2,14 @@ import { expect, test } from 'vitest';
 import { PlayerConfig } from '../../videodata/player-config';
 import { PlayerEvents } from './player-events';
 
-test('a state that is told from inside the telling of another is heard after it, by everybody', () => {
+test('a state that a listener of another state raises reaches all listeners after that one', () => {
   const events = new PlayerEvents(new PlayerConfig());
   const heard: string[] = [];
   const { internalChannel } = events;
   internalChannel.subscribe('onStateChange', (state) => {
     heard.push(`first ${state}`);
     if (state === 0) events.raiseApiEvent('onStateChange', -1);
-    // Everything else comes at once.
+    // Only states wait for each other. Other events fire at once.
     if (state === 0) events.raiseApiEvent('onApiChange');
   });
   internalChannel.subscribe('onApiChange', () => heard.push('api'));

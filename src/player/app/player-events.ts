@@ -3,10 +3,10 @@ import { PubSub } from '../../base/events/pub-sub';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { PlayerEvent, PlayerEventMap } from './player-event-map';
 
-/** Internal events that a trusted page hears, too. */
+/** Internal events that trusted pages get, too. */
 const SHARED_EVENTS: readonly string[] = ['videodatachange', 'audiotrackchanged', 'resize', 'cardstatechange'];
 
-/** Whoever hears of a state or a value may bring about the next one. It waits until everybody has heard the first. */
+/** A listener of these events may cause the next one. It is held back until all listeners have got the first. */
 const STATE_EVENTS: readonly string[] = [
   'presentingplayerstatechange',
   'applicationplayerstatechange',
@@ -17,14 +17,14 @@ const STATE_EVENTS: readonly string[] = [
   'onVolumeChange',
 ];
 
-/** Raises player events. API events reach the host's listeners first, then the modules'. */
+/** Raises player events. Events for the host reach its listeners first, then the modules. */
 export class PlayerEvents extends Disposable {
-  /** Host-facing API events ("on..." names). */
+  /** Events for the host page ("on..." names). */
   readonly publicChannel = this.registerDisposable(new PubSub());
-  /** Internal player events, heard by modules and the root view. */
+  /** All events, for the modules and the root view. */
   readonly internalChannel = this.registerDisposable(new PubSub<PlayerEventMap>());
 
-  /** Names of the states that are being told, each with those that wait for their turn. */
+  /** The state events that are being raised, by name, each with the calls that raise it. */
   private readonly waiting = new Map<string, (() => void)[]>();
 
   constructor(private readonly config: PlayerConfig) {
@@ -45,7 +45,10 @@ export class PlayerEvents extends Disposable {
     });
   }
 
-  /** Runs at once or, while a player's state is being told, after it. States that `tell` brings about follow. */
+  /**
+   * Runs `tell` at once or, while listeners are still getting a player state, after that. States that `tell` causes
+   * come later.
+   */
   tellAmongStates(tell: () => void): void {
     this.tellInTurn('presentingplayerstatechange', tell);
   }
@@ -63,7 +66,7 @@ export class PlayerEvents extends Disposable {
     const turns = [tell];
     this.waiting.set(name, turns);
     try {
-      // More may come meanwhile.
+      // Listeners may add to this array while it is read.
       for (const turn of turns) turn();
     } finally {
       this.waiting.delete(name);

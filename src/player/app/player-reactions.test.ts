@@ -17,7 +17,7 @@ function start(args: Record<string, unknown> = {}, videoArgs: Record<string, unk
   return application;
 }
 
-/** What follows from the end of a video has a task of its own. */
+/** Waits for the task that runs after the end of a video. */
 const nextTask = () => new Promise((resolve) => setTimeout(resolve));
 
 const setState = (flags: number) => application.players.mainPlayer.states.setPlayerState(new PlayerState(flags));
@@ -70,7 +70,7 @@ test('the host hears a quality once for each video, whatever formats bring it', 
 test('after the ads at its end the host hears that the video has ended, and the list moves on', async () => {
   const { events, players, playlists } = start({ is_embed: '1', el: 'embedded' });
   playlists.replacePlaylist({ list: 'PLx', video: [{ video_id: 'a' }, { video_id: 'b' }], fetch: 0 });
-  // As an ad break does whose range lies behind the end.
+  // An ad break after the video has such a range.
   const { cueRanges } = players.mainPlayer;
   const range = new CueRange(AFTER_MEDIA_END, AFTER_MEDIA_END, { namespace: 'ad' });
   cueRanges.start();
@@ -159,7 +159,7 @@ test.for<[name: string, answer: (application: FakeApplication) => void, videoId:
     const noteVideo = () => videos.push(players.getMainVideoData().videoId);
     noteVideo();
     if (state !== 0) return;
-    // Hosts in other windows hear of it in a task of their own.
+    // Hosts in other windows get the event in a later task.
     setTimeout(noteVideo);
     answer(application);
   });

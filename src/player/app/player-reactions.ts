@@ -10,7 +10,7 @@ import { API_BUFFERING } from './application-state';
 import { getPlaybackQuality } from './playback-quality';
 import type { PlayerEvent, PlayerEventMap } from './player-event-map';
 
-/** Numbers under which hosts know the errors. */
+/** The error numbers that hosts get. */
 const publicErrorNumbers: Readonly<Record<string, number>> = { 'api.invalidparam': 2, auth: 150 };
 const OTHER_ERROR = 5;
 
@@ -18,14 +18,14 @@ function getPublicErrorNumber(errorCode: string): number {
   return publicErrorNumbers[errorCode] ?? OTHER_ERROR;
 }
 
-/** A page this old should get a newer player before it goes on. */
+/** Milliseconds. If an error occurs in an older page, the page is asked to reload, to get a newer player. */
 const MAX_PAGE_AGE = 604_800_000;
 
 const AD_TO_VIDEO = 'ad_to_video';
 
 /** Turns what the video players report into events for the host, the view and the modules. */
 export class PlayerReactions {
-  /** Subscribed to the main player for its whole life. */
+  /** Handlers for events of the main player, also while another player presents. */
   readonly mainPlayerHandlers: PlayerEventHandlers = {
     internalvideodatachange: (reason) => {
       if (reason === 'newdata') this.application.loading.resetPerVideoState();
@@ -40,7 +40,7 @@ export class PlayerReactions {
     reloadrequired: () => this.application.loading.reloadVideo('network'),
   };
 
-  /** Subscribed to whichever player presents. */
+  /** Handlers for events of the player that presents. */
   readonly presentingPlayerHandlers: PlayerEventHandlers = {
     airplayactivechange: () => this.publish('airplayactivechange'),
     airplayavailabilitychange: () => this.publish('airplayavailabilitychange'),
@@ -76,7 +76,7 @@ export class PlayerReactions {
     },
   };
 
-  /** The last quality that the host heard, and of which video. */
+  /** The quality that was last reported to the host, and its video. */
   private toldQuality: string | undefined;
   private toldVideo: VideoData | undefined;
 
@@ -90,7 +90,7 @@ export class PlayerReactions {
     this.application.events.raiseApiEvent(name, ...args);
   }
 
-  /** While a second screen plays, its state counts, not the player's. */
+  /** Raises the event, unless a second screen plays: then that screen's state counts. */
   publishUnlessRemote<E extends PlayerEvent>(name: E, ...args: PlayerEventMap[E]): void {
     if (this.application.players.computePresentingPlayerType() !== PlayerTypes.Remote) this.publish(name, ...args);
   }
@@ -101,7 +101,7 @@ export class PlayerReactions {
     volume.applyVolumeToElement();
     const { state } = player.states;
     if (state.isEffectivelyPlaying()) commands.startPlayback();
-    // Whoever pauses a video that is still being loaded sees where it will go on.
+    // A video that was paused while it loaded still gets its media, to show the picture at its start.
     else if (state.isPausedByViewer()) player.resources.ensureElementSource();
   }
 
@@ -120,12 +120,15 @@ export class PlayerReactions {
 
   private onVideoFormatChange(videoData: VideoData): void {
     const { players } = this.application;
-    // The app's makers follow quality changes in the page's console.
+    // The app's developers follow quality changes in the page's console.
     console.log(`onVideoFormatChange onPlaybackQualityChange: ${getPlaybackQuality(players.presentingPlayer)}`);
     if (videoData === players.getVideoData()) this.tellQuality();
   }
 
-  /** The host hears a quality once. The controls also show what else is new about the format. */
+  /**
+   * Reports the quality to the host if it is new for this video. The controls always get it, as other properties of the
+   * format may be new.
+   */
   tellQuality(): void {
     const { players } = this.application;
     const quality = getPlaybackQuality(players.presentingPlayer);
@@ -145,14 +148,14 @@ export class PlayerReactions {
     if (this.isLiveRateTooHigh(change)) this.application.commands.applyPlaybackRate(1, true);
     if (state.errorInfo) this.reportError(state.errorInfo);
     else if (change.previous.isError() && state.isEffectivelyPlaying()) {
-      // The network's error has passed.
+      // Playback goes on after a network error. The host sees this as buffering.
       mainPlayer.states.whenTold(() => this.application.states.reportApiState(API_BUFFERING));
     }
     if (isReallyPlaying(state)) this.recordReturnFromAd();
     this.publish('applicationplayerstatechange', change);
   }
 
-  /** At the head of a live video there is nothing to play faster than it comes. */
+  /** Whether a live video has run out of media at its head, because it plays faster than media comes. */
   private isLiveRateTooHigh(change: PlayerStateChange): boolean {
     const { mainPlayer } = this.application.players;
     return (
@@ -164,16 +167,16 @@ export class PlayerReactions {
     );
   }
 
-  /** Another camera's end is the video's, too; an ad's isn't. */
+  /** Schedules what follows the video's end, also if another camera shows it. The end of an ad doesn't count. */
   private followEnd(change: PlayerStateChange): void {
     const player = this.application.players.presentingPlayer;
     if (player?.playerType === PlayerTypes.Ad || change.getStateFlagChange(StateFlag.Ended) <= 0) return;
     player?.states.whenTold(() => this.scheduleVideoEnd());
   }
 
-  /** What follows the video's end waited for the ads at its end. */
+  /** If the video ended before the ads, its end is reported only now, and the next video may follow. */
   onReturnFromAd(): void {
-    // Whoever ends the ad still has things to do.
+    // The code that ends the ad must finish first.
     setGuardedTimeout(() => {
       const { players, states } = this.application;
       if (this.isOver()) states.reportPlayerState(players.mainPlayer.states.state);
@@ -181,7 +184,10 @@ export class PlayerReactions {
     }, 0);
   }
 
-  /** The host first hears of the end, by way of its own task, too. It reads how that went, and may have plans of its own. */
+  /**
+   * Waits for a later task, so that hosts in other windows, too, get the end first. They may open another video
+   * themselves.
+   */
   private scheduleVideoEnd(): void {
     setGuardedTimeout(() => this.application.players.mainPlayer.states.tellAfter(() => this.onVideoEnd()), 0);
   }
@@ -190,7 +196,7 @@ export class PlayerReactions {
     if (this.isOver()) this.moveOn();
   }
 
-  /** The video and the ads at its end. What follows on a second screen is the business of its remote control. */
+  /** Whether the video and the ads at its end are over. False while a second screen plays, which moves on by itself. */
   private isOver(): boolean {
     const { modules, players, states } = this.application;
     const player = players.presentingPlayer ?? players.mainPlayer;
@@ -199,7 +205,7 @@ export class PlayerReactions {
     return !states.isRemotePlaybackLoaded();
   }
 
-  /** To the next video of the list, where the page leaves that to the player. */
+  /** Plays the next video of the list if the page leaves that to the player. Else leaves fullscreen. */
   moveOn(): void {
     const { config, elements, playlists } = this.application;
     const movesOn = config.isEmbeddedPage() || playlists.isFullscreenApart();
@@ -210,7 +216,7 @@ export class PlayerReactions {
     }
   }
 
-  /** An ad gives way to its video's error, too. */
+  /** Stops the playback and reports the error. An ad that shows at the moment ends, too. */
   private reportError(error: PlayerErrorInfo): void {
     this.application.loading.abortPlayback(PlayerTypes.Main);
     this.tellHostOfError(error);

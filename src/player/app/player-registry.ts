@@ -10,13 +10,13 @@ import type { ApplicationContext, PlayerEventHandlers } from './application-cont
 
 type AnyHandler = (...args: unknown[]) => void;
 
-/** One video player per type, and which of them is shown. */
+/** Holds one video player per type. The one that has the media element is the presenting player. */
 export class PlayerRegistry {
   /** Set by `createMainPlayer` while the application is built. */
   mainPlayer!: VideoPlayer;
-  /** Null only until the next player presents: the readers below then answer for the main player. */
+  /** Null only while another player takes over. */
   presentingPlayer: VideoPlayer | null = null;
-  /** Every player but the main one. */
+  /** All players except the main one. */
   private readonly extraPlayers = new Map<PlayerType, VideoPlayer>();
 
   constructor(private readonly application: ApplicationContext) {}
@@ -31,7 +31,7 @@ export class PlayerRegistry {
     subscribePlayerEvents(this.mainPlayer, reactions.mainPlayerHandlers);
   }
 
-  /** The new player isn't registered under its type. */
+  /** Creates a player without registering it. */
   createVideoPlayer(type: PlayerType): VideoPlayer {
     const { application } = this;
     const host: PlayerHost = {
@@ -53,7 +53,7 @@ export class PlayerRegistry {
     if (player !== this.mainPlayer) this.extraPlayers.set(player.playerType, player);
   }
 
-  /** No type (or 0) means the presenting player. */
+  /** Without a type (or with 0), returns the presenting player. */
   getPlayerByType(type?: PlayerType): VideoPlayer | null {
     if (!type) return this.presentingPlayer;
     return type === PlayerTypes.Main ? this.mainPlayer : (this.extraPlayers.get(type) ?? null);
@@ -67,17 +67,17 @@ export class PlayerRegistry {
     return player;
   }
 
-  /** Not the main player, nor one that presents. */
+  /** Disposes the player of this type. It must be neither the main player nor the presenting one. */
   removePlayer(type: PlayerType): void {
     this.extraPlayers.get(type)?.dispose();
     this.extraPlayers.delete(type);
   }
 
-  /** Another player of its type gives way to it and is disposed. */
+  /** Puts `player` in the place of the player with the same type, which is disposed. */
   replacePlayer(player: VideoPlayer): void {
     const old = this.getPlayerByType(player.playerType);
     if (player.playerType === PlayerTypes.Main) this.replaceMainPlayer(player);
-    // The old player leaves the stage first, so that its cue ranges are still there to be taken back.
+    // The old player is disposed last: its cue ranges must still exist to be reported as removed.
     if (this.presentingPlayer?.playerType === player.playerType) this.presentPlayer(player);
     else this.registerPlayer(player);
     old?.dispose();
@@ -107,12 +107,12 @@ export class PlayerRegistry {
     else this.presentPlayer(this.mainPlayer);
   }
 
-  /** The media element goes to `player`, and everybody follows that one from now on. */
+  /** Gives the media element to `player`. View, modules and host get this player's events from now on. */
   presentPlayer(player: VideoPlayer): void {
     const previous = this.presentingPlayer;
     if (player === previous) return;
     const { elements, reactions } = this.application;
-    // Read first: without the element the previous player is suspended.
+    // Read first: without its element, the previous player changes to "suspended".
     const previousState = previous?.states.state;
     if (previous) this.withdrawPlayer(previous);
     this.registerPlayer(player);
@@ -120,11 +120,11 @@ export class PlayerRegistry {
     elements.attachMediaElementToPlayer(player);
     subscribePlayerEvents(player, reactions.presentingPlayerHandlers);
 
-    // As when a video loads: each step counts on the one before.
+    // The order is the same as when a video loads. Listeners rely on it.
     this.announceVideoData(player, 'newdata');
     const { videoData } = player;
     if (previousState) this.announceState(player, previousState, previous.playerType);
-    // Whoever heard of the state may have opened another video, which was announced by itself.
+    // A listener of the state may have opened another video, which has been announced already.
     if (player !== this.presentingPlayer || player.videoData !== videoData) return;
     this.announceMedia(player);
     if (player.states.state.isEffectivelyPlaying()) player.playback.playVideo();
@@ -137,7 +137,7 @@ export class PlayerRegistry {
     this.clearPresentingPlayer();
   }
 
-  /** The last state that was heard of is the previous player's. */
+  /** Reports how the state differs from that of the previous player, which was reported last. */
   private announceState(player: VideoPlayer, previousState: PlayerState, previousType: PlayerType): void {
     const { events, reactions, states } = this.application;
     const { state } = player.states;
@@ -145,14 +145,14 @@ export class PlayerRegistry {
       reactions.publishUnlessRemote('presentingplayerstatechange', new PlayerStateChange(state, previousState));
     }
     if (previousType !== PlayerTypes.Ad) return;
-    // The host hears of an ad's states apart, and so may have missed the video's. By its turn that may be another one.
+    // During an ad the host gets no states of the video, so the current one is reported afterwards.
     events.tellAmongStates(() => {
       if (player === this.presentingPlayer) states.reportPlayerState(player.states.state);
     });
     reactions.onReturnFromAd();
   }
 
-  /** What came while another player presented. */
+  /** Reports the data, the quality and the cue ranges that came while another player presented. */
   private announceMedia(player: VideoPlayer): void {
     const { cueEvents, reactions } = this.application;
     if (player.loading.capabilitiesKnown) this.announceVideoData(player, 'dataloaded');
@@ -177,7 +177,7 @@ export class PlayerRegistry {
     this.presentingPlayer = null;
   }
 
-  /** 3 while playback runs on a second screen. */
+  /** Returns `PlayerTypes.Remote` while playback runs on a second screen. */
   computePresentingPlayerType(): PlayerType {
     const { states } = this.application;
     if (states.appState === AppStates.Loading) return PlayerTypes.Main;
@@ -185,7 +185,7 @@ export class PlayerRegistry {
     return this.presentingPlayer ? this.presentingPlayer.playerType : PlayerTypes.Main;
   }
 
-  // What the players tell
+  // Values of the players
 
   getMainVideoData(): VideoData {
     return this.mainPlayer.videoData;

@@ -8,7 +8,7 @@ import { InitialVideo } from './initial-video';
 
 let application: FakeApplication;
 
-/** With a list of the videos a, b and c. */
+/** Creates an embedded player with a list of the videos a, b and c. */
 function start(args: Record<string, unknown> = {}, listArgs: Record<string, unknown> = {}): FakeApplication {
   application = new FakeApplication({ is_embed: '1', el: 'embedded', ...args });
   const video = ['a', 'b', 'c'].map((id) => ({ video_id: id }));
@@ -139,7 +139,7 @@ test('the host hears when the list beside the first video has come, and when its
   const api = new PublicPlayerApi(application, 1);
   api.setShuffle(true);
   expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(1);
-  // As pages do that hear of a list.
+  // Pages may react to the event with the same call.
   api.setShuffle(true);
   expect(application.takeRaised('onPlaylistUpdate')).toHaveLength(0);
 });

@@ -9,28 +9,31 @@ import type { ApplicationContext, PlayerVars, PlaylistUpdate } from './applicati
 
 const openingKeys = ['playlist', 'list', 'listType', 'index', 'startSeconds', 'suggestedQuality'];
 
-/** Functions of pages that keep the list beside the player. */
+/** Functions of watch pages, which keep the list beside the player. */
 const GET_STATE = 'zv.www.watch.lists.getState';
 const NEXT = 'zv.www.watch.lists.next';
 const PREVIOUS = 'zv.www.watch.lists.prev';
 
-/** Answers the place of the wanted video; false plays the current one again. */
+/** Returns the index of the wanted video, or false to play the current one again. */
 type FindIndex = (playlist: Playlist) => number | false;
 
-/** The list that the player plays through, kept in step with the hosting page where that has one of its own. */
+/** Plays through a list of videos, and keeps it in step with the host page's list if there is one. */
 export class PlaylistFollowing {
   playlist: Playlist | null = null;
-  /** The hosting page keeps the list. */
+  /** Whether the host page moves through the list, and not the player. */
   externalList: boolean;
-  /** A playlist that becomes ready is cued rather than played. In a player without a video the last wish counts. */
+  /**
+   * Whether the list is cued when it has loaded, and not played. In an empty player, the last play, pause or stop
+   * command decides.
+   */
   cueOnly = true;
-  /** Videos chosen inside the player are handed to the host. */
+  /** Whether the host page opens the videos that viewers choose in the player. */
   readonly externalPlayVideo: boolean;
-  /** Fullscreen playback still hands videos to the host. */
+  /** Whether the host page opens these videos in fullscreen, too. */
   readonly unifiedFullscreenTransitions: boolean;
-  /** The page hadn't defined this function yet when it was needed. */
+  /** A function of the page that was needed before the page had defined it. */
   private pendingListCommand: string | null = null;
-  /** What happens as soon as the list has come. */
+  /** Runs as soon as the list has loaded. */
   private pendingStart: (() => void) | null = null;
 
   constructor(private readonly application: ApplicationContext) {
@@ -41,24 +44,24 @@ export class PlaylistFollowing {
       this.externalPlayVideo && experiments.isEnabled('player_unified_fullscreen_transitions');
   }
 
-  /** Fullscreen playback keeps to itself: neither the list nor the choice of a video is left to the hosting page. */
+  /** Whether the player is in fullscreen and chooses the videos itself there, instead of the host page. */
   isFullscreenApart(): boolean {
     return this.application.fullscreen.isFullscreen() && !this.unifiedFullscreenTransitions;
   }
 
-  /** The hosting page moves through the list, not the player. */
+  /** Whether the host page moves through the list at the moment, and not the player. */
   isPlaylistOutside(): boolean {
     return this.externalList && !this.isFullscreenApart();
   }
 
-  /** A watch page shows the list beside the player and moves through it, unless the host does that by events. */
+  /** Whether this is a watch page that has the list and moves through it, and doesn't use events for this. */
   private isListOnWatchPage(): boolean {
     return this.application.config.isWatchPagePlayer() && !this.externalList;
   }
 
-  // Which list
+  // Choosing the list
 
-  /** Without vars there is no playlist any more. */
+  /** Replaces the list by the one that `vars` describe. Without `vars` there is no list any more. */
   replacePlaylist(vars?: PlayerVars): void {
     this.playlist?.dispose();
     this.playlist = this.pendingStart = null;
@@ -67,7 +70,7 @@ export class PlaylistFollowing {
     this.playlist.subscribe('error', this.onPlaylistError, this);
   }
 
-  /** Drops, replaces or keeps the list as the variables of a loaded video ask. */
+  /** Replaces or removes the list, as the variables of a loaded video say. */
   followVars(vars: PlayerVars): void {
     if (hasPlaylistArgs(vars)) this.replacePlaylist(this.isListOnWatchPage() ? { ...vars, fetch: 0 } : vars);
     else if (this.playlist) this.replacePlaylist();
@@ -82,13 +85,13 @@ export class PlaylistFollowing {
       : { ...toListVars(argument), index, startSeconds, suggestedQuality };
     this.replacePlaylist(vars);
     this.waitForPlaylist();
-    // The commands that follow mean the new video where it is known.
+    // If the list's videos are known, one is opened at once: the host's next commands are meant for it.
     if (this.playlist?.loaded) this.runPendingStart();
   }
 
   /**
-   * Plays or cues the list's current video as soon as the list has come, or does what was asked for meanwhile. A list can
-   * come again, with more about its videos: that must not start the current one anew.
+   * Runs `start` once, when the list has loaded. By default this plays or cues the current video. The list may load
+   * again, with more about its videos, which must not restart the current one.
    */
   waitForPlaylist(start: (() => void) | null = () => this.startPlaylist()): void {
     this.pendingStart = start;
@@ -98,7 +101,7 @@ export class PlaylistFollowing {
     });
   }
 
-  /** The video is known, and doesn't wait for its list. */
+  /** Reports the list when it has loaded. The current video doesn't wait for it. */
   announcePlaylist(): void {
     this.waitForPlaylist(null);
   }
@@ -109,28 +112,28 @@ export class PlaylistFollowing {
     start?.();
   }
 
-  /** Answers whether the start of the main player has to wait for the list, which then plays. */
+  /** Returns whether the main player has no video yet and has to wait for its list, which then plays. */
   holdStart(): boolean {
     const { pendingStart, playlist } = this;
-    // One that was opened without an id or videos never comes.
+    // A list without an id and without videos never loads.
     const isComing = pendingStart && (playlist?.loaded || playlist?.listId);
     if (!isComing || this.application.players.getMainVideoData().hasVideoIdOrMedia()) return false;
     this.cueOnly = false;
     return true;
   }
 
-  /** Who pauses or stops a player that has no video yet doesn't want the list's to begin. */
+  /** Called when an empty player is paused or stopped: the list's video then doesn't start by itself. */
   dropStart(): void {
     if (!this.application.players.getMainVideoData().hasVideoIdOrMedia()) this.cueOnly = true;
   }
 
-  /** `autoplay`: it starts by itself, as the page wishes. */
+  /** `autoplay`: the page wants the video to start by itself. */
   startPlaylist(autoplay = false): void {
     const { commands, loading, players } = this.application;
     const current = this.playlist?.getVideoDataAt(undefined, autoplay);
     const previous = players.getMainVideoData();
     const { startedByApi } = previous;
-    // Somebody may have sought before there was a video.
+    // A seek before the video was known has set its start.
     if (current && previous.startSeconds && !previous.hasVideoIdOrMedia()) current.startSeconds = previous.startSeconds;
     if (current && !this.cueOnly) {
       if (loading.loadVideoIntoPlayer(current, PlayerTypes.Main) && startedByApi) commands.markScriptedPlayback(true);
@@ -140,16 +143,16 @@ export class PlaylistFollowing {
   }
 
   private onPlaylistError(): void {
-    // A list of known ids only lacks what the service would have told about them.
+    // If the video ids are known, the list plays without the service's data about them.
     if (this.playlist?.loaded) return;
     const { commands, events, players } = this.application;
     this.replacePlaylist();
     events.raiseApiEvent('onPlaylistUpdate');
-    // Who waits for the list's video hears that the player has nothing to play.
+    // If the list was to play, this command fails, which reports the error to the host.
     if (!this.cueOnly && !players.getMainVideoData().hasVideoIdOrMedia()) commands.startPlayback(PlayerTypes.Main);
   }
 
-  // Moving through it
+  // Moving through the list
 
   /** Whether the next video may start by itself. */
   isAutonavAllowed(): boolean {
@@ -158,7 +161,10 @@ export class PlaylistFollowing {
     return config.autonav && !isRemote && !this.playlist && mayAutoplayNext(players.getVideoData(), config);
   }
 
-  /** A second screen moves through its own queue. Of the page's lists it knows those with an id, in their own order. */
+  /**
+   * Whether a second screen plays and moves through the list itself. It knows only lists with an id that aren't
+   * shuffled.
+   */
   isQueueOnScreen(): boolean {
     const isRemote = this.application.players.computePresentingPlayerType() === PlayerTypes.Remote;
     return isRemote && (!this.playlist || (this.playlist.listId !== null && !this.playlist.shuffle));
@@ -213,7 +219,7 @@ export class PlaylistFollowing {
     else this.playItem(findIndex, autonav);
   }
 
-  /** Only a list that has come knows its places: until then the last wish waits. */
+  /** Plays the video that `findIndex` chooses. If the list hasn't loaded yet, the last such command waits for it. */
   private playItem(findIndex: FindIndex, autonav = false): void {
     const { config, loading } = this.application;
     const { playlist } = this;
@@ -250,7 +256,7 @@ export class PlaylistFollowing {
     }
   }
 
-  /** The hosting page's list has changed. Without an update the page is asked for it. */
+  /** Called when the host page's list has changed. Without `update`, the new list is read from the page. */
   updatePlaylist(update?: PlaylistUpdate): void {
     if (update) {
       const listId = this.playlist?.getPlaylistId();
@@ -266,13 +272,16 @@ export class PlaylistFollowing {
     this.application.events.raiseApiEvent('onPlaylistUpdate');
   }
 
-  /** In fullscreen the player may be ahead of the page, as long as both mean the same list. */
+  /**
+   * Returns the list's new index. In fullscreen the player may be ahead of the page, and keeps its video if the list
+   * still has it there.
+   */
   private chooseIndex(playlist: Playlist, state: PlaylistUpdate): number | undefined {
     if (!this.application.fullscreen.isFullscreen()) return state.index;
-    // The page knows nothing of the order in which a shuffled list plays.
+    // The page's list isn't shuffled, so the video's place is looked up in the play order.
     const item = state.video?.[playlist.order[playlist.index] ?? playlist.index];
     const hasChanged = item && item.encrypted_id !== playlist.getVideoIdAt(playlist.index);
-    // Without an index the current video stays current.
+    // `undefined` keeps the current video.
     return hasChanged ? state.index : undefined;
   }
 

@@ -9,10 +9,10 @@ import type { ApplicationContext, PlayerVars } from './application-context';
 import { ExpiringCache } from './expiring-cache';
 
 const MAX_PLAYERS = 10;
-/** Seconds. */
+/** In seconds. */
 const DEFAULT_LIFETIME = 3600;
 
-/** Players built ahead of time, each for one video. */
+/** Keeps players that were created ahead of time, each for one video. */
 export class PreloadedPlayers {
   private readonly cache: ExpiringCache<VideoPlayer>;
 
@@ -24,12 +24,12 @@ export class PreloadedPlayers {
     return this.cache.get(getKey(type, videoId)) !== null;
   }
 
-  /** Without a lifetime (in seconds) it waits until it is taken or pushed out. */
+  /** `lifetime` is in seconds. Without one the player is kept until it is used, or until newer ones push it out. */
   addPreloadedPlayer(player: VideoPlayer, lifetime?: number): void {
     this.cache.set(getKey(player.playerType, player.videoData.videoId), player, lifetime);
   }
 
-  /** Unless there is one already or the video is presented. */
+  /** Loads a video ahead of time, unless this has been done already or the video shows at the moment. */
   preloadVideo(vars: PlayerVars, type: PlayerType, lifetime?: number): void {
     const { config, players } = this.application;
     const { experiments } = config;
@@ -47,7 +47,7 @@ export class PreloadedPlayers {
     this.startLatencyAction(player);
   }
 
-  /** A player that is given a video ahead of time; its load is still to be started. */
+  /** Creates a player for a video, but doesn't start to load it. */
   preparePlayer(vars: PlayerVars, type: PlayerType): VideoPlayer {
     const videoData = new VideoData(vars);
     videoData.isPreload = true;
@@ -64,14 +64,14 @@ export class PreloadedPlayers {
     for (const [label, value] of Object.entries(infos)) setCsiInfo(label, value, namespace);
   }
 
-  /** The player that now plays this video, when one was built ahead of time. */
+  /** If a player was created ahead of time for this video, puts it in the place of the current one and returns it. */
   takePreloadedPlayer(type: PlayerType, videoData: VideoData): VideoPlayer | null {
     const { players, queue } = this.application;
-    // Media without an id can't be told apart.
+    // Preloaded players are found by the video's id.
     if (!videoData.videoId) return null;
     const player = queue.takeQueuedPlayer(type, videoData.videoId) ?? this.takeCachedPlayer(type, videoData.videoId);
     if (!player || player === players.getPlayerByType(type)) return player;
-    // It was loaded for another viewer or another part of the video, or failed to load.
+    // The player is of no use if it was loaded for another viewer or another part of the video, or if it has failed.
     const isOtherViewer = (player.videoData.oauthToken || '') !== (videoData.oauthToken || '');
     const isOtherPart = (['initialStartSeconds', 'endSeconds'] as const).some(
       (key) => videoData[key] !== player.videoData[key],

@@ -7,19 +7,19 @@ interface QueuedVideo {
   readonly vars: PlayerVars;
   readonly type: PlayerType;
   readonly range: CueRange;
-  /** The player whose time decides. */
+  /** The player during whose playback the queued video starts. */
   readonly player: VideoPlayer;
 }
 
-/** One video that is prepared while another plays, and takes over at a media time. */
+/** Prepares one video while another plays, and starts it when that one reaches a given time. */
 export class QueuedPlayback {
   private queued: QueuedVideo | null = null;
-  /** Loads the queued video already. */
+  /** The player that is already loading the queued video. */
   private preparedPlayer: VideoPlayer | null = null;
 
   constructor(private readonly application: ApplicationContext) {}
 
-  /** Prepares a video that starts at a media time of the presenting player. */
+  /** Prepares a video that starts when the presenting player reaches `startMs`, by default at its end. */
   enqueueVideo(vars: PlayerVars, type?: PlayerType, startMs = Number.POSITIVE_INFINITY): void {
     this.clearQueuedPlayback();
     const { loading, players } = this.application;
@@ -42,7 +42,7 @@ export class QueuedPlayback {
     return !this.queued;
   }
 
-  /** The queued video's time has come ("crn_queued"). */
+  /** Called when the queued video is due ("crn_queued"). */
   startQueuedVideo(): void {
     if (!this.queued) return;
     const { vars, type } = this.queued;
@@ -58,7 +58,7 @@ export class QueuedPlayback {
     this.preparedPlayer = null;
   }
 
-  /** Hands over the player that was prepared for the queued video; the queue forgets it. */
+  /** Returns the player that was prepared for the queued video, and forgets it. */
   takeQueuedPlayer(type: PlayerType, videoId: string | undefined): VideoPlayer | null {
     const player = this.preparedPlayer;
     if (!player || player.playerType !== type || player.videoData.videoId !== videoId) return null;

@@ -4,14 +4,14 @@ import { nowMs } from '../../base/page/page-clock';
 import type { MediaElement } from '../../media/element/media-element';
 import type { ApplicationContext } from './application-context';
 
-/** Share of the embedded players that log a start without the viewer. */
+/** Share of the embedded players that log when a video starts by itself. */
 const AUTOPLAY_SAMPLE = 0.01;
-/** Seconds of media after which playback has something to live on. */
+/** Seconds of buffered media at which the latency tick "l2s" is recorded. */
 const ENOUGH_BUFFERED = 2;
 
-/** Feeds the latency report while a playback starts, and notices when its picture stays hidden. */
+/** Records latency ticks while a playback starts, and notices if its picture stays hidden. */
 export class StartUpSignals {
-  /** The viewer has pressed the play button. */
+  /** Whether the viewer has pressed the play button. */
   startedByViewer = false;
   private isFirstPlayback = true;
   /** 0 without a subscription. */
@@ -56,7 +56,7 @@ export class StartUpSignals {
     this.isFirstPlayback = false;
   }
 
-  /** Nobody waits for the latency report of the current playback any more. */
+  /** Stops waiting for the latency report of the current playback. */
   cancelTimingSubscription(): void {
     unsubscribePubSub2(this.timingSubscription);
     this.timingSubscription = 0;
@@ -67,7 +67,7 @@ export class StartUpSignals {
     if (time > 0) this.application.players.mainPlayer.statsReporter?.qoe.recordAboveFoldTime(time);
   }
 
-  /** In milliseconds. Playback may have begun a moment before it was noticed. */
+  /** Returns when playback began, in milliseconds. That may be a moment before the player noticed it. */
   private computePlaybackStartTime(): number {
     const { players } = this.application;
     const playedSeconds = players.getCurrentTime() - players.getVideoData().startSeconds;
@@ -100,7 +100,7 @@ export class StartUpSignals {
     return width * height === 0 || getComputedStyle(element.getElement()).display === 'none';
   }
 
-  /** A fresh element often brings the picture back; one attempt must do. */
+  /** Replaces the element, which often brings the picture back. Done only once. */
   private onPictureHidden(): void {
     const { loading, players } = this.application;
     players.presentingPlayer?.diagnostics.logQoeValue('hidden', '1', true);

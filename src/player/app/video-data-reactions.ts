@@ -4,7 +4,10 @@ import type { VideoData } from '../../videodata/video-data';
 import type { PlayerContext, VideoDataChangeReason } from '../video/player-context';
 import type { ApplicationContext } from './application-context';
 
-/** Decides whether a changed video can play here, creates its modules, and tells the view, the modules and the host. */
+/**
+ * Decides whether a changed video can play here, creates its modules, and reports it to the view, the modules and the
+ * host.
+ */
 export class VideoDataReactions {
   constructor(private readonly application: ApplicationContext) {}
 
@@ -66,7 +69,7 @@ export class VideoDataReactions {
       modules.createModulesForVideo();
       if (!isRemote) modules.restartAdModule(videoData);
     } else if (visibility.isBackground()) {
-      // Browsers may withhold their decoders from hidden pages.
+      // Browsers may refuse decoders to hidden pages, so this isn't an error.
       mainPlayer.states.markDomPaused('app_none_avail');
     } else {
       const isUnsupportedLive = videoData.isLivePlayback && !isLivePlaybackSupported();
@@ -78,7 +81,7 @@ export class VideoDataReactions {
     }
   }
 
-  /** What the video offers and what the device could play, for the error reports. */
+  /** Returns what the video offers and what the device could play, for the error reports. */
   private describeMissingFormats(videoData: VideoData): string {
     const { commands } = this.application;
     const [mp4, webm] = basicPlayableTypes.withDisplay;

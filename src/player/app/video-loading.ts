@@ -19,7 +19,7 @@ export class VideoLoading {
 
   constructor(private readonly application: ApplicationContext) {}
 
-  /** Answers whether the main video begins to play. */
+  /** Returns whether the main video begins to play. */
   startInitialPlayback(): boolean {
     const { cameras, commands, config, elements, events, players, playlists, preloaded, states } = this.application;
     if (players.mainPlayer.states.state.isError() || playlists.holdStart()) return false;
@@ -39,7 +39,10 @@ export class VideoLoading {
     return true;
   }
 
-  /** Without an element that the viewer's gesture has activated, only silent playback may start by itself. */
+  /**
+   * Mutes the player if no media element was activated by a tap: then browsers let only silent videos start by
+   * themselves.
+   */
   private muteIfNotActivated(): void {
     const { volume } = this.application;
     const isActivated = getVideoTagPool().hasTags();
@@ -70,7 +73,8 @@ export class VideoLoading {
     const start = () => {
       isStarted = this.startVideo(videoData, playerType, mayFetchInfo);
     };
-    // Whoever hears that the last video is gone may pause or stop this one: it has begun by then.
+    // Events wait until the new video has begun: a listener of the last video's end may want to pause or stop the new
+    // one.
     const player = players.getPlayerByType(playerType);
     if (player) player.states.tellAfter(start);
     else start();
@@ -79,7 +83,7 @@ export class VideoLoading {
 
   private startVideo(videoData: VideoData, playerType: PlayerType, mayFetchInfo: boolean): boolean {
     const { config, players, states } = this.application;
-    const player = this.givePlayer(videoData, playerType, mayFetchInfo);
+    const player = this.putIntoPlayer(videoData, playerType, mayFetchInfo);
     if (!player) return false;
     const isMainPlayer = player === players.mainPlayer;
     if (isMainPlayer) config.oauthToken = player.videoData.oauthToken ?? '';
@@ -93,8 +97,8 @@ export class VideoLoading {
     return true;
   }
 
-  /** The player that has the video now: one that was prepared for it, or the current one of the type. */
-  private givePlayer(videoData: VideoData, type: PlayerType, mayFetchInfo: boolean): VideoPlayer | null {
+  /** Returns the player that has the video now: one that was prepared for it or, if there is none, the current one. */
+  private putIntoPlayer(videoData: VideoData, type: PlayerType, mayFetchInfo: boolean): VideoPlayer | null {
     const { getPlaybackStatsArgs, layoutTimer, players, preloaded } = this.application;
     const preparedPlayer = preloaded.takePreloadedPlayer(type, videoData);
     if (preparedPlayer) {
@@ -148,14 +152,15 @@ export class VideoLoading {
       this.abortPlayback(type);
       player.setVideoData(videoData, getPlaybackStatsArgs);
       if (player !== players.mainPlayer) return;
-      // Before the state changes: while a video loads nobody sees that it is on a second screen.
+      // Before the state changes to `Loading`, in which the player doesn't notice a second screen and would report its
+      // own states.
       if (players.presentingPlayer) cameras.returnToMainPlayer();
       states.setAppState(AppStates.Loading);
       states.enterCuedMode();
     });
   }
 
-  /** Plays a video that was chosen inside the player, or leaves that to the host where it wants to know. */
+  /** Plays a video that the viewer has chosen in the player, or lets the host page open it if the page wants to. */
   openVideo(
     videoId: string | undefined,
     sessionData: Record<string, unknown> = {},
@@ -195,7 +200,7 @@ export class VideoLoading {
     this.loadVideoFromVars(vars, PlayerTypes.Main);
   }
 
-  /** The video stays known, so that the player shows its image and can play it again. */
+  /** Stops the video and cues it anew, so that the player shows its image and can play it again. */
   stopPlayback(): void {
     const { commands, config, players, states } = this.application;
     const current = players.getMainVideoData();
@@ -221,24 +226,26 @@ export class VideoLoading {
       modules.destroyAdModule();
     }
     const ranges = player.cueRanges.getCueRanges().slice();
-    // First of all: an ended video that is given up would enter them again, and end again where it had to end.
+    // Before `stopVideo`: its change of state would enter the ranges of an ended video again, and so end it again.
     player.cueRanges.reset();
     player.playback.stopVideo();
     cueEvents.publishCueRangeEvent('cuerangesremoved', ranges);
   }
 
-  /** Loads the presented video anew and goes on where it was. Ignored while that is under way. */
+  /** Loads the presented video again and goes on where it was. Ignored while such a reload is running. */
   reloadVideo(reason: string): void {
     const player = this.announceReload(reason);
     if (!player) return;
     this.reloading = true;
     const { loop } = player;
-    // The list goes on after the reloaded video.
+    // `true` keeps the list, which goes on after the reloaded video.
     this.loadVideoFromVars(buildReloadVars(player, reason), player.playerType, true);
     this.application.commands.setMainPlayerLoop(loop);
   }
 
-  /** Where only the element is to blame, the playback goes on with another one. This counts as a reload, too. */
+  /**
+   * Continues the playback with another media element, if only the element is at fault. This counts as a reload, too.
+   */
   replaceElement(reason: string): void {
     const player = this.announceReload(reason);
     if (!player) return;
@@ -246,7 +253,7 @@ export class VideoLoading {
     player.recovery.requestNewElement();
   }
 
-  /** Answers whose playback is to begin anew, or null where that isn't allowed. */
+  /** Returns the player to reload, or null if it can't be reloaded now. */
   private announceReload(reason: string): VideoPlayer | null {
     const { config, players } = this.application;
     const isOtherProduct = config.statsNamespace !== 'zv';
@@ -258,7 +265,7 @@ export class VideoLoading {
     return player;
   }
 
-  /** The main player got another video. */
+  /** Called when the main player gets another video. */
   resetPerVideoState(): void {
     const { commands, csiTimer, cueEvents, milestones, modules } = this.application;
     modules.destroyAdModule();

@@ -7,7 +7,7 @@ const CONVERSION = 'https://www.zuvio.com/sitead/conversion';
 
 let application: FakeApplication;
 
-/** Arms the milestones of a video, as loaded data does, and answers them. */
+/** Loads a video and returns the cue ranges of its milestones. */
 function start(videoArgs: Record<string, unknown>): CueRange[] {
   application = new FakeApplication();
   const { loading, players } = application;

@@ -9,9 +9,12 @@ type UrlReader = (videoData: VideoData) => (string | undefined)[];
 
 interface Milestone {
   readonly id: string;
-  /** Share of the video's length; the others come with the first moments, of live videos too. */
+  /**
+   * Where the milestone begins, as a share of the video's length. Without it, the milestone is reached in the first
+   * moments, also of live videos.
+   */
   readonly from?: number;
-  /** Without it the milestone stays open to the end. */
+  /** Where the milestone ends, as a share of the video's length. By default it stays open to the end. */
   readonly to?: number;
   readonly getUrls?: UrlReader;
 }
@@ -45,7 +48,7 @@ const milestones: readonly Milestone[] = [
   { id: 'conversionview', from: 1 },
 ];
 
-/** Pings what advertisers ask to hear about when the viewer gets that far into the video, once each. */
+/** Pings the addresses of advertisers when the viewer gets to certain points of the video, once each. */
 export class ViewMilestones {
   private readonly ranges = new Map<string, CueRange>();
 
@@ -67,12 +70,12 @@ export class ViewMilestones {
   private addViewMilestone(id: string, start: number, end: number): void {
     if (this.ranges.has(id)) return;
     const range = new CueRange(start, end, { id, priority: 1, namespace: 'appad' });
-    // First, because adding a range can enter it at once.
+    // Before the range is added, as playback may enter it at once.
     this.ranges.set(id, range);
     this.application.players.mainPlayer.cueRanges.addCueRanges([range]);
   }
 
-  /** The main player got another video. */
+  /** Called when the main player gets another video. */
   clear(): void {
     this.application.players.mainPlayer.cueRanges.removeCueRanges(...this.ranges.values());
     this.ranges.clear();
@@ -104,7 +107,7 @@ export class ViewMilestones {
   }
 }
 
-/** These companies count only what comes from a document of its own. */
+/** Whether the address belongs to a company that only counts requests from a separate document. */
 function isMeasuredOutside(url: string): boolean {
   return isViewabilityVendorUrl(url) || isBrandSurveyUrl(url) || isAudienceMeasurementUrl(url);
 }

@@ -18,7 +18,7 @@ test("the viewer's volume is kept, and loud videos play softer", () => {
   volume.setVolumeState({ volume: 57.8, muted: false }, true);
   expect(getStoredValue('zv-player-volume')).toEqual({ volume: 57, muted: false });
   expect(elements.mediaElement!.getVolume()).toBeCloseTo(0.0578);
-  // As for each new video.
+  // The player calls this for each new video.
   volume.applyMuteOverride();
   expect(application.takeRaised('onVolumeChange')).toEqual([[{ volume: 57.8, muted: false }]]);
 });
@@ -34,7 +34,7 @@ test('a blacked-out player and a muted video stay silent whatever the host sets'
   volume.setVolumeState({ volume: 50, muted: false }, true);
   volume.applyMuteOverride();
   expect(isMuted()).toBe(false);
-  // The page asked for silence, so that nothing is kept of what came after.
+  // If the page starts the player muted, the viewer's later changes aren't stored.
   expect(getStoredValue('zv-player-volume')).toBeNull();
   expect(application.takeRaised('onVolumeChange')[0]).toEqual([{ volume: 50, muted: false, unstorable: true }]);
 
@@ -64,7 +64,7 @@ test('what others do to the sound and the speed of the element is kept, also for
   await expect.poll(() => [volume.state, players.mainPlayer.playbackRate]).toEqual([{ volume: 50, muted: true }, 1.5]);
   volume.applyMuteOverride();
   expect(element.muted).toBe(true);
-  // The player's own fade is nobody's wish.
+  // A fade by the player itself isn't taken for a new volume.
   volume.applyVolumeToElement(0.5);
   await new Promise((resolve) => element.addEventListener('volumechange', resolve, { once: true }));
   expect(volume.state.volume).toBe(50);

@@ -6,16 +6,16 @@ import type { ApplicationContext, VolumeState } from './application-context';
 
 const STORED_VOLUME = 'zv-player-volume';
 
-/** The volume that the viewer or the host chose, and how the media element gets it. */
+/** Holds the volume that the viewer or the host has chosen, and sets it on the media element. */
 export class Volume {
   state: VolumeState;
-  /** What the host knows. */
+  /** The state that was last reported to the host. */
   private toldState: VolumeState | undefined;
-  /** Playback was started without sound, because the browser would have refused it otherwise. */
+  /** Whether playback was started without sound, because the browser would have refused it otherwise. */
   mutedAutoplay = false;
   private readonly listeners: DomListenerGroup;
   private elementListener: DomListenerRecord | null = null;
-  /** What the element has of the player. */
+  /** The values that the player itself last set on the element. */
   private appliedVolume = 0;
   private appliedMute = false;
 
@@ -41,7 +41,7 @@ export class Volume {
     if (!config.usesMediaVolume || this.isElementSilentAboutVolume()) this.raiseVolumeChange();
   }
 
-  /** Tells the host the current state, unless it knows it. */
+  /** Reports the current state to the host if it has changed. */
   raiseVolumeChange(isStorable = this.application.config.storeUserVolume): void {
     const { state, toldState } = this;
     if (state.volume === toldState?.volume && state.muted === toldState.muted) return;
@@ -50,19 +50,19 @@ export class Volume {
     this.application.events.raiseApiEvent('onVolumeChange', change);
   }
 
-  /** An element that owns the volume reports its changes itself, but not in these browsers while it is empty. */
+  /** Brisa browsers don't fire "volumechange" while the element has no source. */
   private isElementSilentAboutVolume(): boolean {
     return isBrisaBrowser() && !this.application.elements.mediaElement?.getSrc();
   }
 
-  /** Once for this session and once for later ones. */
+  /** Stores the volume for this session and, for new ones, for thirty days. */
   private storeVolume(): void {
     const value = { volume: Math.floor(this.state.volume), muted: this.state.muted };
     setStoredValue(STORED_VOLUME, value);
     setStoredValue(STORED_VOLUME, value, THIRTY_DAYS);
   }
 
-  /** `share`: of what the viewer has chosen, while the sound fades. */
+  /** `share`: the part of the chosen volume that is applied, for fades. */
   applyVolumeToElement(share = 1): void {
     const { elements, players } = this.application;
     const { mediaElement } = elements;
@@ -77,13 +77,13 @@ export class Volume {
     return config.usesMediaVolume ? 1 : players.getVideoData().getLoudnessGain(config);
   }
 
-  /** Not every element takes each value. */
+  /** Reads the values back, because some elements don't take each value. */
   private noteApplied(element: MediaElement): void {
     this.appliedVolume = element.getVolume();
     this.appliedMute = element.isMuted();
   }
 
-  /** Some videos may not be heard, and the host can black the player out. */
+  /** Mutes the element if its video must not be heard, or if the host has blacked out the player. */
   applyMuteOverride(): void {
     const { config, elements, players } = this.application;
     if (players.getVideoData().isForcedMute || config.blackout) {
@@ -94,7 +94,7 @@ export class Volume {
     }
   }
 
-  /** Takes over what happens to the element's own volume; null ends it. */
+  /** Takes over volume changes that are made on this element from now on. Null stops this. */
   followElementVolume(element: MediaElement | null): void {
     if (this.elementListener) this.listeners.unlisten(this.elementListener);
     this.elementListener = null;
@@ -111,7 +111,10 @@ export class Volume {
     this.raiseVolumeChange(true);
   }
 
-  /** The browser's controls and its floating window, for instance, know the element alone. So do ads, whose wishes end with them. */
+  /**
+   * Takes over a volume set on the element itself, as by the browser's controls, unless another player presents, as for
+   * an ad.
+   */
   private adoptForeignChange(element: MediaElement): void {
     const { config, players } = this.application;
     const volume = element.getVolume();

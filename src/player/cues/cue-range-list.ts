@@ -4,7 +4,7 @@ import { AFTER_MEDIA_END, type CueRange, compareCueRanges, MEDIA_END } from './c
 export class CueRangeList {
   readonly ranges: CueRange[] = [];
 
-  /** Ranges that are in the list already stay where they are. */
+  /** Adds ranges, and sorts the list. Ranges that are in it already aren't added twice. */
   add(added: readonly CueRange[]): void {
     const known = new Set(this.ranges);
     for (const range of added) {
@@ -15,7 +15,7 @@ export class CueRangeList {
     this.ranges.sort(compareCueRanges);
   }
 
-  /** In one pass: the captions of a long video are tens of thousands of ranges. */
+  /** Removes all ranges in one pass: the captions of a long video are tens of thousands of ranges. */
   remove(removed: ReadonlySet<unknown>): void {
     let count = 0;
     for (const range of this.ranges) if (!removed.has(range)) this.ranges[count++] = range;
@@ -30,19 +30,19 @@ export class CueRangeList {
     return this.ranges.slice(0, this.getIndexAfter(time)).filter((range) => range.contains(time));
   }
 
-  /** Ranges after the index that were reached by now, even if they have ended meanwhile. */
+  /** Returns the ranges from `firstIndex` on that playback has reached by now, even if they have ended since. */
   getRangesReached(firstIndex: number, now: number): CueRange[] {
     return this.ranges
       .slice(firstIndex, this.getIndexAfter(now))
       .filter((range) => range.end <= now || range.contains(now));
   }
 
-  /** Ranges that playback's end leads into. */
+  /** Returns the ranges that are entered when playback ends. */
   getRangesAtEnd(): CueRange[] {
     return [...this.getRangesAt(MEDIA_END), ...this.ranges.slice(this.getIndexAfter(MEDIA_END))];
   }
 
-  /** Index of the first range that starts later than `time`. */
+  /** Returns the index of the first range that starts later than `time`. */
   getIndexAfter(time: number): number {
     let low = 0;
     let high = this.ranges.length;
@@ -55,12 +55,12 @@ export class CueRangeList {
   }
 }
 
-/** Whether playback's end leaves the range. */
+/** Whether the range is left when playback ends. */
 export function endsWithPlayback(range: CueRange): boolean {
   return range.end < AFTER_MEDIA_END && !range.contains(MEDIA_END);
 }
 
-/** The next time after `time` at which a range begins or ends; NaN when there is none. */
+/** Returns the next time after `time` at which a range begins or ends, or NaN if there is none. */
 export function findNextCueRangeBoundary(ranges: readonly CueRange[], time: number): number {
   let boundary = Number.POSITIVE_INFINITY;
   for (const range of ranges) {
@@ -68,7 +68,7 @@ export function findNextCueRangeBoundary(ranges: readonly CueRange[], time: numb
       boundary = Math.min(boundary, range.start);
       break;
     }
-    // A range without length ends where it is, which is no later time.
+    // A range without length ends at its start, which isn't a later time.
     if (range.contains(time) && range.end > time) boundary = Math.min(boundary, range.end);
   }
   return boundary < Number.POSITIVE_INFINITY ? boundary : Number.NaN;

@@ -5,23 +5,23 @@ import { AFTER_MEDIA_END, type CueRange, compareCueRanges, MEDIA_END } from './c
 import { CueRangeList, endsWithPlayback, findNextCueRangeBoundary } from './cue-range-list';
 
 export interface CueRangeManagerSources {
-  /** Seconds. */
+  /** In seconds. */
   getCurrentTime(): number;
   getPlaybackRate(): number;
   getState(): PlayerState;
-  /** Gets "crn_" and the namespace for an entered range, "crx_" and the namespace for a left one. */
+  /** Called when a range is entered (`name` is "crn_" and its namespace) or left ("crx_" and its namespace). */
   raiseCueRangeEvent(name: string, range: CueRange): void;
 }
 
 const DRAG_INTERVAL = 250;
 const MAX_PASSES = 3;
-/** After a seek the boundaries this shortly before the last position count again. */
+/** After a seek, boundaries up to this many milliseconds before the last position are checked again. */
 const SEEK_MARGIN = 2000;
 
-/** Tells the owners of a player's cue ranges when playback enters or leaves them. Times are milliseconds. */
+/** Raises events when playback enters or leaves the cue ranges of a player. Times are in milliseconds. */
 export class CueRangeManager extends Disposable {
   private readonly list = new CueRangeList();
-  /** Entered and not yet left, in the order in which they were entered. */
+  /** Ranges that were entered and not left yet, in the order in which they were entered. */
   private readonly activeRanges: CueRange[] = [];
   private readonly followUps: (() => void)[] = [];
   private lastTime = Number.NaN;
@@ -35,7 +35,7 @@ export class CueRangeManager extends Disposable {
     super();
   }
 
-  /** Until then evaluations do nothing. */
+  /** Starts the evaluation of the ranges, which does nothing before. */
   start(): void {
     this.started = true;
     this.evaluateCueRanges();
@@ -43,14 +43,14 @@ export class CueRangeManager extends Disposable {
 
   addCueRanges(ranges: readonly CueRange[]): void {
     if (this.isDisposed()) return;
-    // The current situation is settled first, so that the new ranges don't mix into it.
+    // First raises the events of the old ranges that are due by now.
     this.evaluateCueRanges();
     this.list.add(ranges);
     this.lastTime = Number.NaN;
     this.evaluateCueRanges();
   }
 
-  /** Removing an entered range raises no exit. */
+  /** Removes ranges. If one of them has been entered, this doesn't raise its exit. */
   removeCueRanges(...ranges: (CueRange | null | undefined)[]): void {
     if (this.isDisposed()) return;
     for (const range of ranges) if (range) this.deactivate(range);
@@ -58,14 +58,14 @@ export class CueRangeManager extends Disposable {
     this.evaluateCueRanges();
   }
 
-  /** Answers the removed ranges. */
+  /** Returns the removed ranges. */
   removeCueRangesInNamespace(namespace: string): CueRange[] {
     const ranges = this.getCueRanges().filter((range) => range.namespace === namespace);
     this.removeCueRanges(...ranges);
     return ranges;
   }
 
-  /** The sorted list itself; it stays up to date. */
+  /** Returns the sorted list itself, which stays up to date. */
   getCueRanges(): readonly CueRange[] {
     return this.list.ranges;
   }
@@ -77,7 +77,7 @@ export class CueRangeManager extends Disposable {
     this.forgetRanges();
   }
 
-  /** Raises the exits and enters that the current time and state bring. */
+  /** Raises the events of all ranges that are entered or left at the current time and in the current state. */
   evaluateCueRanges(): void {
     this.rerunRequested = true;
     if (this.evaluating) return;
@@ -89,13 +89,16 @@ export class CueRangeManager extends Disposable {
     for (const action of this.followUps.splice(0)) action();
   }
 
-  /** For a change of the state that a range brings: the ranges follow it only when they are through with this one. */
+  /**
+   * Runs `action` at once, or after the evaluation that is running. Needed if an event of a range changes the player's
+   * state.
+   */
   whenEvaluated(action: () => void): void {
     if (this.evaluating) this.followUps.push(action);
     else action();
   }
 
-  /** A seek may have ended just before a boundary that was passed already. */
+  /** Called after a seek, which may have ended just before a boundary that playback had passed already. */
   evaluateAfterSeek(): void {
     if (!this.isRunning()) return;
     const boundary = findNextCueRangeBoundary(this.list.ranges, Math.max(this.lastTime - SEEK_MARGIN, 0));
@@ -150,7 +153,7 @@ export class CueRangeManager extends Disposable {
     this.sources.raiseCueRangeEvent(prefix + range.namespace, range);
   }
 
-  /** While the video plays, the manager sleeps until something can change. */
+  /** Schedules the next evaluation for the moment at which playback enters or leaves a range. */
   private startBoundaryTimer(): void {
     if (!this.sources.getState().isPlaying()) return;
     const boundary = findNextCueRangeBoundary(this.list.ranges, this.lastTime);

@@ -22,11 +22,11 @@ export function formatCueRangeTime(time: number): string {
 
 export interface CueRangeOptions {
   id?: string;
-  /** Lower ones are entered first. */
+  /** Ranges with a lower number are entered first. */
   priority?: number;
-  /** Shown as a marker on the progress bar. */
+  /** Whether the range shows as a marker on the progress bar. */
   visible?: boolean;
-  /** Class of the marker. */
+  /** CSS class of the marker. */
   style?: string;
   namespace?: string;
   /** RGB number. */
@@ -41,14 +41,14 @@ const DEFAULT_PRIORITY = 7;
 
 let lastSerial = 0;
 
-/** A span of media time that somebody wants to hear about when playback enters or leaves it. */
+/** A span of media time that raises events when playback enters or leaves it. */
 export class CueRange extends Disposable {
   readonly serial = ++lastSerial;
   readonly id: string;
   readonly priority: number;
   /** An inactive range is neither entered nor left. */
   active = true;
-  /** May change while the range is in a player: an ad that can't come promises nothing. */
+  /** May change while the range is in a player, for instance if an ad turns out not to be available. */
   visible: boolean;
   readonly style: string;
   readonly namespace: string;
@@ -60,7 +60,7 @@ export class CueRange extends Disposable {
 
   constructor(
     readonly start: number,
-    /** May change while the range is in a player: captions end one another. */
+    /** May change while the range is in a player: a caption may end when the next one begins. */
     public end: number,
     options: CueRangeOptions = {},
   ) {
@@ -79,7 +79,7 @@ export class CueRange extends Disposable {
     return this.id;
   }
 
-  /** Holds its start but not its end; a range without length holds its one point. */
+  /** The start belongs to the range, the end doesn't. A range without length contains its one point. */
   contains(time: number, until?: number | null): boolean {
     const holdsTime = time >= this.start && (time < this.end || (time === this.end && this.start === this.end));
     return holdsTime && (until === undefined || until === null || (time < until && until <= this.end));
@@ -104,7 +104,7 @@ export class CueRange extends Disposable {
   }
 }
 
-/** By start, then by priority, then by age. Two ranges are never equal. */
+/** Sorts by start, then by priority, then by age. Two ranges are never equal. */
 export function compareCueRanges(a: CueRange, b: CueRange): number {
   return a.start - b.start || a.priority - b.priority || a.serial - b.serial;
 }

@@ -39,7 +39,7 @@ afterEach(() => {
 const cue = (id: string, start: number, end: number, priority?: number) =>
   new CueRange(start, end, { id, priority, namespace: 'n' });
 
-/** What is raised when the player is at a time. */
+/** Moves the player to a time, and returns the events that this raises. */
 function moveTo(time: number, newFlags = flags): string[] {
   events = [];
   seconds = time;

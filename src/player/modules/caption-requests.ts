@@ -6,12 +6,12 @@ type CaptionRequest = (captions: CaptionsModule) => unknown;
 
 const SWITCH_ON = 'on';
 
-/** After this time without the module nobody should see captions as switched on. */
+/** If the module hasn't loaded after this time, the controls show captions as off again. */
 const PATIENCE_MS = 10000;
 
-/** What viewers and host pages ask of captions. It waits here until their module has come. */
+/** Keeps what viewers and host pages want of the captions until their module has loaded. */
 export class CaptionRequests {
-  /** By name, in the order in which they came. */
+  /** The waiting requests by name, oldest first. */
   private readonly waiting = new Map<string, CaptionRequest>();
   private readonly patience = new OneShotTimer(() => this.takeBack(), PATIENCE_MS);
 
@@ -23,12 +23,12 @@ export class CaptionRequests {
     private readonly mayModuleCome: () => boolean,
   ) {}
 
-  /** The current video has captions, whether or not their module is there. */
+  /** Whether the current video has captions, even if their module hasn't loaded yet. */
   areAvailable(): boolean {
     return Boolean(this.slots.captions) || this.isModuleWanted();
   }
 
-  /** Also when they are still to come. Captions that nobody chose don't count. */
+  /** Whether captions are on, or will be when their module has loaded. Captions that nobody chose don't count. */
   areOn(): boolean {
     const { captions } = this.slots;
     if (!captions) return this.waiting.has(SWITCH_ON);
@@ -43,7 +43,7 @@ export class CaptionRequests {
       return;
     }
     if (this.takeBack()) return;
-    // The video may start with captions.
+    // If the video starts with captions, they are on already.
     this.ask(SWITCH_ON, (module) => this.areOn() || module.toggleCaptions());
     this.patience.start();
     this.showChange();
@@ -55,17 +55,20 @@ export class CaptionRequests {
     return wasWaiting;
   }
 
-  /** Only to the controls: the host has nothing new to read. */
+  /** Only updates the controls, as nothing has changed for the host. */
   private showChange(): void {
     this.events.raiseInternalEvent('onApiChange');
   }
 
-  /** Answers what the module answers, if it is there. Of the requests that wait under one name the last counts. */
+  /**
+   * Returns the result of `request` if the module has loaded. If not, the request waits for it, in place of an older
+   * one with this name.
+   */
   ask(name: string, request: CaptionRequest): unknown {
     if (!this.slots.captions) this.loadModule();
     const { captions } = this.slots;
     if (captions) return request(captions);
-    // The next video's captions are another matter.
+    // The video has no captions. The request isn't kept, as it was not meant for the next video.
     if (!this.mayModuleCome()) return undefined;
     this.waiting.delete(name);
     this.waiting.set(name, request);
@@ -80,7 +83,7 @@ export class CaptionRequests {
     this.waiting.clear();
   }
 
-  /** The module is there. */
+  /** Called when the module has loaded. */
   passTo(captions: CaptionsModule): void {
     const requests = Array.from(this.waiting.values());
     this.waiting.clear();

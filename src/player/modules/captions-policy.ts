@@ -3,10 +3,10 @@ import type { AudioTrack } from '../../media/language-tracks';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 
-/** What the captions module keeps for later videos and visits. */
+/** What the captions module stores for later videos and visits. */
 export interface StoredCaptionData {
   'display-settings': Record<string, unknown>;
-  /** The viewer's last word on whether captions are on. */
+  /** Whether the viewer last had captions on. */
   'module-enabled': boolean;
 }
 
@@ -15,10 +15,10 @@ function openStorage(): KeyValueStorage | null {
   return mechanism ? new KeyValueStorage(mechanism) : null;
 }
 
-/** What couldn't be stored lasts as long as the page: captions must be back after an ad. */
+/** Values that couldn't be stored. They are kept as long as the page lives, so that captions are back after an ad. */
 const unstored: Partial<StoredCaptionData> = {};
 
-/** What can't be read is removed. */
+/** Returns the stored value. One that can't be read is removed. */
 export function readModuleData<K extends keyof StoredCaptionData>(key: K): StoredCaptionData[K] | undefined {
   if (key in unstored) return unstored[key];
   const storage = openStorage();
@@ -56,7 +56,7 @@ export function startsWithCaptions(config: PlayerConfig, videoData: VideoData, a
   return captionsOnByPolicy(config, videoData, audioTrack) || forcesCaptions(videoData, audioTrack);
 }
 
-/** The video's sound needs captions, as for a dialogue in another language. */
+/** Whether the video's sound needs captions, as for a dialogue in another language. */
 function forcesCaptions({ captionTracks }: VideoData, audioTrack: AudioTrack): boolean {
   return captionTracks.length > 0 && (!!audioTrack.forcedCaptionTrack || audioTrack.captionVisibility === 'FORCED_ON');
 }

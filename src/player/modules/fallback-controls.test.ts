@@ -103,7 +103,7 @@ test('a second click fills the screen and leaves playback as it was; where it ma
   setState(Playing);
   const caption = root.appendChild(document.createElement('div'));
   caption.className = 'caption-window';
-  // The second is a tap on a phone whose first half has only called the bar.
+  // In the second case a phone has used the first tap only to show the bar.
   for (const pauses of [[100], [], [300]]) {
     for (const pause of pauses) {
       click(1, caption);
@@ -187,7 +187,7 @@ test('the keyboard’s focus shows, and with a finger goes on to the same button
   root.append(full);
   controls.dispose();
   expect([document.activeElement, hasRing()]).toEqual([full, true]);
-  // A busy browser may not have drawn the page yet.
+  // Faked, because a busy browser may not have drawn the page yet.
   vi.spyOn(document, 'elementFromPoint').mockImplementation((x) => (x < 50 ? full : root));
   const lift = (clientX: number) => {
     const touch = new Touch({ identifier: 1, target: first, clientX, clientY: 20 });
@@ -200,7 +200,7 @@ test('the keyboard’s focus shows, and with a finger goes on to the same button
   expect(full.onclick).not.toHaveBeenCalled();
   const end = lift(20);
   expect(full.onclick).toHaveBeenCalledOnce();
-  // Else some browsers click by themselves as well.
+  // Without this, some browsers also fire a click.
   expect(end.defaultPrevented).toBe(true);
 });
 

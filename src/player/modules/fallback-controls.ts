@@ -13,19 +13,19 @@ import { type ButtonActions, FirstBar, isOnPicture } from './first-bar';
 import { PlayerListeners } from './player-listeners';
 import { getPresentingPlayerState, togglePlayback } from './presenting-playback';
 
-/** On a good network the controls are there by then, and nobody sees the first bar. */
+/** Milliseconds from the first picture to the first bar. On a good network, the controls have loaded by then. */
 const BAR_DELAY = 1000;
-/** How long a click waits for a second one, which makes it a double click. */
+/** Milliseconds that a click waits for a second one, which makes it a double click. */
 const CLICK_DELAY = 200;
-/** A second click that is later still makes one: within this time after the first has done its work. */
+/** A second click within this time after the first has taken effect still makes a double click. */
 const SLOW_CLICK_MS = 500;
-/** How long after a loss the controls may still come before the browser's take their place. */
+/** If the controls fail to load, they get this much more time before the browser's controls replace them. */
 const LOSS_PATIENCE = 10_000;
 const CHECK_MS = 1000;
 
 const ENTER = 13;
 const SPACE = 32;
-/** They do the same in `../../controls/keyboard/shortcuts.ts`. */
+/** The keys do the same in `../../controls/keyboard/shortcuts.ts`. */
 const keys: Readonly<Record<number, keyof ButtonActions>> = {
   [SPACE]: 'play',
   75: 'play',
@@ -34,8 +34,8 @@ const keys: Readonly<Record<number, keyof ButtonActions>> = {
 };
 
 /**
- * What viewers have until the player's own controls are there: clicks and keys, a moment after the first picture a bar
- * with the most needed buttons, and the browser's controls when the player's are lost.
+ * Replaces the player's controls until they have loaded. Clicks and keys work at once. A moment after the first picture
+ * comes a bar with the main buttons. If the controls fail to load, the browser's own take over.
  */
 export class FallbackControls extends Disposable {
   private readonly application = this.api.application;
@@ -46,9 +46,9 @@ export class FallbackControls extends Disposable {
   private readonly clickTimer = this.registerDisposable(new OneShotTimer(() => this.endClick(), CLICK_DELAY));
   private clickEndTime = 0;
   private bar: FirstBar | null = null;
-  /** The browser's controls are due as soon as nobody uses the bar. */
+  /** Whether the browser's controls replace the bar as soon as nobody uses it. */
   private isBarOutdated = false;
-  /** Of the pointer, in the player's lower half. */
+  /** Whether the pointer is in the player's lower half. */
   private isPointerLow = false;
 
   private readonly actions: ButtonActions = {
@@ -69,7 +69,7 @@ export class FallbackControls extends Disposable {
       const hasPicture = !state.isNotStarted() && !state.isAwaitingPicture();
       if (hasPicture && !this.bar) this.barTimer.startTimerIfIdle();
     });
-    // The page shows a picture by itself.
+    // A cued video already shows its image, so the bar may appear.
     if (this.application.states.appState === AppStates.Cued) this.barTimer.start();
   }
 
@@ -80,12 +80,12 @@ export class FallbackControls extends Disposable {
   private toggleFullscreen(): void {
     const { config, fullscreen } = this.application;
     if (config.fullscreenDisabled) return;
-    // The next key press isn't meant for the button.
+    // Takes the focus off the button, which would otherwise get the next key press.
     if (!fullscreen.isFullscreen()) this.root.focus();
     fullscreen.toggle();
   }
 
-  /** The browser's controls take the clicks on the picture, and the keys, themselves. */
+  /** Whether the event is for the browser's controls, which handle clicks on the picture and keys themselves. */
   private isForBrowser({ target }: Event): boolean {
     const { videoElement } = this.root;
     return Boolean(videoElement?.controls) && target === videoElement;
@@ -95,16 +95,19 @@ export class FallbackControls extends Disposable {
     if (!isPlainLeftClick(event) || !isOnPicture(this.root, event) || this.isForBrowser(event)) return;
     const { fullscreenAllowed } = this.application.config;
     const state = getPresentingPlayerState(this.api);
-    // Some browsers let a video start only right at the click.
+    // Some browsers let a video start only directly in the click.
     const isUrgent = state.isNotStarted() || state.hasStateFlag(StateFlag.PausedByPage);
     if (fullscreenAllowed && event.detail === 2) this.onDoubleClick();
-    // Who clicks while the first picture is on its way wants to see it.
+    // A click while the first picture is loading doesn't pause the video.
     else if (state.hasStateFlag(StateFlag.Unstarted) && state.isEffectivelyPlaying()) return;
     else if (isUrgent || !fullscreenAllowed) this.togglePlayback();
     else this.clickTimer.start();
   }
 
-  /** Leaves playback as it was before the first click. That may have been a tap which only called the bar. */
+  /**
+   * Restores playback as it was before the first click, and toggles fullscreen. On a phone, the first tap may only have
+   * shown the bar.
+   */
   private onDoubleClick(): void {
     if (this.clickTimer.isActive()) this.clickTimer.stop();
     else if (nowMs() - this.clickEndTime < SLOW_CLICK_MS) this.togglePlayback();
@@ -119,10 +122,10 @@ export class FallbackControls extends Disposable {
   private onKeyDown(event: KeyboardEvent): void {
     const { keyboardDisabled, useTabletControls } = this.application.config;
     const keyCode = getEventKeyCode(event);
-    // A button is pressed once by a key that is held.
+    // While the Enter key is held, it presses the button only once.
     if (event.repeat && keyCode === ENTER && !this.isForBrowser(event)) event.preventDefault();
     const action = keys[keyCode];
-    // Other elements use the space bar themselves.
+    // Other elements handle the space bar themselves.
     const isTaken = keyCode === SPACE && !isOnPicture(this.root, event);
     const isFree = !event.defaultPrevented && !event.altKey && !event.ctrlKey && !event.metaKey;
     if (!action || isTaken || !isFree || keyboardDisabled || useTabletControls || this.isForBrowser(event)) return;
@@ -143,7 +146,7 @@ export class FallbackControls extends Disposable {
 
   // The browser's controls
 
-  /** The player's may still come, but nobody should count on them. */
+  /** Called when the player's controls have failed to load. They may still come a little later. */
   onLoss(): void {
     this.lossTimer.startTimerIfIdle(LOSS_PATIENCE);
   }
@@ -153,7 +156,7 @@ export class FallbackControls extends Disposable {
     const { config, events, fullscreen, modules } = application;
     const isWanted = config.controlsMode === '1' && !config.playbackUiDisabled && !modules.controlsHidden;
     if (!isWanted || root.usesBrowserControls) return;
-    // No button may turn into another under the viewer's hand.
+    // The bar stays while it is in use, so that no button changes under the viewer's finger.
     this.isBarOutdated = bar !== null && (bar.isSeen || fullscreen.isFullscreen());
     if (this.isBarOutdated) return;
     bar?.dispose();
@@ -176,7 +179,7 @@ export class FallbackControls extends Disposable {
     this.root.updateNativeControls();
   }
 
-  /** Calls back when the player's own controls may come: the viewer isn't busy with those of the browser. */
+  /** Calls back as soon as the viewer isn't using the browser's controls, so that the player's own may replace them. */
   whenFree(callback: () => void): void {
     const { videoElement } = this.root;
     const isBusy =

@@ -18,7 +18,7 @@ type Button = (typeof buttons)[number];
 
 export type ButtonActions = Readonly<Record<Button, () => void>>;
 
-/** With the class of the button that will stand there. */
+/** The button has the same class as the one in the controls that will replace it. */
 const makeButton = (name: Button): UiTemplate => ({
   tag: 'button',
   class: `zvp-${name}-button`,
@@ -26,7 +26,7 @@ const makeButton = (name: Button): UiTemplate => ({
   text: `{{${name}Icon}}`,
 });
 
-/** `turns`: how often the shape is there, each time turned a quarter further. */
+/** `turns`: how often the shape is drawn, each time rotated by another 90 degrees. */
 const makeIcon = (d: string, turns = 1): UiTemplate => ({
   tag: 'svg',
   attributes: { viewBox: '0 0 36 36' },
@@ -36,12 +36,12 @@ const makeIcon = (d: string, turns = 1): UiTemplate => ({
   })),
 });
 
-/** Not on a link of the end screen, for instance. */
+/** Whether the event is on the picture itself and not, for instance, on a link of the end screen. */
 export function isOnPicture({ element: root }: PlayerRootElement, { target }: Event): boolean {
   return target === root || (target as Element).closest('.html5-video-container, .caption-window') !== null;
 }
 
-/** Stands in for the controls while they are on their way. Each button lies where that of the controls will be. */
+/** Stands in for the controls while they load. Each button is where the same one of the controls will be. */
 export class FirstBar extends UiElement {
   private readonly application = this.api.application;
   private readonly root = this.application.rootView.element;
@@ -70,7 +70,7 @@ export class FirstBar extends UiElement {
       if (button) this.listenOn(button, 'click', actions[name]);
     }
     const { rootView } = api.application;
-    // Who comes from outside the player lets go of the key here.
+    // If the focus comes into the player by the Tab key, only "keyup" fires here.
     for (const event of ['keydown', 'keyup']) this.listenOn(rootView, event, this.onKey);
     this.listenOn(rootView, 'mousedown', () => this.setFocusRing(false));
     this.listenOn(rootView, 'mousemove', this.onMouseMove);
@@ -84,12 +84,15 @@ export class FirstBar extends UiElement {
     this.showSize();
   }
 
-  /** The class of the root is the controls' own: all that lies over the picture makes room by it. */
+  /**
+   * Whether the bar is visible. The controls use the same class, so everything over the picture makes room for the bar,
+   * too.
+   */
   get isSeen(): boolean {
     return !hasElementClass(this.root, 'zvp-autohide');
   }
 
-  /** For a while. */
+  /** Shows the bar for a few seconds. */
   wakeUp(): void {
     setElementClass(this.root, 'zvp-autohide', false);
     this.hideTimer.start();
@@ -100,26 +103,28 @@ export class FirstBar extends UiElement {
     this.wakeUp();
   }
 
-  /** The controls draw it by the same class, and find it as it was left. */
+  /**
+   * Shows or hides the focus ring. The controls use the same class, so that the ring stays when they replace the bar.
+   */
   private setFocusRing(present: boolean): void {
     setElementClass(this.root, 'zvp-probably-keyboard-focus', present);
   }
 
   private onMouseMove({ movementX, movementY }: MouseEvent): void {
-    // A layout that changes under a resting pointer raises the event, too.
+    // The event also fires if the layout changes under a resting pointer.
     if (movementX !== 0 || movementY !== 0) this.wakeUp();
   }
 
   private onTouchStart(event: TouchEvent): void {
-    // A touch that calls the bar does nothing else.
+    // A tap that shows the bar does nothing else.
     if (!this.isSeen && isOnPicture(this.application.rootView, event)) event.preventDefault();
     this.wakeUp();
   }
 
   private hideIfIdle(): void {
-    // It stays as long as nothing plays.
+    // The bar stays as long as nothing plays.
     if (!this.isPlaying) return;
-    // A finger leaves nothing there.
+    // On touch screens `:hover` still matches after a tap, though no finger is there any more.
     const isHovered = matchMedia('(hover: hover)').matches && this.element.matches(':hover');
     if (isHovered) {
       this.hideTimer.start();
@@ -136,7 +141,7 @@ export class FirstBar extends UiElement {
     const { errorInfo } = state;
     const isNotStarted = state.isNotStarted();
     this.isPlaying = !errorInfo && state.isEffectivelyPlaying();
-    // Without the links that the service may put into its texts.
+    // The service may put links into its texts. Here only their text shows.
     this.update({ error: errorInfo?.message.replace(/<[^>]+>/g, '') });
     setElementClass(this.element, 'zvp-first-bar-alone', isNotStarted || errorInfo !== null);
     if (this.isPlaying) this.showButton('play', isLive ? 'STOP' : 'PAUSE', makeIcon(isLive ? STOP : PAUSE));
@@ -162,14 +167,15 @@ export class FirstBar extends UiElement {
     this.update({ [name]: getMessage(`ZVP_${message}`), [`${name}Icon`]: icon });
   }
 
-  /** The controls are there: who is about to press a button, or has the keyboard's focus on it, finds theirs. */
+  /** Called when the controls replace the bar. A button that is pressed or focused passes this on to its successor. */
   handOver(): void {
     const findSuccessor = (button: Element) => this.root.querySelector<HTMLElement>(`.${button.className}`);
     const focused = this.element.contains(document.activeElement) ? document.activeElement : null;
-    // Browsers take no press for a click that ends on another element.
+    // If the pointer is released on another element, browsers fire no click. So the pressed button is clicked now.
     const pressed = this.element.querySelector<HTMLElement>(':active');
     pressed?.click();
-    // The old button still hears when a finger leaves it. Only some browsers take that for a click on the new one.
+    // A touch that began on the old button also ends there. Only some browsers then click the new one, so this does it
+    // for all.
     this.element.addEventListener('touchend', (event) => {
       event.preventDefault();
       const touched = (event.target as Element).closest('button');

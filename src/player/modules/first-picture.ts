@@ -4,12 +4,12 @@ import type { PlayerModuleApi } from '../api/module-api';
 import { StateFlag } from '../state/player-state';
 import { PlayerListeners } from './player-listeners';
 
-/** In milliseconds. Whoever still waits for a picture then wants to see something else. */
+/** Milliseconds after which the controls and the end screen no longer wait for the first picture. */
 export const PICTURE_PATIENCE = 500;
 
 /**
- * Calls back once, as soon as nothing can delay the first picture any more, or that of the place to which the viewer has
- * jumped: it is there or, with `patience`, won't come soon.
+ * Calls back once when the first picture shows, or after a seek, the picture there. With `patience`, calls back after
+ * that many milliseconds even without a picture.
  */
 export class FirstPictureWait extends Disposable {
   constructor(api: PlayerModuleApi, callback: () => void, patience = 0) {

@@ -3,12 +3,12 @@ import { Disposable } from '../../base/events/disposable';
 import type { PlayerModuleApi } from '../api/module-api';
 import { PlayerListeners } from './player-listeners';
 
-/** A click may come alone, from a screen reader for instance. */
+/** Events of an active viewer. A screen reader, for instance, may fire only "click". */
 export const viewerEvents = ['mousemove', 'pointerdown', 'keydown', 'click'];
 
-/** Calls back once somebody may want a module: the viewer is active on the player, or the host page asks. */
+/** Calls back once somebody may need a module: the viewer is active on the player, or the host page asks for it. */
 export class InterestWait extends Disposable {
-  /** `names`: the module's, and those of the events that a host listens to for its sake. */
+  /** `names`: the module's own name, and the events that host pages use with it. */
   constructor(api: PlayerModuleApi, callback: () => void, names: readonly string[]) {
     super();
     const end = () => {

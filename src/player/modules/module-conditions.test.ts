@@ -8,7 +8,7 @@ const annotations = { iv_invideo_url: 'https://www.zuvio.com/annotations_invideo
 
 const heldEndscreen = JSON.stringify({ endscreen: { endscreenRenderer: {} } });
 
-/** With these arguments no video has a module by itself. */
+/** With these arguments a video needs no modules. */
 const bareArgs = { rel: '0', controls: '0' };
 const related = { rel: '1' };
 
@@ -38,7 +38,7 @@ test.for<[args: Record<string, string>, presentingType: number, wanted: string[]
 test.for<[streams: string[], flags: string, sphericalSupport: boolean, isWanted: boolean]>([
   [['hasMeshStream'], '', false, false],
   [['hasMeshStream'], 'enable_mesh_stellin=true', false, true],
-  // The projection that comes first decides alone.
+  // Only the first projection that fits the video counts.
   [['hasMeshStream', 'hasLeftRightStereoStream'], 'html5_enable_anaglyph3d=true', false, false],
   [['hasLeftRightStereoStream'], 'html5_enable_anaglyph3d=true', false, true],
   [['hasEquirectangular3dStream'], '', true, true],

@@ -11,29 +11,31 @@ import { InterestWait } from './interest-wait';
 import type { ModuleKey, ModuleSlots } from './module-types';
 import { VideoEndWait } from './video-end-wait';
 
-/** What decides whether a module is wanted. */
+/** The facts that decide whether a module is wanted. */
 export interface ModuleSituation {
   readonly config: PlayerConfig;
-  /** Of the presenting player. */
+  /** The video of the presenting player. */
   readonly videoData: VideoData;
   readonly presentingType: PlayerType;
 }
 
 export interface ModuleRule<Module> {
   isWanted(situation: ModuleSituation): boolean;
-  /** Whether a module that can wait may do so for the current video. */
+  /**
+   * Whether the module may load later for the current video. Applies only to `deferrableModules`, which may by default.
+   */
   canWait?(api: PlayerModuleApi): boolean;
-  /** Calls back when a module that waits is due. Without it that is right after the first picture. */
+  /** Calls back when a waiting module has to load. By default it loads right after the first picture. */
   occasion?(api: PlayerModuleApi, callback: () => void): Disposable;
-  /** Starts the module the way it expects, once, right after its creation. */
+  /** Starts the module, right after it was created. */
   start?(module: Module, raiseApiChange: () => void): void;
-  /** Whether later videos start a module that still exists again. */
+  /** When a module that has outlived its video is started again for the next one. */
   startsAgain?: 'always' | 'when wanted';
-  /** What a module that outlives its video does in between. */
+  /** Pauses a module that outlives its video. */
   pause?(module: Module): void;
 }
 
-/** The ad module has no rule: the main video decides about it, whichever player presents. */
+/** The ad module has no rule: only the main video decides about it, even if another player presents. */
 export type RuledModuleKey = Exclude<ModuleKey, 'ad'>;
 
 type ModuleRules = { readonly [K in RuledModuleKey]: ModuleRule<NonNullable<ModuleSlots[K]>> };
@@ -135,7 +137,7 @@ export const videoModules: readonly RuledModuleKey[] = [
   'visualizer',
 ];
 
-/** Those that show nothing at the start of a video, and so can wait for its first picture. */
+/** Modules that show nothing at the start of a video, and so can load after its first picture. */
 export const deferrableModules: readonly RuledModuleKey[] = [
   'captions',
   'endscreen',
@@ -149,7 +151,10 @@ function hasCaptions({ timedTextUrl, captionTracks, isLivePlayback, manifest }: 
   return isLivePlayback && !!manifest && (!!manifest.streams.en || manifest.hasCaptionStreams());
 }
 
-/** The browser's own controls list the tracks from the beginning, and viewers of a television have no pointer to move. */
+/**
+ * Captions can't wait if the browser's own controls list the tracks, or on a TV, where no pointer movement would load
+ * them.
+ */
 function canCaptionsWait(api: PlayerModuleApi): boolean {
   const { config } = api.application;
   const isTelevision = config.isTvClient() || config.isLiveTvClient() || config.isLivingRoomPage();
@@ -162,13 +167,16 @@ export function doCaptionsStart(api: PlayerModuleApi): boolean {
   return startsWithCaptions(config, videoData, api.getAudioTrack() ?? videoData.getAudioTrack());
 }
 
-/** A widget's frame listens to the last two for itself. When its host does, too, it listens to the others as well. */
+/**
+ * Returns the names of events and options that host pages use for captions. In a widget's frame, "captionschanged" and
+ * "onApiChange" always have a listener, so they don't count there.
+ */
 function getCaptionInterests(): string[] {
   const names = ['captions', 'onCaptionsTrackListChanged'];
   return getConfigValueOrUndefined('ENABLE_JS_API') ? names : [...names, 'captionschanged', 'onApiChange'];
 }
 
-/** The response holds it, or tells where it is. */
+/** The end screen is in the service's response, or the response has its address. */
 function hasCreatorEndscreen(videoData: VideoData): boolean {
   const isHeld = !videoData.suppressCreatorEndscreen && videoData.playerResponse?.endscreen?.endscreenRenderer;
   return Boolean(isHeld || videoData.getEndscreenUrl());
@@ -181,7 +189,7 @@ function isEndscreenAutoplayEligible({ config, videoData, presentingType }: Modu
   return mayAutoplayNext(videoData, config);
 }
 
-/** After a live video the next one starts by itself only as an experiment. */
+/** After a live video, the next one starts by itself only under an experiment. */
 export function mayAutoplayNext(videoData: VideoData, { experiments }: PlayerConfig): boolean {
   if (!videoData.isLivePlayback) return true;
   return (
@@ -191,9 +199,9 @@ export function mayAutoplayNext(videoData: VideoData, { experiments }: PlayerCon
 }
 
 interface ProjectionRule {
-  /** The first rule that fits the video decides. */
+  /** Whether the video has this projection. Only the first rule that fits counts. */
   fits(videoData: VideoData): boolean;
-  /** Each of these experiments allows it where the browser's own support is missing. */
+  /** Each of these experiments allows WebGL even if the browser itself doesn't support spherical video. */
   flags: readonly string[];
   isAllowed?(videoData: VideoData): boolean;
 }
@@ -217,7 +225,7 @@ const projectionRules: readonly ProjectionRule[] = [
   { fits: (videoData) => videoData.hasLeftRightStereoStream(), flags: ['html5_enable_anaglyph3d'] },
 ];
 
-/** Experiments that draw flat video through WebGL. */
+/** Experiments that draw flat videos with WebGL. */
 const effectFlags = ['enable_webgl_noop', 'enable_white_noise', 'html5_enable_unsharp', 'html5_enable_bicubicsharp'];
 
 function isWebglWanted({ config, videoData }: ModuleSituation): boolean {

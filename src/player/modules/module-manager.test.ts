@@ -12,7 +12,7 @@ import { ModuleManager } from './module-manager';
 import type { ModuleKey } from './module-types';
 import { forgetModule, getModuleClass, PlayerModule, registerModule } from './player-module';
 
-/** Does whatever any module is asked at its start, and writes it down. */
+/** Has all the methods that are called at the start of any module, and records the calls. */
 class SampleModule extends PlayerModule {
   readonly calls: string[] = [];
   init = () => this.calls.push('init');
@@ -160,7 +160,7 @@ test.each([
   expect(getHolds()).toEqual([]);
 });
 
-/** `start` names what happens; `delay` how long after it the controls come. */
+/** `start`: what happens. `delay`: after how many milliseconds the controls are created. */
 test.for<[start: string, delay: number, isCued: boolean, requires: boolean, flags: number]>([
   ['a video waits for the viewer', 0, true, false, 0],
   ['a video waits for the controls', 0, false, true, 0],
@@ -190,7 +190,7 @@ test.for<[start: string, delay: number, isCued: boolean, requires: boolean, flag
 test.each([
   ['until playback can do without it', 2000, true],
   ['not for ever', 30_000, false],
-])('on a thin network the controls wait, but %s', (_, delay, getsRoom) => {
+])('on a slow network the controls wait, but %s', (_, delay, getsRoom) => {
   vi.useFakeTimers();
   register('ux', LastingModule);
   const { manager, application } = createManager({});
@@ -215,7 +215,7 @@ test('controls that do not come are done without, and asked for again with the n
   expect(getHolds()).toEqual([]);
   const { rootView, players } = application;
   await expect.poll(() => manager.areControlsExpected).toBe(false);
-  // Whatever lies over the picture has clicks of its own.
+  // Elements over the picture handle their own clicks.
   rootView.element.appendChild(document.createElement('a')).click();
   expect(players.mainPlayer.states.state.isEffectivelyPlaying()).toBe(false);
   rootView.element.click();
@@ -258,7 +258,7 @@ test('a new video ends the modules of the last one', () => {
 
 const deferring = { fflags: 'web_player_defer_modules=true' };
 
-/** Without `at` the first picture is enough. */
+/** `at`: the second at which the end screen has to load. By default it loads after the first picture. */
 test.for<[name: string, args: PlayerArgs, at?: number, flags?: number]>([
   ['of a short video', { length_seconds: '8' }],
   ['of a long one', { length_seconds: '60' }, 30],
@@ -293,7 +293,7 @@ test.for<[name: string, args: PlayerArgs, at?: number, flags?: number]>([
   expect(manager.slots.endscreen).toBeInstanceOf(SampleModule);
 });
 
-/** Second screens are of use to nobody else. */
+/** Only these need the module for second screens. */
 test.for<[who: string, act: (application: FakeApplication) => void]>([
   ['a viewer who moves the mouse', ({ rootView }) => rootView.element.dispatchEvent(new MouseEvent('mousemove'))],
   ['a viewer who presses a key', ({ rootView }) => rootView.element.dispatchEvent(new KeyboardEvent('keydown'))],
@@ -412,7 +412,9 @@ test.for([false, true])(
   },
 );
 
-/** Nobody there moves a pointer, or the browser's controls need the tracks. */
+/**
+ * On a TV nobody moves a pointer, which would load the captions. The browser's own controls need the tracks at once.
+ */
 test.for<PlayerArgs>([{ c: 'TVHTML5' }, { controls: '1', use_native_controls: '1' }])(
   'captions come with the picture for %o',
   (args) => {

@@ -25,13 +25,13 @@ import type { ModuleKey, ModuleSlots, PlayerModules, VisualizerModule } from './
 import { NetworkRoomWait } from './network-room-wait';
 import { getModuleClass } from './player-module';
 
-/** How long playback waits for a script that stays silent, or for the second screen of the last visit. */
+/** Milliseconds that playback waits for a module's script, or for the second screen of the last visit. */
 const SILENCE_LIMIT = 5000;
 
 /** Modules for which a video may wait before it plays. */
 const heldModules = ['ux', 'ad', ...videoModules] as const;
 
-/** They come when the viewer wants them, who shall not have to wait for the network then. */
+/** Modules that load when the viewer wants them. Their scripts are prefetched, so that this is quick. */
 const nearbyModules = ['menus', 'captions'] as const;
 
 /** Creates the optional modules that the player and its video ask for, and disposes them. */
@@ -70,12 +70,12 @@ export class ModuleManager extends Disposable implements PlayerModules {
   private readonly silenceTimer = this.registerDisposable(new OneShotTimer(() => this.onSilence(), SILENCE_LIMIT));
   controlsHidden = false;
   areControlsExpected = false;
-  /** Until the player's own controls are there. */
+  /** Replaces the player's own controls until they have loaded. */
   private fallbackControls: FallbackControls | undefined;
-  /** For what the modules of the current video wait. */
+  /** Owns the waits of the current video's modules, and ends them with the next video. */
   private waits = this.registerDisposable(new Disposable());
 
-  /** `api` follows the presenting player and goes to every module but the ad module, which gets `mainApi`. */
+  /** Every module gets `api`, which follows the presenting player. Only the ad module gets `mainApi`. */
   constructor(
     private readonly api: PlayerModuleApi,
     moduleBaseUrl: string,
@@ -107,7 +107,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     this.silenceTimer.start();
 
     this.endWaits();
-    // After the ads at its end a video doesn't start again, but its end screen is due.
+    // After the ads at its end, a video doesn't start again. Its end screen has to load now.
     const hasEnded = players.presentingPlayer?.states.state.hasStateFlag(StateFlag.Ended);
     const starts = this.isStarting() || videoData.isAutoplayOrDetailPage(config);
     if (starts && !hasEnded) {
@@ -118,7 +118,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     events.raiseInternalEvent('videoready', videoData);
   }
 
-  /** The main video has some, also while an ad plays, or isn't known yet. */
+  /** Whether the main video may have captions: it has some, or isn't known yet. Also works during an ad. */
   private mayCaptionsCome(): boolean {
     const { mainPlayer } = this.application.players;
     const situation = { ...this.getSituation(), videoData: mainPlayer.videoData };
@@ -129,14 +129,16 @@ export class ModuleManager extends Disposable implements PlayerModules {
     if (this.deferModules) for (const key of deferrableModules) this.loadInTime(key);
   }
 
-  /** A required module can't wait: the screen of the last page may still play, and the video until that is known. */
+  /**
+   * Whether the module loads after the first picture. One that the video requires can't, because playback waits for it.
+   */
   private isDeferred(key: RuledModuleKey): boolean {
     const { requiredModules } = this.application.players.getVideoData();
     if (!this.deferModules || !deferrableModules.includes(key) || requiredModules.includes(key)) return false;
     return moduleRules[key].canWait?.(this.api) ?? true;
   }
 
-  /** Nobody misses the module before its occasion. */
+  /** Loads the module now or, if it isn't needed yet, at the moment that its rule names. */
   private loadInTime(key: RuledModuleKey): void {
     const { occasion } = moduleRules[key];
     const isAskedFor = key === 'captions' && this.captions.areWaiting();
@@ -153,7 +155,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     else this.loadAfterFirstPicture('ux');
   }
 
-  /** The video doesn't wait for the viewer. */
+  /** Whether the video starts without waiting for the viewer. */
   private isStarting(): boolean {
     const { players, states } = this.application;
     return states.appState !== AppStates.Cued && !players.mainPlayer.states.state.isError();
@@ -161,7 +163,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   private loadAfterFirstPicture(key: RuledModuleKey): void {
     if (this.isStarting()) {
-      // On a thin network they would make the video stop. Until there is room for them a click plays and pauses.
+      // On a slow network, loading a module would interrupt the video. So the module waits until there is room for it.
       const load = () => this.whenRoomFor([key], () => this.loadModule(key));
       this.registerDisposable(new FirstPictureWait(this.api, load, PICTURE_PATIENCE));
     } else this.loadModule(key);
@@ -194,7 +196,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     this.waits = this.registerDisposable(new Disposable());
   }
 
-  /** For a cued video, which asks for its other modules when it starts. */
+  /** Called for a cued video, which loads its other modules only when it starts. */
   loadRemoteModule(): void {
     this.endWaits();
     this.loadInTime('remote');
@@ -204,9 +206,9 @@ export class ModuleManager extends Disposable implements PlayerModules {
     this.loadModule('menus');
   }
 
-  /** Creates the module if it is wanted and not there yet, and starts it as its rule says. */
+  /** Creates the module if it is wanted and doesn't exist yet, and starts it in the way that its rule defines. */
   private loadModule<K extends RuledModuleKey>(key: K): void {
-    // The last module that goes may bring the application back to a state that asks for others.
+    // When the player is disposed, the application's state may change once more, which would load modules.
     if (this.isDisposed()) return;
     const rule: ModuleRule<NonNullable<ModuleSlots[K]>> = moduleRules[key];
     const isNew = !this.slots[key];
@@ -227,7 +229,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     return { config, videoData: players.getVideoData(), presentingType: players.computePresentingPlayerType() };
   }
 
-  /** Null while its script is on its way: when that has come, the module is loaded again. */
+  /** Returns null if the script hasn't loaded yet. When it has, `loadModule` runs again. */
   private createModule<K extends RuledModuleKey>(key: K): ModuleSlots[K] {
     const moduleClass = getModuleClass(key);
     if (moduleClass) return new moduleClass(this.api) as ModuleSlots[K];
@@ -239,12 +241,12 @@ export class ModuleManager extends Disposable implements PlayerModules {
     if (!isRegistered) {
       this.onModuleMissing(key);
     } else if (key === 'ad') {
-      // Another video may be loading by now: it asks for itself.
+      // If another video is loading by now, it will create the ad module itself.
       if (!this.application.players.mainPlayer.loading.capabilitiesKnown) return;
       this.createAdModule();
     } else {
       this.loadModule(key);
-      // Their looks are still missing.
+      // Without a layout, the style sheet of the controls hasn't loaded yet.
       if (key === 'ux' && !this.slots.ux?.layout) this.fallbackControls?.onLoss();
     }
     this.updateHold(key);
@@ -252,7 +254,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   private onModuleMissing(key: ModuleKey): void {
     if (key !== 'ux') return;
-    // What came of them before they failed would only be in the way.
+    // Removes what the controls had created before they failed.
     this.unloadModule('ux', true);
     this.fallbackControls?.onLoss();
     this.stopExpectingControls();
@@ -326,7 +328,8 @@ export class ModuleManager extends Disposable implements PlayerModules {
 
   /** Lets playback go on without the module, unless it has to wait for it. */
   private updateHold(key: ModuleKey, isTimeUp = false): void {
-    // One that is there lets playback go by itself. But the controls only had to come, and a lost second screen never tells.
+    // Loaded modules release playback themselves, except for the controls, and for a second screen that doesn't answer
+    // in time.
     const mustWait = this.slots[key]
       ? key !== 'ux' && !(key === 'remote' && isTimeUp)
       : this.scripts.isOnItsWay(key) && !isTimeUp;
@@ -344,7 +347,7 @@ export class ModuleManager extends Disposable implements PlayerModules {
     if (!this.slots.ux && this.areControlsExpected) this.stopExpectingControls();
   }
 
-  /** Tells the host that other modules answer the API now. */
+  /** Reports to the host that the options of the API may have changed. */
   private raiseApiChange(): void {
     const { config, players, events } = this.application;
     const player = config.isTrustedEmbedder && players.presentingPlayer;

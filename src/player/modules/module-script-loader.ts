@@ -8,16 +8,16 @@ import { isScriptBuilt } from './built-scripts';
 import type { ModuleKey } from './module-types';
 import { forgetModule, getModuleClass } from './player-module';
 
-/** Fetches the scripts of the optional modules. The players of one page share their SCRIPT elements. */
+/** Loads the scripts of the optional modules. The players of one page share their `<script>` elements. */
 export class ModuleScriptLoader extends Disposable {
-  /** By module: whether its script is on its way. Once lost it is still asked for, but nobody should count on it. */
+  /** The requested modules. False after a failure: the script may still load later, but nobody should wait for it. */
   private readonly awaited = new Map<ModuleKey, boolean>();
-  /** What this player has brought into the page. */
+  /** The scripts that this player has inserted into the page. */
   private readonly inserted = new Set<ModuleKey>();
 
   /**
-   * Without a base address no script can be fetched. `onSettled` learns whether the module's class is there; after a
-   * loss it may still hear of its arrival.
+   * Without `baseUrl` no script can load. `onSettled` gets whether the module's class is there now. After a failure it
+   * may be called again, if the script loads after all.
    */
   constructor(
     private readonly baseUrl: string,
@@ -25,7 +25,7 @@ export class ModuleScriptLoader extends Disposable {
     private readonly onSettled: (key: ModuleKey, isRegistered: boolean) => void,
   ) {
     super();
-    // Here pass the events of each try, whichever player has inserted the script.
+    // Catches the events of all module scripts, even if another player has inserted them.
     for (const type of ['load', 'error']) {
       document.addEventListener(type, this.onFileEvent, true);
       this.addDisposeCallback(() => document.removeEventListener(type, this.onFileEvent, true));
@@ -41,7 +41,7 @@ export class ModuleScriptLoader extends Disposable {
     if (!this.baseUrl) {
       this.settle(key);
     } else if (!this.findScript(key)) {
-      // One sheet has the looks of all modules. It stays for later players.
+      // One style sheet serves all modules. It stays in the page for later players.
       loadStylesheetOnce(`${this.baseUrl}ux.css`);
       this.inserted.add(getScriptName(key));
       const prepare = (script: HTMLScriptElement) => {
@@ -51,9 +51,10 @@ export class ModuleScriptLoader extends Disposable {
     }
   }
 
-  /** The browser fetches the script when it has nothing better to do, and runs it only when it is loaded. */
+  /** Lets the browser fetch the script when it is idle. The script runs only when the module is loaded. */
   prefetchModuleScript(key: ModuleKey): void {
-    // Firefox takes it for no script: a content policy that lists only those would report each player.
+    // Firefox doesn't count a prefetch as a script. A content security policy that allows only scripts would block and
+    // report it.
     if (isFirefox() || !this.baseUrl || this.findScript(key) || getModuleClass(key)) return;
     const link = document.createElement('link');
     link.rel = 'prefetch';
@@ -80,12 +81,12 @@ export class ModuleScriptLoader extends Disposable {
     }
   };
 
-  /** Its script has come, or got lost for now. */
+  /** Called when the module's script has loaded or failed. */
   private settle(key: ModuleKey): void {
     const isRegistered = getModuleClass(key) !== undefined;
     const isKnownAsLost = !this.isOnItsWay(key);
     this.awaited.set(key, false);
-    // Without an address nothing more will come, unless the next video asks for it.
+    // Without `baseUrl` the script can't load later. The next video may ask for it again.
     if (isRegistered || !this.baseUrl) this.awaited.delete(key);
     if (!isRegistered) {
       if (isKnownAsLost) return;
@@ -97,7 +98,7 @@ export class ModuleScriptLoader extends Disposable {
   protected override releaseResources(): void {
     for (const name of this.inserted) {
       this.findScript(name)?.remove();
-      // The classes go with their script, so that the next player fetches it again.
+      // Classes are removed with their script, so that the next player loads it again.
       forgetModule(name);
       if (name === 'annotations_module') forgetModule('creatorendscreen');
     }
@@ -105,7 +106,7 @@ export class ModuleScriptLoader extends Disposable {
   }
 }
 
-/** One script holds everything that the creator of a video puts over it. */
+/** The creator's end screen is in the same script as the annotations. */
 function getScriptName(key: ModuleKey): ModuleKey {
   return key === 'creatorendscreen' ? 'annotations_module' : key;
 }

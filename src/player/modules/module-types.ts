@@ -8,7 +8,7 @@ import type { PlayerState } from '../state/player-state';
 import type { PendingTimings } from '../stats/latency-timer';
 import type { CaptionRequests } from './caption-requests';
 
-/** What every optional module of the player answers. */
+/** Members that every optional module has. */
 export interface LoadableModule extends DisposableLike {
   readonly loaded: boolean;
   load(): void;
@@ -31,15 +31,15 @@ export interface CaptionsModule extends LoadableModule, ModuleOptions {
   updateDisplaySettings(settings: Record<string, unknown>): void;
   resetDisplaySettings(): void;
   toggleCaptions(): void;
-  /** The host page wants it unloaded. */
+  /** Unloads the captions because the host page wants it. */
   unloadOnRequest(): void;
 }
 
 export interface EndscreenModule extends LoadableModule {
-  /** To be called once the player knows the module. */
+  /** Called after the module was stored in its slot. */
   awaitVideoEnd(): void;
   willHandleVideoEnd(): boolean;
-  /** The next video is announced, whether or not its countdown runs. */
+  /** Whether the next video is announced, with or without a countdown. */
   isAutoplayShowing(): boolean;
   isCountdownRunning(): boolean;
 }
@@ -64,7 +64,7 @@ export interface RemoteModule extends LoadableModule, Pick<ModuleOptions, 'apply
   sendStatsDebugCommand(): void;
   hasNext(): boolean;
   hasPrevious(): boolean;
-  /** What the receiver plays next. */
+  /** Returns the video that the receiver plays next. */
   getSuggestion(): VideoData | null;
   playNextOnReceiver(): void;
   playPreviousOnReceiver(): void;
@@ -75,9 +75,9 @@ export interface AdModule extends LoadableModule {
   create(): void;
   destroy(): void;
   getAdState(): number;
-  /** The video is over, and ads for that moment are still on their way. */
+  /** Whether the video has ended, but the ads at its end are still to come. */
   isEndPending?(): boolean;
-  /** The ad listens to "control_play" and "control_pause". */
+  /** Sends "control_play" or "control_pause" to the ad. */
   publish(event: string): void;
   getStatsParams(): Record<string, unknown> | undefined;
   /** Whether the video's title may be shown over the current ad. */
@@ -86,17 +86,17 @@ export interface AdModule extends LoadableModule {
   handleOption(name: string, value?: unknown): unknown;
 }
 
-/** The picture of a spherical video, which the viewer turns with keys, too. */
+/** The view of a spherical video, which the viewer can also turn with keys. */
 export interface SphericalView {
   isInUse(): boolean;
-  /** Answers whether the view takes the key. */
+  /** Returns whether the view uses the key. */
   handleKeyDown(keyCode: number): boolean;
   handleKeyUp(keyCode: number): void;
 }
 
 export interface WebglModule extends LoadableModule {
   readonly view: SphericalView | null;
-  /** The module has taken the media element over, so that a new player needs a new one. */
+  /** Whether the module has changed the media element, so that a new player needs another one. */
   needsNewElement(): boolean;
   getRenderInfo(): Record<string, unknown>;
   getProperties(): Record<string, unknown>;
@@ -115,10 +115,10 @@ export interface InitializedModule extends LoadableModule {
   init(): void;
 }
 
-/** The settings menu as its rows see it. Other modules add rows of their own. */
+/** The settings menu, for modules that add rows to it. */
 export interface SettingsMenuApi {
   addSettingsItem(item: MenuItem): void;
-  /** `panel`: where the row leads. Nobody stays there. */
+  /** `panel`: the submenu of the row. If it is open, the menu leaves it. */
   removeSettingsItem(item: MenuItem, panel?: PopupPanel): void;
   pushPanel(panel: PopupPanel): void;
   goBack(): void;
@@ -126,29 +126,29 @@ export interface SettingsMenuApi {
   close(): void;
 }
 
-/** What the player and its modules ask of the controls. */
+/** Methods of the controls that the player and its modules use. */
 export interface PlayerChromeApi {
   setControlsAllowed(allowed: boolean): void;
   wakeUpControls(): void;
   handleGlobalKeyDown(keyCode: number, shift: boolean): boolean | undefined;
-  /** The player without its bars while they are shown, or always with `ignoreAutohide`. */
+  /** Returns the player's area without the visible bars. With `ignoreAutohide`, hidden bars count as visible. */
   getVideoAreaRect(ignoreAutohide?: boolean): { left: number; top: number; width: number; height: number };
   /** Puts a popup beside its anchor, where the bars leave room for it. */
   positionPopup(popup: HTMLElement, anchor: Element): void;
-  /** Larger controls, as in fullscreen. */
+  /** Whether the controls are larger, as in fullscreen. */
   isBigMode(): boolean;
-  /** The viewer uses fingers. */
+  /** Whether the viewer uses a touch screen. */
   isTouchMode(): boolean;
   /** Null in a player without a control bar, and before "menusready". */
   getSettingsMenu(): SettingsMenuApi | null;
 }
 
 export interface UxModule extends InitializedModule {
-  /** Made by `init`. */
+  /** Undefined until the controls can be used, some time after `init`. */
   readonly layout?: PlayerChromeApi;
 }
 
-/** Makes the menus, for the controls alone, and the panel with technical facts. */
+/** Creates the menus of the controls, and the panel with technical facts. */
 export interface MenusModule extends InitializedModule {
   createStatsPanel(): StatsPanel;
 }
@@ -157,7 +157,10 @@ export interface OptionModule extends InitializedModule {
   applyOption?(name: string, value?: unknown): unknown;
 }
 
-/** One slot per module key; empty while there is no such module. `../../README.md` tells what those are that lie elsewhere. */
+/**
+ * One slot per module, null while the module doesn't exist. `../../README.md` describes the modules whose scripts
+ * aren't in this repository.
+ */
 export interface ModuleSlots {
   captions: CaptionsModule | null;
   endscreen: EndscreenModule | null;
@@ -180,35 +183,35 @@ export interface ModuleSlots {
 
 export type ModuleKey = keyof ModuleSlots;
 
-/** The module manager as the application and the API see it. */
+/** The module manager, as the application and the API use it. */
 export interface PlayerModules extends DisposableLike, PendingTimings {
   readonly slots: Readonly<ModuleSlots>;
   readonly captions: CaptionRequests;
-  /** The host doesn't want to see the controls, whether or not they are there yet. */
+  /** Whether the host has hidden the controls. This also applies to controls that load later. */
   controlsHidden: boolean;
-  /** They are there or on their way. "controlsmissing" tells when that turns out wrong. */
+  /** Whether the controls have loaded, or are expected to. "controlsmissing" fires when they no longer are. */
   readonly areControlsExpected: boolean;
   /** Creates the modules that a loaded video asks for. */
   createModulesForVideo(): void;
   loadDeferredModules(): void;
-  /** Brings the controls as soon as they don't hold up the first picture. */
+  /** Loads the controls as soon as they don't delay the first picture. */
   loadUxModule(): void;
-  /** Calls back, mostly at once, when they can take the place of what has stood in for them. */
+  /** Calls back, mostly at once, when the controls may replace the fallback controls. */
   whenControlsMayChange(callback: () => void): void;
-  /** The player's own controls are there. */
+  /** Called when the player's own controls can be used. */
   removeFallbackControls(): void;
-  /** Takes away a module that has failed, also after its start: it must not take the video along. */
+  /** Handles an error of a module, also after its start, so that the video plays on without it. */
   onModuleError(key: ModuleKey, error: unknown): void;
-  /** What viewers open from the controls comes before they do. */
+  /** Fetches the scripts of menus and captions before the viewer opens them. */
   prefetchNearbyModules(): void;
   loadRemoteModule(): void;
-  /** Brings what opens over the controls. "menusready" tells when it is there. */
+  /** Loads the menus of the controls. "menusready" fires when they are there. */
   loadMenus(): void;
-  /** Ends the modules of one video; with `force` all of them. */
+  /** Ends the modules of the last video or, with `force`, all modules. */
   unloadModules(force?: boolean): void;
   destroyAdModule(): void;
-  /** The ad module outlives its video: starts it for this one, if that asks for ads. */
+  /** The ad module outlives its video. This starts it again if the new video has ads. */
   restartAdModule(videoData: VideoData): void;
-  /** Null unless the video may have a music visualizer. */
+  /** Returns null unless the video may have a music visualizer. */
   getVisualizerModule(): VisualizerModule | null;
 }

@@ -9,7 +9,7 @@ import type { ModuleKey } from './module-types';
 const CHECK_MS = 200;
 const PATIENCE_MS = 30_000;
 
-/** Calls back, possibly at once, when scripts can come without making the video stop, but doesn't wait for ever. */
+/** Calls back, maybe at once, when scripts can load without interrupting the video. After 30 s it calls back anyway. */
 export class NetworkRoomWait extends Disposable {
   private readonly start = nowMs();
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.check(), CHECK_MS));
@@ -17,7 +17,7 @@ export class NetworkRoomWait extends Disposable {
   constructor(
     private readonly players: PlayerRegistry,
     private readonly modules: readonly ModuleKey[],
-    /** Whether somebody else has asked for them meanwhile, who has the room already. */
+    /** Whether all the modules have loaded or are loading by now. */
     private readonly areComing: () => boolean,
     private readonly callback: () => void,
   ) {
@@ -27,7 +27,7 @@ export class NetworkRoomWait extends Disposable {
 
   private check(): void {
     const { presentingPlayer: player } = this.players;
-    // A paused video can't stop, and its viewer is about to want the controls.
+    // Loading can't interrupt a paused video, and its viewer will soon need the controls.
     const isPaused = player?.states.state.hasStateFlag(StateFlag.Paused);
     const bytes = this.modules.reduce((sum, key) => sum + getScriptBytes(key), 0);
     const hasRoom = isPaused || this.areComing() || player?.resources.loader?.grantRoomFor(bytes) !== false;

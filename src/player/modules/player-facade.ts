@@ -18,8 +18,8 @@ import { getPresentingPlayerState, togglePlayback } from './presenting-playback'
 export { cancelAutoplay, getPlayerChrome, getPresentingPlayerState, togglePlayback };
 
 /*
- * What modules and controls ask of the player and tell it, beyond the methods of their API object. The object's player
- * type is meant where none is given; without any type the presenting player.
+ * Functions for modules and controls, in addition to the methods of their API object. Without a player type they act on
+ * the API object's player or, if it has none, on the presenting one.
  */
 
 export function getModuleManager(api: PlayerModuleApi): PlayerModules {
@@ -46,7 +46,7 @@ function isOnSecondScreen(api: PlayerModuleApi): boolean {
   return api.application.players.computePresentingPlayerType() === PlayerTypes.Remote;
 }
 
-/** Turns the times of a stream's segments into the player's, and back. */
+/** Returns functions that convert between the times of a stream's segments and the player's times. */
 export function getTimeLines(api: PlayerModuleApi): Pick<Seeking, 'toMediaTime' | 'toPlayerTime'> {
   return api.application.players.mainPlayer.seeking;
 }
@@ -57,7 +57,7 @@ export function endPlayerPlayback(api: PlayerModuleApi, ended?: boolean): void {
   getPlayer(api, api.getPlayerType() ?? PlayerTypes.Main)?.playback.endPlayback(ended);
 }
 
-/** Tells a player that it needn't wait for the module any longer. */
+/** Lets playback start without waiting for the module any longer. */
 export function releasePlaybackHold(api: PlayerModuleApi, moduleKey: string, type?: PlayerType): void {
   getPlayer(api, type)?.loading.releasePlaybackHold(moduleKey);
 }
@@ -74,7 +74,7 @@ export function isPlaylistPlayback(api: PlayerModuleApi): boolean {
   return Boolean(api.getPlaylist());
 }
 
-/** Reports what the viewer did with the player. */
+/** Logs what the viewer did with the player. */
 export function logPlayerEvent(
   api: PlayerModuleApi,
   event: string,
@@ -106,20 +106,20 @@ export function removeCueRangeNamespace(api: PlayerModuleApi, namespace: string,
   publishRemovedRanges(api, ranges, type);
 }
 
-/** Only the ranges of the presenting player are shown. */
+/** Reports removed ranges only for the presenting player, as no others are shown. */
 function publishRemovedRanges(api: PlayerModuleApi, ranges: CueRange[], type = api.getPlayerType()): void {
   const { players, cueEvents } = api.application;
   const isShown = !type || type === players.computePresentingPlayerType();
   if (isShown) cueEvents.publishCueRangeEvent('cuerangesremoved', ranges);
 }
 
-// Answers of modules
+// States of the modules
 
 export function isEndscreenAutoplayActive(api: PlayerModuleApi): boolean {
   return getModuleManager(api).slots.endscreen?.isAutoplayShowing() ?? false;
 }
 
-/** The controls then leave the end of the video to that module. */
+/** Whether a module handles the end of the video. The controls then do nothing there. */
 export function isVideoEndHandledByModule(api: PlayerModuleApi): boolean {
   const { modules, players } = api.application;
   return Boolean(modules.slots.endscreen?.willHandleVideoEnd()) || players.getVideoData().hasPlayerArg('zpc_module');
@@ -144,7 +144,7 @@ export function isVisualizerShowing(api: PlayerModuleApi): boolean {
 
 // Formats and quality
 
-/** Each quality that the presenting player offers, by its name. */
+/** Returns the qualities that the presenting player offers, by name. */
 export function getAvailableVideoQualities(api: PlayerModuleApi): Record<string, VideoInfo> {
   const qualities: Record<string, VideoInfo> = {};
   for (const info of api.application.players.presentingPlayer?.quality.getAvailableQualities() ?? []) {
@@ -172,13 +172,13 @@ export function hasStreamingFormats(api: PlayerModuleApi): boolean {
 
 // Layout
 
-/** The part of the player that annotations and end screens may cover. */
+/** Returns the part of the player that annotations and end screens may cover. */
 export function getPlayerContentBounds(api: PlayerModuleApi, force?: boolean): Rect {
   const { rootView } = api.application;
   return getPlayerChrome(api)?.getVideoAreaRect(force) ?? { left: 0, top: 0, ...rootView.computePlayerSize() };
 }
 
-// Visual elements: the host hears which of them the viewer sees and clicks
+// Visual elements: the host gets a log of those that the viewer sees and clicks
 
 /** `type` is the service's number for this kind of element. Elements that weren't registered are never logged. */
 export function registerVisualElement(api: PlayerModuleApi, element: Element, owner: Disposable, type: number): void {

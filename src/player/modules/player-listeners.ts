@@ -10,7 +10,7 @@ export class PlayerListeners extends Disposable {
     super();
   }
 
-  /** Answers a key for `unlisten`. */
+  /** Returns a key for `unlisten`. */
   listen<E extends keyof PlayerEventMap>(event: E, handler: (...args: PlayerEventMap[E]) => unknown): number {
     const key = this.channel.subscribe(event, handler);
     this.keys.add(key);

@@ -6,7 +6,7 @@ import type { ApplicationContext } from '../app/application-context';
 import { buildName } from './built-scripts';
 import type { AdModule, LoadableModule, ModuleKey, ModuleSlots } from './module-types';
 
-/** Base of everything optional in the player. */
+/** Base class of the player's optional modules. */
 export class PlayerModule<Topics extends TopicMap = AnyTopics>
   extends EventPublisher<Topics>
   implements LoadableModule
@@ -27,7 +27,7 @@ export class PlayerModule<Topics extends TopicMap = AnyTopics>
     this.loaded = false;
   }
 
-  /** False for modules that outlive their video. */
+  /** Returns false in modules that outlive their video. */
   shouldUnloadOnVideoChange(): boolean {
     return true;
   }
@@ -54,7 +54,7 @@ export type ModuleClasses = {
 /** All players of a build share the classes: a module script runs only once in the page. */
 const getModuleClasses = () => adoptPageGlobal<Partial<ModuleClasses>>(`zv.player.modules_.${buildName}`, () => ({}));
 
-/** Hands a module's class to the player. Module scripts do it when they run. */
+/** Registers a module's class. Module scripts call this when they run. */
 export function registerModule<K extends ModuleKey>(key: K, moduleClass: ModuleClasses[K]): void {
   getModuleClasses()[key] = moduleClass;
 }

@@ -3,7 +3,10 @@ import type { PlayerModuleApi } from '../api/module-api';
 import type { PlayerState } from '../state/player-state';
 import type { PlayerType } from '../video/player-context';
 
-/** The object's player type is meant where none is given; without any type the presenting player. */
+/**
+ * Returns the state of the given player or, by default, of the API object's player. While a second screen plays,
+ * returns that screen's state.
+ */
 export function getPresentingPlayerState(
   api: PlayerModuleApi,
   type: PlayerType | undefined = api.getPlayerType(),
@@ -14,7 +17,7 @@ export function getPresentingPlayerState(
   return (players.getPlayerByType(type) ?? players.mainPlayer).states.state;
 }
 
-/** What clicks, buttons and keys do that stand for both play and pause. */
+/** Plays or pauses, for clicks, buttons and keys that do both. */
 export function togglePlayback(api: PlayerModuleApi): void {
   if (getPresentingPlayerState(api).isEffectivelyPlaying()) {
     api.pauseVideo();

@@ -5,12 +5,12 @@ import { AFTER_MEDIA_END, CueRange } from '../cues/cue-range';
 import { FirstPictureWait } from './first-picture';
 import { PlayerListeners } from './player-listeners';
 
-/** Time enough to fetch a script and what it shows. */
+/** Seconds before the end of the video: enough to load a script and what it shows. */
 const LEAD_SECONDS = 30;
 
 /**
- * Calls back when the end of the video is near. Whoever jumps there gets the picture first. A second screen that takes over
- * gets to its end without telling in time.
+ * Calls back when the end of the video is near, after a seek only once the picture shows. If a second screen plays,
+ * calls back at once, because that screen doesn't report the end in time.
  */
 export class VideoEndWait extends Disposable {
   constructor(api: PlayerModuleApi, callback: () => void) {

@@ -12,7 +12,7 @@ const describeFile = (id: string) => ({
   }),
 });
 
-/** `request` asks the service for new addresses, `reload` the application for another load of the whole video. */
+/** `request` asks the service for new addresses, `reload` asks the application to load the whole video again. */
 function start() {
   made = makeTestPlayer('', describeFile('old'));
   const { player } = made;
@@ -69,7 +69,7 @@ describe('in a pause', () => {
     player.playback.pauseVideo();
     player.recovery.onPlaybackError(expiredAddress());
     expect([request.mock.calls, player.states.state.flags]).toEqual([[], 4]);
-    // Whoever hears that it goes on may say so, too.
+    // A listener may answer with another play command.
     player.subscribe('statechange', () => player.playback.playVideo());
     player.playback.playVideo();
     expect(request).toHaveBeenCalledOnce();

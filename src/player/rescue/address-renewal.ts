@@ -9,33 +9,33 @@ import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
 
 const MAX_RELOADS = 10;
-/** An address that expires within these seconds counts as the cause of a failure. */
+/** If an address expires within these seconds, this counts as the cause of a failure. */
 const EXPIRY_MARGIN = 1800;
 
-/** What is done about addresses that have expired. */
+/** What is being done about expired addresses. */
 enum Step {
   None,
-  /** They expired in a pause. New ones are asked for when somebody plays, or looks for another place. */
+  /** They have expired in a pause. New ones are requested when somebody plays or seeks. */
   PutOff,
-  /** The service is asked for new ones. */
+  /** The service was asked for new ones, and hasn't answered yet. */
   Asked,
-  /** The application was told that the whole video has to be loaded anew. */
+  /** The application was asked to load the whole video again. */
   ReloadWanted,
 }
 
-/** Gets new addresses from the service when those of the media have expired. The playback stays what it is. */
+/** Gets new addresses from the service when those of the media have expired. The same playback then goes on. */
 export class AddressRenewal {
   private step = Step.None;
-  /** Takes what the service says. */
+  /** Takes the service's answer. */
   private answer: VideoData | null = null;
-  /** How often the current video got new addresses. */
+  /** How often the current video has got new addresses. */
   private count = 0;
-  /** What the loader had received when it got the last ones. */
+  /** The bytes that had been received when the loader last got new addresses. */
   private receivedBytes = Number.NaN;
 
   constructor(private readonly player: PlayerContext) {}
 
-  /** A new video begins. */
+  /** Called when a new video begins. */
   reset(): void {
     this.cancel();
     this.count = 0;
@@ -56,57 +56,63 @@ export class AddressRenewal {
     return this.step === Step.PutOff;
   }
 
-  /** False when it is being done already, or didn't help. */
+  /** Whether to ask for new addresses. Not if that is being done already, or hasn't helped before. */
   isWorthTrying(): boolean {
     if (this.isUnderWay() || this.step === Step.ReloadWanted) return false;
     const { config, videoData } = this.player;
     const isWithinLimit = videoData.reloadCount + this.count < (videoData.playbackStarted ? MAX_RELOADS : 1);
-    // Addresses that never brought anything are refused for another reason.
+    // If the last addresses have brought no data, the server refuses them for another reason.
     const hasHelped = config.schedule.totalBytes !== this.receivedBytes;
     return isWithinLimit && hasHelped;
   }
 
-  /** Of a single file, which the element fetches: it doesn't tell why that failed. */
+  /**
+   * Whether the address of a single file has expired. The element loads such a file itself, and doesn't report why it
+   * failed.
+   */
   isFileExpired(): boolean {
     const url = this.player.videoData.currentFormatSource?.getSourceUrlHandle()?.url;
-    // Playlists that the player wrote itself and media from elsewhere tell no expiry.
+    // Playlists written by the player itself and media from elsewhere have no expiry time.
     const expiry = url && isTrustedStreamUrl(url) && new MediaUrl(url).get('expire');
     return Boolean(expiry) && Number(expiry) < Date.now() / 1000 + EXPIRY_MARGIN;
   }
 
-  /** In a pause nobody needs them yet. */
+  /** Gets new addresses now or, during a pause, when playback needs them. */
   startOrPutOff(): void {
     const { mediaElement, resources, states, videoData } = this.player;
-    // An element that was told to play on is ahead of the state.
+    // If the element itself isn't paused, playback is about to go on, although the state is still "paused".
     const isPaused = states.state.hasStateFlag(StateFlag.Paused) && mediaElement?.isPaused() !== false;
     if (!isPaused || this.isPictureMissing()) {
       this.start();
       return;
     }
     this.step = Step.PutOff;
-    // Another loader would begin at the live head.
+    // A new loader would begin at the live head, so the old one is kept.
     if (videoData.isLivePlayback) resources.loader?.pauseLoader(true);
     else resources.disposeLoader();
   }
 
-  /** Nobody has to play for the picture of a seek. Live streams are loaded anew as a whole, which plays them. */
+  /**
+   * Whether a paused video still lacks its picture, as after a seek, and so needs the addresses now. Not for live
+   * streams: they are loaded again as a whole, which would also play them.
+   */
   private isPictureMissing(): boolean {
     const { mediaElement, videoData } = this.player;
     return !videoData.isLivePlayback && !!mediaElement && mediaElement.getReadyState() < HAVE_CURRENT_DATA;
   }
 
-  /** Somebody plays on, or looks for another place. */
+  /** Called when somebody plays or seeks. */
   startIfPutOff(): void {
-    // Whoever hears of the one may have done the other.
+    // A listener of this may call it again, so the step is checked.
     if (this.isPutOff()) this.start();
   }
 
   start(): void {
     const { diagnostics, infoRequests, mediaElement, playerType, recovery, resources, states, videoData } = this.player;
     const { clientPlaybackNonce, formatSet, manifest, videoId, visitorData } = videoData;
-    // A live stream goes on at its head, which a load of the whole finds best.
+    // A live stream goes on at its head. Loading the whole video again finds the head best.
     const isHeadWanted = formatSet?.isAdaptive() && manifest!.isLive && manifest!.sourceUrl;
-    // An ad that fails gives way to the video.
+    // Ads get no new addresses, as the video follows them.
     if (playerType !== PlayerTypes.Main || !videoId || !formatSet || isHeadWanted) {
       this.requestReload();
       return;
@@ -119,20 +125,20 @@ export class AddressRenewal {
     answer.subscribe('onStatusFail', (refusal) => recovery.onStatusFail(refusal));
     answer.subscribe('dataloaderror', (error) => {
       if (error.fatal) recovery.onFatalError(error);
-      // As long as there is media to play, or nobody plays, the answer isn't missed.
+      // While there is media to play, or nobody plays, the request may be repeated once more.
       else if (!states.state.isBuffering()) answer.videoInfoRequest.settings!.maxRetries++;
     });
-    // More refusals would only make it doubt the format.
+    // While the loader waits, the servers can't refuse more requests, which would make it doubt the format.
     if (mediaElement) resources.loader?.pauseLoader(true);
     infoRequests.requestVideoInfo(answer);
   }
 
-  /** Has the application load the whole video anew, where nothing else helps. That would end a pause, or an ad. */
+  /** Asks the application to load the whole video again. During a pause or an ad this waits, as it would end them. */
   private requestReload(): void {
     const { mediaElement, resources, states } = this.player;
     if (!mediaElement || states.state.isPausedByViewer()) {
       this.step = Step.PutOff;
-      // Its refusals would have it all begin again.
+      // Further refusals for the loader would start all this again.
       if (!mediaElement) resources.disposeLoader();
       return;
     }
@@ -146,7 +152,7 @@ export class AddressRenewal {
       track.replaceUrl(answer.captionTracks.find(({ vssId }) => vssId === track.vssId)?.getUrl());
     }
     const finish = (isRenewed: boolean) => {
-      // Another video may have taken the place of this one.
+      // Another video may have replaced this one.
       if (this.answer !== answer) return;
       this.cancel();
       if (isRenewed) this.goOn();
@@ -154,12 +160,12 @@ export class AddressRenewal {
     };
     if (!videoData.formatSet?.isAdaptive()) this.renewSources(answer, finish);
     else if (!videoData.manifest!.sourceUrl) finish(renewStreamUrls(videoData, answer.adaptiveFormats));
-    // This comes back here, with the manifest.
+    // This leads to another call of `takeAnswer`, then with a manifest.
     else if (answer.needsManifestFetch) infoRequests.requestManifest(answer);
     else finish(!!answer.manifest && renewManifest(videoData, answer.manifest));
   }
 
-  /** The element fetches its media itself, and has to be given the new address. */
+  /** The element loads its media itself, so it has to get the new address. */
   private renewSources(answer: VideoData, finish: (isRenewed: boolean) => void): void {
     const { background, config, recovery, videoData } = this.player;
     const { fmtList, hlsFormats, hlsvp, progressiveFormatMap } = answer;
@@ -184,7 +190,7 @@ export class AddressRenewal {
       resources.signRequests(videoData.manifest!);
       this.receivedBytes = config.schedule.totalBytes;
     }
-    // This chooses among the new sources.
+    // This chooses one of the new sources.
     else quality.applyQualityConstraint('i');
     recovery.restorePlayback();
   }

@@ -22,7 +22,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** The element does something of which no event tells. */
+/** `cause` changes the element without any event. */
 test.each<[fault: string, report: string, cause: (made: TestPlayer) => void, isPaused: boolean, time: number]>([
   ['stands still', 'stands still', ({ page }) => page.set({ paused: true }), false, 10.2],
   [
@@ -57,7 +57,7 @@ test.each<[fault: string, report: string, cause: (made: TestPlayer) => void, isP
 
 test('an element that does as it is told is left alone', () => {
   const { player, page } = made;
-  // One that has failed can't do more.
+  // A failed element isn't expected to play.
   page.set({ error: { code: 2 }, paused: true });
   player.progress.syncProgress();
   vi.advanceTimersByTime(3000);

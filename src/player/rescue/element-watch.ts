@@ -5,9 +5,9 @@ import { HAVE_CURRENT_DATA, HAVE_FUTURE_DATA, type MediaElement } from '../../me
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
 
-/** Within these milliseconds the element's own events set things right. */
+/** Milliseconds that a fault has to last, because the element's own events correct most of them. */
 const GRACE = 1000;
-/** Seconds by which a seek may end beside its target. */
+/** Seconds by which a seek may miss its target. */
 const SEEK_TOLERANCE = 2;
 
 interface Fault {
@@ -18,7 +18,7 @@ interface Fault {
 
 const { Ended, Paused, PausedForSeek, Playing, Seeking, SeekPending, Suspended } = StateFlag;
 
-/** Nothing holds the playback, and nobody drags it about. */
+/** Whether the video should be playing now: no module holds it back, and nobody drags the slider. */
 function isPlaybackWanted({ loading, states }: PlayerContext): boolean {
   const { state } = states;
   return loading.playbackReady && state.isEffectivelyPlaying() && !state.hasStateFlag(SeekPending | Suspended);
@@ -63,8 +63,8 @@ const faults: readonly Fault[] = [
 ];
 
 /**
- * A net under the playback: the media element does what the state says, also where an event got lost that it should have
- * followed from. What is caught here is reported, for its cause lies elsewhere.
+ * Makes the media element do what the state says, even if an event got lost. Each correction is logged, because its
+ * cause is a fault elsewhere.
  */
 export class ElementWatch extends Disposable {
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.mendFault(), GRACE));
@@ -74,7 +74,7 @@ export class ElementWatch extends Disposable {
     super();
   }
 
-  /** Due after each change of the state and with each look at the progress. */
+  /** Called after each change of the state, and with each check of the progress. */
   look(): void {
     const fault = this.findFault();
     if (fault && fault === this.suspected) return;

@@ -44,7 +44,7 @@ test('a file that was lost while the page stood still is asked for again', () =>
   expect([load.mock.calls.length > 0, getError()]).toEqual([true, undefined]);
 });
 
-test('what plays, or is paused, may be silent', () => {
+test('a file is not requested again while the video plays or is paused', () => {
   made.page.loadMetadata();
   made.page.raise('playing');
   vi.advanceTimersByTime(60_000);
@@ -55,7 +55,7 @@ test('what plays, or is paused, may be silent', () => {
   expect([load.mock.calls, getError()]).toEqual([[], undefined]);
 });
 
-test('what moves on is not silent, though the element says that it lacks media', () => {
+test('a file counts as arriving while playback moves on, even if the element reports a lack of media', () => {
   made.page.loadMetadata();
   made.page.set({ readyState: 2, currentTime: 40 });
   made.page.raise('waiting');
@@ -83,14 +83,14 @@ describe('a file that fails', () => {
     made.page.raise('error', { error: { code } });
     await vi.advanceTimersByTimeAsync(0);
   };
-  /** Signed addresses serve one method only. */
+  /** Fakes the server's answer. Signed addresses are valid for GET only. */
   const answer = (status: number) =>
     vi.spyOn(window, 'fetch').mockImplementation(async (_, { method = 'GET' } = {}) => {
       if (!status) throw new TypeError('Failed to fetch');
       return new Response(null, { status: method === 'GET' ? status : 403 });
     });
 
-  // The first failure brings a new element.
+  // After the first failure the player tries a new element.
   beforeEach(() => fail());
 
   test.each([

@@ -13,46 +13,49 @@ import { type ErrorDetails, PlaybackError } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
 
-/** Milliseconds without a byte, or without a word from the server, after which it is asked again. */
+/** Milliseconds without data, or without an answer from the server, after which the file is requested again. */
 const PATIENCE = 15_000;
-/** A timer that is so much later tells that the page stood still. */
+/** If a timer fires this many milliseconds late, the page was suspended meanwhile. */
 const STANDSTILL = 2000;
-/** Milliseconds before the first further try, doubled at each, and their number: they take as long as a silent file. */
+/**
+ * Milliseconds before the first of `TRIES` retries. Each further wait is twice as long, so that all take about
+ * `PATIENCE`.
+ */
 const FIRST_WAIT = 1000;
 const TRIES = 4;
-/** Seconds. */
+/** Failures within this many seconds of the video count as one place. */
 const SAME_PLACE = 1;
-// The first status of each kind.
+// The lowest HTTP status of each kind of failure.
 const REFUSAL = 400;
 const SERVER_FAILURE = 500;
 
-/** After these the element waits for its file, or has got some of it. */
+/** After these events the element waits for its file, or has got a part of it. */
 const signs: readonly string[] = ['loadstart', 'play', 'progress', 'seeking', 'waiting'];
 
 enum FileState {
-  /** The element fetches the file, or has what it needs. */
+  /** The element is loading the file, or has all that it needs. */
   Waiting,
   /** The element has failed. The server is asked why, and then for the file again. */
   Asking,
-  /** The server is not to blame. */
+  /** The file has failed for good, and not because of the server. */
   Broken,
 }
 
 /**
- * A media element that fetches a single file by itself would wait for an answer for ever, and takes a network that is away,
- * or a busy server, for a broken file. The streaming loader looks after all other media.
+ * Watches over single files, which the media element loads by itself. The element would wait for an answer for ever,
+ * and reports a missing network or a busy server as a broken file. All other media is up to the streaming loader.
  */
 export class FileWatch extends Disposable {
   private state = FileState.Waiting;
-  /** Ends the patience with a silent file, or the wait before the next try. */
+  /** Ends the wait for a silent file, or the wait before the next try. */
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.onTimer()));
-  /** Where the element stood when it was last heard of. */
+  /** The element's position when the last wait began. */
   private lastPosition = Number.NaN;
   private wasSilent = false;
   private waitingSince = 0;
-  /** How often in a row the server has failed. */
+  /** How many times in a row the server has failed. */
   private failureCount = 0;
-  /** Where playback stood when the file failed although the server had it. */
+  /** The position at which the file last failed although the server has it. */
   private doubtfulTime = Number.NaN;
   private readonly onOnline = () => this.askAgain();
 
@@ -60,7 +63,7 @@ export class FileWatch extends Disposable {
     super();
   }
 
-  /** A new video begins. */
+  /** Called when a new video begins. */
   reset(): void {
     this.state = FileState.Waiting;
     this.timer.stop();
@@ -71,7 +74,7 @@ export class FileWatch extends Disposable {
   }
 
   onElementEvent(type: string, element: MediaElement): void {
-    // What a cache still has of the file is no answer.
+    // Only these events prove that the file arrives. "progress" can also come from data in a cache.
     if (type === 'playing' || type === 'seeked') {
       this.wasSilent = false;
       this.failureCount = 0;
@@ -95,7 +98,7 @@ export class FileWatch extends Disposable {
     const { mediaElement: element } = this.player;
     if (!element) return;
     if (this.state === FileState.Waiting) this.onSilence(element);
-    // Meanwhile the element may have got another source, which nothing here may stop.
+    // Without an error, the element has got another source since, which must not be stopped.
     else if (element.getErrorCode()) this.askAgain();
   }
 
@@ -113,24 +116,27 @@ export class FileWatch extends Disposable {
     }
   }
 
-  /** Somebody waits for it. */
+  /** Whether the viewer is waiting for the file. */
   private isFileMissing(element: MediaElement): boolean {
     const { states, videoData } = this.player;
-    // Platforms that play HLS have a patience of their own, and tell little of what comes.
+    // Not for HLS: the platform itself decides how long to wait, and reports little about its progress.
     const isWatched = element.getSrc() && !(videoData.videoFormat && isHlsFormat(videoData.videoFormat));
     if (!isWatched || states.state.isError()) return false;
     const isLoading = element.getNetworkState() === NETWORK_LOADING && element.getReadyState() < HAVE_FUTURE_DATA;
     return isLoading && (states.state.isEffectivelyPlaying() || states.state.isAwaitingPicture());
   }
 
-  /** After a seek some elements play on, yet never say again that they have what they play. */
+  /** Whether playback moves on. After a seek, some elements do so without reporting enough media in `readyState`. */
   private hasPlayed(element: MediaElement): boolean {
     return element.getReadyState() >= HAVE_CURRENT_DATA && element.getCurrentTime() !== this.lastPosition;
   }
 
   // An element that has failed
 
-  /** Answers whether a failure is only the missing network's: then the file is asked for again when that is back. */
+  /**
+   * Returns whether the file failed only because the device is offline. It is then requested again when the browser is
+   * back online.
+   */
   awaitsNetwork(): boolean {
     if (navigator.onLine !== false || !this.isFetchedByElement()) return false;
     window.addEventListener('online', this.onOnline, { once: true });
@@ -138,7 +144,10 @@ export class FileWatch extends Disposable {
     return true;
   }
 
-  /** Answers whether the server may be to blame. That is asked, and the file is tried again or has failed for good. */
+  /**
+   * Returns whether the server may be at fault. If so, the server is asked, and the file is tried again or fails for
+   * good.
+   */
   isServerSuspected(element: MediaElement): boolean {
     if (this.state === FileState.Broken || !this.isFetchedByElement()) return false;
     this.state = FileState.Asking;
@@ -164,14 +173,17 @@ export class FileWatch extends Disposable {
     }
   }
 
-  /** A failed element stands still, whatever it has of the file, and tells nothing of it. */
+  /** Shows the playback as buffering, because a failed element stops without an event. */
   private showWaiting(): void {
     const { progress, seeking, states } = this.player;
     progress.stallDetector.onElementFailed(seeking.getCurrentTime());
     if (states.state.isEffectivelyPlaying()) states.setPlayerState(states.state.addStateFlags(StateFlag.Buffering));
   }
 
-  /** A server that fails only now and then may answer well when it is asked what was wrong. */
+  /**
+   * Whether the file fails here for the first time. It then gets another try, as the server may have recovered before
+   * it was asked.
+   */
   private isFirstFailureHere(): boolean {
     const time = this.player.seeking.getCurrentTime();
     const isFirst = !(Math.abs(time - this.doubtfulTime) < SAME_PLACE);
@@ -179,7 +191,7 @@ export class FileWatch extends Disposable {
     return isFirst;
   }
 
-  // What becomes of it
+  // Retries and the final error
 
   private giveUp(details: ErrorDetails): void {
     this.player.recovery.onPlaybackError(new PlaybackError('progressive.net.retryexhausted', true, details));
@@ -200,8 +212,8 @@ export class FileWatch extends Disposable {
 }
 
 /**
- * Asked as the element asks: an address may be good for nothing else. What the page can't read is taken for a failure, as
- * busy servers leave out the headers that would let it.
+ * Asks for the status with GET, as the element does, because signed addresses may refuse other methods. An answer that
+ * the page can't read counts as a failure of the server: busy servers leave out the headers that would allow it.
  */
 async function askStatus(url: string): Promise<number> {
   const answer = fetch(url, { cache: 'no-store' }).then(({ body, status }) => {

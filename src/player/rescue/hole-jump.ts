@@ -5,17 +5,19 @@ import type { MediaTime } from '../../media/time-lines';
 import type { MediaSpan } from '../../streaming/buffers/media-changes';
 import type { PlayerContext } from '../video/player-context';
 
-/** Seconds by which elements stop before the end of their media. */
+/** Elements may stop up to this many seconds before the end of their media. */
 const STOP_MARGIN = 0.5;
-/** Sound and picture don't begin in the same instant. */
+/**
+ * Seconds. A shorter hole counts as having no length, because sound and picture don't start at exactly the same time.
+ */
 const LEAST_LENGTH = 0.05;
-/** Timers are about as exact. */
+/** Seconds by which a timer may fire too early. */
 const TIMER_MARGIN = 0.05;
 
-/** Most elements begin by themselves where the first media lies, if it comes only a little late. */
+/** Milliseconds before the player jumps to late first media. Most elements do this by themselves. */
 const BEGINNING_PATIENCE_MS = 200;
 
-/** Takes the element over the next hole in its media. To everybody else playback just goes on. */
+/** Moves the element over the next hole in its media. The state doesn't change, so playback seems to just go on. */
 export class HoleJump extends Disposable {
   private hole: MediaSpan | null = null;
   private target: MediaTime = Number.NaN;
@@ -35,7 +37,7 @@ export class HoleJump extends Disposable {
     this.follow();
   }
 
-  /** Due with each update of the position. */
+  /** Called with each update of the position. */
   follow(): void {
     const { hole } = this;
     const element = this.player.mediaElement;
@@ -45,7 +47,7 @@ export class HoleJump extends Disposable {
     else this.timer.startTimerIfIdle(BEGINNING_PATIENCE_MS);
   }
 
-  /** Answers whether the element waits for nothing but its way over the hole. */
+  /** Returns whether the element only waits because of a hole, which it then jumps over. */
   onWaiting(element: MediaElement): boolean {
     return this.isUnderWay(element) || this.jump();
   }
@@ -67,7 +69,7 @@ export class HoleJump extends Disposable {
   }
 }
 
-/** A hole without length is a place where the element has to begin anew. */
+/** Whether the hole has no length. The element stops there all the same, and needs a seek to go on. */
 const isBreak = ({ start, end }: MediaSpan) => end < start + LEAST_LENGTH;
 const isLateBeginning = (hole: MediaSpan) => hole.start === 0 && !isBreak(hole);
 

@@ -5,13 +5,13 @@ import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
 
 const TIMEOUT = 15000;
-/** With this many seconds buffered the data isn't what playback waits for. */
+/** With at least this many seconds buffered, playback isn't waiting for data. */
 const ENOUGH_AHEAD = 5;
 
-/** Reports a playback that was asked for and hasn't started in time. Only an experiment has it tried again. */
+/** Reports a playback that hasn't started in time. Only under an experiment is its media also loaded again. */
 export class LoadTimeout extends Disposable {
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.onLoadSoftTimeout(), TIMEOUT));
-  /** Counts for the player's whole life. */
+  /** How often the media was loaded again, in all videos of this player. */
   private reattachCount = 0;
 
   constructor(private readonly player: PlayerContext) {

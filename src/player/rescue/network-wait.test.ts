@@ -11,7 +11,7 @@ let request: ReturnType<typeof vi.fn>;
 
 beforeEach(() => {
   vi.useFakeTimers();
-  // Waits last as long as they may.
+  // Makes the random waits as long as possible.
   vi.spyOn(Math, 'random').mockReturnValue(0);
   made = makeTestPlayer();
   const { infoRequests } = made.player;
@@ -59,7 +59,7 @@ test('behind the error the service is asked again, less and less often, until th
   ]);
 });
 
-test('whoever plays is heard at once, the impatient once in a second', () => {
+test('a play command asks the service at once, but only once per second', () => {
   const { playback } = made.player;
   fail();
   playback.playVideo();

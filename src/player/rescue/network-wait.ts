@@ -6,10 +6,13 @@ import type { PlaybackError } from '../state/playback-error';
 import { PlayerState, StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
 
-/** Milliseconds between two requests, however impatient somebody is. */
+/** Least milliseconds between two requests, however often the viewer presses play. */
 const SHORTEST_WAIT = 1000;
 
-/** What the service itself refuses stays refused. A busy one passes, and a live stream goes on after what it has lost. */
+/**
+ * Whether the failure may pass. Refusals by the service don't, but a busy server does, and so does a missing segment of
+ * a live stream.
+ */
 function isPassingFailure({ errorCode, details }: PlaybackError, isLive: boolean): boolean {
   if (errorCode.startsWith('manifest.')) return details.rc !== 400 && !details.successButUnplayable;
   const status = Number(details.rc);
@@ -18,46 +21,49 @@ function isPassingFailure({ errorCode, details }: PlaybackError, isLive: boolean
 }
 
 /**
- * What only the network did is never final. While an error shows for it, the service is asked again and again, and at once
- * when somebody plays. With its answer the video goes on.
+ * Handles failures of the network, which are never final. While the error shows, the service is asked again and again,
+ * and at once when somebody plays. When it answers, the video goes on.
  */
 export class NetworkWait extends Disposable {
   private readonly timer = this.registerDisposable(new RetryTimer(() => this.ask()));
   private lastRequestTime = 0;
   private isOn = false;
-  /** The video plays as soon as it can. */
+  /** Whether the video should play as soon as it can. */
   isPlayWanted = false;
 
   constructor(private readonly player: PlayerContext) {
     super();
   }
 
-  /** Another video begins, or another error is final. */
+  /** Called when another video begins, or when another error is final. */
   end(): void {
     this.timer.stop();
     this.timer.failureCount = 0;
     this.isOn = false;
   }
 
-  /** The error that shows will pass. */
+  /** Whether an error shows that may pass. */
   isErrorPassing(): boolean {
     return this.isOn && this.player.states.state.isError();
   }
 
-  /** Answers whether a failure may pass. An ad gives way to the video. */
+  /**
+   * Starts to wait if the failure may pass, and returns whether that is so. Failed ads aren't waited for, as the video
+   * follows them.
+   */
   begin(error: PlaybackError): boolean {
     const { playerType, states, videoData } = this.player;
     const isAd = playerType === PlayerTypes.Ad || videoData.isAd();
     if (isAd || !isPassingFailure(error, videoData.isLivePlayback)) return false;
     if (!states.state.isError()) this.isPlayWanted = states.state.isEffectivelyPlaying();
     this.isOn = true;
-    // After a reload the record is another one.
+    // A reload has reset `failureCount`, but `reloadCount` still has the number of tries.
     this.timer.failureCount = Math.max(this.timer.failureCount, videoData.reloadCount);
     this.timer.startAfterFailure();
     return true;
   }
 
-  /** Somebody plays. Whoever is being asked needn't be asked again. */
+  /** Called when somebody plays: asks the service now, unless a request is running. */
   playNow(): void {
     if (!this.isErrorPassing()) return;
     this.isPlayWanted = true;
@@ -73,7 +79,7 @@ export class NetworkWait extends Disposable {
     const { loading, videoData } = this.player;
     this.lastRequestTime = nowMs();
     if (videoData.formatSet) {
-      // Its addresses may have expired meanwhile.
+      // The addresses may have expired meanwhile, so the whole video is loaded again.
       if (this.isPlayWanted) this.player.publish('reloadrequired');
       return;
     }
@@ -81,7 +87,7 @@ export class NetworkWait extends Disposable {
     loading.continueLoad();
   }
 
-  /** The answer is there. */
+  /** Called when the service has answered. */
   onAnswer(): void {
     if (this.isErrorPassing()) this.leaveError();
     this.end();

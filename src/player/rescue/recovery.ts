@@ -12,31 +12,34 @@ import { type ErrorDetails, formatErrorDetails, PlaybackError } from '../state/p
 import { PlayerState, StateFlag } from '../state/player-state';
 import type { PlayerContext } from '../video/player-context';
 
-/** A second failure within this time isn't met by another restart. */
+/** Milliseconds in which only one failure leads to a restart. */
 const RESTART_INTERVAL = 30_000;
 const MAX_BROKEN_INSTANCES = 10;
-/** Milliseconds after which a page's player is taken for outdated. */
+/** A page's player that is older than this many milliseconds counts as outdated. */
 const MAX_PLAYER_AGE = 604_800_000;
 
-/** Failures of the media, which a new element or other formats may mend. */
+/** Failures of the media that a new element or other formats may solve. */
 const MEDIA_ERRORS: readonly string[] = ['html5.invalidstate', 'fmt.unplayable', 'fmt.unparseable'];
 
 function isExpiredAddressError({ errorCode, details }: PlaybackError): boolean {
   return Number(details.rc) === 403 && ['net.badstatus', 'manifest.net.retryexhausted'].includes(errorCode);
 }
 
-/** The formats are refused or can't be asked for. Against a silent network others are of no use. */
+/**
+ * Whether other formats may help, because the server refuses these or the secure connection fails. Without a network
+ * they wouldn't.
+ */
 function isFormatFallbackError({ errorCode, details }: PlaybackError): boolean {
   return errorCode === 'net.retryexhausted' && ['net.badstatus', 'net.ssl'].includes(String(details.e));
 }
 
-/** Decides for each failure whether the viewer has to know of it. */
+/** Handles all failures of a playback: recovers from them quietly, or shows an error. */
 export class Recovery {
   private lastRestart = Number.NaN;
 
   constructor(private readonly player: PlayerContext) {}
 
-  /** A new video begins. */
+  /** Called when a new video begins. */
   reset(): void {
     this.lastRestart = Number.NaN;
   }
@@ -59,7 +62,7 @@ export class Recovery {
       experiments.isEnabled('enable_brevlo_error_screen') &&
       !experiments.isEnabled('publish_video_data_change_on_error_killswitch');
     if (isChangeRaised) player.raiseVideoDataChange('dataloaderror');
-    // Whoever hears of it may load another video, which nothing here may stop.
+    // Reported only at the end, because a listener may load another video, which must not be stopped here.
     player.states.tellAfter(() => {
       player.states.setPlayerState(
         new PlayerState(StateFlag.Error, { errorCode, errorDetail, message, messageKey, subreason }),
@@ -70,7 +73,7 @@ export class Recovery {
     });
   }
 
-  /** The service refused to describe the video. */
+  /** Called when the service refuses to describe the video. */
   onStatusFail({ reason, errordetail, errorcode, subreason }: PlayerArgs): void {
     const detail = errordetail ? String(errordetail) : `sec.${errorcode}`;
     this.setPlayerError('auth', unescapeText(reason), detail, subreason ? String(subreason) : '');
@@ -93,10 +96,10 @@ export class Recovery {
     if (isProbed && errorCode === 'manifest.net.connect') this.probeServicePath();
   }
 
-  /** Playback can't go on, or not until the network does. */
+  /** Called when playback can't go on, or only after the network is back. */
   onFatalError(error: PlaybackError): void {
     const { addressRenewal, loading, mediaElement, networkWait, resources, states } = this.player;
-    // While an ad has the element, nobody misses the media. In the video's turn another loader asks for them.
+    // While an ad has the element, the video needs no media. After the ad, a new loader requests it.
     if (!mediaElement && loading.playbackRequested && resources.loader) {
       addressRenewal.cancel();
       resources.disposeLoader();
@@ -106,7 +109,7 @@ export class Recovery {
     const messageKey = isQualityLocked ? 'ZVP_ERROR_FORMAT_UNAVALIABLE' : '';
     const info = [error.errorCode, messageKey, formatErrorDetails(error.details)] as const;
     if (!networkWait.begin(error)) this.setPlayerError(...info);
-    // Whoever hears of it may play at once.
+    // Reported only at the end, because a listener may play again at once.
     else if (!states.state.isError()) states.tellAfter(() => this.enterError(...info));
   }
 
@@ -126,7 +129,7 @@ export class Recovery {
     return loader !== null && isLocked(loader.formatSelector.constraint);
   }
 
-  /** Tells how the way to the service is, when even the manifest couldn't be fetched. */
+  /** Tests the connection to the service and reports the result. Done when not even the manifest could be loaded. */
   private probeServicePath(): void {
     const { config, videoData, diagnostics } = this.player;
     const params = { cpn: videoData.clientPlaybackNonce, t: Date.now() };
@@ -149,7 +152,7 @@ export class Recovery {
 
   // Addresses that expired
 
-  /** Answers whether new addresses may help. */
+  /** Gets new addresses, if that may help. Returns whether it may. */
   private recoverExpiredAddress(error: PlaybackError): boolean {
     const { addressRenewal } = this.player;
     if (addressRenewal.isUnderWay()) return true;
@@ -164,7 +167,7 @@ export class Recovery {
     return true;
   }
 
-  /** A page that has stood for a week holds a player that the service may no longer serve. */
+  /** Reloads a page that is older than a week, because the service may no longer support its player. */
   private retireOldPlayer(): void {
     const { config } = this.player;
     const { experiments } = config;
@@ -174,7 +177,7 @@ export class Recovery {
         window.location.reload();
         return;
       } catch {
-        // A frame may not be allowed to.
+        // A frame may not be allowed to reload.
       }
     }
     if (experiments.isEnabled('tvhtml5_retire_old_players') && config.isTvClient()) this.closePlayerWindow();
@@ -185,13 +188,13 @@ export class Recovery {
     try {
       window.close();
     } catch {
-      // Then it stays open.
+      // The window stays open.
     }
   }
 
   // Quiet restarts
 
-  /** Answers whether the failure was taken care of. */
+  /** Tries to restart the playback without showing an error. Returns whether the failure has been handled. */
   tryRestartPlayback(errorCode: string, details: ErrorDetails = {}): boolean {
     const { player } = this;
     const now = nowMs();
@@ -220,7 +223,7 @@ export class Recovery {
     return true;
   }
 
-  /** True when so many instances broke in a row that no further one is tried. */
+  /** Returns true if so many playbacks have failed in a row that the player stops trying. */
   private giveUpBrokenInstance(details: ErrorDetails): boolean {
     const { config, videoData } = this.player;
     if (!config.experiments.isEnabled('html5_exile_broken_instances') || videoData.playbackStarted) return false;
@@ -236,9 +239,9 @@ export class Recovery {
     player.resources.disposeLoader();
     player.publish('newelementrequired');
     const { state } = player.states;
-    // What has ended stays so.
+    // An ended video stays ended.
     if (state.isEffectivelyPlaying()) player.playback.playVideo();
-    // A paused video keeps its picture. In the background some systems would take it away again.
+    // A paused video gets its picture back. Not in the background, where some systems would remove it again.
     else if (state.isPausedByViewer() && !player.isPageBackground()) player.resources.ensureElementSource();
   }
 
@@ -255,7 +258,7 @@ export class Recovery {
     playback.playVideo();
   }
 
-  /** The loader needs a fresh media source. */
+  /** Called when the loader needs a new media source. */
   onReattachRequired(): void {
     const { states, resources } = this.player;
     this.keepPosition();
@@ -264,20 +267,20 @@ export class Recovery {
     this.restoreSource();
   }
 
-  /** Goes on from here with a fresh source. */
+  /** Continues at the current position with a new source. */
   restorePlayback(): void {
     this.keepPosition();
     this.restoreSource();
   }
 
-  /** A fresh source goes on from here. */
+  /** Stores the current position, so that the next source continues there. */
   keepPosition(): void {
     const { progress, seeking, videoData } = this.player;
     videoData.lastMediaTime = seeking.getCurrentTime();
     progress.rememberStart(videoData.lastMediaTime);
   }
 
-  /** What the viewer has paused stays paused. */
+  /** Gives the element a source. A video that the viewer has paused stays paused. */
   private restoreSource(): void {
     const { resources, states, playback } = this.player;
     resources.ensureElementSource();

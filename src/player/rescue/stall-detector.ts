@@ -1,27 +1,27 @@
 import type { PlayerTime } from '../../media/time-lines';
 
-/** Playback between two looks moves on by less than this many seconds. */
+/** Between two checks, normal playback moves on by less than this many seconds. */
 const PROGRESS_WINDOW = 5;
 /** Seconds of media ahead of the position that count as enough to play on. */
 const ENOUGH_AHEAD = 1;
 const STALL_MS = 1500;
-/** Once media had been ahead and has run out, a standing position means a stall sooner. */
+/** If playback has run out of media, it counts as stalled after this shorter time. */
 const DRAINED_STALL_MS = 400;
 
-/** Tells from media positions whether playback goes on or stands still. */
+/** Finds out from the position whether playback moves on or stands still. */
 export class StallDetector {
   private lastPosition = Number.NaN;
   private lastPositionSince = Number.NaN;
   private seekPending = false;
   private hadBufferAhead = false;
 
-  /** Playback is on its way to the target, and may take its time there. */
+  /** Called for each seek. Playback can't count as stalled until it has left the target. */
   onSeek(target: PlayerTime): void {
     this.lastPosition = target;
     this.seekPending = true;
   }
 
-  /** The element won't go on from here, even if it has come a little further since the last look. */
+  /** Called when the element has failed. The small step that it has made since the last check then isn't progress. */
   onElementFailed(position: PlayerTime): void {
     this.lastPosition = position;
   }
@@ -31,12 +31,12 @@ export class StallDetector {
     return position > this.lastPosition && position < this.lastPosition + PROGRESS_WINDOW;
   }
 
-  /** Takes one look at the position. */
+  /** Checks the position, and returns whether playback has stood still for too long. */
   isPlaybackStalled(position: PlayerTime, nowMs: number, bufferedAhead: number): boolean {
     const hasBufferAhead = bufferedAhead > ENOUGH_AHEAD;
     if (hasBufferAhead) this.hadBufferAhead = true;
     if (this.seekPending) {
-      // What lay ahead elsewhere hasn't run out here: near the end there is never enough.
+      // Media that was buffered before the seek doesn't count here: near the end there is never enough ahead.
       this.hadBufferAhead = hasBufferAhead;
       if (position !== this.lastPosition) this.seekPending = false;
     } else if (position > 0 && position === this.lastPosition) {

@@ -1,4 +1,7 @@
-/** Errors whose texts stand in the page's table. Steps that fail may name one of them or bring a text of their own. */
+/**
+ * Errors with a text in the page's table of messages. Code that reports an error names one of these keys, or passes its
+ * own text.
+ */
 const MESSAGE_KEYS: readonly string[] = [
   'ERROR_AUTHENTICATION_EXPIRED',
   'ERROR_AUTHENTICATION_MALFORMED',

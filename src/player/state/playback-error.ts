@@ -1,18 +1,18 @@
 export { type ErrorDetails, formatErrorDetails, PlaybackError } from '../../base/logging/error-with-details';
 
-/** What an error state tells the viewer and the reports. */
+/** Describes the error of a playback, for the viewer and for reports. */
 export interface PlayerErrorInfo {
   readonly errorCode: string;
   /** Details in their text form, or a short marker of the failing step. */
   readonly errorDetail?: string;
   readonly message: string;
-  /** Key of the message in the table of texts; absent when the failing step brought a ready text. */
+  /** Key of the message in the table of texts. Missing if the failing step has passed its own text. */
   readonly messageKey?: string;
   /** Shown under the message; may be empty. */
   readonly subreason: string;
 }
 
-/** Codes for what a media element reports; its other errors have none. */
+/** The player's error codes for the error numbers of a media element. Other numbers have none. */
 const MEDIA_ELEMENT_ERRORS: Readonly<Record<number, string>> = {
   2: 'progressive.net.retryexhausted',
   3: 'fmt.decode',
@@ -27,7 +27,7 @@ const UNMASKED_RENDERER = 37446;
 
 let gpuRendererName: string | undefined;
 
-/** Name of the graphics renderer, for error details and reports. Empty where the page has no WebGL. */
+/** Returns the name of the graphics renderer, for error details and reports. Empty if the page has no WebGL. */
 export function getGpuRendererName(): string {
   return (gpuRendererName ??= readGpuRendererName());
 }
@@ -37,7 +37,7 @@ function readGpuRendererName(): string {
     const context = document.createElement('canvas').getContext('webgl');
     context?.getExtension('WEBGL_debug_renderer_info');
     const name: unknown = context?.getParameter(UNMASKED_RENDERER);
-    // The page may hold only a few contexts at once.
+    // Released at once, because a page can have only a few contexts.
     context?.getExtension('WEBGL_lose_context')?.loseContext();
     return String(name ?? '').replace(/[ :]/g, '_');
   } catch {

@@ -5,22 +5,25 @@ export enum StateFlag {
   Buffering = 1,
   Ended = 2,
   Paused = 4,
-  /** Playback was requested and not paused since; stays set while buffering and after the end. */
+  /** Playback was requested and not paused since. The flag stays set while buffering and after the end. */
   Playing = 8,
   Seeking = 16,
-  /** A seek was decided on but not yet applied to the media element. */
+  /** The target of a seek is known, but the media element hasn't been sent there yet. */
   SeekPending = 32,
   Unstarted = 64,
   Error = 128,
   /** The player paused the element itself because a seek began while playing. */
   PausedForSeek = 256,
-  /** A begun playback without a media element, or one that was made inactive before its end. */
+  /** Playback has begun, but has no media element at the moment, or was made inactive. */
   Suspended = 512,
   /** The page or the browser paused playback, or refused to start it. */
   PausedByPage = 1024,
 }
 
-/** The condition of one playback. Never changes: each transition gives another state, or the same where refused. */
+/**
+ * The state of one playback, which never changes: each transition returns a new state, or the same one if it isn't
+ * allowed.
+ */
 export class PlayerState {
   readonly flags: number;
 
@@ -32,7 +35,10 @@ export class PlayerState {
     this.flags = flags || StateFlag.Unstarted;
   }
 
-  /** Refuses an error without info, and a state that is ended and seeking at once. */
+  /**
+   * Returns the state with these flags. An error without info isn't allowed, nor a state that is both ended and
+   * seeking.
+   */
   nextPlayerState(flags?: number, errorInfo: PlayerErrorInfo | null = null): PlayerState {
     if (flags === this.flags && errorInfo === this.errorInfo) return this;
     if (flags) {
@@ -61,7 +67,7 @@ export class PlayerState {
     return (this.flags & mask) !== 0;
   }
 
-  /** Error infos are compared as records: a second error is news, even with the same texts. */
+  /** Compares error infos by identity, so that a second error is a new state even if its texts are the same. */
   isSameState(other: PlayerState): boolean {
     return this.flags === other.flags && this.errorInfo === other.errorInfo;
   }
@@ -74,12 +80,12 @@ export class PlayerState {
     return this.hasStateFlag(StateFlag.Error);
   }
 
-  /** The end of a video is no pause. */
+  /** Whether the viewer has paused the video. The end of a video doesn't count as a pause. */
   isPausedByViewer(): boolean {
     return this.hasStateFlag(StateFlag.Paused) && !this.hasStateFlag(StateFlag.Playing);
   }
 
-  /** What the viewer takes for playing: the play button shows "pause". */
+  /** Whether the video plays in the eyes of the viewer, so that the play button shows "pause". */
   isEffectivelyPlaying(): boolean {
     return this.hasStateFlag(StateFlag.Playing) && !this.hasStateFlag(StateFlag.Ended | StateFlag.PausedByPage);
   }
@@ -92,7 +98,7 @@ export class PlayerState {
     return this.hasStateFlag(StateFlag.Buffering) && !this.hasStateFlag(StateFlag.Ended);
   }
 
-  /** The place where playback goes on doesn't show yet. */
+  /** Whether the picture at the current position is still to come. */
   isAwaitingPicture(): boolean {
     return this.isBuffering() || this.hasStateFlag(StateFlag.Seeking | StateFlag.SeekPending);
   }
@@ -114,7 +120,7 @@ export class PlayerStateChange {
     readonly previous: PlayerState,
   ) {}
 
-  /** 1 when the change set the flag, -1 when it cleared it, else 0. */
+  /** Returns 1 if the change has set the flag, -1 if it has cleared it, else 0. */
   getStateFlagChange(flag: number): -1 | 0 | 1 {
     const isSet = this.state.hasStateFlag(flag);
     if (isSet === this.previous.hasStateFlag(flag)) return 0;

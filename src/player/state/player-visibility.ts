@@ -1,6 +1,6 @@
 import { EventPublisher } from '../../base/events/event-publisher';
 
-/** Prefixes under which browsers tell the page's visibility; the standard names have none. */
+/** Prefixes that browsers put before the names of the visibility API. The standard names have none. */
 const VISIBILITY_PREFIXES = ['', 'webkit', 'moz', 'ms', 'o'];
 
 function getStateName(prefix: string): string {
@@ -11,7 +11,7 @@ function findVisibilityPrefix(): string | undefined {
   return VISIBILITY_PREFIXES.find((prefix) => getStateName(prefix) in document);
 }
 
-/** False where the browser doesn't tell. */
+/** Returns false if the browser doesn't report visibility. */
 export function isPageHidden(): boolean {
   const prefix = findVisibilityPrefix();
   const state = prefix !== undefined && (document as unknown as Record<string, string>)[getStateName(prefix)];
@@ -50,14 +50,17 @@ export enum VisibilityState {
   Inline = 5,
 }
 
-/** How visible the player is. Whoever changes a field calls `updateVisibilityState` afterwards, except as a page is left. */
+/**
+ * How visible the player is. After a field was changed, `updateVisibilityState` has to be called, except when the page
+ * is being left.
+ */
 export class PlayerVisibility extends EventPublisher<{ visibilitystatechange: [] }> {
   fullscreenMode = FullscreenMode.None;
-  /** Playback runs on a wireless target. */
+  /** Whether playback runs on a wireless device. */
   isWirelessActive = false;
   minimizedView = false;
   inlineView = false;
-  /** Browsers hide a page only after they have told it that it goes. */
+  /** Whether the viewer is leaving the page. Browsers report such a page as hidden only later. */
   isPageLeft = false;
   private state = this.computeState();
   private readonly onPageChange = () => this.updateVisibilityState();
@@ -78,7 +81,7 @@ export class PlayerVisibility extends EventPublisher<{ visibilitystatechange: []
   updateVisibilityState(): void {
     const state = this.computeState();
     if (state === this.state) return;
-    // Stored first, so that a subscriber may ask for an update itself.
+    // Stored first, because a listener may call this method again.
     this.state = state;
     this.publish('visibilitystatechange');
   }

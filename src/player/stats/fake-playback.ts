@@ -10,7 +10,7 @@ export interface SentRequest {
   body: string;
 }
 
-/** A playback for tests whose figures they set, and the requests that its statistics sent. Needs fake timers. */
+/** A fake playback. Tests set its values, and read the requests that its statistics send. Needs fake timers. */
 export class FakePlayback {
   time = 0;
   isRunning = false;
@@ -48,7 +48,7 @@ export class FakePlayback {
     this.captureRequests();
   }
 
-  /** Lets the clock run, and the media time with it while the playback runs. */
+  /** Advances the clock and, while the playback runs, also the media time. */
   pass(seconds: number): void {
     for (let step = 0; step < seconds * 10; step++) {
       if (this.isRunning) this.time = Math.round(this.time * 10 + 1) / 10;
@@ -56,7 +56,7 @@ export class FakePlayback {
     }
   }
 
-  /** Takes the requests that were sent to a path since the last call. */
+  /** Returns the requests that were sent to a path since the last call. */
   takeSent(path: string): SentRequest[] {
     const found = this.sent.filter((request) => request.path === path);
     this.sent.length = 0;

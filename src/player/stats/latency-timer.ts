@@ -10,13 +10,13 @@ import {
 import { setConfigValues } from '../../base/page/config-registry';
 import type { PlayerConfig } from '../../videodata/player-config';
 
-/** Ticks and infos that wait until the player's own timing starts. */
+/** Values for the latency report that wait until the player's own timing starts. */
 export interface PendingTimings {
   readonly pendingTicks: Map<string, number>;
   readonly pendingInfos: Map<string, CsiInfoValue>;
 }
 
-/** The player's handle on the page's main latency report. */
+/** Adds the player's values to the page's main latency report. */
 export class PlayerCsiTimer {
   private started = false;
 
@@ -37,13 +37,13 @@ export class PlayerCsiTimer {
     setCsiInfo(label, value);
   }
 
-  /** The next playback belongs to another video and is timed anew. */
+  /** Called before the main player plays another video, which is timed separately. */
   prepareNextVideo(): void {
     this.started = false;
     this.clearPending();
   }
 
-  /** Completes the report when playback starts, once per video. `playbackStart` is in milliseconds. */
+  /** Adds the last values to the report when playback starts, once per video. `playbackStart` is in milliseconds. */
   startPlayerCsiTiming(videoData: { readonly isAutoplay: boolean }, playbackStart?: number): void {
     if (this.started || !this.isTimed(videoData.isAutoplay)) return;
     this.started = true;
@@ -57,7 +57,7 @@ export class PlayerCsiTimer {
     if (!this.isReportedByPage() && hasTimingTick('_start')) sendCsiReport();
   }
 
-  /** Embedded players count only when playback started without the viewer: nobody else waited for it. */
+  /** Whether the start of this video is timed. In embedded players, only videos that start by themselves are. */
   private isTimed(isAutoplay: boolean): boolean {
     const { config } = this;
     if (!config.csiEnabled) return false;

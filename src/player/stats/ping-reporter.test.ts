@@ -143,7 +143,7 @@ describe('watch-time pings', () => {
 
   test.each([
     {},
-    // Then they go with a header.
+    // With visitor data, the pings are sent with a header.
     { visitor_data: 'v' },
   ])('leave nothing for later when the browser puts the page aside: %o', (videoArgs) => {
     start(videoArgs, { send_visitor_id_header: '1' });

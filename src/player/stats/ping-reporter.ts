@@ -13,28 +13,30 @@ import { getFormatItags } from './report-identity';
 import type { PlaybackStatsContext } from './stats-context';
 import { isEmptySegment, snapshotWatchTimeSegment, type WatchTimeSegment, WatchTimeTracker } from './watch-time';
 
-/** Root visual element of a page that only embeds a player. */
+/** Type of the root visual element in a page that only embeds a player. */
 const EMBED_PAGE_VE_TYPE = 16623;
 const HEARTBEAT_INTERVAL = 30000;
-/** After more watch-time pings than this no further one is scheduled. */
+/** After this many watch-time pings, no further one is scheduled. */
 const MAX_SCHEDULED_PINGS = 400;
 
-/** Sends what the service counts of one playback: that it began, how much was watched, and its quality report. */
+/** Sends the service the statistics of one playback: its start, the watched time and the quality report. */
 export class StatsPingReporter extends Disposable {
   readonly qoe: QoeStatsReporter;
   readonly watchTime: WatchTimeTracker;
-  /** The "playback" ping was sent. */
+  /** Whether the "playback" ping was sent. */
   begun = false;
   private watchState: 'playing' | 'paused' = 'paused';
   private watchTimeTimer: TimerHandle | undefined;
-  /** Seconds between watch-time pings; the last entry goes on for ever. */
+  /** Seconds between watch-time pings. The last number is repeated. */
   private schedule: readonly number[] = [10, 10, 10, 40];
   private scheduleIndex = 0;
   private watchTimePingCount = 0;
   private delayPingSent = false;
   private readonly sentRemarketing = new Set<string>();
   private heartbeat: TimerHandle | undefined;
-  /** A page that the browser keeps may come back, or end without a word. */
+  /**
+   * If the browser keeps the page for later, it may also discard it without a further event. So everything is sent now.
+   */
   private readonly onPageHide = ({ persisted }: PageTransitionEvent) => {
     if (!persisted) return;
     this.buildWatchTimePing().send(undefined, true);
@@ -68,18 +70,21 @@ export class StatsPingReporter extends Disposable {
     return ping;
   }
 
-  /** A ping over everything that was watched and not yet sent. */
+  /** Creates a ping about everything that was watched and hasn't been sent yet. */
   buildWatchTimePing(): PlaybackPing {
     this.watchTime.updateWatchTime();
     return this.createWatchTimePing(this.watchTime.takeWatchTimeSegments());
   }
 
-  /** Answers when the next watch-time ping is due. In a chain the times build on each other. */
+  /**
+   * Schedules the next watch-time ping, and returns when it is due. `inChain`: the ping reports when it was due.
+   * `base`: when the last one was due, now by default.
+   */
   scheduleWatchTimePing(inChain: boolean, base?: number): number {
     const now = this.context.getStatsClockTime();
     const pause = this.schedule[this.scheduleIndex];
     let due = Math.ceil(base ?? now) + pause;
-    // What a sleeping device has missed isn't made up for.
+    // Pings that a sleeping device has missed aren't sent later.
     if (due < now) due = Math.ceil(now) + pause;
     if (this.scheduleIndex < this.schedule.length - 1) this.scheduleIndex++;
     this.stopWatchTimeTimer();
@@ -100,7 +105,7 @@ export class StatsPingReporter extends Disposable {
     this.watchTimePingCount++;
   }
 
-  /** Playback has really started. */
+  /** Called when playback has really started. */
   beginReporting(): void {
     const { config, videoData } = this.context;
     if (
@@ -126,7 +131,7 @@ export class StatsPingReporter extends Disposable {
     window.addEventListener('pagehide', this.onPageHide);
   }
 
-  /** Takes every state of the playback into the reports. */
+  /** Updates all reports when the state of the playback changes. */
   onStateChange(change: PlayerStateChange): void {
     const { state } = change;
     const isEnded = state.hasStateFlag(StateFlag.Ended);
@@ -137,12 +142,15 @@ export class StatsPingReporter extends Disposable {
     this.qoe.recordQoePlaybackState(state);
     if (state.isError() && this.heartbeat) {
       this.sendLiveMetricPing('error-100');
-      // The handle stays, so that a further error is counted, too.
+      // `heartbeat` stays set, so that a further error is reported, too.
       clearGuardedTimeout(this.heartbeat);
     }
   }
 
-  /** While playing: counts watched time and dropped frames, and reports when the time reaches the video's delay. */
+  /**
+   * Called while playing: counts watched time and dropped frames, and sends a ping when the time reaches the video's
+   * delay.
+   */
   updateWatchTime(): void {
     this.watchTime.updateWatchTime();
     this.qoe.countDroppedFrames();
@@ -157,7 +165,7 @@ export class StatsPingReporter extends Disposable {
     this.sendRemarketingPings();
   }
 
-  /** Each address is sent once per playback. */
+  /** Sends the ping of each remarketing address, but only once per playback. */
   sendRemarketingPings(): void {
     const { config, videoData } = this.context;
     const { remarketingUrl, zuvioRemarketingUrl, norbixRemarketingUrl, ppvRemarketingUrl } = videoData;
@@ -175,7 +183,7 @@ export class StatsPingReporter extends Disposable {
     if (isPromoted) videoData.conversionParams.feature = 'pzv';
   }
 
-  /** Counts the viewers of a live video. */
+  /** Sends a ping by which the service counts the viewers of a live video. */
   sendLiveMetricPing(metric: string): void {
     const { config, sources, videoData } = this.context;
     const url = addUrlParams(this.getLiveMetricUrl(), {
@@ -205,7 +213,7 @@ export class StatsPingReporter extends Disposable {
     this.heartbeat = setGuardedInterval(() => this.sendLiveMetricPing('heartbeat'), HEARTBEAT_INTERVAL);
   }
 
-  /** Only the page's own service learns who the visitor is. */
+  /** Sends a ping. Only the page's own service also gets the visitor's id. */
   sendPingWithVisitorId(url: string, onDone?: PingCallback): void {
     const { config, videoData } = this.context;
     if (config.sendVisitorIdHeader && videoData.visitorData && isSameOriginUrl(url)) {
@@ -216,12 +224,12 @@ export class StatsPingReporter extends Disposable {
     }
   }
 
-  /** `details` in their text form. */
+  /** `details`: text from `formatErrorDetails`. */
   onError(code: string, details?: string): void {
     if (!this.isDisposed()) this.qoe.onError(code, details);
   }
 
-  /** The playback ends early: the last pings and report go out. */
+  /** Called when playback ends early: sends the last pings and the last report. */
   finishReporting(): void {
     if (this.isDisposed()) return;
     if (this.begun) {

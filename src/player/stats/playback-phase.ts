@@ -6,7 +6,7 @@ import { type PlayerState, StateFlag } from '../state/player-state';
  */
 export type PhaseLetter = 'N' | 'PL' | 'PA' | 'B' | 'PB' | 'S' | 'SU' | 'EN' | 'ER';
 
-/** Letters of the public state numbers. */
+/** The phase for each state number of the public API. */
 export const QOE_STATE_LETTERS: Readonly<Record<string, PhaseLetter>> = {
   '-1': 'N',
   '0': 'EN',
@@ -16,7 +16,7 @@ export const QOE_STATE_LETTERS: Readonly<Record<string, PhaseLetter>> = {
   '5': 'N',
 };
 
-/** `isSuspendedByTv`: a TV shows another application, so that nobody waits for the buffer. */
+/** `isSuspendedByTv`: the TV shows another application, so the player isn't really buffering. */
 export function getQoeStateLetter(state: PlayerState, isSuspendedByTv: boolean): PhaseLetter {
   if (state.isError()) return 'ER';
   if (state.hasStateFlag(StateFlag.Suspended)) return 'SU';
@@ -27,19 +27,22 @@ export function getQoeStateLetter(state: PlayerState, isSuspendedByTv: boolean):
   return state.hasStateFlag(StateFlag.Paused) ? 'PB' : 'B';
 }
 
-/** This much waiting is an alert, if it came within this much playing. */
+/** Seconds of waiting that raise an alert, unless the video has played for longer than the next constant says. */
 const ALERT_REBUFFER_SECONDS = 10;
 const ALERT_PLAYING_SECONDS = 180;
 
-/** Adds up how long the viewer watched and how long the playback stood still in between. Times are seconds. */
+/** Adds up how long the video has played, and how long it has stopped in between to buffer. Times are in seconds. */
 export class RebufferWatch {
   private playingSeconds = 0;
   private rebufferSeconds = 0;
-  /** Only waiting that interrupts playing counts, not the wait for the start. */
+  /** Whether the video has stopped to buffer. Buffering before the start doesn't count. */
   private isRebuffering = false;
   private alerted = false;
 
-  /** The phase `letter` ended after `duration`. Answers true when that makes an alert, at most once. */
+  /**
+   * Called when the phase `letter` has ended after `duration`. Returns true if this causes an alert, which happens only
+   * once.
+   */
   changePhase(letter: PhaseLetter, next: PhaseLetter, duration: number): boolean {
     if (letter === 'PL') {
       this.playingSeconds += duration;

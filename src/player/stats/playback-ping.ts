@@ -13,7 +13,7 @@ export type PingKind = 'watchtime' | 'playback' | 'delayplay' | 'engage';
 
 export type PingParams = Record<string, string>;
 
-/** At most three decimals, without zeros at the end. */
+/** Formats a number with three decimals at most, and without zeros at the end. */
 export function formatPingNumber(value = Number.NaN): string {
   return String(Number(value.toFixed(3)));
 }
@@ -22,22 +22,22 @@ export function joinFormattedNumbers(values: readonly number[]): string {
   return values.map((value) => formatPingNumber(value)).join(',');
 }
 
-/** Tells the statistics service about one moment of a playback. Whoever makes it fills in the moment's values. */
+/** Reports one moment of a playback to the statistics service. The caller fills in the values. */
 export class PlaybackPing {
   readonly url: string;
   /** Seconds of media time. */
   mediaTime?: number;
   duration?: number;
-  /** Seconds between the media time and when a live stream's segment there was recorded. */
+  /** Seconds from the media time to the wall clock time at which the service received that part of a live stream. */
   liveIngestionOffset = 0;
-  /** Seconds of the playback's statistics clock, as are the two below. */
+  /** In seconds of the playback's statistics clock, like the next two. */
   statsTime?: number;
   /** When the next watch-time ping will be sent. */
   nextPingTime?: number;
   /** When this watch-time ping was due. */
   dueTime?: number;
   segments: readonly WatchTimeSegment[] = [];
-  /** Last watch-time ping of the playback. */
+  /** Whether this is the last watch-time ping of the playback. */
   isFinal = false;
   engageType?: string | number;
   readonly msSinceActivity = getMsSinceLastActivity();
@@ -61,13 +61,13 @@ export class PlaybackPing {
     return params;
   }
 
-  /** Null when nothing identifies the viewer: then a plain ping does. */
+  /** Returns options with headers that identify the viewer. Null if there are none, so that a plain ping is enough. */
   buildPingAuthOptions(onDone?: PingCallback): RequestOptions | null {
     const headers = getIdentityHeaders(this.videoData, this.config);
     return headers && { headers, withCredentials: true, onComplete: () => onDone?.() };
   }
 
-  /** Sends the ping, but only once. The page may end with the last one. */
+  /** Sends the ping, but only once. `isLast`: it has to arrive even if the page ends right now. */
   send(onDone?: PingCallback, isLast = this.isFinal): void {
     if (this.sent) return;
     this.sent = true;
@@ -76,7 +76,7 @@ export class PlaybackPing {
   }
 }
 
-/** Sends an engage ping whose parameters were built earlier. `getStatsTime` gives seconds. */
+/** Sends an engage ping whose parameters were created earlier. `getStatsTime` returns seconds. */
 export function sendPreparedPing(
   url: string,
   params: PingParams,
@@ -95,7 +95,7 @@ function sendRequest(url: string, options: RequestOptions | null, onDone?: PingC
   });
 }
 
-/** Answers a parameter's value; an absent or empty one is left out. */
+/** Returns the value of a parameter. The parameter is left out if the value is missing or empty. */
 type ParamReader = (ping: PlaybackPing) => string | number | null | undefined;
 type ParamTable = readonly (readonly [name: string, read: ParamReader])[];
 
@@ -111,7 +111,7 @@ const isPlaybackOrDelay = ({ kind }: PlaybackPing) => kind === 'playback' || kin
 const oneIf = (condition: unknown) => (condition ? '1' : undefined);
 const numberIfSet = (value: number | undefined) => (value === undefined ? undefined : formatPingNumber(value));
 
-/** One number of every segment; left out when all segments have the usual one. */
+/** Reads one number from each segment. The parameter is left out if all of them are equal to `usual`. */
 function readSegments(read: (segment: WatchTimeSegment) => number, usual?: number): ParamReader {
   return ({ segments }) => {
     const values = segments.map(read);
@@ -135,7 +135,7 @@ function readViewer({ config: { userAge, userGender } }: PlaybackPing): string |
   return userAge !== undefined && userGender ? userGender + userAge : undefined;
 }
 
-/** Restricts rows to some kinds of pings. */
+/** Limits the rows to some kinds of pings. */
 function only(isIncluded: (ping: PlaybackPing) => boolean, table: ParamTable): ParamTable {
   return table.map(([name, read]) => [name, (ping) => (isIncluded(ping) ? read(ping) : undefined)] as const);
 }
@@ -217,7 +217,7 @@ const furtherParams: ParamTable = [
   ['ddc', ({ config }) => oneIf(config.experiments.isEnabled('vss_retire_stats_cache'))],
 ];
 
-/** Never sent from an insecure page. */
+/** Parameters that are never sent from an insecure page. */
 const credentialParams: ParamTable = only(
   ({ videoData }) => Boolean(videoData.vssCredentialsToken),
   [

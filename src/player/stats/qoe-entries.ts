@@ -1,13 +1,13 @@
 import { encodeReportValue } from '../../base/net/encode-report-value';
 
-/** A longer piece of a report travels in the request's body. */
+/** Longer parts of a report are sent in the request's body, not in its address. */
 const MAX_ADDRESS_PIECE = 100;
 
-/** The text entries that one streaming report sends, by key. */
+/** Collects the entries of one quality report as texts, by key. */
 export class QoeEntries {
   private readonly lists = new Map<string, string[]>();
 
-  /** An entry of an event: its time in seconds and its values. */
+  /** Adds an event with its time in seconds and its values. */
   recordQoeEvent(time: number, key: string, values: readonly (string | number)[]): void {
     this.add(key, [time.toFixed(3), ...values].join(':'));
   }
@@ -18,7 +18,7 @@ export class QoeEntries {
     else this.lists.set(key, [entry]);
   }
 
-  /** For keys that hold a single entry. */
+  /** Replaces all entries of the key by this one. */
   set(key: string, entry: string): void {
     this.lists.set(key, [entry]);
   }
@@ -31,7 +31,7 @@ export class QoeEntries {
     this.lists.clear();
   }
 
-  /** Characters of all keys and entries. */
+  /** Returns the number of characters in all keys and entries. */
   getSize(): number {
     let size = 0;
     this.lists.forEach((list, key) => {
@@ -40,7 +40,7 @@ export class QoeEntries {
     return size;
   }
 
-  /** The entries as query texts: short lists for the address, long ones for the body. */
+  /** Returns the entries as query texts: short lists for the address, long ones for the body. */
   format(): { query: string; body: string } {
     let query = '';
     let body = '';

@@ -16,20 +16,20 @@ import type { PlaybackStatsContext, StreamingStats } from './stats-context';
 const SEND_INTERVAL = 10000;
 /** A report with more characters is sent without waiting for the interval. */
 const LARGE_REPORT = 1000;
-/** Seconds after which an otherwise empty report says that the playback still runs. */
+/** Seconds after which a report is sent even without news, to show that the playback still runs. */
 const KEEP_ALIVE_SECONDS = 30;
 const REPORT_LIMIT = 7000;
-/** No device drops this many frames between two reports: the browser's counter is broken. */
+/** If more frames than this are dropped between two reports, the browser's counter must be broken. */
 const MAX_DROPPED_FRAMES = 5000;
-/** Visibility number of a page in the background. */
+/** The visibility number of a page in the background. */
 const BACKGROUND = 3;
 
-/** Phases that last until something happens, so that reports repeat them. */
+/** Phases that can last long, so that each report repeats them. */
 const ONGOING_PHASES: readonly PhaseLetter[] = ['PL', 'B', 'S'];
 
 /**
- * The running account of one playback's quality: timestamped events, labels and values, sent every ten seconds.
- * All times are seconds of the playback's statistics clock.
+ * Records the quality of one playback as events, labels and values, and sends them every ten seconds. All times are
+ * seconds of the playback's statistics clock.
  */
 export class QoeStatsReporter extends Disposable {
   readonly entries = new QoeEntries();
@@ -44,7 +44,7 @@ export class QoeStatsReporter extends Disposable {
   private lastVpsTime = 0;
   private lastDroppedFrames = 0;
   private lastTotalFrames = 0;
-  /** Dropped since the last report. */
+  /** Frames that were dropped since the last report. */
   private newlyDropped = 0;
   private videoFormatId = '';
   private audioFormatId = '';
@@ -58,7 +58,7 @@ export class QoeStatsReporter extends Disposable {
     this.entries.recordQoeEvent(0, 'vps', [this.letter]);
   }
 
-  /** Describes the playback that begins to load, and sends a report every ten seconds from now on. */
+  /** Records the basic facts about a video that begins to load, and sends a report every ten seconds from now on. */
   startReport(): void {
     const { videoData } = this.context;
     this.context.getStatsClockTime();
@@ -98,7 +98,7 @@ export class QoeStatsReporter extends Disposable {
     this.entries.add('cat', label);
   }
 
-  /** With `onceOnly` only a key's first value counts. Other values get the time put before them. */
+  /** With `onceOnly`, only the first value of a key is recorded. Without it, each value is recorded with its time. */
   addQoeCustomValue(key: string, value: string, onceOnly = false): void {
     const wasUsed = this.usedKeys.has(key);
     this.usedKeys.add(key);
@@ -114,7 +114,7 @@ export class QoeStatsReporter extends Disposable {
     this.recordQoeEvent(time, 'error', values);
   }
 
-  /** `details` in their text form. */
+  /** `details`: text from `formatErrorDetails`. */
   onError(code: string, details?: string): void {
     const time = this.now();
     this.recordQoeError(time, code, details);
@@ -127,12 +127,12 @@ export class QoeStatsReporter extends Disposable {
     this.addQoeCustomValue('live-readahead-seconds', String(seconds));
   }
 
-  /** Milliseconds from the start of the page's action until the content was there. */
+  /** Records the milliseconds from the start of the page's action until its content showed. */
   recordAboveFoldTime(milliseconds: number): void {
     this.entries.set('aft', String(milliseconds));
   }
 
-  /** `optimalItag`: of the format that the device and the viewer would get without limits. */
+  /** `optimalItag`: itag of the best format that the player may choose by itself. */
   recordVideoFormat(format: MediaFormat, optimalItag: string, reason: string): void {
     const time = this.now();
     this.recordQoeEvent(time, 'vfs', [format.id, optimalItag, this.videoFormatId, reason]);
@@ -167,7 +167,7 @@ export class QoeStatsReporter extends Disposable {
     this.scheduleQoeFlushIfLarge();
   }
 
-  /** The playback is given up before its end. */
+  /** Called when the playback ends early: sends the last report. */
   finishReport(): void {
     if (this.letter === 'PL') this.letter = 'N';
     const time = this.now();
@@ -179,7 +179,7 @@ export class QoeStatsReporter extends Disposable {
     if (!this.isDisposed() && this.entries.getSize() > LARGE_REPORT) this.flushTimer.startTimerIfIdle();
   }
 
-  /** The page may end with the last one, which goes out even if nothing has happened since the one before. */
+  /** `isLast`: the report is sent even without news, and even if the page ends right now. */
   sendQoeReport(time = this.now(), isLast = false): void {
     if (this.isDisposed()) return;
     const isDue = isLast || !this.entries.isEmpty() || time >= this.lastVpsTime + KEEP_ALIVE_SECONDS;
@@ -204,7 +204,7 @@ export class QoeStatsReporter extends Disposable {
 
   private changePhase(letter: PhaseLetter, time: number): void {
     const { config, sources, videoData } = this.context;
-    // The reports in between write phases, too, so that the time of the last one says nothing about the duration.
+    // Reports in the middle of a phase also change `lastVpsTime`. The phase really began at `lastLetterTime`.
     const countsFromLastReport = this.letter === 'B' && config.experiments.isEnabled('html5_disable_last_state_change');
     const since = countsFromLastReport ? this.lastVpsTime : this.lastLetterTime;
     if (this.rebufferWatch.changePhase(this.letter, letter, Math.max(time - since, 0))) {
@@ -230,7 +230,10 @@ export class QoeStatsReporter extends Disposable {
     if (playerArgs.zvrexp) this.addQoeCustomValue('zvrexp', String(playerArgs.zvrexp).replace(/,/g, '.'), true);
   }
 
-  /** Asking for the renderer costs a WebGL context, so that only playbacks that need one, and a sample, do it. */
+  /**
+   * Records the GPU's name. Reading it costs a WebGL context, so only playbacks that use WebGL and a small sample do
+   * it.
+   */
   private recordGpu(): void {
     const { config, videoData } = this.context;
     const { experiments } = config;
@@ -251,7 +254,9 @@ export class QoeStatsReporter extends Disposable {
     this.recordQoeEvent(time, 'view', values);
   }
 
-  /** Due while playing, not only with each report: the browser counts the frames of every source anew. */
+  /**
+   * Has to be called while playing, and not only for each report: the browser counts from 0 again with each new source.
+   */
   countDroppedFrames(): void {
     const { droppedVideoFrames: dropped = 0, totalVideoFrames: total = 0 } = this.context.sources.getFrameStats();
     this.newlyDropped += total < this.lastTotalFrames ? dropped : dropped - this.lastDroppedFrames;
@@ -289,7 +294,7 @@ export class QoeStatsReporter extends Disposable {
     });
   }
 
-  /** A playback that reports this often is broken. */
+  /** Whether the playback has sent so many reports that something must be broken. */
   private isOverLimit(): boolean {
     if (this.context.config.experiments.isEnabled('html5_prevent_qoe_spam_killswitch')) return false;
     if (this.sequence === REPORT_LIMIT) logWarning(new Error('Sent over 7000 pings'));
@@ -304,7 +309,7 @@ export class QoeStatsReporter extends Disposable {
       whenOnline(() => sendBeaconPing(url + query, undefined, body));
       return;
     }
-    // The anti-forgery token belongs to the page's own forms.
+    // `skipXsrf`: the anti-forgery token is only for the page's own forms.
     const options = { method: 'POST', headers, postBody: body, withCredentials: true, skipXsrf: true };
     whenOnline(() => (isLast ? sendLastRequest : sendAjaxRequest)(url + query, options));
   }

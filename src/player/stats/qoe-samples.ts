@@ -2,12 +2,14 @@ import type { QoeEntries } from './qoe-entries';
 import type { PlaybackStatsContext, StreamingStats } from './stats-context';
 
 interface Battery {
-  /** 0 to 1. */
+  /** From 0 to 1. */
   readonly level: number;
   readonly charging: boolean;
 }
 
-/** Writes how the playback fares at one moment. What hasn't changed since the last sample is left out. */
+/**
+ * Records how playback, network and device are doing at one moment. Some values are only recorded if they have changed.
+ */
 export class QoeSamples {
   private battery: Battery | null = null;
   private lastBytes = Number.NaN;
@@ -73,7 +75,7 @@ export class QoeSamples {
         this.battery = battery;
       },
       () => {
-        // The page's policy may forbid it.
+        // The page's permissions may forbid this.
       },
     );
   }

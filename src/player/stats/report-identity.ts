@@ -3,10 +3,10 @@ import { getItag } from '../../media/media-format';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 
-/** Build number under which the statistics service knows this client. */
+/** The number by which the statistics service knows this client. */
 export const CLIENT_BUILD = '202972897';
 
-/** Itags of the playing formats; the audio's only when it is another. */
+/** Returns the itags of the playing formats. The audio's is left out if it is the same as the video's. */
 export function getFormatItags({ videoFormat, audioFormat }: VideoData): { fmt?: string; afmt?: string } {
   if (!videoFormat) return {};
   const fmt = getItag(videoFormat);
@@ -19,7 +19,9 @@ export function getLiveKind({ isLivePlayback, isLiveDvr }: VideoData): 'dvr' | '
   return isLiveDvr ? 'dvr' : 'live';
 }
 
-/** Headers that say whose playback it is; null when there are none. The token never leaves an insecure page. */
+/**
+ * Returns headers that identify the viewer, or null if there are none. The token is never sent from an insecure page.
+ */
 export function getIdentityHeaders(videoData: VideoData, config: PlayerConfig): HeaderRecord | null {
   const token = isPageHttps() && (videoData.oauthToken || config.oauthToken);
   const visitorData = config.sendVisitorIdHeader && videoData.visitorData;

@@ -5,9 +5,9 @@ import type { MediaTime, PlayerTime } from '../../media/time-lines';
 import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 
-/** What the streaming part can tell at one moment. A number that isn't known is NaN. */
+/** Values of the streaming at one moment. An unknown number is NaN. */
 export interface StreamingStats {
-  /** Bytes received so far, and the seconds that they took. */
+  /** Bytes received so far, and the seconds that this has taken. */
   bytesReceived: number;
   elapsedSeconds: number;
   /** Bytes per second. */
@@ -20,24 +20,24 @@ export interface StreamingStats {
   liveLatency: number;
 }
 
-/** What the application and its modules add to the statistics. */
+/** Values that the application and its modules add to the statistics. */
 export interface PlaybackStatsOptions {
   fs?: boolean;
   volume?: number;
   /** 1 when muted. */
   mos?: number;
-  /** Visible share of the player. */
+  /** The share of the player that is inside the viewport. */
   inview?: number;
   size?: string;
   autonav?: boolean;
-  /** The shown captions' language. */
+  /** Language of the visible captions. */
   cc?: string;
   /** Type of the ad. */
   at?: string | number;
   [name: string]: unknown;
 }
 
-/** How the statistics see the player. Times are seconds. */
+/** The player as the statistics use it. Times are in seconds. */
 export interface PlaybackStatsSources {
   getStatsOptions(): PlaybackStatsOptions;
   getDuration(): number;
@@ -47,27 +47,27 @@ export interface PlaybackStatsSources {
   getPlayerSize(): { width: number; height: number };
   getAudioTrack(): AudioTrack | null;
   getPlaybackRate(): number;
-  /** Empty without a media element. */
+  /** Returns an empty object without a media element. */
   getFrameStats(): { droppedVideoFrames?: number; totalVideoFrames?: number };
   getVisibilityNumber(): number;
-  /** Playback stood still for long, soon after its start. */
+  /** Called when playback has stopped for long, soon after its start. */
   onConnectionIssue(): void;
   onClockStarted(): void;
 }
 
-/** Codes of the connection types that the browser tells; any other is 1. */
+/** Codes for the browser's connection types. Any other type is 1. */
 const CONNECTION_TYPES: Readonly<Record<string, number>> = { none: 2, wifi: 3, cellular: 7 };
 
-/** What a TV's user agent says about its connection. */
+/** Codes for the connection types that a TV's user agent contains. */
 const TV_BEARERS: readonly [pattern: RegExp, code: number][] = [
   [/[Ww]ireless\)/, 3],
   [/[Ww]ired\)/, 1],
 ];
 
-/** No real clock shows an earlier time: 1 January 1990. */
+/** 1 January 1990, in milliseconds. An earlier time means that the clock is wrong. */
 const EARLIEST_TIME = 631152000000;
 
-/** Read access to one playback for its statistics, and the clock that stamps them. */
+/** Gives the statistics access to one playback, and provides the clock for their times. */
 export class PlaybackStatsContext {
   private clockStart = Number.NaN;
 
@@ -77,7 +77,7 @@ export class PlaybackStatsContext {
     readonly sources: PlaybackStatsSources,
   ) {}
 
-  /** Seconds since the first call, to the millisecond. */
+  /** Returns the seconds since the first call, with milliseconds as decimals. */
   getStatsClockTime(): number {
     const now = this.readClock();
     if (Number.isNaN(this.clockStart)) {
@@ -87,12 +87,12 @@ export class PlaybackStatsContext {
     return Math.round(now - this.clockStart) / 1000;
   }
 
-  /** What every ping says about the playback. The video's own values win. */
+  /** Returns the parameters that all pings have. The video's own values replace others of the same name. */
   getCommonStatsParams(): PlaybackStatsOptions {
     return { ...this.sources.getStatsOptions(), ...this.videoData.getStatsArgs() };
   }
 
-  /** 0 when unknown. */
+  /** Returns 0 if the type is unknown. */
   getConnectionType(): number {
     const type = (navigator as { connection?: { type?: string } }).connection?.type;
     if (type) return CONNECTION_TYPES[type] ?? 1;

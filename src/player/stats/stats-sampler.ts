@@ -1,7 +1,7 @@
 import { Disposable } from '../../base/events/disposable';
 import { OneShotTimer } from '../../base/timing/timers';
 
-/** The last numbers of a series, in storage that never grows. */
+/** Keeps the last numbers of a series in an array of fixed size. */
 export class RingBuffer {
   private readonly storage: Float32Array;
   private writeIndex: number;
@@ -26,7 +26,7 @@ export class RingBuffer {
     return this.storage[this.writeIndex] || 0;
   }
 
-  /** The values that were not taken yet, oldest first. */
+  /** Returns the values that haven't been taken yet, oldest first. */
   drain(): number[] {
     const values: number[] = [];
     while (this.readIndex !== this.writeIndex) {
@@ -40,7 +40,7 @@ export class RingBuffer {
 const SERIES_LENGTH = 100;
 const SAMPLE_INTERVAL = 250;
 
-/** Samples of one statistic. In delta mode it keeps the differences between them. */
+/** Samples of one statistic. In delta mode, the differences between the samples are stored. */
 export class StatSeries {
   readonly ring = new RingBuffer(SERIES_LENGTH);
   private previous = Number.NaN;
@@ -54,20 +54,20 @@ export class StatSeries {
 
   clear(): void {
     this.ring.clear();
-    // What was counted until now belongs to no sample that comes.
+    // Without this, the next difference would include what was counted before.
     this.previous = Number.NaN;
   }
 }
 
-/** Reads a few figures of a playback four times a second, while the statistics panel and its graphs ask for them. */
+/** Reads some values of a playback four times a second, as long as the statistics panel asks for them. */
 export class StatsSampler extends Disposable {
   private readonly sources = new Map<string, () => number>();
   private readonly series = new Map<string, StatSeries>();
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.takeSamples(), SAMPLE_INTERVAL));
-  /** Since somebody asked. */
+  /** Number of samples since somebody last asked for any. */
   private sampleCount = 0;
 
-  /** Somebody asks. */
+  /** Called each time that somebody asks for samples. */
   start(): void {
     this.sampleCount = 0;
     if (this.timer.isActive()) return;
@@ -90,7 +90,7 @@ export class StatsSampler extends Disposable {
     });
   }
 
-  /** The samples that were not taken yet, oldest first. */
+  /** Returns the samples that haven't been taken yet, oldest first. */
   drainStatSamples(name: string): number[] {
     this.start();
     return this.series.get(name)?.ring.drain() ?? [];
@@ -105,7 +105,7 @@ export class StatsSampler extends Disposable {
     this.sources.forEach((source, name) => {
       this.series.get(name)!.update(source());
     });
-    // No more fit into the series.
+    // Stops when the series is full and nobody has asked for samples meanwhile.
     if (++this.sampleCount < SERIES_LENGTH) this.timer.start();
   }
 }

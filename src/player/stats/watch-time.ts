@@ -12,13 +12,13 @@ export interface WatchTimeSegment {
   visibilityState: number;
   audioTrackId: string;
   connectionType: number;
-  /** 1 while the host page shows something else over the player. */
+  /** 1 while the host page has blacked out the player. */
   blackout: 0 | 1;
   volume: number;
   muted: boolean;
 }
 
-/** An open segment with what holds for the playback now. */
+/** Returns a new, open segment with the current values of the playback. */
 export function snapshotWatchTimeSegment(context: PlaybackStatsContext): WatchTimeSegment {
   const { config, sources } = context;
   const { cc, volume, mos } = sources.getStatsOptions();
@@ -42,22 +42,22 @@ export function isEmptySegment({ startTime, endTime }: WatchTimeSegment): boolea
 }
 
 const UPDATE_INTERVAL = 100;
-/** Seconds without progress after which the playback stands still. */
+/** If the position doesn't change for this many seconds, playback stands still. */
 const STILL_SECONDS = 0.5;
 /** Seconds that a position may run ahead of the clock without counting as a jump. */
 const JUMP_SECONDS = 2;
-/** A volume that is being dragged closes one segment, not many. */
+/** Seconds from a change of the volume to the end of the segment. So dragging the slider ends only one segment. */
 const VOLUME_SECONDS = 2;
-/** A playback that starts this early is taken to start at the beginning. */
+/** A playback that starts before this second counts as starting at the beginning. */
 const START_SECONDS = 5;
 
-/** Cuts what the viewer watches into segments. */
+/** Divides what the viewer watches into segments. */
 export class WatchTimeTracker extends Disposable {
   /** Media seconds at the last update. */
   position = 0;
   private segmentStart = 0;
   private current: WatchTimeSegment;
-  /** Closed and not yet sent. */
+  /** Segments that are closed, but haven't been sent yet. */
   private finished: WatchTimeSegment[] = [];
   private watchedSeconds = 0;
   private lastUpdate = Number.NaN;
@@ -67,7 +67,7 @@ export class WatchTimeTracker extends Disposable {
   private volumeChangeTime = -1;
   private updateInterval: TimerHandle | undefined;
   private isPlaying = false;
-  /** Paused or ended, the playback stands still: nobody looks until it goes on. */
+  /** Whether the regular updates have stopped, because playback is paused or has ended. */
   private isResting = false;
 
   constructor(private readonly context: PlaybackStatsContext) {
@@ -77,7 +77,7 @@ export class WatchTimeTracker extends Disposable {
     this.lastMuted = this.current.muted;
   }
 
-  /** Follows the playback from now on. */
+  /** Starts to record what is watched. */
   start(): void {
     this.startUpdates();
     this.lastUpdate = this.context.getStatsClockTime();
@@ -101,13 +101,13 @@ export class WatchTimeTracker extends Disposable {
     if (!isPlaying || !this.isResting) return;
     const restPosition = this.position;
     this.updateWatchTime();
-    // Unless the viewer has gone elsewhere meanwhile, the first moments have played already.
+    // If the position has moved only a little, playback had already begun again. A larger step is a seek in the pause.
     const played = this.position - restPosition;
     if (played > 0 && played < STILL_SECONDS) this.segmentStart = restPosition;
     this.startUpdates();
   }
 
-  /** Takes the current position for the one where watching begins. */
+  /** Makes the watched time begin at the current position. */
   alignToPosition(): void {
     this.position = this.context.sources.getCurrentTime() || 0;
     this.lastUpdate = this.context.getStatsClockTime();
@@ -115,13 +115,13 @@ export class WatchTimeTracker extends Disposable {
     if (!startsAtBeginning && this.position > this.segmentStart + JUMP_SECONDS) this.segmentStart = this.position;
   }
 
-  /** The same picture has another time from now on: nobody has watched what lies between. */
+  /** Called when the player time of a live stream was corrected. The jump in the time doesn't count as watched. */
   correctPosition(): void {
     this.cutWatchTimeSegment();
     this.position = this.segmentStart = this.context.sources.getCurrentTime() || 0;
   }
 
-  /** Answers whether the playback stands still. */
+  /** Updates the watched time. Returns whether the playback stands still. */
   updateWatchTime(): boolean {
     const position = this.context.sources.getCurrentTime() || 0;
     const time = this.context.getStatsClockTime();
@@ -153,7 +153,7 @@ export class WatchTimeTracker extends Disposable {
     this.segmentStart = this.position;
   }
 
-  /** The segments that were not sent yet: at least one, which may be empty. */
+  /** Returns the segments that haven't been sent yet. There is at least one, which may be empty. */
   takeWatchTimeSegments(): WatchTimeSegment[] {
     if (!this.finished.length || this.position !== this.segmentStart) this.cutWatchTimeSegment();
     const segments = this.finished;
@@ -166,7 +166,7 @@ export class WatchTimeTracker extends Disposable {
     return this.watchedSeconds + this.context.sources.getCurrentTime() - this.segmentStart;
   }
 
-  /** Muting counts at once, another volume when it has settled. */
+  /** Whether a change of the sound ends the segment. Muting does so at once, another volume after a short while. */
   private hasSoundChanged(time: number): boolean {
     const { volume = 0, mos } = this.context.sources.getStatsOptions();
     const muted = Boolean(mos);

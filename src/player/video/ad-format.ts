@@ -1,16 +1,16 @@
 import type { PlayerArgs } from '../../videodata/argument-parsers';
 import type { PlayerConfig } from '../../videodata/player-config';
 
-/** Formats of the skippable ads that only an attribution name marks. */
+/** Ad formats by attribution name, for skippable ads that name no format. */
 const FORMATS_BY_ATTRIBUTION: Readonly<Record<string, string>> = {
   'ad-Paxon-indisplay-pv': '2_6',
   'ad-Paxon-insearch': '2_7',
 };
 
-/** Second numbers that any page may name. */
+/** Any page may name a format with one of these second numbers, such as "2_7". */
 const OPEN_FORMATS: readonly number[] = [5, 6, 7, 8, 10];
 
-/** The ad format that a video's arguments name, where this page may make ads of videos. */
+/** Returns the ad format that a video's arguments name, or undefined if this page may not use it. */
 export function chooseAdFormat(args: PlayerArgs, config: PlayerConfig): string | undefined {
   const format = String(args.adformat || FORMATS_BY_ATTRIBUTION[String(args.attrib)] || '');
   const match = /^(\d*)_(\d*)_?\d*$/.exec(format);

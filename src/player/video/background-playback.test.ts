@@ -30,7 +30,7 @@ test.each([
   if (isEmptied) page.set({ readyState: 0, currentTime: 0 });
   const play = vi.spyOn(page.video, 'play');
   window.dispatchEvent(new PageTransitionEvent('pageshow', { persisted: true }));
-  // The element tells only now that it was stopped with its page.
+  // The element has stopped with its page, but fires "pause" only now.
   if (!isPaused && !isEmptied) {
     page.set({ paused: true });
     page.raise('pause');

@@ -1,7 +1,7 @@
 import { setGuardedTimeout } from '../../base/timing/timers';
 import type { PlayerContext } from './player-context';
 
-/** Follows a playback whose page is hidden, or whose picture another device shows. */
+/** Reacts when the page is hidden or shown again, and when another device shows the picture. */
 export class BackgroundPlayback {
   private airPlayActive = false;
 
@@ -30,20 +30,23 @@ export class BackgroundPlayback {
     }
   }
 
-  /** The page is back from the browser's cache, which may have emptied the element, or leaves it standing still. */
+  /**
+   * Called when the page comes back from the browser's cache. The browser may have emptied the element, or left it
+   * paused.
+   */
   onPageReturn(): void {
     const { playback, recovery, resources, states, videoData } = this.player;
-    // The element has paused as the page went, and tells of that only now.
+    // The element has paused with the page, but fires "pause" only after this, so the state is still the old one.
     const wasPlaying = states.state.isEffectivelyPlaying();
     const isEmptied = resources.mediaSource?.isMediaSourceClosed();
     if (isEmptied) {
-      // At once: the browser opens it again, but without its buffers.
+      // Detached at once: the browser opens the media source again, but without its buffers.
       resources.loader?.detachIfMediaSourceClosed();
       resources.disposeMediaSource();
-      // Playback goes on from the remembered start. Some elements break when they are sent into their first seconds.
+      // Playback then continues at `startSeconds`, never in the first seconds: a seek to there breaks some elements.
       videoData.lastMediaTime = 0;
     }
-    // The browser first loads the element anew, which would stop it.
+    // In a later task, as the browser first loads the element again, which would stop playback.
     setGuardedTimeout(() => {
       if (!(isEmptied || wasPlaying) || !this.player.mediaElement?.getSrc()) return;
       recovery.restorePlayback();
@@ -63,7 +66,7 @@ export class BackgroundPlayback {
     player.publish('airplayactivechange');
   }
 
-  /** The other device plays by address only. */
+  /** Loads the formats again: the other device needs addresses, and can't use a media source. */
   private chooseAirPlayFormats(): void {
     const { videoData, config, quality } = this.player;
     const apply = () => quality.applyQualityConstraint('m');

@@ -10,14 +10,14 @@ import { formatErrorDetails } from '../state/playback-error';
 import type { StreamingStats } from '../stats/stats-context';
 import type { PlayerContext } from './player-context';
 
-/** Parameters of the playback ping that would let a reader of the debug information act for the viewer. */
+/** Parameters with the viewer's credentials. They are left out of the debug information, which others may read. */
 const CREDENTIAL_PARAMS: readonly string[] = ['ctt', 'cttype', 'tst'];
 
 const DELAY_PERCENTILES: readonly number[] = [50, 92, 96, 98];
 
-/** What the player tells of itself: to the quality report, to the service's event log and to who looks for a fault. */
+/** Reports values to the quality report and to the service's event log, and collects debug information. */
 export class Diagnostics {
-  /** The last media events before a rebuffer, in a ring. */
+  /** The last media events before playback ran out of media, in a ring buffer. */
   private rebufferRecords: string[] = [];
   private rebufferRecordCount = 0;
 
@@ -25,7 +25,7 @@ export class Diagnostics {
 
   // Quality report and latency report
 
-  /** Latency tick, which also counts for a switch from a video to an ad while one is measured. */
+  /** Records a latency tick, also for the switch from a video to an ad if that is being measured. */
   tick(name: string): void {
     this.player.host.csiTimer.tick(name);
     tickVideoToAd(name);
@@ -62,7 +62,7 @@ export class Diagnostics {
     this.rebufferRecordCount = 0;
   }
 
-  // Figures of the streaming
+  // Streaming figures
 
   /** Bytes per second. */
   getBandwidthEstimate(): number {
@@ -104,7 +104,7 @@ export class Diagnostics {
 
   // Event log and debug information
 
-  /** The caller's parameters win over those that every event has. */
+  /** Sends an event to the service's log. `params` replace common parameters of the same name. */
   logEvent(params: Record<string, unknown>, callback?: PingCallback): void {
     const { statsReporter, videoData, config } = this.player;
     if (!statsReporter) return;

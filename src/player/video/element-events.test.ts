@@ -97,7 +97,7 @@ test('a pause in the moment of the first frame holds, and the next start is told
   const { player, page, states } = start();
   page.loadMetadata();
   page.raise('playing');
-  // The element has begun, but no event has told it yet.
+  // The element has begun to play, but hasn't fired an event since.
   page.set({ currentTime: 0.01 });
   player.playback.pauseVideo();
   page.raise('pause');
@@ -122,7 +122,7 @@ test('a pause before the first picture is a pause once that shows, and the start
   expect(states.map((flags) => new PlayerState(flags).toApiPlayerState())).toEqual([-1, -1, 2, 1]);
 });
 
-test('a wait from before the start that is told late is no stop', () => {
+test('a late "waiting" event from before the start changes no state', () => {
   const { page, states } = start();
   page.loadMetadata();
   page.set({ currentTime: 0.01 });

@@ -32,32 +32,32 @@ const ELEMENT_EVENTS: readonly string[] = [
 // Error codes of an element that can't play its source.
 const NETWORK_FAILURE = 2;
 const UNPLAYABLE = 4;
-/** Asking for the renderer costs a WebGL context, so that only few errors tell it. */
+/** Share of the errors that are reported with the GPU's name, as reading it costs a WebGL context. */
 const GPU_SAMPLE = 0.001;
 const GENERIC_ERROR = 'ZVP_ERROR_GENERIC_WITHOUT_LINK';
 
 type EventAction = (element: MediaElement) => void;
 type EventTest = (element: MediaElement) => boolean;
 
-/** Turns what happens to the media element into states and events of the playback. */
+/** Turns events of the media element into states and events of the player. */
 export class ElementEvents {
-  /** The element has reported a time above zero for this video. */
+  /** Whether the element has reported a time above zero for this video. */
   timeSeen = false;
-  /** The element could play on another device now. */
+  /** Whether the element could play on another device now. */
   airPlayAvailable = false;
   private listeners!: DomListenerGroup;
   private readonly startPosition: StartPosition;
   private lastForcedPlayPosition = Number.NaN;
   private forcePlay = false;
 
-  /** Events that change nothing, or that were dealt with in another way. */
+  /** An event is ignored if the function for its type returns true. */
   private readonly dismissals: Readonly<Record<string, EventTest>> = {
     error: (element) => this.isErrorHandled(element),
     timeupdate: (element) => !element.getCurrentTime() && (!this.timeSeen || !element.getReadyState()),
-    // Some browsers tell it before the jump is over.
+    // Some browsers fire "playing" before the jump over a hole in the media is done.
     playing: (element) => this.player.holeJump.isUnderWay(element),
     waiting: (element) => this.isStartingToPlay(element) || this.player.holeJump.onWaiting(element),
-    // Browsers pause an element that has failed, which nobody wished.
+    // Browsers pause an element that has failed. This isn't a pause by the viewer.
     pause: (element) => Boolean(element.getErrorCode()) || this.isPlayRefusedByBrowser(),
     seeking: (element) =>
       this.player.playback.hasEndedAt(element.getCurrentTime()) ||
@@ -100,7 +100,7 @@ export class ElementEvents {
     this.startPosition = new StartPosition(player);
   }
 
-  /** A new video begins. */
+  /** Called when a new video begins. */
   reset(): void {
     this.timeSeen = false;
     this.startPosition.reset();
@@ -133,7 +133,7 @@ export class ElementEvents {
     const { player } = this;
     const element = player.mediaElement;
     const source = element?.getSrc();
-    // Events of a source that was replaced meanwhile say nothing about this one.
+    // Ignores events of a source that has been replaced since.
     if (!element || !source || (event.target as MediaElement).getSrc() !== source) return;
     const { type } = event;
     player.diagnostics.recordRebufferEvent(type);
@@ -198,7 +198,7 @@ export class ElementEvents {
     };
   }
 
-  /** Nothing more is tried against the element's error. */
+  /** Called when nothing more can be done about the element's error. */
   onFinalError(element: MediaElement): void {
     if (!this.isTakenAway(element)) this.changeState('error', element);
   }
@@ -215,7 +215,7 @@ export class ElementEvents {
     return this.isTakenAway(element);
   }
 
-  /** Some systems take the media away from a page in the background. */
+  /** Some systems take the media away from a page in the background. The video is then paused, and doesn't fail. */
   private isTakenAway(element: MediaElement): boolean {
     const { playback, states } = this.player;
     if (element.getErrorCode() !== UNPLAYABLE || !this.player.isPageBackground()) return false;
@@ -225,8 +225,8 @@ export class ElementEvents {
   }
 
   /**
-   * Right after the start an element may tell of a wait that is over, or wait with nothing buffered although the loader
-   * feeds it.
+   * Whether a "waiting" event right after the start can be ignored: the wait is over already, or nothing is buffered
+   * although the loader delivers media.
    */
   private isStartingToPlay(element: MediaElement): boolean {
     const time = element.getCurrentTime();
@@ -235,7 +235,7 @@ export class ElementEvents {
     return isOver || (hasRunDry && time > 0 && time < 5 && this.player.resources.loader !== null);
   }
 
-  /** An ended video that got a fresh source stays ended. */
+  /** Whether an ended video with a new source is only going back to its end, and so stays ended. */
   private isBackAtEnd(element: MediaElement): boolean {
     return this.player.states.state.hasStateFlag(StateFlag.Ended) && this.startPosition.isUnderWay(element);
   }
@@ -248,13 +248,13 @@ export class ElementEvents {
     return true;
   }
 
-  // What single events bring
+  // Reactions to single events
 
   private takeDuration(duration: number): void {
     const { player } = this;
     const { isLivePlayback, lengthSeconds } = player.videoData;
     const isKnown = player.resources.mediaSource ? Number.isFinite(duration) && duration > 0 : !Number.isNaN(duration);
-    // A live video's media source only has a length that leaves room.
+    // The length of a live video's media source is only a placeholder.
     if (isLivePlayback || !isKnown || duration === 1 || duration === lengthSeconds) return;
     player.videoData.lengthSeconds = duration;
     player.raiseVideoDataChange();
@@ -285,7 +285,7 @@ export class ElementEvents {
     if (player.states.state.isPlaying()) this.forcePlay = this.needsForcedPlay(element.getCurrentTime());
   }
 
-  /** Some elements stop without a word when they suspend loading. */
+  /** Some elements stop without an event when they suspend loading. Returns whether to make the element play again. */
   private needsForcedPlay(position: number): boolean {
     const { experiments } = this.player.config;
     if (experiments.isEnabled('html5_force_play_on_suspend_event')) return true;
@@ -318,7 +318,7 @@ export class ElementEvents {
     player.progress.syncProgress();
     if (!this.isCurrent(element, source)) return;
     const isEnded = player.states.state.hasStateFlag(StateFlag.Ended);
-    // A jump to the end leaves the element where it was.
+    // After a seek to the end, the element itself is still at its old position.
     const time = isEnded ? player.seeking.getCurrentTime() : player.seeking.toPlayerTime(element.getCurrentTime());
     player.publish('onVideoProgress', player, time);
   }

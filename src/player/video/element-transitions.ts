@@ -1,27 +1,27 @@
 import { StateFlag } from '../state/player-state';
 
-/** Seconds: a position this close to the duration counts as the end. */
+/** A position this many seconds before the duration counts as the end. */
 export const END_TOLERANCE = 1.1;
 
-/** What a media element and the stall detector say at the moment of an event. */
+/** What the media element and the stall detector report when an event fires. */
 export interface ElementCondition {
-  /** The element has ended, or stands within its last second. */
+  /** Whether the element has ended, or is within its last second. */
   readonly isAtEnd: boolean;
   readonly isEnded: boolean;
   readonly isPaused: boolean;
   readonly isSeeking: boolean;
-  /** It still has a source that it works with. */
+  /** Whether the element has a source and uses it. */
   readonly hasMedia: boolean;
-  /** It failed in a way that has an error code. */
+  /** Whether the element has failed with an error code. */
   readonly hasError: boolean;
-  /** The position lies just after the last one. */
+  /** Whether the position lies just after the last one, as in normal playback. */
   readonly isNearLast: boolean;
-  /** Takes a look at the position: playback stands still. */
+  /** Checks the position, and returns whether playback stands still. */
   isStalled(): boolean;
 }
 
 export interface TransitionSwitches {
-  /** Some elements stop at the end with another event than "ended". */
+  /** Whether other events than "ended" can end playback, as some elements stop without it. */
   readonly endsOnWaiting: boolean;
   readonly buffersOnlyWhilePlaying: boolean;
   readonly settlesWhileSeeking: boolean;
@@ -36,7 +36,7 @@ const isPlaying = (flags: number) => Boolean(flags & Playing) && !(flags & (Unst
 
 const transitions: Readonly<Record<string, Transition>> = {
   error: (flags, element) => (element.hasError ? flags | Failed : flags),
-  // An element that was told otherwise meanwhile still tells that it was paused, played or waited.
+  // Events fire late: since this one, the element may have been told to do the opposite.
   pause: (flags, { isPaused }) => {
     if (flags & PausedForSeek) return flags & ~PausedForSeek || Unstarted;
     if (!isPaused || flags & (SeekPending | Ended | Paused)) return flags;
@@ -45,7 +45,7 @@ const transitions: Readonly<Record<string, Transition>> = {
   playing: (flags, element) => {
     if (element.isPaused) return flags;
     const playing = (flags | Playing) & ~(Paused | PausedByPage);
-    // Some browsers tell it before they get there.
+    // Some browsers fire "playing" before the seek ends.
     if (element.isSeeking) return playing | Buffering;
     const settled = element.isNearLast ? playing & ~Buffering : playing;
     return flags & Buffering && element.isStalled() ? settled | Buffering : settled;
@@ -67,14 +67,14 @@ const transitions: Readonly<Record<string, Transition>> = {
   },
 };
 
-/** Whether the event can mean that playback has come to its end. */
+/** Whether the event can mean that playback has ended. */
 function isEndingEvent(type: string, element: ElementCondition, { endsOnWaiting }: TransitionSwitches): boolean {
   if (type === 'ended') return true;
   if (!endsOnWaiting) return false;
   return type === 'waiting' || (type === 'timeupdate' && !element.isPaused && !element.isNearLast);
 }
 
-/** The flags that an event of the media element leads to. An error state stays. */
+/** Returns the state flags after an event of the media element. An error state stays. */
 export function getFlagsAfterEvent(
   type: string,
   flags: number,

@@ -8,7 +8,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** The request that the player would send for a video. */
+/** Returns the parameters and the retries of the request that the player sends for a video. */
 function requestInfo(args: PlayerArgs) {
   const send = vi.spyOn(VideoData.prototype, 'sendVideoInfoRequest').mockImplementation(() => {});
   const { player } = makeTestPlayer();

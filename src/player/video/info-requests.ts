@@ -11,18 +11,18 @@ import type { PlayerContext } from './player-context';
 
 /** Value of the load policies that leaves the choice to the service. */
 const DEFAULT_LOAD_POLICY = 2;
-/** Only pages that the service trusts may hand these on. */
+/** Arguments that are passed on only if the page is trusted. */
 const trustedArguments = ['live_start_walltime', 'live_manifest_duration', 'player_params', 'cyc', 'tkn', 'wpid'];
 const MAX_RETRIES = 2;
-/** With its retries, even silence ends within a minute. */
+/** Milliseconds. Without any answer, all tries together end within a minute. */
 const INFO_TIME_LIMIT = 12_000;
 const MANIFEST_VERSION = 4;
 
-/** What the player has made of the arguments by now, under their names. */
+/** Returns the current values of the video's arguments, by name. */
 function readInfoValues({ config, host, videoData: video }: PlayerContext): PlayerArgs {
   const args = video.getCurrentArgs();
   if (!config.isTrustedEmbedder) for (const name of trustedArguments) args[name] = undefined;
-  // A second screen's token stands for its viewer, so that no other one is sent with it.
+  // A second screen's token identifies its viewer, so the viewer's own token isn't sent with it.
   const isOnScreen = Boolean(video.vvtToken);
   return {
     ...args,
@@ -64,11 +64,11 @@ function readInfoValues({ config, host, videoData: video }: PlayerContext): Play
   };
 }
 
-/** Asks the service for what a video's own arguments don't tell. The video data takes the answers. */
+/** Requests what a video's arguments don't contain: its data and its manifest. The video data handles the answers. */
 export class InfoRequests {
   constructor(private readonly player: PlayerContext) {}
 
-  /** `video` takes the answer. */
+  /** Requests data about the current video. `video` gets the answer. */
   requestVideoInfo(video = this.player.videoData): void {
     const { config } = this.player;
     if (video.isDisposed()) return;
@@ -88,7 +88,7 @@ export class InfoRequests {
     });
   }
 
-  /** Somebody is about to play: the request that follows takes this one's answer. */
+  /** Sends the request when somebody is about to play. The request at the start then uses its answer. */
   requestVideoInfoEarly(): void {
     const { videoData, config } = this.player;
     const isSameOrigin = config.baseZvUrl === `${location.origin}/`;
@@ -105,7 +105,7 @@ export class InfoRequests {
     return addUrlParams(`${player.config.baseZvUrl}get_video_info`, params);
   }
 
-  /** `video` takes the manifest. */
+  /** Requests the manifest of `video`, which gets the answer. */
   requestManifest(video = this.player.videoData): void {
     const { config, networkWait, seeking } = this.player;
     const { experiments } = config;
@@ -121,7 +121,7 @@ export class InfoRequests {
     });
     const manifest = new StreamManifest(manifestUrl, experiments, video.isLivePlayback);
     manifest.getPlaybackTime = () => seeking.toMediaTime(seeking.getCurrentTime());
-    // Behind an error, further tries have a pace of their own.
+    // Only one try while a network error shows, as `NetworkWait` repeats the whole request then.
     manifest.fetchManifest('', networkWait.isErrorPassing() ? 1 : undefined).then(
       () => video.onManifestLoaded(manifest),
       (request?: XMLHttpRequest) => video.onManifestError({ status: request?.status ?? 0 }),

@@ -4,11 +4,11 @@ import { RingBuffer } from '../stats/stats-sampler';
 
 const SAMPLE_COUNT = 50;
 
-/** Measures once per segment how long ago the service took in what plays now. */
+/** Measures once per segment how long ago the service received the media that plays now. */
 export class LiveLatencySampler {
-  /** Seconds. */
+  /** In seconds. */
   readonly samples = new RingBuffer(SAMPLE_COUNT);
-  /** Of the audio that plays. */
+  /** Segments of the audio that plays. */
   segmentIndex: SegmentIndex | null = null;
   private segmentStart = 0;
   private segmentEnd = 0;

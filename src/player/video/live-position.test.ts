@@ -31,7 +31,7 @@ test('latency is measured once for each segment whose time of arrival is known',
 });
 
 describe('a live playback', () => {
-  /** The stream has 100 seconds; the playable edge lies four segments of 5 seconds before its head. */
+  /** Plays a live stream of 100 seconds. Its playable edge is four segments of 5 seconds before its head. */
   function startLive(flags?: string, args?: Record<string, unknown>): TestPlayer {
     made = makeTestPlayer(flags, { live_playback: '1', ...args });
     const { player, page } = made;
@@ -57,14 +57,14 @@ describe('a live playback', () => {
     page.playOn(40);
     expect(page.video.currentTime).toBe(40);
     start.mockReturnValue(51);
-    // The loader may be the first to find out.
+    // The loader may notice this first.
     player.live.goOnAt(Number.POSITIVE_INFINITY);
     expect(page.video.currentTime).toBe(61);
     page.playOn(40);
     expect(page.video.currentTime).toBe(61);
   });
 
-  test('keeps the place that its viewer has chosen for who loads the stream anew, whose times begin elsewhere', () => {
+  test('keeps its place when the stream is loaded again with other times', () => {
     const { player, page } = startLive('', { hlsdvr: '1' });
     const { live, videoData } = player;
     const manifest = new StreamManifest();
@@ -82,7 +82,7 @@ describe('a live playback', () => {
     expect([live.place.find(), live.place.take()]).toEqual([place, 60]);
   });
 
-  test('of who makes the stream stays where it was taken', () => {
+  test('in the live monitor stays where it was moved', () => {
     const { player, page } = startLive('', { livemonitor: '1' });
     player.seeking.seekTo(50, true);
     page.raise('seeking');
@@ -93,8 +93,8 @@ describe('a live playback', () => {
 
   test.for<[where: string, mediaOffset: number, time: number, elementTime: number]>([
     ['the window begins, which the element rounds', 0, 40, 39.9999995],
-    ['the stream was before they came', -70, -10, 60],
-  ])('is sought once by who goes back to where %s', ([, mediaOffset, time, elementTime]) => {
+    ['the stream was before the viewer came', -70, -10, 60],
+  ])('needs one seek to go back to where %s', ([, mediaOffset, time, elementTime]) => {
     const { player, page } = startLive('', { livemonitor: '1' });
     player.live.mediaOffset = mediaOffset;
     vi.spyOn(player.videoData, 'getSeekableStart').mockReturnValue(40);
@@ -106,7 +106,7 @@ describe('a live playback', () => {
     expect(seek).toHaveBeenCalledOnce();
   });
 
-  test('counts nothing as watched when its place in the told time turns out to be another', () => {
+  test('counts nothing as watched when its player time is corrected', () => {
     const { player } = startLive();
     vi.spyOn(player.videoData, 'isManifestless').mockReturnValue(true);
     const watched = [NOW - 20, NOW - 18.5].map((time) => {

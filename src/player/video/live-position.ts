@@ -11,25 +11,25 @@ import { LiveLatencySampler } from './live-latency-sampler';
 import { LivePlace } from './live-place';
 import type { PlayerContext } from './player-context';
 
-/** Seconds after the start of a live window at which a playback that fell out of it goes on. */
+/** A playback that has fallen out of the live window continues this many seconds after the window's start. */
 const WINDOW_MARGIN = 10;
 
-/** Keeps a live playback near the live head, or tells how far behind it is. */
+/** Keeps a live playback near the live head, or reports how far behind it is. */
 export class LivePosition {
   readahead: LiveReadahead | null = null;
-  /** Whether the live-head test may answer true; off while the stream is suspended. */
+  /** Whether playback may count as being at the live head. False while the stream is off air. */
   peggingAllowed = true;
   seekToHeadOnPlaying = false;
   /**
-   * Seconds by which the told time is ahead of the element's. The media of the live head joins what was fetched last,
-   * whatever lies between them in the stream.
+   * Seconds by which the player time is ahead of the element's time. After a jump to the live head, the element's time
+   * just goes on, without the skipped part of the stream.
    */
   mediaOffset = 0;
-  /** Its media has its place in the told time. */
+  /** The loader for which `mediaOffset` was computed. */
   private placedLoader: StreamingLoader | null = null;
-  /** When the media of the told time 0 reached the service, in seconds of the wall clock. */
+  /** When the media at player time 0 reached the service, in seconds of the wall clock. */
   private zeroTime = Number.NaN;
-  /** Seconds from there to the playback that had just come to the head. */
+  /** Seconds from the arrival of media at the service to its playback, measured after a jump to the live head. */
   private headDelay = 0;
   private latencySampler: LiveLatencySampler | null = null;
   readonly place: LivePlace;
@@ -38,7 +38,7 @@ export class LivePosition {
     this.place = new LivePlace(player);
   }
 
-  /** A new video begins: drops the readahead and the latency samples. */
+  /** Called when a new video begins: drops the readahead and the latency samples. */
   reset(): void {
     this.readahead?.dispose();
     this.readahead = null;
@@ -63,7 +63,7 @@ export class LivePosition {
     statsReporter?.qoe.reportLiveReadahead(readahead.getReadaheadSeconds());
   }
 
-  /** For a seek to the live head, which is infinite while only the server can tell where it is. */
+  /** Returns the time of the live head, or Infinity while only the server knows it. */
   findHead(): PlayerTime {
     const { loader } = this.player.resources;
     const { readahead } = this;
@@ -74,10 +74,10 @@ export class LivePosition {
     return isKnown ? readahead.getPlayableLiveEdge() : Number.POSITIVE_INFINITY;
   }
 
-  /** Where the server's answer will lead to can only be guessed until its media is there. */
+  /** Sends the loader to the live head. Returns the player time there, which is a guess until the media has arrived. */
   askForHead(loader: StreamingLoader): PlayerTime {
     const { seeking } = this.player;
-    // The head lies ahead, also where the clock was set back meanwhile.
+    // The head can't be before the current time, even if the device's clock was set back.
     const earliest = seeking.getCurrentTime();
     const start = loader.seekToLiveHead();
     this.placedLoader = null;
@@ -87,12 +87,12 @@ export class LivePosition {
     return seeking.toPlayerTime(start);
   }
 
-  /** The told time runs with the picture, also from one visit of the live head to the next. */
+  /** Computes `mediaOffset` from the time at which the media reached the service, as after a jump to the live head. */
   private placeMedia(): void {
     const { mediaElement, resources, videoData } = this.player;
     const { loader } = resources;
     if (!loader || loader === this.placedLoader || !videoData.isManifestless()) return;
-    // Such media keeps its own times.
+    // Under this policy, the times of the media follow the stream, and need no offset.
     if (loader.policy.shrinkLiveTimestamps || !mediaElement || mediaElement.isSeeking()) return;
     const time = mediaElement.getCurrentTime();
     const ingestionTime = loader.manifest.getIngestionTimeAt(time);
@@ -106,13 +106,13 @@ export class LivePosition {
     this.player.statsReporter?.watchTime.correctPosition();
   }
 
-  /** Due before a seek to the live head, where another distance to it doesn't show. */
+  /** Updates the distance that playback keeps to the live head. Only before a seek to there, which hides the change. */
   private updateLiveReadahead(): void {
     const { loader } = this.player.resources;
     if (loader) this.readahead?.refreshLiveReadahead(loader);
   }
 
-  /** `forcePegging` answers for a suspended stream, too. */
+  /** With `forcePegging`, the result can be true even while the stream is off air. */
   isAtLiveHead(time = this.player.seeking.getCurrentTime(), forcePegging = false): boolean {
     if (!this.player.videoData.isLivePlayback || !this.readahead) return false;
     return (this.peggingAllowed || forcePegging) && this.readahead.isWithinLiveWindow(time);
@@ -124,7 +124,7 @@ export class LivePosition {
 
   // Latency
 
-  /** Seconds of the wall clock at which the current media reached the service; NaN when unknown. */
+  /** Returns when the current media reached the service, in seconds of the wall clock; NaN if unknown. */
   getLiveIngestionTime(): number {
     const { videoData, mediaElement, seeking, config } = this.player;
     const time = seeking.getCurrentTime();
@@ -141,26 +141,26 @@ export class LivePosition {
     return Date.now() / 1000 - this.getLiveIngestionTime() - this.getClockOffset();
   }
 
-  /** Seconds that the stream's clock is off from this device's. */
+  /** Returns the difference between the stream's clock and this device's, in seconds. */
   private getClockOffset(): number {
     const { videoData, resources } = this.player;
     if (videoData.isManifestless()) return resources.loader?.getHeadLagEstimate() ?? 0;
     return videoData.manifest?.getClockOffset() ?? 0;
   }
 
-  /** Latest latency sample in seconds, 0 without one. */
+  /** Returns the latest latency sample in seconds, 0 without one. */
   getLatestLatencySample(): number {
     return this.latencySampler?.samples.getLatestRingValue() ?? 0;
   }
 
-  /** The audio segment index that latency samples are read from. */
+  /** Sets the index of audio segments for the latency samples. */
   followAudioIndex(index: SegmentIndex): void {
     if (this.latencySampler) this.latencySampler.segmentIndex = index;
   }
 
   // Progress
 
-  /** Readahead samples, pegged state and latency samples for the current time. */
+  /** Updates readahead samples, pegged state and latency samples for the current time. */
   syncProgress(): void {
     const { readahead } = this;
     if (!readahead) return;
@@ -172,7 +172,7 @@ export class LivePosition {
     const isPlaying = states.state.isPlaying();
     readahead.updatePeggedToLive(time, isPlaying);
     readahead.updateLiveStatus(time);
-    // Elements round the place to which they were sent.
+    // Elements round seek times: one at the window's start may seem to be before it.
     if (isPlaying) this.keepInWindow(readahead, time + ROUNDING_SECONDS);
     if (this.isAtLiveHead()) this.latencySampler?.update(seeking.toMediaTime(time), this.getClockOffset());
   }
@@ -195,7 +195,7 @@ export class LivePosition {
 
   private keepInWindow(readahead: LiveReadahead, time: PlayerTime): void {
     const { seeking, diagnostics, mediaElement } = this.player;
-    // What is there plays on: the next media still lies in the window.
+    // Buffered media plays on, as long as the media after it is still in the window.
     const bufferedEnd = time + (mediaElement?.getBufferedAheadOfCurrentTime() ?? 0);
     const isPegged = readahead.isPeggedToLive() && !readahead.isWithinLiveWindow(time);
     if (!isPegged && bufferedEnd >= seeking.getSeekableStart()) return;
@@ -203,13 +203,16 @@ export class LivePosition {
     diagnostics.logSeekReason('updateProgress');
   }
 
-  /** Where playback goes on that has fallen out of the window. */
+  /** Returns where a playback continues that has fallen out of the live window. */
   findWindowEntry(): PlayerTime {
     const entry = this.player.seeking.getSeekableStart() + WINDOW_MARGIN;
     return Math.min(entry, this.readahead?.getPlayableLiveEdge() ?? entry);
   }
 
-  /** The loader wants to go on elsewhere. Who has fallen out of the window isn't sent to its other end. */
+  /**
+   * Seeks to where the loader wants to continue. A playback that has fallen out of the live window goes to its start
+   * instead of the live head.
+   */
   goOnAt(target: PlayerTime, mayReachHead?: boolean): void {
     const { seeking, videoData } = this.player;
     const hasFallenOut = videoData.isLiveWithDvr() && seeking.getCurrentTime() < seeking.getSeekableStart();
@@ -217,9 +220,11 @@ export class LivePosition {
     seeking.seekTo(isHead && hasFallenOut ? this.findWindowEntry() : target, true, undefined, mayReachHead);
   }
 
-  // The stream may stop and go on while the player stays
+  // Interruptions and the end of the broadcast
 
-  /** Nothing new comes. Only the service knows whether the broadcast is over, if its last segment doesn't. */
+  /**
+   * Called when no new media comes. Asks the service whether the broadcast is over, as the last segment may not say so.
+   */
   askWhetherOver(): void {
     const { infoRequests, videoData } = this.player;
     const { clientPlaybackNonce: cpn, manifest, videoId, visitorData } = videoData;
@@ -242,7 +247,7 @@ export class LivePosition {
     if (!active) loadTimeout.stop();
     if (active) videoData.manifest?.resume();
     else videoData.manifest?.refreshTimer?.stop();
-    // Requests for media that isn't made yet would fail in the end, and the playback with them.
+    // Requests for media that doesn't exist yet would fail in the end, and stop the playback with an error.
     this.suspendLoader(!active);
     if (config.experiments.isEnabled('html5_splon_suspend')) this.suspendState(!active);
     statsReporter?.qoe.recordQoeEvent(statsReporter.context.getStatsClockTime(), 'stream', [active ? 'A' : 'I']);

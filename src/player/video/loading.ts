@@ -11,31 +11,31 @@ import { BEFORE_MEDIA_START } from '../cues/cue-range';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 
-/** Takes a video from its arguments to a playback that may begin. */
+/** Loads a video from its arguments to the point where playback may begin. */
 export class Loading {
   /** Modules that must release the playback before it may begin. */
   playbackHolds: string[] = [];
-  /** The load ends with the first media, before anybody asked to play. */
+  /** Whether to load only the first media, before anybody wants to play. */
   preloadOnly = false;
   playbackRequested = false;
   playbackReady = false;
-  /** The first media had been asked for before playback became ready. */
+  /** Whether the first media had arrived before playback became ready. */
   prefetchedBeforePlay = false;
   private loadStarted = false;
-  /** It is known which formats the device can play. */
+  /** Whether it is known which formats the device can play. */
   capabilitiesKnown = false;
   private allowVideoInfo = true;
 
   constructor(private readonly player: PlayerContext) {}
 
-  /** `allowVideoInfo`: the service may be asked for what the data lacks. */
+  /** `allowVideoInfo`: whether the service may be asked for missing data. */
   reset(allowVideoInfo = true): void {
     this.playbackHolds = [];
     this.loadStarted = this.capabilitiesKnown = this.playbackRequested = this.playbackReady = false;
     this.allowVideoInfo = allowVideoInfo;
   }
 
-  /** Loads once per video. */
+  /** Starts to load the video, unless that has been done already. */
   startLoad(preloadOnly = false): void {
     this.preloadOnly = preloadOnly;
     if (!this.validateVideoData() || this.loadStarted) return;
@@ -44,19 +44,19 @@ export class Loading {
     this.continueLoad();
   }
 
-  /** False after it has set the error of a video that can't be loaded. */
+  /** Returns whether the video can be loaded. If it can't, the player shows an error. */
   validateVideoData(): boolean {
     if (this.player.videoData.hasVideoIdOrMedia()) return true;
     this.player.recovery.setPlayerError('api.invalidparam', '', 'invalidVideodata.1');
     return false;
   }
 
-  /** One step towards formats. Each answer of the service brings the next. */
+  /** Takes the next step towards the video's formats. Each answer of the service calls this again. */
   continueLoad(): void {
     this.attempt(() => this.takeNextStep());
   }
 
-  /** What is thrown here would otherwise leave the viewer waiting for ever. */
+  /** Turns an exception into an error of the player. Without this, the viewer would wait for ever. */
   private attempt(step: () => void): void {
     try {
       step();
@@ -70,7 +70,7 @@ export class Loading {
     const { videoData, states, infoRequests, networkWait } = this.player;
     if (videoData.isDisposed() || (states.state.isError() && !networkWait.isErrorPassing())) return;
     if (this.buildLiveManifest()) {
-      // This comes back here, with a manifest.
+      // This calls `continueLoad` again, now with a manifest.
       videoData.notifyDataLoaded();
     } else if (videoData.isReadyToPlay()) {
       networkWait.onAnswer();
@@ -89,7 +89,7 @@ export class Loading {
     if (!isProbed && !hasEarlyPicture()) this.capabilitiesKnown = true;
     this.allowVideoInfo = true;
     if (!isOtherCamera(player.playerType)) this.playbackHolds = [...videoData.requiredModules];
-    // A video that plays as an ad gets no ads of its own: nobody would release it.
+    // A video that plays as an ad has no ads of its own, so that nobody would release this hold.
     if (player.playerType === PlayerTypes.Ad) this.playbackHolds = this.playbackHolds.filter((name) => name !== 'ad');
 
     const onSettled = () => {
@@ -103,7 +103,10 @@ export class Loading {
     if (initialStartSeconds) diagnostics.logQoeValue('startSeconds', String(initialStartSeconds));
   }
 
-  /** Answers whether a live stream got a manifest that needs no fetching. Each video tries it once. */
+  /**
+   * Creates a live stream's manifest from its formats, so that it needn't be fetched. Returns whether that worked. Done
+   * once per video.
+   */
   private buildLiveManifest(): boolean {
     const { videoData, config } = this.player;
     const { experiments } = config;
@@ -116,7 +119,7 @@ export class Loading {
     const isUnwanted =
       (videoData.hasLiveVp9Stream(manifest) && !experiments.isEnabled('html5_manifestless_vp9')) ||
       (hasCaptions && !experiments.isEnabled('html5_manifestless_captions'));
-    // Nothing else would be left of a video that brings only these formats.
+    // A video without another manifest keeps this one, or it couldn't play at all.
     if (isUnwanted && (videoData.dashManifestUrl || videoData.hlsvp)) {
       manifest.dispose();
       return false;
@@ -127,7 +130,7 @@ export class Loading {
     return true;
   }
 
-  /** The formats are known, or it is known that there are none. */
+  /** Called when the formats are known, or when it is known that there are none. */
   private onStreamsReady(): void {
     const { player } = this;
     const { videoData } = player;
@@ -135,7 +138,7 @@ export class Loading {
     this.runStep(() => this.finishLoad());
   }
 
-  /** Nothing comes of it once another video has taken the place of this one. */
+  /** Runs the step, maybe in a later task, unless another video has replaced this one by then. */
   private runStep(step: () => void): void {
     const { player } = this;
     const { videoData } = player;
@@ -165,14 +168,14 @@ export class Loading {
       if (!this.startsInsideLiveStream()) this.seekForReason(this.player.seeking.getSeekableEnd(), 'playbackData');
       else if (!Number.isNaN(clockStart)) this.player.seeking.seekTo(clockStart, true);
     } else if (isClockTime(videoData.startSeconds)) {
-      // The broadcast is over by now. Its recording has other times.
+      // The broadcast is over. The start was a time of the wall clock, which doesn't fit the recording.
       videoData.startSeconds = 0;
     }
     if (videoData.formatSet?.isAdaptive()) resources.createStreamingLoader();
     quality.applyQualityConstraint('i');
   }
 
-  /** Streams that are fetched by number find their head by themselves, so that they always start there. */
+  /** Whether a live stream starts at a given time, not at its head. Manifestless streams always start at the head. */
   private startsInsideLiveStream(): boolean {
     const { videoData } = this.player;
     return Boolean(videoData.initialStartSeconds) && !videoData.isManifestless();
@@ -195,7 +198,7 @@ export class Loading {
 
   requestPlayback(): void {
     const { mediaElement, states } = this.player;
-    // An element without a source is loaded, which lets it play later without a gesture.
+    // Loads the empty element. If this happens during a tap, the element may play later without another one.
     mediaElement?.setSource(null);
     this.startLoad();
     if (states.state.isError() || !this.validateVideoData()) return;
@@ -206,7 +209,10 @@ export class Loading {
     this.updatePlaybackReady();
   }
 
-  /** A page that has just heard of its player may want it mute. What shows already would be heard before that. */
+  /**
+   * If a picture shows already, playback starts in a later task: the page can first mute the player that it has just
+   * got.
+   */
   private startPlayback(): void {
     if (this.playbackRequested) this.runStep(() => this.updatePlaybackReady());
   }
@@ -232,7 +238,7 @@ export class Loading {
   private goToLiveHead(): void {
     if (this.startsInsideLiveStream()) return;
     this.seekForReason(Number.POSITIVE_INFINITY, 'readying');
-    // Nobody watches: the head moves on until playback is seen again.
+    // A hidden page may play much later. Then the live head is sought again.
     if (this.player.isPageBackground()) this.player.live.seekToHeadOnPlaying = true;
   }
 
@@ -254,7 +260,7 @@ export class Loading {
     this.startPlayback();
   }
 
-  /** An ad break before the content holds it, too. */
+  /** Whether playback still has to wait for a module, or for an ad break before the video. */
   hasPlaybackHold(): boolean {
     const [firstRange] = this.player.cueRanges.getCueRanges();
     return this.playbackHolds.length > 0 || firstRange?.start <= BEFORE_MEDIA_START;

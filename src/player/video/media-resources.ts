@@ -12,9 +12,9 @@ import { PlaybackError } from '../state/playback-error';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 
-/** Seconds that a live stream's media source gets until its end is known. */
+/** Length of a live stream's media source, in seconds, while the real length is unknown. */
 const LIVE_DURATION = 3600;
-/** What an element is moved on by when it has to seek where it is. */
+/** Seconds by which the element is moved if it has to seek at its current position. */
 const NUDGE_SECONDS = 0.1;
 
 /** Owns the streaming loader and the media source that feed the current element. */
@@ -24,11 +24,11 @@ export class MediaResources {
 
   constructor(private readonly player: PlayerContext) {}
 
-  /** Gives the element its source. Answers whether that changed it. */
+  /** Gives the element its source. Returns whether the source is a new one. */
   ensureElementSource(): boolean {
     const { mediaElement: element, videoData } = this.player;
     if (!element || !videoData.formatSet) return false;
-    // Making a media source gives it to the element.
+    // Read first, because creating a media source also gives it to the element.
     const previousUrl = element.getSource()?.url;
     const source = videoData.formatSet.isAdaptive() ? this.getMediaSourceHandle() : this.getProgressiveHandle();
     const isNew = !source || source.url !== previousUrl;
@@ -39,7 +39,7 @@ export class MediaResources {
 
   private getMediaSourceHandle(): SourceUrlHandle | null {
     if (!this.mediaSource || this.mediaSource.isDisposed()) this.createMediaSource();
-    // Until there are new addresses, it would ask at the old ones.
+    // While the addresses are being renewed, the loader would still use the old ones.
     if (!this.player.addressRenewal.isUnderWay()) this.loader?.resume();
     return this.mediaSource?.sourceUrl ?? null;
   }
@@ -59,7 +59,7 @@ export class MediaResources {
     if (!videoData.playbackStarted && states.state.isEffectivelyPlaying()) loadTimeout.start();
   }
 
-  /** Without a timeline the element's metadata brings the position back. */
+  /** Seeks to the last position in the new source. Without a timeline, `StartPosition` does this. */
   private resumeAtLastPosition(element: MediaElement): void {
     const { seeking, states, config } = this.player;
     const { timeline } = seeking;
@@ -101,14 +101,14 @@ export class MediaResources {
     live.readahead?.sendToLoader(loader);
   }
 
-  /** Media servers hear whose playback they serve. */
+  /** Adds the ids of the playback and the client to the addresses of all media requests. */
   signRequests(manifest: StreamManifest): void {
     const { config, videoData } = this.player;
     const { c, cver } = config.clientInfo;
     manifest.setStreamUrlParams({ cpn: videoData.clientPlaybackNonce, c, cver });
   }
 
-  /** Null for the default track. */
+  /** Returns the format of the chosen audio track, or null for the default track. */
   private getChosenAudioFormat(): MediaFormat | null {
     const track = this.player.quality.getAudioTrack();
     if (!track || track.languageInfo.isDefault) return null;
@@ -125,7 +125,7 @@ export class MediaResources {
     loader.subscribe('ctmp', (key, value, once) => diagnostics.logQoeValue(key, value, once));
     loader.subscribe('livesilence', () => live.askWhetherOver());
     loader.subscribe('holeahead', (hole) => holeJump.expect(hole));
-    // A timeline listens for itself.
+    // If there is a timeline, it handles the seeks that the loader asks for.
     if (seeking.timeline) return;
     loader.subscribe('seekelementrequired', () => this.nudgeElement());
     loader.subscribe('seekplayerrequired', (time, mayReachHead) =>
@@ -140,12 +140,12 @@ export class MediaResources {
 
   private ensureLoader(): void {
     const { seeking } = this.player;
-    // A seek that the loader's end cuts short is nobody's loss.
+    // The seek fails only if the loader is disposed, and then nobody needs it.
     if (this.loader) this.loader.seek(seeking.toMediaTime(seeking.getCurrentTime())).catch(() => {});
     else this.createStreamingLoader();
   }
 
-  /** The media source goes with it. */
+  /** Disposes the loader and its media source. */
   disposeLoader(): void {
     if (this.loader) {
       this.loader.dispose();
@@ -158,7 +158,7 @@ export class MediaResources {
 
   // The media source
 
-  /** Unless the older order is asked for, the loader starts when the media source is there. */
+  /** Whether the loader is created before the media source. By default it is created after it. */
   private isLoaderFirst(): boolean {
     return this.player.config.experiments.isEnabled('html5_disable_loader_reorder');
   }
@@ -179,7 +179,7 @@ export class MediaResources {
       return this.player.mediaElement?.takeMediaSource() ?? null;
     } catch (error) {
       logWarning(error);
-      // Thrown where the page's own error handling sees it.
+      // Thrown in a task of its own, so that the page's error handling gets it.
       throwLater(new Error('window.URL object overwritten by external code'));
       const messageKey = 'ZVP_HTML5_NO_AVAILABLE_FORMATS_FALLBACK';
       this.player.recovery.setPlayerError('html5.missingapi', messageKey, 'updateMs.1');
@@ -215,7 +215,7 @@ export class MediaResources {
     this.mediaSource = null;
   }
 
-  /** Opening a media source takes time, which a waiting element can use. */
+  /** Opens the media source ahead of time, because opening one takes a while. */
   prewarmMediaSource(): void {
     const { config, videoData, mediaElement } = this.player;
     const isWanted = config.experiments.isEnabled('html5_prewarm_mse') && hasMediaSourceTypeCheck();
@@ -223,7 +223,7 @@ export class MediaResources {
     try {
       mediaElement?.ensureMediaSource();
     } catch {
-      // Playback will meet the failure and report it.
+      // Playback will fail in the same way, and report it.
     }
   }
 }

@@ -6,12 +6,12 @@ import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 import { StartTiming } from './start-timing';
 
-/** The host hears of the start no later than this after the first frame. */
+/** Milliseconds between checks for the first frame. The host gets the start of playback at most this much later. */
 const POLL_INTERVAL = 25;
 
 /** Plays the media element, and notices when playback has really started. */
 export class PlaybackStart {
-  /** The element refused the last play call. */
+  /** Whether the element has refused the last play call. */
   playRejected = false;
   private playPromise: Promise<void> | null = null;
   private pollInterval: TimerHandle | undefined;
@@ -24,7 +24,7 @@ export class PlaybackStart {
   startElementPlayback(): void {
     const { mediaElement: element, playback, states } = this.player;
     if (!element) return;
-    // It would start over. A replay has sent it back to its start before.
+    // An ended element would start from the beginning. For a replay, the player has sought to the start before.
     if (element.isEnded() && !states.state.hasStateFlag(StateFlag.Ended)) {
       playback.endPlayback();
       return;
@@ -34,7 +34,7 @@ export class PlaybackStart {
     this.playPromise = promise;
     this.playRejected = false;
     promise?.catch((error) => {
-      // A newer call has its own answer, and unloading the element rejects the call, too.
+      // Ignored if the element was played again or unloaded since. Unloading rejects the call, too.
       const isCurrent = promise === this.playPromise && this.player.mediaElement === element;
       if (isCurrent && element.getSrc() === source) this.onPlayRejected(error);
     });
@@ -43,7 +43,7 @@ export class PlaybackStart {
   private onPlayRejected(error: unknown): void {
     const { states, config, mediaElement } = this.player;
     const { Paused, PausedForSeek, PausedByPage, Playing, Error: Failed } = StateFlag;
-    // Told to play once more, it still waits for a touch.
+    // The browser has refused before and still waits for a tap, so the video stays paused.
     if (states.state.hasStateFlag(PausedByPage)) states.setPlayerState(states.state.removeStateFlags(Playing));
     // The player's own pause rejects the call as well, and so does a source that can't be played.
     if (this.player.isDisposed() || states.state.hasStateFlag(Paused | PausedForSeek | Failed)) return;
@@ -57,7 +57,7 @@ export class PlaybackStart {
     this.stopPolling();
     this.pollInterval = setGuardedInterval(() => {
       this.checkPlaybackStarted();
-      // Its "play" event begins anew.
+      // The element's next "play" event starts the polling again.
       if (this.isPausedAtPicture()) this.stopPolling();
     }, POLL_INTERVAL);
   }
@@ -72,7 +72,7 @@ export class PlaybackStart {
     this.pollInterval = undefined;
   }
 
-  /** True when this very call found playback started. */
+  /** Returns true only if this very call has noticed the start of playback. */
   checkPlaybackStarted(): boolean {
     const { mediaElement, videoData, states } = this.player;
     const hasFailed = states.state.isError();
@@ -80,14 +80,17 @@ export class PlaybackStart {
     if (hasFailed || !mediaElement || videoData.playbackStarted) return false;
     this.tickFirstPicture(mediaElement);
     const isPastStart = mediaElement.getDuration() > 0 && mediaElement.getCurrentTime() > this.getStartThreshold();
-    // An element that is sent to a later start stands there at once, long before it plays.
+    // An element that seeks to a later start reports that position at once, long before it plays.
     const hasStarted = isPastStart && !mediaElement.isSeeking();
     if (hasStarted) this.onPlaybackStarted();
     else if (this.isPausedAtStart(mediaElement)) this.leaveStart();
     return hasStarted;
   }
 
-  /** The viewer has paused before the first picture, which shows by now. At a later start the position tells. */
+  /**
+   * Whether the viewer has paused before the first picture, which shows by now. Doesn't apply to videos with a later
+   * start.
+   */
   private isPausedAtStart(element: MediaElement): boolean {
     const { states, videoData } = this.player;
     const isPaused = states.state.isPausedByViewer() && !states.state.hasStateFlag(StateFlag.PausedByPage);
@@ -121,7 +124,7 @@ export class PlaybackStart {
     config.hasPlayedOnce = true;
     config.brokenInstanceCount = 0;
     this.timing.recordPlaybackStartTiming();
-    // Also when it was paused in the very moment: no later event would tell that it has started.
+    // Also if the video was paused at this very moment, as no later event would report its start.
     this.leaveStart();
     if (statsReporter && !statsReporter.begun) statsReporter.beginReporting();
     player.publish('playbackstarted');

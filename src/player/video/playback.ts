@@ -5,12 +5,15 @@ import { PlayerState, StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 
 const ENDED = StateFlag.Ended | StateFlag.Paused | StateFlag.Playing;
-/** Seconds before the start of a live window from which playback can't go on. */
+/** If playback is more than this many seconds before the live window, it continues at the window's start. */
 const WINDOW_TOLERANCE = 15;
 
-/** Plays, pauses and stops. The state tells what was asked for; the element's events tell what became of it. */
+/**
+ * Plays, pauses and stops the video. Commands change the state only in part: the rest follows from the element's
+ * events.
+ */
 export class Playback {
-  /** Where the element stood when it was told that playback is over. */
+  /** The element's position when playback was ended. */
   private endPosition = Number.NaN;
 
   constructor(private readonly player: PlayerContext) {}
@@ -45,7 +48,7 @@ export class Playback {
   private playFromSource(): void {
     const hasNewSource = this.player.resources.ensureElementSource();
     if (this.player.states.state.isError()) return;
-    // Whoever hears of it may pause again.
+    // A listener of the new state may have paused again.
     if (this.isWaitingForMedia() && !this.leavePause()) return;
     if (hasNewSource && this.player.config.deferPlaybackStart) {
       setGuardedTimeout(() => this.player.playbackStart.startElementPlayback(), 0);
@@ -60,8 +63,8 @@ export class Playback {
   }
 
   /**
-   * The element tells that it plays once it has media. Until then the state shows what the viewer has asked for. Answers
-   * whether that still holds.
+   * Shows the wish to play in the state, as the element fires "playing" only when it has media. Returns false if a
+   * listener has paused again.
    */
   leavePause(): boolean {
     const { states } = this.player;
@@ -70,7 +73,9 @@ export class Playback {
     return states.state.isEffectivelyPlaying();
   }
 
-  /** Moves to where a live stream can go on. False while a seek to its head is under way, which plays by itself. */
+  /**
+   * Seeks to where a live stream can go on. Returns false during a seek to its head, which starts playback by itself.
+   */
   private prepareLivePosition(): boolean {
     const { states, videoData, seeking, live } = this.player;
     const start = seeking.getSeekableStart();
@@ -102,12 +107,12 @@ export class Playback {
     const { Buffering, Paused, PausedForSeek, Playing } = StateFlag;
     const isIdle = !forSeek && this.isIdle();
     if (isIdle && !states.state.hasStateFlag(Playing)) return;
-    // First of all: whoever hears of the pause may play on.
+    // Before the state changes, because its listeners may play on.
     mediaElement?.pause();
     if (mediaElement && videoData.isLiveWithoutDvr()) resources.loader?.pauseLoader(true);
     const isPauseKnown = isIdle || mediaElement || config.experiments.isEnabled('html5_pause_video_fix');
     if (!isPauseKnown || states.state.isError()) return;
-    // Nothing is on its way to an element without a source.
+    // An element without a source doesn't wait for media.
     const waiting = isIdle && !mediaElement?.getSrc() ? Buffering : 0;
     const paused = forSeek
       ? states.state.addStateFlags(PausedForSeek)
@@ -115,14 +120,14 @@ export class Playback {
     states.setPlayerState(paused);
   }
 
-  /** Without a wish to play there is nothing to pause. */
+  /** Whether there is nothing to pause: the video hasn't started, or has ended. */
   private isIdle(): boolean {
     const { state } = this.player.states;
     const keepsEnd = !this.player.config.experiments.isEnabled('web_player_ended_pause_killswitch');
     return state.hasStateFlag(StateFlag.Unstarted) || (keepsEnd && state.hasStateFlag(StateFlag.Ended));
   }
 
-  /** Gives the media up. `keepPaused`: playback can be resumed where it stood. */
+  /** Removes the media from the element. With `keepPaused`, playback can go on later where it was. */
   stopVideo(keepPaused = false): void {
     const { player } = this;
     const { mediaElement, resources, seeking, states, videoData } = player;
@@ -146,18 +151,20 @@ export class Playback {
     loader?.clearTracks();
   }
 
-  /** An event from before the end may come after it. The viewer's own seek leads elsewhere. */
+  /**
+   * Whether a "seeking" event with this position is a late one from before the end, and not a new seek by the viewer.
+   */
   hasEndedAt(position: number): boolean {
     return this.player.states.state.hasStateFlag(StateFlag.Ended) && position === this.endPosition;
   }
 
-  /** Whatever the state was, even an error, it becomes ended or, without `ended`, that of a new video. */
+  /** Changes any state, even an error, to "ended" or, if `ended` is false, to that of a new video. */
   endPlayback(ended = true): void {
     const { mediaElement } = this.player;
-    // Nobody has paused what has come to its end by itself.
+    // An element that has reached its end by itself needs no pause.
     if (!mediaElement?.isEnded()) {
       this.pauseVideo();
-      // Whoever heard of the pause may have played on.
+      // A listener of the pause may have played on.
       mediaElement?.pause();
     }
     this.endPosition = mediaElement?.getCurrentTime() ?? Number.NaN;

@@ -56,7 +56,7 @@ export type VideoPlayerEvents = {
   requestmediasource: [player: PlayerContext];
   newelementrequired: [];
   signatureexpired: [];
-  /** After a failure of the network. */
+  /** The video has to be loaded again after a network failure. */
   reloadrequired: [];
   playbackstalledatstart: [];
   loadsofttimeout: [];
@@ -73,13 +73,15 @@ export interface PlayerHost {
   readonly csiTimer: PlayerCsiTimer;
   readonly visibility: PlayerVisibility;
   readonly sizeSource: PlayerSizeSource;
-  /** The page-visibility number of the statistics. */
+  /** Returns one of `VisibilityState`, for the statistics. */
   getVisibilityNumber(): number;
-  /** Gets "crn_" and the namespace for an entered cue range, "crx_" and the namespace for a left one. */
+  /**
+   * Called when a cue range is entered (`name` is "crn_" and the range's namespace) or left ("crx_" and the namespace).
+   */
   raiseCueRangeEvent(name: string, range: CueRange): void;
 }
 
-/** How the parts of a video player see the player and each other. */
+/** A video player as its own parts use it. */
 export interface PlayerContext extends EventPublisher<VideoPlayerEvents> {
   readonly playerType: PlayerType;
   readonly host: PlayerHost;
@@ -93,7 +95,7 @@ export interface PlayerContext extends EventPublisher<VideoPlayerEvents> {
   readonly playbackRate: number;
   readonly loop: boolean;
   isPageBackground(): boolean;
-  /** The page's element, where the media element stands for a real one. */
+  /** Returns the page's `<video>` element, or null if the media element is of another kind. */
   getVideoElement(): HTMLVideoElement | null;
   raiseVideoDataChange(reason?: VideoDataChangeReason): void;
 

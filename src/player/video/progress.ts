@@ -9,18 +9,18 @@ import type { StatsPingReporter } from '../stats/ping-reporter';
 import { END_TOLERANCE } from './element-transitions';
 import type { PlayerContext } from './player-context';
 
-/** Until the first media plays the viewer waits, so that each moment counts. */
+/** Milliseconds between checks until the first media plays. They are short, because the viewer is waiting. */
 const FIRST_CHECK_DELAY = 100;
 const CHECK_DELAY = 500;
-/** The element has all that it needs to end the buffering. */
+/** Milliseconds to the next check if the element has enough media to end the buffering. */
 const RESUME_CHECK_DELAY = 50;
-/** Seconds of media with which a paused playback needs no further buffering. */
+/** Seconds of buffered media at which a paused video stops buffering. */
 const ENOUGH_AHEAD = 5;
-/** A position before this isn't worth coming back to. */
+/** Positions before this second aren't remembered. */
 const MIN_REMEMBERED_START = 5;
 const LATENCY_REPORT_INTERVAL = 6283;
 
-/** Looks at the playback between the events of its element, and tells everybody how far it has come. */
+/** Checks the playback between the events of its element, and reports its progress. */
 export class Progress {
   readonly stallDetector = new StallDetector();
   private checkJob = Number.NaN;
@@ -29,7 +29,7 @@ export class Progress {
 
   constructor(private readonly player: PlayerContext) {}
 
-  /** Finds stalls that no event tells. */
+  /** Finds stalls for which the element fires no event. */
   checkProgress(): void {
     const { mediaElement, states, diagnostics } = this.player;
     if (!mediaElement || states.state.isError()) return;
@@ -48,16 +48,16 @@ export class Progress {
   }
 
   private isBufferedPause(state: PlayerState, element: MediaElement): boolean {
-    // An element that was told to play on waits for more than what is buffered.
+    // If the element itself isn't paused, it is about to play and may need more media.
     if (!state.hasStateFlag(StateFlag.Paused) || !state.isBuffering() || !element.isPaused()) return false;
     const { resources, seeking, videoData } = this.player;
     const ahead = element.getBufferedAheadOfCurrentTime();
-    // What browsers call buffered ends with the shorter of sound and picture.
+    // `buffered` ends with the shorter of sound and picture, so the element may still have enough to play on.
     if (!ahead) return element.getReadyState() >= HAVE_FUTURE_DATA;
-    // Close to the end, or to a gap between two formats, there will never be that much.
+    // Close to the end, or to a gap between two formats, there will never be that much media ahead.
     const left = videoData.isLivePlayback ? Number.POSITIVE_INFINITY : seeking.getDuration() - seeking.getCurrentTime();
     const { loader } = resources;
-    // A single file is fetched by the element, which takes no more of it in a pause than it likes.
+    // A single file is loaded by the element itself, which may stop loading during a pause.
     const isMoreComing = loader ? loader.videoTrack.requests.length > 0 : element.getNetworkState() === NETWORK_LOADING;
     return ahead > ENOUGH_AHEAD || ahead > left - END_TOLERANCE || !isMoreComing;
   }
@@ -67,7 +67,7 @@ export class Progress {
     const duration = seeking.getDuration();
     const isAtEnd = !videoData.isLivePlayback && duration > 0 && Math.abs(duration - time) < END_TOLERANCE;
     if (isAtEnd) {
-      // Some elements never report their end.
+      // Some elements never fire "ended".
       if (element.getLoop()) seeking.seekTo(0, true);
       else playback.endPlayback();
       return;
@@ -83,14 +83,14 @@ export class Progress {
     states.setPlayerState(isBuffering ? state.addStateFlags(Buffering) : state.removeStateFlags(Buffering));
   }
 
-  /** `final`: the last time for this playback. */
+  /** Updates everything that depends on the position. `final`: this is the last update of the playback. */
   syncProgress(final = false): void {
     const { player } = this;
     const { mediaElement, videoData, states, seeking } = player;
     if (!mediaElement) return;
     player.live.syncProgress();
     const isHeldLive = videoData.isLiveWithoutDvr() && states.state.hasStateFlag(StateFlag.Paused);
-    // A loader that waits for new addresses would go on asking at the old ones.
+    // While new addresses are being fetched, the loader mustn't send requests to the old ones.
     const isWaiting = player.addressRenewal.isUnderWay();
     if (!isHeldLive) player.resources.loader?.updatePlaybackPosition(mediaElement.getCurrentTime(), isWaiting);
     const time = seeking.getCurrentTime();
@@ -102,7 +102,7 @@ export class Progress {
     player.elementWatch.look();
   }
 
-  /** Playback that has to be loaded anew goes on from here. */
+  /** Stores where playback continues if the video has to be loaded again. */
   rememberStart(time: PlayerTime): void {
     const { seeking, videoData } = this.player;
     if (seeking.timeline) seeking.timeline.lastKnownTime = time;
@@ -148,7 +148,9 @@ export class Progress {
     if (!Number.isNaN(stats.liveLatency)) qoe.recordQoeEvent(time, 'e2el', [stats.liveLatency.toFixed(3)]);
   }
 
-  /** The platform switches between HLS formats by itself; only the picture shows it. */
+  /**
+   * Notices a new HLS format by the height of the picture. The platform chooses these formats itself, without an event.
+   */
   private followPictureHeight(element: MediaElement): void {
     const { config, videoData, quality } = this.player;
     const height = element.isHtml5() ? (element.getElement() as HTMLVideoElement).videoHeight : 0;
@@ -163,7 +165,7 @@ export class Progress {
     if (source) quality.setVideoFormat('a', source.format);
   }
 
-  /** Share of the video that is loaded, for the progress bar. */
+  /** Returns the share of the video that is loaded, for the progress bar. */
   getLoadedFraction(): number {
     const { mediaElement, videoData, live } = this.player;
     if (!mediaElement) return 0;

@@ -15,7 +15,7 @@ import { QualityConstraintPolicy } from '../../streaming/quality/quality-constra
 import type { PlayerContext } from './player-context';
 import { ShownFormat } from './shown-format';
 
-/** Holds the playback within the allowed qualities, and tells which formats it plays. */
+/** Keeps the playback within the allowed qualities, and reports which formats it plays. */
 export class Quality {
   readonly policy: QualityConstraintPolicy;
   readonly shown: ShownFormat;
@@ -31,12 +31,12 @@ export class Quality {
     return this.policy.computePlayerQualityConstraint(this.player);
   }
 
-  /** `trigger`: what changed. */
+  /** Applies the current limits to the quality. `trigger` is the reason for the call. */
   applyQualityConstraint(trigger: QualityReason): void {
     const { player } = this;
     const { videoData, states, resources, playback } = player;
     if (player.isDisposed() || states.state.isError() || !videoData.hasVideoFormats()) return;
-    // Taking a limit back leaves the choice to the player again.
+    // If the viewer has removed the limit, the player chooses the quality again.
     const isReleased = trigger === 'm' && isAutoQualityConstraint(videoData.userQualityConstraint);
     const reason = isReleased ? 'a' : trigger;
     const constraint = this.computeQualityConstraint();
@@ -62,7 +62,7 @@ export class Quality {
 
   // Choices
 
-  /** One for each quality that can be chosen, best first. */
+  /** Returns one entry for each quality that can be chosen, best first. */
   getAvailableQualities(): VideoInfo[] {
     const filter = this.getOfferedConstraint();
     const qualities: VideoInfo[] = [];
@@ -83,7 +83,7 @@ export class Quality {
     return config.isTvClient() ? this.policy.getAutoQualityConstraint(videoData) : unconstrainedQualityConstraint;
   }
 
-  /** The best format that would play if nobody had asked for another; null when there is none. */
+  /** Returns the best format that the player may choose by itself, or null without one. */
   getOptimalVideoInfo(): MediaFormat | null {
     const { formatSet } = this.player.videoData;
     if (!formatSet) return null;
@@ -112,11 +112,11 @@ export class Quality {
 
   // Formats
 
-  /** What is fetched from now on. The statistics hear of it at once, the host when it is shown. */
+  /** Sets the format that is fetched from now on. The statistics get it at once, the host only when it is shown. */
   setVideoFormat(reason: QualityReason, video: MediaFormat, audio: MediaFormat | null = null): void {
     const { player, policy, shown } = this;
     const { videoData, statsReporter } = player;
-    // The format before this one may lie in the buffer, where the video starts.
+    // Before the change, because the video may begin with buffered media of the old format.
     shown.follow();
     videoData.videoFormat = video;
     if (audio) this.setAudioFormat(reason, audio);
@@ -165,7 +165,7 @@ export class Quality {
     else this.selectHlsTrack(track);
   }
 
-  /** The platform learns the track from the address of the stream, so that the element needs a new one. */
+  /** The platform reads the audio track from the stream's address, so the element needs a new source. */
   private selectHlsTrack(track: AudioTrack): void {
     const { diagnostics, playback, recovery, states, videoData } = this.player;
     const { audioFormat, formatSources } = videoData;
@@ -185,7 +185,7 @@ export class Quality {
   }
 }
 
-/** The best stream within the limit, else the lowest. Sources come best first. */
+/** Returns the best source within the limit, or the lowest one if none is. Sources are sorted, best first. */
 function findAllowedSource(sources: readonly FormatSource[], { maxHeight, forced }: QualityConstraint): FormatSource {
   if (!maxHeight) return sources[0];
   const isAllowed = ({ format: { video } }: FormatSource) =>

@@ -49,7 +49,7 @@ describe('a seek', () => {
     const { loader } = player.resources;
     const seek = vi.spyOn(loader!, 'seek');
     player.seeking.seekTo(30.1234567, true);
-    // Elements tell where they are before they tell that they seek.
+    // Elements fire "timeupdate" with the new position before they fire "seeking".
     page.raise('timeupdate', { currentTime: 30.123456 });
     page.raise('seeking');
     expect(seek).toHaveBeenCalledTimes(1);
@@ -60,7 +60,7 @@ describe('a seek', () => {
     const topics: string[] = [];
     player.subscribe('beginseeking', () => topics.push('begin'));
     player.subscribe('endseeking', () => topics.push('end'));
-    // A little back, where the position still looks like normal progress from the target.
+    // Only a little back, so that the old position looks like normal progress from the target.
     player.seeking.seekTo(9);
     page.raise('timeupdate');
     page.raise('pause');
@@ -127,7 +127,7 @@ describe('a seek', () => {
     page.raise('seeking');
     page.raise('seeked');
     expect(player.states.state.flags).toBe(14);
-    // Somebody drags the browser's own controls.
+    // The viewer drags the slider of the browser's own controls.
     page.raise('seeking', { currentTime: 20 });
     expect(player.states.state.hasStateFlag(2)).toBe(false);
   });

@@ -9,28 +9,28 @@ import { CueRange, MEDIA_END } from '../cues/cue-range';
 import { StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 
-/** Seconds: a seek this close to the end is a seek to the end. */
+/** A seek to within this many seconds of the end is a seek to the end. */
 const END_MARGIN = 0.01;
 
-/** Answers where playback stands and may go, and takes it there. */
+/** Returns the position and the seekable range of the playback, and carries out seeks. */
 export class Seeking {
-  /** Takes over the seeks where the experiment is on. */
+  /** Handles the seeks if its experiment is on, else null. */
   timeline: PlaybackTimeline | null = null;
-  /** The target of the seek under way, else NaN. */
+  /** The target of the running seek, else NaN. */
   pendingTarget: PlayerTime = Number.NaN;
   private seekTimer: OneShotTimer | null = null;
   private endCueRange: CueRange | null = null;
 
   constructor(private readonly player: PlayerContext) {}
 
-  /** A new video begins: forgets the pending seek and where the last video had to end. */
+  /** Called when a new video begins: forgets the running seek and where the last video had to end. */
   reset(): void {
     this.pendingTarget = Number.NaN;
     this.stopSeekTimer();
     this.removeEndCueRange();
   }
 
-  /** Makes the timeline of the current video data, in place of an older one; only under its experiment. */
+  /** Creates the timeline of the current video, in place of an older one. Does nothing without its experiment. */
   createPlaybackTimeline(): void {
     const { config, videoData, mediaElement, playback, diagnostics } = this.player;
     if (!config.experiments.isEnabled('html5_new_seeking')) return;
@@ -54,7 +54,7 @@ export class Seeking {
     return this.timeline ? this.timeline.toPlayerTime(time) : time + this.getMediaOffset();
   }
 
-  /** Seconds by which the media of an old live stream lies before the stream's own time. */
+  /** Returns the seconds by which the player time of a live stream is ahead of the time of its media. */
   private getMediaOffset(): number {
     const { config, live, videoData } = this.player;
     const isOwnTimeTold = config.experiments.isEnabled('html5_unrewrite_timestamps');
@@ -77,7 +77,7 @@ export class Seeking {
   getDuration(): PlayerTime {
     const { lengthSeconds, isLivePlayback } = this.player.videoData;
     const length = lengthSeconds || this.getSeekableEnd() || 0;
-    // The end of a live stream moves on by whole segments, while playback goes on evenly.
+    // The end of a live stream moves on by whole segments, so playback can be a little ahead of it.
     return isLivePlayback ? Math.max(length, this.getCurrentTime()) : length;
   }
 
@@ -85,7 +85,7 @@ export class Seeking {
     return this.toPlayerTime(this.player.videoData.getSeekableStart());
   }
 
-  /** `useDataEnd`: up to the newest media of a live video, not only to what can be played well. */
+  /** `useDataEnd`: the end includes the newest media of a live video, not only what can be played well. */
   getSeekableEnd(useDataEnd = false): PlayerTime {
     if (this.timeline) return this.timeline.getSeekableEnd(useDataEnd);
     const { mediaElement, videoData, live } = this.player;
@@ -101,30 +101,30 @@ export class Seeking {
   // Seeks
 
   /**
-   * An infinite target is the live head. A seek that is neither `immediate` nor has a delay only shows its target,
-   * as while the viewer drags, until an immediate one follows.
+   * An infinite target means the live head. A seek that is neither `immediate` nor has a delay only shows its target,
+   * as while the viewer drags. It is carried out by an immediate one.
    */
   seekTo(wanted: PlayerTime = 0, immediate = false, delayMs?: number, useDataEnd = false): void {
     const { states, config, resources, live, mediaElement, loading, playback, videoData } = this.player;
     const target = wanted === Number.POSITIVE_INFINITY ? live.findHead() : wanted;
-    // First of all, or the playback would end there on its way.
+    // A seek past the video's end time cancels that time. Done first, or playback would end there on its way.
     if (Number.isFinite(target) && target > videoData.endSeconds) this.removeEndCueRange();
     const isEnded = states.state.hasStateFlag(StateFlag.Ended);
     if (isEnded && !config.experiments.isEnabled('html5_update_on_seek_killswitch')) resources.ensureElementSource();
     if (this.timeline) this.timeline.startSeek(target, immediate, useDataEnd, delayMs);
     else if (mediaElement && loading.playbackReady) this.startSeek(target, immediate, delayMs, useDataEnd);
     else this.moveStart(target);
-    // No event of the seek would have it play on: a new source stands at its start already, and some elements leave
-    // their end only to play.
+    // A replay needs this call, because no event of the seek starts playback: a new source is at its start already, and
+    // some elements leave their end only to play.
     if (isEnded && immediate && states.state.isEffectivelyPlaying()) playback.playVideo();
   }
 
-  /** The last wish counts, also when an earlier seek lost its element, or when the video was over. */
+  /** Without a ready element, only stores where playback is to start. The last call counts. */
   private moveStart(target: PlayerTime): void {
     const { states, videoData } = this.player;
     this.pendingTarget = Number.NaN;
     videoData.startSeconds = target;
-    // Where a live stream can go on shows only with its element.
+    // The seekable range of a live stream is known only with an element.
     if (videoData.isLivePlayback) return;
     videoData.lastMediaTime = 0;
     videoData.startSeconds = Math.min(Math.max(target, 0), videoData.lengthSeconds || target);
@@ -137,7 +137,7 @@ export class Seeking {
     this.setSeekTarget(target);
     if (immediate) this.completeSeek();
     else this.beginSeeking(delayMs);
-    // Who heard of the end may have put another video in this one's place.
+    // A listener of the end may have opened another video.
     if (videoData !== this.player.videoData) return;
     this.updateEndStateForSeek(target);
     this.player.publish('seekto', this.player, target);
@@ -155,7 +155,7 @@ export class Seeking {
     return Math.max(Math.min(target, last), this.getSeekableStart());
   }
 
-  /** Only the answer to a request tells where the head of such a stream is. */
+  /** Whether the loader has to ask the server for the live head, as it does for manifestless streams. */
   private mayAskForHead({ videoTrack, audioTrack }: StreamingLoader): boolean {
     const { videoData, config } = this.player;
     if (!videoData.isLivePlayback || !videoData.isManifestless()) return false;
@@ -172,7 +172,7 @@ export class Seeking {
 
   private setSeekTarget(target: PlayerTime): void {
     const { live, videoData, progress } = this.player;
-    // Who seeks away from the live head wants to stay there, like who pauses.
+    // A viewer who seeks away from the live head isn't taken back to it, as after a pause.
     live.readahead?.updatePeggedToLive(target, false);
     live.readahead?.updateLiveStatus(target);
     videoData.startSeconds = target;
@@ -218,7 +218,7 @@ export class Seeking {
     this.pendingTarget = this.getDuration();
     player.publish('endseeking', player);
     player.playback.pauseVideo(true);
-    // A failed playback stays failed, wherever it is sent.
+    // A seek doesn't clear an error.
     if (!player.states.state.isError()) player.playback.endPlayback();
   }
 
@@ -235,18 +235,18 @@ export class Seeking {
 
   private seekLoader(target: MediaTime): void {
     const { loader } = this.player.resources;
-    // Sent to the same place twice, the loader would fetch twice.
+    // If the loader seeks there already, a second seek would fetch the same media twice.
     if (!loader || (loader.seeking && Math.abs(loader.currentTime - target) < ROUNDING_SECONDS)) return;
-    // It refuses only when it is being given up.
+    // The seek fails only if the loader is disposed.
     loader.seek(target).catch(() => {});
   }
 
-  /** The element seeks, by itself or because it was told to. */
+  /** Called when the element seeks, by itself or because it was told to. */
   followElementSeek(): void {
     if (this.timeline) return;
     const position = this.getCurrentTime();
-    // In a loop the platform goes back to its own start, which lies before that of a shifted element. What a live stream
-    // has before the viewer came is a place like any other.
+    // An element that loops goes back to its own start, which may be before the player's time 0. In a live stream a
+    // negative time is valid: it is media from before the viewer came.
     if (position < 0 && !this.player.videoData.isLivePlayback) {
       this.seekTo(0, true);
       return;
@@ -264,7 +264,7 @@ export class Seeking {
     player.publish('endseeking', player);
   }
 
-  /** The seek under way becomes the start of the next element's playback. */
+  /** Called when the player loses its element. The next element will start at the target of the running seek. */
   leaveToNextElement(): void {
     const { states } = this.player;
     if (this.timeline) return;
@@ -272,7 +272,7 @@ export class Seeking {
     states.setPlayerState(states.state.removeStateFlags(StateFlag.Seeking | StateFlag.PausedForSeek));
   }
 
-  /** Nothing lies where the seek under way leads to: it ends behind. */
+  /** Moves the target of the running seek to the end of a hole in the media. */
   moveTarget(time: MediaTime): void {
     if (Number.isFinite(this.pendingTarget)) this.pendingTarget = this.toPlayerTime(time);
   }
@@ -303,7 +303,7 @@ export class Seeking {
     }
   }
 
-  /** Playback ends there, unless the viewer seeks past it. */
+  /** Ends playback at this time, unless the viewer seeks past it. */
   setEndCueRange(endSeconds: number): void {
     this.removeEndCueRange();
     this.endCueRange = new CueRange(1000 * endSeconds, MEDIA_END, { namespace: 'endcr' });

@@ -3,20 +3,20 @@ import { HAVE_CURRENT_DATA } from '../../media/element/media-element';
 import type { MediaFormat } from '../../media/media-format';
 import type { PlayerContext } from './player-context';
 
-/** Milliseconds. The clocks of timers and media differ a little. */
+/** Shortest delay of the timer in milliseconds, as the clocks of timers and media differ a little. */
 const SHORTEST_WAIT = 20;
-/** Seconds that the picture can be ahead of the position, mostly after waiting for media. */
+/** Seconds by which the picture can be ahead of the reported position, mostly after waiting for media. */
 const PICTURE_LEAD = 0.5;
 
-/** Knows which format the picture has. What was asked for last lies further on in the buffer, often by minutes. */
+/** Finds out which format is on the screen. The format that is being fetched often shows only minutes later. */
 export class ShownFormat {
-  /** Unknown until the media at the position is there. */
+  /** Undefined until there is media at the current position. */
   private format: MediaFormat | undefined;
   private boundaryTimer: TimerHandle | undefined;
 
   constructor(private readonly player: PlayerContext) {}
 
-  /** While nothing can be shown, the format that was asked for counts. */
+  /** Returns the format on the screen, or while that is unknown, the one that is being fetched. */
   get(): MediaFormat | undefined {
     return this.format ?? this.player.videoData.videoFormat;
   }
@@ -30,7 +30,10 @@ export class ShownFormat {
     this.format = undefined;
   }
 
-  /** Looks at the position now, and again where playback enters another format. `hasNewPicture`: its size has changed. */
+  /**
+   * Finds the format at the current position now, and again when playback reaches another one. `hasNewPicture`: the
+   * size of the picture has changed.
+   */
   follow(hasNewPicture = false): void {
     clearGuardedTimeout(this.boundaryTimer);
     const { mediaElement: element, resources, videoData } = this.player;
@@ -50,7 +53,7 @@ export class ShownFormat {
     if (this.get() !== previous) this.player.publish('internalvideoformatchange', videoData, false);
   }
 
-  /** The position decides, unless the picture still, or already, has the size of a neighbour. */
+  /** Takes the format at the position, unless the picture has the size of the next or the previous format. */
   private choose(current: MediaFormat | undefined, next: MediaFormat | undefined): void {
     if (!current) return;
     const picture = this.player.getVideoElement();

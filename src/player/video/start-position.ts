@@ -4,17 +4,20 @@ import { isClockTime } from '../../media/time-lines';
 import { getLastRangeEnd } from '../../media/time-ranges';
 import type { PlayerContext } from './player-context';
 
-/** Seconds. An element that is so close to the start can play: a seek while its first media comes breaks some. */
+/**
+ * An element that is no more than this many seconds from the start plays without a seek: some elements break if they
+ * seek while their first media arrives.
+ */
 const START_TOLERANCE = 0.1;
 
-/** Seconds by which a seek may end beside its target. */
+/** Seconds by which a seek may miss its target. */
 const TOLERANCE = 1;
 
 /** Brings the media element to where the video is to start. */
 export class StartPosition {
-  /** Waits until the element can seek; NaN when nothing waits. */
+  /** A start position that waits until the element can seek. NaN if there is none. */
   private pending = Number.NaN;
-  /** Where the element has been sent, until it gets there. */
+  /** The start position that the element is seeking to. NaN as soon as it is there. */
   private target = Number.NaN;
 
   constructor(private readonly player: PlayerContext) {}
@@ -23,7 +26,7 @@ export class StartPosition {
     this.pending = this.target = Number.NaN;
   }
 
-  /** The element knows its media. Answers false when a seek took its place. */
+  /** Called when the element has its metadata. Returns false if the player itself seeks to the start. */
   apply(element: MediaElement): boolean {
     const { videoData, config, seeking, playback } = this.player;
     if (!videoData.startSeconds || seeking.timeline) return true;
@@ -42,12 +45,15 @@ export class StartPosition {
     return true;
   }
 
-  /** Only live streams have such starts. One that is fetched by number also takes plain starts by a seek. */
+  /**
+   * Seeks to a start that is given as a time of the wall clock, which only live streams have. Returns whether there was
+   * one. For manifestless streams, other starts need a seek, too.
+   */
   private seekToUtcStart(): boolean {
     const { live, videoData, seeking } = this.player;
     const { initialStartSeconds: start, playbackStarted } = videoData;
     const target = live.place.take();
-    // Another element goes on where the last one was.
+    // If the element was replaced, playback goes on where it was, and not at its first start.
     const isPlain = start && !playbackStarted && !isClockTime(start);
     if (!Number.isNaN(target)) seeking.seekTo(target, true);
     else if (isPlain && videoData.isManifestless()) seeking.seekTo(start, true);
@@ -62,19 +68,19 @@ export class StartPosition {
     return Number.isFinite(start) ? start : end;
   }
 
-  /** The element is on its way there. */
+  /** Whether the element is seeking to the start position. */
   isUnderWay(element: MediaElement): boolean {
     return Math.abs(element.getCurrentTime() - this.target) <= TOLERANCE;
   }
 
-  /** The viewer may go elsewhere before the element has got there. */
+  /** Forgets the start position if the viewer seeks elsewhere before the element gets there. */
   followSeek(element: MediaElement): void {
     if (!this.isUnderWay(element)) this.target = Number.NaN;
   }
 
   /**
-   * The element's seek is over. Chromium forgets where it went if it was paused in the last moments of its first one: it
-   * says that it stands at 0.
+   * Called when the element's seek is over. If Chromium is paused at the end of its first seek, it loses the position
+   * and reports 0. The seek is then repeated.
    */
   confirm(element: MediaElement): void {
     const { target } = this;
@@ -82,7 +88,7 @@ export class StartPosition {
     if (element.isPaused() && element.getCurrentTime() < target - TOLERANCE) element.seekTo(target);
   }
 
-  /** More media has come. */
+  /** Called when more media has arrived. Seeks to the waiting start position as soon as possible. */
   applyPending(element: MediaElement, listeners: DomListenerGroup): void {
     const seekable = element.getSeekable();
     if (!seekable.length || !(seekable.end(0) > this.pending)) return;
@@ -91,7 +97,7 @@ export class StartPosition {
     element.seekTo(this.target);
     const record = listeners.listen(element, 'canplay', () => {
       listeners.unlisten(record);
-      // It may have been paused meanwhile.
+      // The video may have been paused meanwhile.
       const { playbackStart, states } = this.player;
       if (states.state.isEffectivelyPlaying()) playbackStart.startElementPlayback();
     });

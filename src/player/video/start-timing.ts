@@ -4,7 +4,7 @@ import type { PlayerContext } from './player-context';
 
 const NAVIGATION_MARK = 'mark_nr';
 
-/** Latency ticks of the first request of a track, and the moments of the browser's own measurement that they take. */
+/** Latency ticks of a track's first request, each with the browser's measurement from which it is read. */
 type RequestTicks = readonly (readonly [tick: string, moment: keyof PerformanceResourceTiming])[];
 
 const videoRequestTicks: RequestTicks = [
@@ -23,7 +23,7 @@ const audioRequestTicks: RequestTicks = [
   ['arc', 'responseEnd'],
 ];
 
-/** Completes the latency report with what is known when playback has started. */
+/** Adds to the latency report what is known only when playback has started. */
 export class StartTiming {
   constructor(private readonly player: PlayerContext) {}
 
@@ -67,7 +67,7 @@ export class StartTiming {
     if (!entry) return;
     for (const [tick, moment] of ticks) {
       const time = Number((entry as PerformanceResourceTiming)[moment]);
-      // Another host's server may keep a moment to itself, which then reads 0.
+      // Servers of other hosts may hide a measurement, which then reads 0.
       if (time) this.player.resources.loader?.recordTick(tick, time);
     }
   }

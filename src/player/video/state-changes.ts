@@ -1,13 +1,16 @@
 import { PlayerState, PlayerStateChange, StateFlag } from '../state/player-state';
 import type { PlayerContext } from './player-context';
 
-/** With this many seconds buffered it is the decoder that playback waits for. */
+/** If playback stalls with at least this many seconds buffered, the decoder is too slow. */
 const DECODER_STALL_AHEAD = 5;
 
-/** Holds the state of a playback, keeps what depends on it in step, and tells of each change in order. */
+/** Holds the state of a playback, updates what depends on it, and reports the changes in their order. */
 export class StateChanges {
   state = new PlayerState();
-  /** What is still to be told, the change that is being told first: a subscriber may make further ones. */
+  /**
+   * Changes that are still to be reported. The first one is being reported now, and its listeners may cause further
+   * ones.
+   */
   private readonly queue: (() => void)[] = [];
 
   constructor(private readonly player: PlayerContext) {}
@@ -36,7 +39,7 @@ export class StateChanges {
     if (player.statsReporter && !player.statsReporter.isDisposed()) player.statsReporter.onStateChange(change);
   }
 
-  /** Playback ran dry, or the device can't keep up with the quality. */
+  /** Called when playback stalls. Either it has run out of media, or the device is too slow for the quality. */
   private checkRebuffer({ state, previous }: PlayerStateChange): void {
     const { resources, mediaElement, videoData, quality, diagnostics } = this.player;
     const isSeek = previous.hasStateFlag(StateFlag.Seeking) || mediaElement?.isSeeking();
@@ -56,7 +59,7 @@ export class StateChanges {
     if (playing > 0 && !videoData.playbackStarted && !isHeldByPage) loadTimeout.start();
   }
 
-  /** Only its end tells how long a live video was. */
+  /** The length of a live video is known only at its end. */
   private fixLiveLength(): void {
     const { player } = this;
     const end = player.seeking.getCurrentTime();
@@ -75,13 +78,13 @@ export class StateChanges {
     else if (playing > 0) manifest.resume();
   }
 
-  /** Runs at once, or after the changes so far while one of them is being told. */
+  /** Runs `action` at once or, while changes are being reported, after all of them. */
   whenTold(action: () => void): void {
     if (this.queue.length) this.queue.push(action);
     else action();
   }
 
-  /** Tells of nothing that `action` changes before all of it is done: whoever hears of one thing finds the others, too. */
+  /** Runs `action`, and reports its changes only afterwards, so that listeners find all of them made. */
   tellAfter(action: () => void): void {
     if (this.queue.length) {
       action();
@@ -96,7 +99,7 @@ export class StateChanges {
   }
 
   private tellAll(): void {
-    // The queue may grow meanwhile.
+    // Listeners may add to the queue while it is read.
     for (const tell of this.queue) if (!this.player.isDisposed()) tell();
     this.player.elementWatch.look();
   }
@@ -108,7 +111,7 @@ export class StateChanges {
     player.publish('statechange', change);
   }
 
-  /** The page or the browser paused the media, or refused to play it. */
+  /** Called when the page or the browser has paused the media, or has refused to play it. */
   markDomPaused(reason: string): void {
     const added = StateFlag.PausedByPage | StateFlag.Paused;
     this.setPlayerState(this.state.updateStateFlags(added, StateFlag.Playing | StateFlag.Buffering));

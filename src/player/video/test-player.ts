@@ -9,7 +9,7 @@ import { PlayerVisibility } from '../state/player-visibility';
 import { PlayerCsiTimer } from '../stats/latency-timer';
 import { VideoPlayer } from './video-player';
 
-/** A page element that plays nothing: tests set what it says and raise its events. */
+/** A fake `<video>` element. Tests set its properties and raise its events. */
 export class TestPage {
   readonly video = document.createElement('video');
 
@@ -37,14 +37,14 @@ export class TestPage {
     this.video.dispatchEvent(new Event(type));
   }
 
-  /** What an element tells once it knows a medium of this length. */
+  /** Raises the events of an element that has loaded the metadata of a video of this length. */
   loadMetadata(duration = 62): void {
     const all = createTimeRanges([0], [duration]);
     this.raise('durationchange', { duration, readyState: 4, buffered: all, seekable: all });
     this.raise('loadedmetadata');
   }
 
-  /** The element has played on to this position. */
+  /** Moves the element's position, as playback does. */
   playOn(currentTime: number): void {
     this.raise('timeupdate', { currentTime, played: createTimeRanges([0], [currentTime]) });
   }
@@ -55,7 +55,7 @@ export interface TestPlayer {
   page: TestPage;
 }
 
-/** A player whose sample video is played by address. `flags` are experiments. */
+/** Creates a player whose sample video is a single file. `flags` are its experiments. */
 export function makeTestPlayer(flags = '', args: PlayerArgs = {}): TestPlayer {
   const config = new PlayerConfig({ fflags: flags });
   const player = new VideoPlayer(1, {

@@ -99,7 +99,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
   private onCueRangeEvent(name: string, range: CueRange): void {
     if (name === 'crn_endcr' && !this.states.state.hasStateFlag(StateFlag.SeekPending)) {
       this.cueRanges.whenEvaluated(() => {
-        // The element's own loop only knows the end of the media.
+        // The element's own loop only works at the end of the media, not at the end of a clip.
         if (this.loop) this.seeking.seekTo(0, true);
         else this.playback.endPlayback();
       });
@@ -138,7 +138,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.videoData.dispose();
   }
 
-  /** What depends on the player or on the last video. */
+  /** Sets the values that depend on the player or on the last video. */
   private prepareVideoData(videoData: VideoData): void {
     const { config } = this;
     const isAdPlayer = this.playerType === PlayerTypes.Ad;
@@ -196,7 +196,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.statsReporter = null;
   }
 
-  /** Live video stands still for reasons other than the viewer's connection. */
+  /** Isn't reported for live videos, which also stall for other reasons than the viewer's connection. */
   private onConnectionIssue(): void {
     if (!this.videoData.isLivePlayback) this.publish('connectionissue');
   }
@@ -214,7 +214,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.seeking.timeline?.setTimelineMediaElement(element);
   }
 
-  /** A playback that went on without an element has to buffer again. */
+  /** Called when the player gets an element again. A video that was playing has to buffer first. */
   private resumeState(): void {
     const { state } = this.states;
     if (state.isError()) return;
@@ -250,7 +250,7 @@ export class VideoPlayer extends EventPublisher<VideoPlayerEvents> implements Pl
     this.mediaElement = null;
   }
 
-  /** To the frame, and within the first seconds, too: an ad gives the element back. */
+  /** Remembers the exact position, even in the first seconds, because playback goes on there after an ad. */
   private rememberPosition(element: MediaElement): void {
     const { elementEvents, seeking, videoData } = this;
     if (seeking.timeline || !elementEvents.timeSeen || !element.getReadyState()) return;

@@ -1,7 +1,7 @@
 import { Disposable } from '../../base/events/disposable';
 import type { ApplicationContext } from '../app/application-context';
 
-/** Measures how much of a player lies inside the viewport. */
+/** Measures how much of a player is inside the viewport. */
 export class EmbedVisibilityObserver extends Disposable {
   lastRatio: number | null = null;
 

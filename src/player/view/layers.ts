@@ -1,15 +1,15 @@
 /**
- * Where the children of the player's element lie, from back to front: whatever comes to a layer lies in front of what it
- * has already. The style sheets move some to other places, first of all `../../controls/frame/frame.css`.
+ * Layers of the player's child elements, from back to front. Within a layer, newer elements are in front. Style sheets
+ * move some elements to other places, above all `../../controls/frame/frame.css`.
  */
 export enum Layer {
   Picture = 0,
   TopBar = 1,
   UnmuteButton = 2,
   MoreVideos = 3,
-  /** Most of what lies over the picture, as captions and notices do. */
+  /** Most elements over the picture, such as captions and notices. */
   Overlay = 4,
-  /** Along an edge, or in the place of the bars: lists, the share panel, the cards. */
+  /** Elements along an edge or in the place of the bars: lists, the share panel, the cards. */
   Panel = 5,
   SettingsMenu = 6,
   Watermark = 7,

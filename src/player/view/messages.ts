@@ -1,9 +1,9 @@
 import { getMessage, type MessageTable } from '../../base/page/message-table';
 
 /**
- * What the player and its controls say, in English. Other scripts bring their texts with them, and the page translations of
- * all: see "Texts" in `../README.md`.
- * Parameters are written $NAME. Between $BEGIN_LINK and $END_LINK stands the text of a link.
+ * English texts of the player and its controls. Other scripts contain their own texts, and the page may bring
+ * translations of all: see "Texts" in `../README.md`. Parameters are written as $NAME. The text of a link is between
+ * $BEGIN_LINK and $END_LINK.
  */
 export const defaultMessages: MessageTable = {
   ZVP_ADVERTISEMENT: 'Advertisement',
@@ -177,15 +177,15 @@ export const defaultMessages: MessageTable = {
   ZVP_WHY_THIS_AD_REASON_DEVICE_ACTIVITY: 'Your activity on this device.',
 };
 
-/** The page's text for `key`, else `fallback`, with its parameters filled in. */
+/** Returns the page's text for `key`, or `fallback` without one. Parameters are filled in. */
 export function getLocalizedMessage(key: string, parameters: Record<string, unknown> = {}, fallback = ''): string {
   return substitutePlaceholders(getMessage(key) ?? fallback, parameters);
 }
 
-/** Fills $NAME in any letter case. A name that begins like another one has to come after it. */
+/** Replaces $NAME in any letter case. If one name is the beginning of another, the longer one has to come first. */
 export function substitutePlaceholders(text: string, parameters: Record<string, unknown>): string {
   return Object.keys(parameters).reduce(
-    // Replaced by a function, so that dollar signs in the value stay as they are.
+    // With a function as replacement, dollar signs in the value have no special meaning.
     (result, name) => result.replace(new RegExp(`\\$${name}`, 'gi'), () => String(parameters[name])),
     text,
   );

@@ -7,7 +7,7 @@ import type { PlayerRootElement } from './root-element';
 
 type LayoutSizes = readonly (readonly [query: string, size: Size])[];
 
-/** Layout sizes of the watch page, except for the style that has the default ones. The first match counts. */
+/** Sizes of the player in the layouts of the watch page. The first query that matches counts. */
 const watchPageSizes: LayoutSizes = [
   ['(max-width: 656px)', { width: 426, height: 240 }],
   ['(min-width: 1720px) and (min-height: 980px)', { width: 1280, height: 720 }],
@@ -20,7 +20,7 @@ function chooseLayoutSizes(config: PlayerConfig): LayoutSizes {
   return config.playerStyle === 'desktop-palmir' ? defaultPlayerSizes : watchPageSizes;
 }
 
-/** Knows how large the player is, where possible without measuring its element. */
+/** Finds out how large the player is, if possible without measuring its element. */
 export class PlayerSize {
   private readonly layoutSizes: readonly { query: MediaQueryList; size: Size }[];
   private windowQuery: MediaQueryList | undefined;
@@ -52,7 +52,10 @@ export class PlayerSize {
     return layout ? { ...layout.size } : null;
   }
 
-  /** The window's inner size, if the style system agrees: some browsers tell it late, or count the scroll bars. */
+  /**
+   * Returns the window's inner size if a media query confirms it: some browsers update it late, or include the scroll
+   * bars.
+   */
   private getWindowSize(): Size | null {
     const { innerWidth: width, innerHeight: height } = window;
     const text = `(width: ${width}px) and (height: ${height}px)`;

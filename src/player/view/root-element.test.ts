@@ -17,7 +17,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A player of 640 x 360 with a video of this picture size. */
+/** Creates a player of 640 x 360 whose video has this size. */
 function createView(args: PlayerArgs = {}, videoWidth = 1920, videoHeight = 1080) {
   application = new FakeApplication({ ps: 'torvik', ...args });
   view = new PlayerRootElement(application);

@@ -20,7 +20,7 @@ const CONTAINER_CLASS = 'html5-video-container';
 function makeTemplate({ assets, attrs }: PlayerLaunchConfig): UiTemplate {
   return {
     tag: 'div',
-    // There are no controls yet.
+    // The classes hide the controls until they have loaded.
     classes: ['html5-video-player', 'zvp-hide-controls', 'zvp-hide-info-bar'],
     attributes: { tabindex: '-1', id: attrs.id as string, 'data-version': assets.js },
     children: [{ tag: 'div', class: CONTAINER_CLASS, attributes: { 'data-layer': `${Layer.Picture}` } }],
@@ -28,22 +28,23 @@ function makeTemplate({ assets, attrs }: PlayerLaunchConfig): UiTemplate {
 }
 
 /**
- * The player's element in the page. Holds the media element and, in layers above it, everything else that is shown.
- * Listen to the browser's events on this object: on its element, the host API's `addEventListener` hides the browser's.
+ * The player's element in the page. Contains the media element and, in layers above it, everything else that is
+ * visible. Listen to browser events through this object: on the element itself, the host API replaces
+ * `addEventListener`.
  */
 export class PlayerRootElement extends UiElement {
   videoElement: HTMLMediaElement | null = null;
   useFastSizing = this.application.config.useFastSizing;
-  /** Counts when both sides are numbers. */
+  /** The size that the host page has set. NaN if it hasn't. */
   internalSize: Size = { width: Number.NaN, height: Number.NaN };
   crop = Number.NaN;
   nativeControlsSuppressed = false;
-  /** The player's own controls are missing. */
+  /** Whether the browser's controls replace those of the player, which have failed to load. */
   usesBrowserControls = false;
-  /** There are no controls yet that would show something else after the end. */
+  /** Whether the last picture stays after the end, because there are no controls yet that could show something else. */
   keepsLastPicture = false;
 
-  // The host's API stands on the element and hides these two there.
+  // The host API replaces these two methods on the element, so the original ones are kept here.
   readonly addEventListener = this.element.addEventListener.bind(this.element);
   readonly removeEventListener = this.element.removeEventListener.bind(this.element);
 
@@ -60,13 +61,13 @@ export class PlayerRootElement extends UiElement {
     this.watchPlayerEvents();
   }
 
-  /** Nothing else is to be seen in the frame's page: scroll bars would only take room. */
+  /** Makes the player fill its frame, and removes the scroll bars, as the frame's page shows nothing else. */
   private fillWindow(): void {
     this.addClasses('zvp-fills-window');
     document.documentElement.style.overflow = 'hidden';
   }
 
-  /** Events of the element come from the browser alone. */
+  /** Does nothing, as only the browser raises events on the element. */
   dispatchEvent(): boolean {
     return true;
   }
@@ -75,7 +76,10 @@ export class PlayerRootElement extends UiElement {
     addElementClasses(this.element, names);
   }
 
-  /** Behind all children of the same or a lower layer. Every child carries the number of its layer. */
+  /**
+   * Inserts the element in front of all others of the same or a lower layer. Each child has its layer's number in
+   * `data-layer`.
+   */
   insertIntoPlayerLayer(element: Element, layer: Layer): void {
     const { children } = this.element;
     let left = 0;
@@ -117,7 +121,7 @@ export class PlayerRootElement extends UiElement {
     const { width, height } = this.placement.contentRect;
     const hasBars = width !== size.width || height !== size.height;
     const { config, events } = this.application;
-    // What lies on a picture with bars is laid out again at every call.
+    // If there are bars beside the picture, "resize" fires at every call, to lay out again what is over the picture.
     if (hasNewPlacement || hasBars || config.isOnServiceSite) events.raiseInternalEvent('resize', { ...size });
   }
 
@@ -147,7 +151,7 @@ export class PlayerRootElement extends UiElement {
     else if (!config.experiments.isEnabled('disable_focus_redirect')) {
       element.addEventListener('focus', this.redirectFocus);
     }
-    // It would fall to the page with the browser's button that had it.
+    // If a button of the browser's controls had the focus, the player takes it. Otherwise the page would get it.
     if (hadFocus && !element.controls) this.focus();
   }
 
@@ -170,10 +174,10 @@ export class PlayerRootElement extends UiElement {
     this.addDisposeCallback(() => internalChannel.unsubscribeByKey(key));
   }
 
-  /** Everything about the view that depends on the video. */
+  /** Updates everything in the view that depends on the video. */
   private applyVideoDataToElement(videoData: VideoData): void {
     if (this.videoElement) this.applyVideoAttributes(this.videoElement, videoData);
-    // Cleared first: what is no colour would leave the last video's.
+    // Cleared first, because an invalid colour would leave that of the last video.
     this.container.style.backgroundColor = '';
     this.container.style.backgroundColor = videoData.getKeywordValue('zv:bgcolor') ?? '';
     this.placement.stretch = parseAspectRatio(videoData.getKeywordValue('zv:stretch') ?? '');
@@ -185,7 +189,7 @@ export class PlayerRootElement extends UiElement {
   private applyVideoAttributes(element: HTMLMediaElement, videoData: VideoData): void {
     const { config } = this.application;
     if (isIos()) setAttribute(element, 'title', videoData.title || null);
-    // Else it depends on the element's source.
+    // With a `ManagedMediaSource`, the element sets these attributes itself whenever it gets a source.
     if (!isMediaSourceManaged()) {
       if (isIos()) element.setAttribute('x-webkit-airplay', 'allow');
       if (!config.experiments.isEnabled('html5_no_360_remote_killswitch')) {

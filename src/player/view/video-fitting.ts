@@ -2,11 +2,11 @@ import type { Size } from '../../base/values/geometry';
 
 const WIDE = 16 / 9;
 
-/** What a video asks for beside its own ratio. NaN where it asks for nothing. */
+/** How a video wants its picture to be shown. A value is NaN if the video doesn't ask for it. */
 export interface PictureShape {
   /** The ratio that the picture is stretched to. */
   stretch: number;
-  /** The ratio of the part that has to be seen; infinite for the player's whole width, 0 for its whole height. */
+  /** The ratio of the part that has to be visible. Infinity means the player's whole width, 0 its whole height. */
   crop: number;
 }
 
@@ -14,15 +14,17 @@ export interface FittedPicture extends Size {
   aspectRatio: number;
 }
 
-/** A size that misses 16:9 by a pixel means 16:9, and so does one without a height. */
+/**
+ * Returns the ratio of a size. If it differs from 16:9 only by a pixel, or has no height, the result is exactly 16:9.
+ */
 export function snapAspectRatio(width: number, height: number): number {
   const isWide = height === 0 || Math.abs(WIDE * height - width) < 1 || Math.abs(width / WIDE - height) <= 1;
   return isWide ? WIDE : width / height;
 }
 
 /**
- * The size that a picture takes in a player. What is cropped lies outside: with `visibleOnly` it doesn't count.
- * An unknown ratio (NaN) takes the player's.
+ * Returns the size that a picture takes in a player. Cropped parts are outside the player, and don't count with
+ * `visibleOnly`. If `videoRatio` is unknown (NaN), the picture gets the player's ratio.
  */
 export function fitVideoSize(
   size: Size,
@@ -49,7 +51,7 @@ function chooseVisibleRatio(crop: number, pictureRatio: number, playerRatio: num
   return Number.isFinite(crop) ? crop : Math.max(pictureRatio, playerRatio);
 }
 
-/** The largest box of this ratio in the player. */
+/** Returns the largest box of this ratio that fits into the player. */
 function fitBox({ width, height }: Size, playerRatio: number, ratio: number): FittedPicture {
   if (ratio > playerRatio) return { width, height: width / ratio, aspectRatio: ratio };
   if (ratio < playerRatio) return { width: height * ratio, height, aspectRatio: ratio };

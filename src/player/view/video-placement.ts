@@ -17,7 +17,7 @@ import { type FittedPicture, fitVideoSize, snapAspectRatio } from './video-fitti
 const SPHERICAL_RATIO = 16 / 9;
 const NOWHERE: Rect = { left: 0, top: 0, width: 0, height: 0 };
 
-/** Where the media element stands, and how much wider its picture is drawn. */
+/** The place of the media element, and the factor by which its picture is stretched in width. */
 interface Placement {
   rect: Rect;
   scale: number;
@@ -25,11 +25,11 @@ interface Placement {
 
 /** Puts the media element where its picture belongs in the player, or out of sight while there is nothing to show. */
 export class VideoPlacement {
-  /** The ratio that the video wants to be stretched to, else NaN. */
+  /** The ratio to which the video wants to be stretched, else NaN. */
   stretch = Number.NaN;
-  /** What the last placement found. */
+  /** Whether the last placement has shown the video. */
   videoShown = false;
-  /** Where the last placement put the picture. */
+  /** The picture's place after the last placement. */
   contentRect = NOWHERE;
   private elementRect = NOWHERE;
 
@@ -38,13 +38,13 @@ export class VideoPlacement {
     private readonly application: ApplicationContext,
   ) {}
 
-  /** The next placement counts as a change. */
+  /** Makes the next placement count as a change. */
   reset(): void {
     this.elementRect = NOWHERE;
     this.contentRect = NOWHERE;
   }
 
-  /** NaN when unknown. */
+  /** Returns NaN if the ratio is unknown. */
   getVideoAspectRatio(): number {
     const { config, players } = this.application;
     const videoData = players.getVideoData();
@@ -71,7 +71,7 @@ export class VideoPlacement {
     return (this.view.keepsLastPicture || !state.hasStateFlag(hidden)) && !state.isNotStarted();
   }
 
-  /** Answers whether the element or the picture has another place than before. */
+  /** Places the media element. Returns whether the element or its picture has moved. */
   placeVideoElement(size: Size): boolean {
     const element = this.view.videoElement;
     if (!element) return false;
@@ -122,7 +122,7 @@ export class VideoPlacement {
   }
 
   private applyRect({ style }: HTMLElement, { left, top, width, height }: Rect): void {
-    // The page of this client has sizes of its own for the element.
+    // The page of this client sets a size for the element itself, which has to be overridden.
     const priority = this.application.config.isLiveTvWebClient() ? 'important' : '';
     style.setProperty('width', `${width}px`, priority);
     style.setProperty('height', `${height}px`, priority);
@@ -135,7 +135,7 @@ function isSpherical(videoData: VideoData): boolean {
   return videoData.hasEquirectangularStream() || videoData.hasEquirectangular3dStream() || videoData.hasMeshStream();
 }
 
-/** Above the player, where nothing of it can be seen or touched. */
+/** Returns a place above the player, where the element can't be seen or touched. */
 function placeHidden(size: Size): Placement {
   let top = -size.height;
   if (isIos()) top *= window.devicePixelRatio;
@@ -143,7 +143,7 @@ function placeHidden(size: Size): Placement {
   return { rect: { left: 0, top, ...size }, scale: 1 };
 }
 
-/** Closes the hairline that rounding leaves beside the picture. */
+/** Closes the thin gap that rounding leaves beside the picture. */
 function growOverGap(rect: Rect, gap: number): void {
   if (gap <= 0) return;
   rect.width += gap;

@@ -4,7 +4,7 @@ import type { VideoData } from '../../videodata/video-data';
 
 const ID_ATTRIBUTE = 'data-visual-id';
 
-/** Tells the host page which parts of the player the viewer saw and clicked. */
+/** Reports to the host page which parts of the player the viewer has seen and clicked. */
 export class VisualElementLogger {
   private paused = false;
   private queue: { type: string; data: unknown }[] = [];
@@ -12,12 +12,12 @@ export class VisualElementLogger {
   private nextId = 1;
   private readonly elementIds = new Map<Element, string>();
   private readonly shownIds = new Set<string>();
-  /** Each showing is reported once per screen. */
+  /** Elements that have been reported as shown on the current screen. */
   private reportedIds = new Set<string>();
 
   constructor(private readonly channel: PubSub) {}
 
-  /** Events of a paused logger wait for `resume`. */
+  /** Raises the event or, while the logger is paused, keeps it until `resume`. */
   emitVisualElementEvent(type: string, data: unknown): void {
     if (this.paused) this.queue.push({ type, data });
     else this.channel.publish(type, data);
@@ -34,13 +34,13 @@ export class VisualElementLogger {
     for (const { type, data } of queue) this.emitVisualElementEvent(type, data);
   }
 
-  /** The element is forgotten when its owner is disposed. `type` is the service's number for this kind of element. */
+  /** Registers an element until its owner is disposed. `type` is the service's number for this kind of element. */
   registerVisualElement(element: Element, owner: Disposable, type: number): void {
     const id = this.trackVisualElement(element, owner);
     this.emitVisualElementEvent('onLogClientVeCreated', { id, ve_type: type });
   }
 
-  /** For elements whose kind the service tells: see `nameServerElement`. */
+  /** Tracks an element whose kind only the service knows: see `nameServerElement`. */
   trackVisualElement(element: Element, owner: Disposable): string {
     const id = String(this.nextId++);
     this.elementIds.set(element, id);
@@ -49,7 +49,7 @@ export class VisualElementLogger {
     return id;
   }
 
-  /** The service knows what the element shows by these parameters. */
+  /** Logs an element by `trackingParams`, from which the service knows what the element shows. */
   nameServerElement(element: Element, trackingParams: string): void {
     const id = this.elementIds.get(element);
     if (id) this.emitVisualElementEvent('onLogServerVeCreated', { id, tracking_params: trackingParams });
@@ -82,7 +82,7 @@ export class VisualElementLogger {
     if (id) this.emitVisualElementEvent('onLogVeClicked', { id });
   }
 
-  /** What is still shown on a new screen is reported anew. */
+  /** Called with each video. If it belongs to a new screen, the elements that are still visible are reported again. */
   updateScreen({ clientScreenNonce, rootVeType }: VideoData): void {
     if (!clientScreenNonce || !rootVeType || clientScreenNonce === this.screenNonce) return;
     this.screenNonce = clientScreenNonce;
