@@ -31,7 +31,7 @@ test('a response that the service has fetched serves one request', () => {
 test.for<[slots: string | undefined, offsets: number[]]>([
   [undefined, [0]],
   ['-1,30,0,7.5', [0, 7.5, 30, -1]],
-  // Two breaks at the start would wait for each other.
+  // Duplicates count once: two breaks at the start would wait for each other.
   ['0,0,x,-5,-1', [0, -1]],
 ])('the slots %o are breaks at %o', ([slots, offsets]) => {
   expect(getAdBreakPositions(slots).map((position) => position.getAdBreakOffset())).toEqual(offsets);

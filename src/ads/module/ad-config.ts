@@ -5,7 +5,7 @@ import { hasVideoAdUi } from './video-ads-container';
 
 const NO_CAP = -1;
 
-/** Milliseconds; the starts count from the time of the break. */
+/** In milliseconds. The starts are relative to the time of the break. */
 export interface FadeTimes {
   readonly fadeOutStart: number;
   readonly fadeOutDuration: number;
@@ -13,33 +13,33 @@ export interface FadeTimes {
   readonly fadeInDuration: number;
 }
 
-/** What the arguments of one video say about its ads. */
+/** The ad settings in the arguments of one video. */
 export class AdConfig {
-  /** The service's page for phones. */
+  /** Whether the player is on the service's page for phones. */
   readonly isTorvik = this.config.isMobile;
-  /** The service's page for TVs. */
+  /** Whether the player is on the service's page for TVs. */
   readonly isLorvan = this.config.isTvClient();
-  /** Such a page has no room beside or above the video. */
+  /** The service's pages for phones and TVs have no room for ads over or beside the video. */
   readonly noOverlays = this.isTorvik || this.isLorvan;
   readonly isHouseBrandPlayer = this.config.isHouseBrandPlayer;
   readonly useVideoAdUi = hasVideoAdUi(this.config);
 
   readonly isLiveStream = String(this.args.livestream) === '1';
   readonly instream = this.readFlag('instream');
-  /** Ads that can be skipped. */
+  /** Allows ads that can be skipped. */
   readonly paxon = this.readFlag('paxon');
   readonly tapwell = this.readFlag('tpwl');
   readonly rondel = Number.parseInt(String(this.args.tpas_ad_type_id), 10) === 1;
   readonly forcedAd = this.readFlag('forced_ad');
-  /** Every server may bring overlays and companions, not only Rondel. */
+  /** Allows overlays and companions from all ad servers, not only from Rondel. */
   readonly sffb = this.readFlag('sffb');
-  /** Products on a shelf beside the player. */
+  /** Allows a shelf of products beside the player. */
   readonly pla = Boolean(this.args.pla);
   readonly zelt = this.readFlag('zelt') && !this.noOverlays;
   readonly invideo = this.readFlag('invideo') && !this.noOverlays;
-  /** The slot beside the player. */
+  /** Allows ads in the slot beside the player. */
   readonly mpu = this.readFlag('mpu') && !this.noOverlays;
-  /** The contextual network may play ads in place of the video. */
+  /** Allows ads of the contextual network that play in place of the video. */
   private readonly morv = this.readFlag('morv');
   readonly zeltSkippableInstream = this.morv && this.paxon;
   readonly zeltStandardInstream = this.morv && this.instream && !this.readFlag('no_zelt_instream');
@@ -52,15 +52,15 @@ export class AdConfig {
   readonly rondelAdTag = this.readText('rondel_ad_tag');
   readonly forceAdType = this.readText('force_ad_type');
   readonly forceAdUrl = this.readText('force_ad_url');
-  /** The video's whole ad schedule. */
+  /** The video's whole ad schedule, as XML. */
   readonly vmap = this.readText('vmap');
-  /** Experiments of the contextual network. */
+  /** Ids of the contextual network's experiments. */
   readonly contextualExperimentIds = this.readText('brulet_experiment_id');
-  /** The answer to the first request, where the service has asked already. */
+  /** The answer to the first request, if the service has already sent that request itself. */
   private prefetchedResponse = this.readText('server_prefetched_vast');
   readonly surveyCreativeData = this.args.surveyCreativeData;
 
-  // What the viewer and the video are, for one of the servers
+  // Viewer and video, as described to the Rondel server
   readonly contentVideoId = getVideoIdFromArgs(this.args);
   readonly adAge = Number.parseInt(String(this.args.ad_age), 10);
   readonly gender = ['m', 'f'].find((gender) => gender === this.args.ad_gender);
@@ -69,9 +69,9 @@ export class AdConfig {
   readonly tpasVideoId = this.readText('tpas_video_id');
   readonly tpasPartnerId = this.readText('tpas_partner_id');
 
-  /** Seconds at which breaks come, separated by commas: 0 before the video, -1 after it. */
+  /** Times of the breaks in seconds, separated by commas: 0 before the video, -1 after it. */
   readonly adSlots = this.readText('ad_slots');
-  /** Breaks besides those, which come in any case. */
+  /** Times of additional breaks, which come whatever the other breaks do. */
   readonly independentBreakOffsets = this.readText('independent_break_offsets');
   /** How many breaks may be loaded ahead. */
   readonly midrollPrefetchSize = this.readNumber('midroll_prefetch_size');
@@ -82,9 +82,9 @@ export class AdConfig {
   readonly tagForChildDirected = this.readFlag('tag_for_child_directed');
   readonly showContentThumbnail =
     typeof this.args.show_content_thumbnail === 'boolean' ? this.args.show_content_thumbnail : true;
-  /** Seconds that must lie between two breaks within or after the video; without a cap not above 0. */
+  /** Minimum of seconds between two breaks in or after the video. Values up to 0 mean no minimum. */
   readonly midrollFreqCap = this.readFrequencyCap();
-  /** The video fades out before a break within it and in after it. Not where the element's volume is the viewer's. */
+  /** Undefined if the video doesn't fade before and after its breaks, or if the player can't set its volume. */
   readonly fadeTimes: FadeTimes | undefined =
     this.args.apply_fade_on_midrolls && (this.instream || this.paxon) && !this.config.usesMediaVolume
       ? {
@@ -94,7 +94,7 @@ export class AdConfig {
           fadeInDuration: this.readNumber('fade_in_duration_milliseconds'),
         }
       : undefined;
-  /** Which parts the ads' own UI has. */
+  /** Settings for the parts of the ad UI. */
   readonly adUxConfig = parseJson(this.args.serialized_ad_ux_config);
 
   constructor(
@@ -122,14 +122,14 @@ export class AdConfig {
     return Number.isNaN(seconds) ? NO_CAP : seconds;
   }
 
-  /** It serves one request. */
+  /** Returns the response only once, because it answers a single request. */
   takePrefetchedResponse(): string | undefined {
     const response = this.prefetchedResponse;
     this.prefetchedResponse = undefined;
     return response;
   }
 
-  /** Codes of ad system, kind and variant, as the service's reports name them. */
+  /** Lists the allowed formats by the service's codes, each of which names ad system, kind and variant. */
   buildAllowedAdFormats(): string {
     const formats: [code: string, isAllowed: boolean][] = [
       ['4_2', this.rondel && this.instream],
@@ -149,7 +149,7 @@ export class AdConfig {
       .join();
   }
 
-  /** The answer to the option "addata". */
+  /** Returned to pages that read the option "addata". */
   describe(): Record<string, unknown> {
     return {
       adTag: this.adTag,

@@ -8,7 +8,7 @@ import { UiElement } from '../../ui/ui-component';
 
 const HIDE_DELAY = 150;
 
-/** "Ad in 5s": tells that a break is near. */
+/** Shows "Ad in 5s" before a break. */
 export class AdNotificationCountdown extends UiElement {
   private adBreakTime = -1;
   private progressKey = 0;
@@ -21,7 +21,7 @@ export class AdNotificationCountdown extends UiElement {
     this.events.listen('discardadnotify', () => this.discard());
   }
 
-  /** -1: after the video. */
+  /** `adBreakTime`: in seconds, or -1 for a break after the video. */
   private announce(adBreakTime: number): void {
     const { api } = this;
     this.adBreakTime = adBreakTime === -1 ? api.getDuration(PlayerTypes.Main) : adBreakTime;
@@ -41,7 +41,7 @@ export class AdNotificationCountdown extends UiElement {
     return Math.ceil(this.adBreakTime - this.api.getCurrentTime(PlayerTypes.Main));
   }
 
-  /** Answers whether there is anything left to tell. */
+  /** Returns whether there is still time left until the break. */
   private updateText(): boolean {
     const seconds = this.getSecondsLeft();
     if (seconds > 0) this.setContent(getLocalizedMessage('ZVP_AD_NOTIFICATION', { X_SECONDS: seconds }));

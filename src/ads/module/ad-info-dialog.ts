@@ -14,13 +14,13 @@ import {
 const DIALOG = 'zvp-ad-info-dialog';
 const MARGIN = 8;
 
-/** Tells on the page, outside the player, why an ad is shown. Opens below its anchor. */
+/** Explains on the page, outside the player, why an ad is shown. Opens below its anchor. */
 export class AdInfoDialog extends UiElement {
-  /** Each goes out once for every `bind`. */
+  /** Each URL is requested once after every `bind`. */
   private impressionUrls: readonly (string | undefined)[] = [];
   private closeUrls: readonly (string | undefined)[] = [];
   private readonly parts = this.namedElements;
-  /** The page may keep many of these, and only an open one listens to it. */
+  /** Listens only while the dialog is open, because a page may hold many closed ones. */
   private readonly documentEvents = this.registerDisposable(new DomListenerGroup(this));
 
   constructor(private readonly anchor: HTMLElement) {
@@ -97,7 +97,7 @@ export class AdInfoDialog extends UiElement {
     this.closeUrls = [];
   }
 
-  /** Whatever it lies in, and never beyond the page's left edge. */
+  /** Works inside any parent element. The dialog never crosses the page's left edge. */
   private placeBelowAnchor(): void {
     const { element } = this;
     const { style } = element;
@@ -120,7 +120,7 @@ const renderText = (text: AdFormattedText | undefined) => text && renderAdFormat
 const HOVER_TEXT = 'zvp-out-of-player-hover-container';
 const BUTTON = 'zvp-out-of-player-ad-info-button';
 
-/** A button for the page around the player: it leads to why the ad beside it is shown. */
+/** A button on the page around the player. It opens a dialog that explains why the ad beside it is shown. */
 export class OutOfPlayerAdInfo extends UiElement {
   private readonly hoverText = this.namedElements[HOVER_TEXT];
   private readonly dialog = this.registerDisposable(new AdInfoDialog(this.namedElements[`${BUTTON}-container`]));

@@ -8,21 +8,21 @@ import type { VastAd } from '../toolkit/model/vast-ad';
 import type { AdModule } from './ad-module';
 import { DELAYED_OVERLAY_SECONDS } from './breaks/ad-slots';
 
-/** What happens to ads. */
+/** Events of ads that can be logged. */
 export enum AdLogEvent {
   NoAd = 2,
   /** An overlay, a companion or a shelf was shown. */
   Shown = 3,
   Started = 4,
   Completed = 5,
-  /** An overlay. */
+  /** The viewer has closed an overlay. */
   Closed = 6,
   Error = 7,
   Requested = 9,
   ManagerLoaded = 12,
   Skipped = 14,
   Clicked = 15,
-  /** Left after it had started. */
+  /** The viewer has left the video during the ad. */
   Abandoned = 19,
   OverlayClicked = 100,
   EngagedView = 777,
@@ -32,7 +32,7 @@ export enum AdLogEvent {
 export enum AdLogError {
   Aborted = 13,
   PlayerTooSmall = 14,
-  /** Its server only wants to know that it could have been shown. */
+  /** The ad isn't shown. Its server only wants to know that it could have been. */
   Removed = 21,
   /** The toolkit or the ad itself failed. */
   Failed = 32,
@@ -42,7 +42,7 @@ export type AdLogFields = Record<string, unknown>;
 
 const IMPRESSION_PING = 2;
 
-/** Numbers under which the service knows the events. All others aren't told. */
+/** The service's numbers for events. Events without a number aren't reported. */
 const eventPings: Readonly<Record<number, number>> = {
   [AdLogEvent.NoAd]: 1,
   [AdLogEvent.Shown]: IMPRESSION_PING,
@@ -57,7 +57,7 @@ const eventPings: Readonly<Record<number, number>> = {
   [AdLogEvent.EngagedView]: 8,
 };
 
-/** The same for errors. This player reports only those with a name. */
+/** The service's numbers for errors. This player reports only the errors in `AdLogError`. */
 const errorPings: Readonly<Record<number, number>> = {
   54: 1,
   12: 2,
@@ -85,7 +85,7 @@ const silentErrors = [AdLogError.Removed, 30, 54];
 /** The toolkit's error for an answer without an ad. */
 const NO_VALID_ADS = 1009;
 
-/** How the fields of a record travel. Others stay here. */
+/** Converts the fields of a log record into parameters of the ping. Other fields aren't sent. */
 const pingFields: Record<string, (value: unknown, fields: AdLogFields) => AdLogFields> = {
   trsp: (value) => ({ slot_pos: value }),
   break_type: (value, { sst }) => {
@@ -106,10 +106,10 @@ for (const name of ['format', 'ad_id', 'ad_v', 'ad_cpn', 'ad_mt', 'aqi', 'ad_sys
   pingFields[name] = (value) => ({ [name]: value });
 }
 
-/** Tells the service what becomes of the ads of one video. */
+/** Reports to the service what happens to the ads of one video. */
 export class AdEventLogger {
   readonly allowedFormats = this.module.adConfig.buildAllowedAdFormats();
-  /** Of the last ad that was shown. */
+  /** Type code of the last ad that was shown. */
   lastAdType: unknown;
 
   constructor(private readonly module: AdModule) {}
@@ -126,7 +126,7 @@ export class AdEventLogger {
     this.logAdEvent(AdLogEvent.Error, { ...fields, ad_error: error });
   }
 
-  /** What belongs to the start of the video, but came some seconds later. */
+  /** Whether an ad for the start of the video was delayed by some seconds. */
   private isPutOff({ at, sst, trsp = '0' }: AdLogFields): boolean {
     if (sst !== DELAYED_OVERLAY_SECONDS) return false;
     const { experiments } = this.module.application.config;
@@ -157,7 +157,9 @@ export class AdEventLogger {
     };
   }
 
-  /** Milliseconds: where the break lies, or how far another ad has come. */
+  /**
+   * In milliseconds: the break's time for an ad in place of the video, else the time that the ad player has reached.
+   */
   private getMediaTime(adType: string): number {
     const { application, scheduler } = this.module;
     if (/^\d+_2/.test(adType)) return 1000 * (scheduler?.currentBreak?.position.getAdBreakOffset() ?? 0);
@@ -186,7 +188,7 @@ function describeRecord(record: AdLogFields): AdLogFields {
   return params;
 }
 
-/** An ad that has come through wrappers is named with them, the outermost first. */
+/** Adds the ids of the ad and of its wrappers, the outermost first. */
 export function addAdIdsToLogRecord(ad: VastAd | undefined, record: AdLogFields): void {
   if (!ad) return;
   record.ad_id = ad.getAdIdChain().join(',');
@@ -195,7 +197,7 @@ export function addAdIdsToLogRecord(ad: VastAd | undefined, record: AdLogFields)
   if (queryId) record.aqi = queryId;
 }
 
-/** The toolkit's errors have numbers, others only words. */
+/** Errors of the toolkit have a code. All others have only a message. */
 export function describeAdError(error: unknown): AdLogFields {
   const { code, message } = (error ?? {}) as { code?: number; message?: string };
   return code ? { error_code: code } : { error_message: String(message).slice(0, MAX_MESSAGE_LENGTH) };

@@ -40,10 +40,10 @@ import { resetPageCompanions } from './page-companions';
 import { AdsController } from './schedule/ads-controller';
 import { VideoAdsContainer } from './video-ads-container';
 
-/** Under which the player knows the module, and playback waits for it. */
+/** Names the module in the player, and the hold by which playback waits for it. */
 const MODULE_KEY = 'ad';
 
-/** The ads hear these from the module. */
+/** Events of the player that the module passes on to the ads. */
 const republishedEvents = [
   'beginseeking',
   'endseeking',
@@ -52,42 +52,42 @@ const republishedEvents = [
   'webglsettingschanged',
 ] as const;
 
-/** Brings ads before, in and after the videos that have any: all that the ads know of the player goes through here. */
+/** Shows the ads before, in and after a video. They reach the player only through this class. */
 export class AdModule extends PlayerModule implements PlayerAdModule {
   created = false;
-  // Made anew for each video
+  // These are created anew for each video.
   adConfig!: AdConfig;
   logger!: AdEventLogger;
   timings!: AdTimings;
   contentVideoData!: VideoData;
   /** Plays the breaks that the video's arguments name. */
   scheduler: AdBreakScheduler | null = null;
-  /** Plays those of the video's ad schedule, in place of the scheduler. */
+  /** Plays the breaks of the video's ad schedule. Such a video has no `scheduler`. */
   controller: AdsController | null = null;
   private playerEvents!: PlayerListeners;
-  /** Of the last ad that has companions. */
+  /** Handles the companions of the last ad that had any. */
   private companionTracker: CompanionEngageTracker | undefined;
 
   readonly adsContainer = this.registerDisposable(new VideoAdsContainer(this.application.config));
-  /** Kept across videos. */
+  /** Kept when the video changes. */
   readonly toolkit = this.registerDisposable(new AdToolkit(this));
 
   /** -1 before any ad, 1 while one plays, 0 after it. */
   private adState = -1;
-  /** While the host hears of it under the name of the ad player's own event, which the toolkit listens to. */
+  /** The state that is being reported to the host right now. The toolkit gets the same event, and must ignore it. */
   private echoedState: number | undefined;
   private isTimePingSent = false;
-  /** The video, if an ad was seen in it since the viewer has opened it. */
+  /** Id of the current video if the viewer has seen an ad in it since opening it. */
   private lastAdVideoId: string | undefined;
-  /** Milliseconds up to which the video has had its ads: one that is loaded anew goes on where it stood. */
+  /** Breaks up to this time (in milliseconds) have had their ads, and don't return if the player reloads the video. */
   seenUntil = -1;
-  /** The viewer has paused: the ad, what comes in its place, and then the video wait for them. */
+  /** The viewer has paused. Ads that come meanwhile, and then the video, stay paused, too. */
   isPaused = false;
-  /** The video stands still for an ad. */
+  /** The video is stopped for an ad. */
   isInterrupted = false;
   readonly watch = this.registerDisposable(new AdWatch(this));
   private isGivingUp = false;
-  /** The video, as it stands at the moment. */
+  /** Reads the video's current time and duration. */
   readonly content = describeContent(this.application);
 
   constructor(
@@ -115,7 +115,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     return false;
   }
 
-  // One video
+  // Start and end of a video's ads
 
   create(): void {
     const { application, api } = this;
@@ -154,7 +154,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     return this.controller ?? this.scheduler;
   }
 
-  /** A schedule that can't be read leaves the ads to the scheduler. */
+  /** Returns false without a schedule, or if it can't be read. The scheduler then plays the ads. */
   private startSchedule(): boolean {
     const { forcedAd, vmap } = this.adConfig;
     if (!vmap || forcedAd) return false;
@@ -194,7 +194,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     if (!config.experiments.isEnabled('disable_new_pause_state3')) removeCueRangeNamespace(this.api, AD_NAMESPACE);
     this.isPaused = this.isInterrupted = false;
     this.restoreAfterAd();
-    // Not before: when its ad leaves the screen, the player makes ads for the video if there are none.
+    // Set only after `restoreAfterAd`, which brings the video back: the player starts its ads again if this is false.
     this.created = false;
     removeElementClasses(rootView.element, ['ad-created']);
   }
@@ -209,29 +209,29 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     removePlayerCueRanges(this.api, ranges, PlayerTypes.Main);
   }
 
-  // What the breaks do with the video
+  // How the breaks control the video
 
   releaseAdPlaybackHold(): void {
     releasePlaybackHold(this.api, MODULE_KEY, PlayerTypes.Main);
   }
 
-  /** Before the ad presents: afterwards the pause would hit the ad. What hasn't started yet waits by itself. */
+  /** Pauses the video for an ad. Must run before the ad presents, or the pause would hit the ad. */
   interruptContent(): void {
     const { commands, players, states } = this.application;
     const { mainPlayer } = players;
     const { state } = mainPlayer.states;
-    // Else the pause is that of the ad before.
+    // During an interruption the video is paused for the ad, not by the viewer.
     if (!this.isInterrupted) this.isPaused = state.isPausedByViewer();
     this.isInterrupted = true;
     this.watch.start();
-    // The host hears of the end once the ads there are over: it may open something else then.
+    // A video that hasn't started or has ended needs no pause. The host gets its end only after the ads.
     if (state.hasStateFlag(StateFlag.Unstarted | StateFlag.Ended)) return;
     commands.pausePlayback(PlayerTypes.Main);
-    // A seek that leads here is still being told. Under an ad the video doesn't wait for its media.
+    // The seek that led to the break may still be buffering, but under an ad the host should see the video as paused.
     states.reportPlayerState(mainPlayer.states.state.removeStateFlags(StateFlag.Buffering));
   }
 
-  /** What the viewer has paused, or seen to its end, stays so. Answers whether the video goes on. */
+  /** Returns whether the video goes on. It doesn't if the viewer has paused it, or if it is over. */
   returnToContent(): boolean {
     const { states } = this.application.players.mainPlayer;
     if (this.isPaused || states.state.hasStateFlag(StateFlag.Ended)) return false;
@@ -245,7 +245,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
 
   resumeContentSoon(): void {
     const { mediaElement, playback, states } = this.application.players.mainPlayer;
-    // The state tells at once that the video will go on, so that a pause that comes first takes it back.
+    // The state changes to playing at once. If the viewer pauses before the command runs, the command is dropped.
     const isTold = !mediaElement && states.state.isPausedByViewer() && playback.leavePause();
     this.commandSoon(({ commands }) => {
       if (!isTold || !states.state.isPausedByViewer()) commands.startPlayback(PlayerTypes.Main);
@@ -256,7 +256,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     this.commandSoon(({ commands }) => commands.seekPlayer(seconds, true, undefined, PlayerTypes.Main));
   }
 
-  /** After whoever told of it. */
+  /** Runs the command after the current event has been handled, unless the video has changed by then. */
   private commandSoon(command: (application: ApplicationContext) => void): void {
     const { contentVideoData } = this;
     setGuardedTimeout(() => {
@@ -270,7 +270,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     const hadFocus = this.adsContainer.element.contains(document.activeElement);
     removeElementClasses(rootView.element, ['ad-showing', 'ad-interrupting']);
     if (players.presentingPlayer?.playerType === PlayerTypes.Ad) {
-      // A video that hasn't begun would do so now.
+      // Keeps a video that hasn't begun from starting now.
       if (this.isPaused) commands.pausePlayback(PlayerTypes.Main);
       players.stopPresentingPlayer(PlayerTypes.Ad);
     }
@@ -281,22 +281,22 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     if (hadFocus) rootView.focus();
   }
 
-  /** Seconds. */
+  /** In seconds. */
   getContentTime(): number {
     return this.content.currentTime;
   }
 
-  /** Null while an ad shows: both share one element. */
+  /** Null while an ad shows, because ad and video share one element. */
   getContentMediaElement(): MediaElement | null {
     return this.application.players.mainPlayer.mediaElement;
   }
 
-  /** Whoever goes back has still had the ads behind. */
+  /** Never lowers the time: a viewer who seeks back has already had the ads that follow. */
   private noteSeenTime(): void {
     this.seenUntil = Math.max(this.seenUntil, 1000 * this.getContentTime());
   }
 
-  /** Lets the service know when the viewer has seen an ad last. */
+  /** Reports to the service when the viewer last saw an ad. */
   onAdSeen(): void {
     const { baseZvUrl, experiments } = this.application.config;
     this.lastAdVideoId = this.contentVideoData.videoId;
@@ -306,7 +306,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     sendPing(`${baseZvUrl}mac_204?action_fcts=1`);
   }
 
-  // What the host hears and asks
+  // Events and information for the host
 
   raiseApiEvent<E extends PlayerEvent>(name: E, ...args: PlayerEventMap[E]): void {
     this.application.events.raiseApiEvent(name, ...args);
@@ -317,7 +317,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     this.raiseApiEvent(isStarted ? 'onAdStart' : 'onAdEnd');
   }
 
-  /** -1: the ad player shows another ad, 1: it plays, 2: it is paused, 0: it is over. */
+  /** `state`: -1 for a new ad, 1 while it plays, 2 while it is paused, 0 when it is over. */
   setAdState(state: number, info?: object): void {
     const { config, csiTimer, startUp } = this.application;
     if (info) this.raiseApiEvent('onAdInfoChange', info);
@@ -330,7 +330,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
       }
     }
     if (state !== 1 || hasTimingTick('vr')) return;
-    // To the viewer, playback has started.
+    // The start of the first ad counts as the start of playback.
     csiTimer.tick('vr');
     startUp.onPlaybackStarted();
   }
@@ -343,12 +343,12 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     return this.adState;
   }
 
-  /** Whoever leaves the ads at a video's end for another video doesn't wait for that end any more. */
+  /** Whether the host must not get the video's end yet: ads at the end are still loading, or are being given up. */
   isEndPending(): boolean {
     return this.isGivingUp || (this.controller?.isEndPending ?? false);
   }
 
-  /** The companion belongs to the video, not to the ad. */
+  /** Tells the page which companion to show. The companion is assigned to the video, not to the ad. */
   updateVantorCompanion(companion: object): void {
     this.raiseApiEvent('updatevantorcompanion', { contentVideoId: this.contentVideoData.videoId, ...companion });
   }
@@ -358,7 +358,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     this.companionTracker = new CompanionEngageTracker(this, source);
   }
 
-  /** The companions stay beside the video. */
+  /** The companions stay on the page. From now on, clicks on them count as engagement. */
   onInterruptionEnded(): void {
     this.isInterrupted = false;
     if (this.companionTracker) this.companionTracker.breakEnded = true;
@@ -370,7 +370,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     return { allowed: logger.allowedFormats, ex_ad: adConfig.excludedAds, at: logger.lastAdType };
   }
 
-  /** Some ads want the video's title off the picture. */
+  /** Returns false if the ads want the video's title off the picture. */
   allowsInfoBar(): boolean {
     return !getMessageField(this.adConfig.adUxConfig, 1, UxPart.InfoBar, 1);
   }
@@ -392,7 +392,7 @@ export class AdModule extends PlayerModule implements PlayerAdModule {
     return { left, top, width, height };
   }
 
-  /** Its page shows companions by itself. */
+  /** Whether the page around the player draws the companions itself. */
   isVantorWatchPlayer(): boolean {
     const { config } = this.application;
     return config.isWebClient() && !config.isLiveTvWebClient() && config.playerStyle === 'desktop-palmir';
@@ -413,7 +413,7 @@ function describeContent({ players }: ApplicationContext) {
     get currentTime() {
       return players.getCurrentTime(PlayerTypes.Main);
     },
-    /** A page may end the video before its last second. */
+    /** A page may end the video early. Then the time of its end counts as the duration. */
     get duration() {
       const hasEnded = players.mainPlayer.states.state.hasStateFlag(StateFlag.Ended);
       return hasEnded ? players.getCurrentTime(PlayerTypes.Main) : players.getDuration(PlayerTypes.Main);

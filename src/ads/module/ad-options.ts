@@ -8,7 +8,7 @@ interface AdRenderer {
 
 const noAd = { adFormat: false, adSkipped: false, hasVideoStarted: false, skippable: false };
 
-/** What the page may ask of the ads by name. */
+/** Values that the page can read by name. */
 const adOptions: Readonly<Record<string, (module: AdModule, argument: unknown) => unknown>> = {
   addata: ({ adConfig, created }) => (created ? adConfig.describe() : {}),
   adstate: (module) => module.getAdState(),
@@ -20,7 +20,7 @@ const adOptions: Readonly<Record<string, (module: AdModule, argument: unknown) =
     const { adModule, partnerTrackingToken, title, videoId } = contentVideoData;
     return { adModule, partnerTrackingToken, title, videoId };
   },
-  /** A shelf of the page's own, unless the video's response brings one. */
+  /** Whether the page may show its own shelf of products. Not if the video's response brings one. */
   isExternalShelfAllowedFor(_module, argument) {
     const { playerResponse } = (argument ?? {}) as { playerResponse?: { playerAds?: readonly AdRenderer[] } };
     const hasShelf = (ad: AdRenderer) => Boolean(ad.playerLegacyDesktopWatchAdsRenderer?.playerAdParams?.pla);

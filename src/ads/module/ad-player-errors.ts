@@ -2,7 +2,7 @@ import { PlayerTypes } from '../../base/values/player-numbers';
 import type { ApplicationContext } from '../../player/app/application-context';
 import type { PlayerStateChange } from '../../player/state/player-state';
 
-/** What went wrong in the ad player, for the toolkit's reports. */
+/** Describes errors of the ad player for the toolkit's reports. */
 export class AdPlayerErrors {
   private lastError = '';
 

@@ -2,7 +2,7 @@ import type { CsiInfoValue } from '../../base/logging/latency-records';
 import { nowMs } from '../../base/page/page-clock';
 import type { PendingTimings } from '../../player/stats/latency-timer';
 
-/** When the way to the first ad came how far. The player's latency report takes it along. */
+/** Records the times of all steps up to the first ad. The player adds them to its latency report. */
 export class AdTimings {
   private readonly ticks: Record<string, number> = {};
   readonly infos: Record<string, CsiInfoValue> = { at: '0' };
@@ -12,7 +12,7 @@ export class AdTimings {
 
   mark(name: string): void {
     this.ticks[name] = nowMs();
-    // A break begins, or it is known that none does.
+    // "bs": a break begins. "fb": it is known that none does.
     if (name === 'bs' || name === 'fb') this.handOver();
   }
 
@@ -20,7 +20,7 @@ export class AdTimings {
     this.mark(String(++this.loaderAttempts));
   }
 
-  /** Only the first wait of its kind counts. */
+  /** Records when a value is awaited and when it comes, but only for the first value with these names. */
   measureWait<T>(value: T | Promise<T>, startName: string, endName: string): T | Promise<T> {
     if (startName in this.ticks) return value;
     this.mark(startName);
@@ -29,7 +29,7 @@ export class AdTimings {
     return value;
   }
 
-  /** Of the next report, whatever becomes of the ads. */
+  /** Adds a value to the next latency report, even if no ad shows. */
   reportInfo(name: string, value: CsiInfoValue): void {
     this.pending.pendingInfos.set(`ad_${name}`, value);
   }

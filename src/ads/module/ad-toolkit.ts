@@ -14,7 +14,7 @@ import { type AdsLoader, PlayerAdsLoader } from '../toolkit/requests/ads-loader'
 import type { AdModule } from './ad-module';
 import { AdPlayerErrors } from './ad-player-errors';
 
-/** The ads toolkit as the player uses it: the page has only one player for ads, whatever the video. */
+/** Sets up the ads toolkit for the player. All videos share one loader and one container for ads. */
 export class AdToolkit extends Disposable {
   displayContainer!: AdDisplayContainer;
   adsLoader!: PlayerAdsLoader;
@@ -24,7 +24,7 @@ export class AdToolkit extends Disposable {
     super();
     const { config } = module.application;
     const wrapperLevels = config.experiments.getNumber('sdk_wrapper_levels_allowed');
-    // The toolkit's parts read them when they are made.
+    // Set first, because the toolkit's parts read these settings when they are created.
     Object.assign(adsSdkSettings, {
       embeddedInPlayer: true,
       servicePlayerMode: true,
@@ -38,7 +38,7 @@ export class AdToolkit extends Disposable {
     });
   }
 
-  /** For the next video. */
+  /** Prepares the toolkit for the next video. */
   startSession(): void {
     if (this.adsLoader) adsSdkSession.secondSessionId = drawRandomId();
     else this.createToolkit();

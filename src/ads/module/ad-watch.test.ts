@@ -11,7 +11,7 @@ import { VastAd } from '../toolkit/model/vast-ad';
 import { AdModule } from './ad-module';
 import { InstreamVideoAd } from './ads/instream-video-ad';
 
-/** Believes in its ad, whatever happens. */
+/** Never gives up its ad. */
 class DeafManager extends AdsManager {
   override readonly kind = 'video';
   override start = vi.fn();
@@ -116,7 +116,7 @@ test('before the video, each answer of an ad server counts, and silence ends the
   const { loading, states } = application.players.mainPlayer;
   ad.dispose();
   module.onInterruptionEnded();
-  // The module's own breaks are empty.
+  // The module's own breaks have no ads, so the watch stops after its next check.
   vi.advanceTimersByTime(1000);
   Object.assign(loading, { capabilitiesKnown: true, playbackRequested: true, playbackHolds: ['ad'] });
   states.setPlayerState(new PlayerState(StateFlag.Unstarted | StateFlag.Playing));

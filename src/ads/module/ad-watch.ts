@@ -9,28 +9,31 @@ import type { AdModule } from './ad-module';
 import { AD_NAMESPACE } from './breaks/ad-cue-range';
 
 const CHECK_MS = 1000;
-/** Checks without a sign of life. They are counted, not timed: a page in the background sleeps between them. */
+/**
+ * An ad is given up after this many checks without a sign of life. Seconds can't be used, because background pages
+ * delay the checks.
+ */
 const MAX_SILENCE = 15;
-/** The same where nothing is left that could give one. Between two ads there may be nothing for a moment. */
+/** The same limit for checks that find no ad at all. Between two ads this may happen for a moment. */
 const MAX_ABSENCE = 2;
 
-/** Each answer of an ad server brings the break on its way a step further. */
+/** Answers of ad servers. Each shows that the break is still loading. */
 const answerEvents = ['adsManagerLoaded', 'adError', 'adsLoaderSdkAdLoaded', 'adsLoaderSdkAdError'];
 
-/** An ad that has the screen. */
+/** An ad that is on the screen. */
 export interface WatchedAd {
-  /** Differs from moment to moment while the ad plays; undefined when nothing of it is left. */
+  /** Returns a text that keeps changing while the ad plays, or undefined if there is no ad any more. */
   getSignsOfLife(): string | undefined;
-  /** Has the next ad play, or none. Answers whether its manager has obeyed. */
+  /** Makes the ad's manager go on to the next ad, or end. Returns whether it did. */
   giveUp(): boolean;
 }
 
 /**
- * The net under all ads: they keep the screen, and keep the video waiting, only while they live. Every known fault is dealt
- * with where it arises, so whatever the net catches is reported.
+ * Ends ads that hang, so that none can keep the screen or delay the video forever. Known faults are handled where they
+ * arise, so every case that ends here is reported as an error.
  */
 export class AdWatch extends Disposable {
-  /** The one on the screen. */
+  /** The ad on the screen. */
   ad: WatchedAd | undefined;
   private timer: TimerHandle | undefined;
   private silence = 0;
@@ -41,7 +44,7 @@ export class AdWatch extends Disposable {
     super();
   }
 
-  /** Ends by itself as soon as nothing waits. */
+  /** Starts the checks if the video waits for an ad. They stop by themselves when it doesn't any more. */
   start(): void {
     if (this.timer || !this.isVideoWaiting()) return;
     this.silence = 0;
@@ -76,7 +79,7 @@ export class AdWatch extends Disposable {
     if (this.silence >= (isLost ? MAX_ABSENCE : MAX_SILENCE)) this.endWait(signs);
   }
 
-  /** For an ad, or for the news that there is none. */
+  /** Whether the video waits for an ad, or for the answer whether there is one. */
   private isVideoWaiting(): boolean {
     return this.module.created && (this.module.isInterrupted || this.isAdOnItsWay());
   }
@@ -93,7 +96,7 @@ export class AdWatch extends Disposable {
     return isHeld && loading.playbackRequested && loading.capabilitiesKnown;
   }
 
-  /** They have paused, or the browser lets nothing play before they touch it. */
+  /** Whether the viewer has paused, or must click first because the browser has blocked the playback. */
   private isViewersTurn(): boolean {
     const { isInterrupted, isPaused, application } = this.module;
     const { players, states } = application;
@@ -124,7 +127,7 @@ export class AdWatch extends Disposable {
       logError(cause);
     }
     module.releaseAdPlaybackHold();
-    // The ad of another break may have followed.
+    // The next break's ad may be on the screen already.
     if (!module.isInterrupted || (this.ad && this.ad !== ad)) return;
     module.onInterruptionEnded();
     module.restoreAfterAd();

@@ -4,7 +4,7 @@ import { setPageGlobal } from '../../base/page/page-globals';
 import { hasOwn } from '../../base/values/own-properties';
 import { startViewability } from '../viewability/toolkit-bridge';
 
-/** The letter by which listeners know an impression. */
+/** The bridge's event names, by the name of the impression. */
 const impressionCodes: Readonly<Record<string, string>> = {
   fully_viewable_audible_half_duration_impression: 'g',
   measurable_impression: 'b',
@@ -17,9 +17,9 @@ const impressionCodes: Readonly<Record<string, string>> = {
 
 type BridgeEvents = Record<string, [impression: { queryId: string; viewabilityString: string }]>;
 
-/** Between ads that the page shows by itself and the player. */
+/** Connects the player with ads that the page shows by itself. */
 export class AdsBridgeRegistry extends EventPublisher<BridgeEvents> {
-  /** What is known of an ad's video, by the ad's query id. */
+  /** Functions that describe an ad's video, by the ad's query id. */
   readonly metadataGetters = new Map<string, () => object>();
 
   constructor() {
@@ -30,7 +30,7 @@ export class AdsBridgeRegistry extends EventPublisher<BridgeEvents> {
 
 export const getAdsBridge = makeSingleton(AdsBridgeRegistry);
 
-/** For an ads library of the page. */
+/** Offers the bridge as page globals to an ads library of the page. */
 export function exportAdsBridge(): void {
   setPageGlobal('zvads.harnel.getVideoMetadata', (queryId: string) => {
     return getAdsBridge().metadataGetters.get(queryId)?.() ?? {};

@@ -10,7 +10,7 @@ import type { AdCompanionEvent } from '../toolkit/model/companions';
 import type { AdModule } from './ad-module';
 import { scheduleCompanionAdInfo } from './page-companions';
 
-/** Clicks on a companion after its ad count as engagement with the ad's video. */
+/** Reports clicks on a companion as engagement with the ad's video, once the ad is over. */
 export class CompanionEngageTracker extends Disposable {
   /** The break that showed the ad is over. */
   breakEnded = false;
@@ -36,7 +36,7 @@ export class CompanionEngageTracker extends Disposable {
     scheduleCompanionAdInfo(this.module, ad);
   }
 
-  /** By the time of the click, the player will have forgotten the ad. */
+  /** Prepares the ping while the player still has the ad's data. They are gone when the click comes. */
   private prepareEngagePing(adVideoId: string): (() => void) | undefined {
     const player = this.module.application.players.getPlayerByType(PlayerTypes.Ad);
     const reporter = player?.videoData.videoId === adVideoId ? player.statsReporter : undefined;
@@ -49,7 +49,7 @@ export class CompanionEngageTracker extends Disposable {
   }
 }
 
-/** What the page was last told to show, for scripts of the page that come later. */
+/** The last data that the page got, for page scripts that load later. */
 const lastData: { companion?: object; shelf?: object } = {};
 
 export function exportCompanionData(): void {
@@ -57,7 +57,7 @@ export function exportCompanionData(): void {
   setPageGlobal('zv.www.ads.eventcache.getLastPlaShelfData', () => lastData.shelf);
 }
 
-/** On pages that draw companions by themselves, for as long as the player's video has ads. */
+/** Stores these data while the video has ads. Needed only on pages that draw companions themselves. */
 export function keepCompanionData(playerEvents: PlayerListeners): void {
   const forget = () => {
     lastData.companion = undefined;

@@ -11,7 +11,8 @@ import type { AdModule } from './ad-module';
 import { makeAdHoverTextButtonRenderer } from './why-this-ad';
 
 /*
- * Companions stand beside the player, and the page draws them. It says by page globals what it can do; each may be missing.
+ * Companions are ads beside the player, which the page draws. It offers functions for them as globals. Each may be
+ * missing.
  */
 
 type PageFunction = (...args: unknown[]) => unknown;
@@ -21,13 +22,13 @@ const findPageFunction = (name: string) => {
   return typeof value === 'function' ? value : undefined;
 };
 
-/** One that the page has for its ads. */
+/** Finds one of the page's functions for ads. */
 export const findAdFunction = (name: string) => findPageFunction(`zv.www.watch.ads.${name}`);
 
 export const setPageAdId = (id: string) => findAdFunction('setAdId')?.(id);
 export const showForcedMpu = (url: string) => findAdFunction('showForcedMpu')?.(url);
 
-/** How the page's own ads fit into the slot. */
+/** Tells the page's own ads the size of the slot, and the element that holds them. */
 export function setCompanionSlotGlobals(): void {
   Object.assign(pageWindow, {
     norbix_ad_output: 'html',
@@ -37,17 +38,17 @@ export function setCompanionSlotGlobals(): void {
   });
 }
 
-/** Why the companion is shown. */
+/** The button that explains why the companion is shown. */
 let companionAdInfo: OutOfPlayerAdInfo | undefined;
 
-/** None: what an earlier ad has left there goes. */
+/** Removes the companion that an earlier ad has left on the page. */
 export function setPageCompanion(): void {
   findAdFunction('setCompanion')?.();
   companionAdInfo?.dispose();
   companionAdInfo = undefined;
 }
 
-/** What was asked of the page before it was ready. */
+/** Calls that wait until the page is ready for them. */
 const pending = { ormetAds: false, companion: false };
 let areOrmetAdsLoaded = false;
 let mpuWaiter: MpuVisibilityWaiter | undefined;
@@ -68,7 +69,7 @@ export function showPageCompanionAd(): void {
   if (!pending.companion) show?.();
 }
 
-/** From the first use of the ads on, for as long as the page lives. */
+/** Makes the waiting calls as soon as the page is ready. Listens for as long as the page lives. */
 export function watchPageReadiness(): void {
   subscribeGlobalTopic('showCompanionAdLoaded', () => pending.companion && showPageCompanionAd());
   subscribeGlobalTopic('watchAdsInit', () => pending.ormetAds && loadOrmetAds());
@@ -85,7 +86,7 @@ const CHECK_INTERVAL = 1000;
 const MAX_CHECKS = 5;
 const NEEDED_CHECKS = 4;
 
-/** The slot counts as visible when nearly all looks at it, one a second, find it so. */
+/** Checks the slot once a second. It counts as visible if nearly all checks find it so. */
 class MpuVisibilityWaiter extends Disposable {
   private checks = 0;
   private visibleChecks = 0;
@@ -126,7 +127,7 @@ export function waitForMpuVisible(): Promise<void> {
   return mpuWaiter.result;
 }
 
-/** Rejected when the page has no companion. */
+/** Rejects if no companion becomes visible on the page. */
 export async function showCompanionMpu(module: AdModule): Promise<void> {
   if (adsSdkSettings.pageRendersCompanions) {
     module.updateVantorCompanion({ zeltMpu: {} });
@@ -137,7 +138,7 @@ export async function showCompanionMpu(module: AdModule): Promise<void> {
   await waitForMpuVisible();
 }
 
-/** The page fills the slot by itself. `fields` tell of the break. */
+/** Lets the page fill the slot with an ad of its own. `fields` describe the break in the log. */
 export function fillCompanionSlot(module: AdModule, fields: AdLogFields): void {
   const impression = { ...fields, format: '2_3', at: '2_3', ad_sys: 'Adlume', trsp: '1' };
   showCompanionMpu(module).then(

@@ -1,10 +1,10 @@
 import { getKetraIdOrOverride, getWafrelIdOrOverride } from '../../base/ads/advertising-ids';
 import { clearGuardedTimeout, setGuardedTimeout } from '../../base/timing/timers';
 
-/** Milliseconds for which a request for ads waits. */
+/** Milliseconds for which an ad request waits for an identifier. */
 const PATIENCE = 1000;
 
-/** By which advertisers know the viewer, or a word that tells why there is none. What is known already comes at once. */
+/** Returns the id by which advertisers know the viewer, or a code if there is none. A known id is returned at once. */
 export function getWafrelIdForRequest(): string | Promise<string> {
   return awaitIdentifier(getWafrelIdOrOverride(), 'NO_BID', 'ERR_BID');
 }
@@ -25,7 +25,8 @@ function awaitIdentifier(identifier: PromiseLike<string>, missing: string, faile
   };
   identifier.then(
     (id) => answer(id || missing),
-    // The getter may be that of another script, whose errors have classes of their own. Only an earlier time-out counts.
+    // Only a time-out before this request counts as a missing id. The error may come from another script, so its class
+    // can't be checked.
     (error) => answer(!timer && error?.isTimeout ? missing : failed),
   );
   if (known !== undefined) return known;

@@ -11,13 +11,13 @@ const OVERLAY_HEIGHT = 100;
 /** Player arguments that the service wants back with the ad's pings. */
 const trackedArguments = ['ctrl', 'zvr', 'zvrcc', 'vvt'];
 
-/** What every request for ads tells of the player and its video. */
+/** Creates an ad request with the data on player, video and page that every request needs. */
 export function buildAdsRequest(module: AdModule): AdsRequest {
   const { adConfig, api, application, contentVideoData, timings } = module;
   const { clientPlaybackNonce, eventId, oauthToken, videoId } = contentVideoData;
   const { width, height } = application.rootView.computePlayerSize();
   const bounds = module.getPlayerBounds();
-  /** The request may wait, and the module may be gone by then. */
+  /** Returns undefined if the module is destroyed before the request needs the value. */
   const whileCreated = (getValue: () => unknown) => () => (module.created ? String(getValue()) : undefined);
   const request = new AdsRequest();
   request.linearSlotWidth = request.nonLinearSlotWidth = width;
@@ -49,7 +49,7 @@ function describePage(): Record<string, unknown> {
   return Object.assign({}, ...Object.keys(params).map((name) => ({ [name.toUpperCase()]: params[name] })));
 }
 
-/** How the toolkit shows the ads. */
+/** Returns the settings with which the toolkit shows the ads. */
 export function buildAdsRenderingSettings({ adConfig, application, contentVideoData }: AdModule): AdsRenderingSettings {
   const { config, players } = application;
   const { isLorvan, isTorvik } = adConfig;

@@ -5,10 +5,10 @@ import { OneShotTimer } from '../../base/timing/timers';
 import { UiElement } from '../../ui/ui-component';
 import type { PlayerConfig } from '../../videodata/player-config';
 
-/** Whoever clicks several times on "Skip Ad" leaves less time between two clicks. */
+/** Quick clicks on "Skip Ad" belong together if less than this lies between them. */
 const NEXT_CLICK_MS = 500;
 
-/** Where the toolkit draws the ads: above the picture, below the controls. */
+/** The element in which the toolkit draws the ads, above the picture and below the controls. */
 export class VideoAdsContainer extends UiElement {
   readonly adContainer = this.namedElements['ad-container'];
   private clickTrackingElement: HTMLElement | undefined;
@@ -27,7 +27,7 @@ export class VideoAdsContainer extends UiElement {
     if (!config.allowsMultipleMediaElements && playsInPage) {
       this.adContainer.classList.add('ad-container-single-media-element-annotations');
     }
-    // Before the ad hears of it, and goes.
+    // Listens in the capture phase, because the click may remove the ad.
     const noteClick = () => {
       this.lastClickTime = nowMs();
       if (this.coverTimer.isActive()) this.coverTimer.start();
@@ -36,18 +36,18 @@ export class VideoAdsContainer extends UiElement {
   }
 
   /**
-   * Whoever has skipped an ad means the ad, not what comes in its place. Some ads go by themselves, or can't play: then
-   * the first click is the video's.
+   * Keeps further quick clicks on "Skip Ad" from the video or the next ad. Does nothing if the ad has ended without a
+   * click.
    */
   coverPicture(): void {
-    // A program's own button may lie in a frame, which keeps its clicks to itself.
+    // Clicks in a frame can't be seen here. If a frame has the focus, its skip button may have been clicked.
     const isInFrame = document.activeElement instanceof HTMLIFrameElement;
     if (nowMs() - this.lastClickTime > NEXT_CLICK_MS && !isInFrame) return;
     this.element.classList.add('ad-skipped');
     this.coverTimer.start();
   }
 
-  /** Takes the clicks where the ads have no UI of their own. */
+  /** Returns the element that takes the clicks on ads without a UI of their own. */
   getClickTrackingElement(): HTMLElement {
     if (!this.clickTrackingElement) {
       this.clickTrackingElement = document.createElement('div');
@@ -58,7 +58,7 @@ export class VideoAdsContainer extends UiElement {
   }
 }
 
-/** The ads draw their own UI over the ad; elsewhere a label must do. */
+/** Whether the toolkit draws a UI over the ads. If not, they get only a label. */
 export function hasVideoAdUi(config: PlayerConfig): boolean {
   const isAllowed = config.experiments.isEnabled('mweb_enable_video_ad_ui_on_fullscreen_only_devices');
   return !config.isTvClient() && (!config.isFullscreenOnlyDevice() || isAllowed);

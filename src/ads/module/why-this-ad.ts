@@ -8,14 +8,14 @@ import { makeNavigationEndpoint, makePingCommand, makeTextRuns } from '../toolki
 import { createExtension, type WhyThisAdInfo } from '../toolkit/model/vast-extensions';
 
 /*
- * Why the viewer sees an ad, as the service's pages and the player describe it to each other. The names are theirs.
+ * Data that explain why the viewer sees an ad. The field names are fixed, because the service's pages use them, too.
  */
 
 interface PingEndpoint {
   readonly loggingUrls?: readonly { readonly baseUrl?: string }[];
 }
 
-/** A link may tell somebody of its clicks. */
+/** A piece of text. If it is a link, `loggingUrls` are requested when it is clicked. */
 interface AdTextRun extends FormattedTextRun {
   navigationEndpoint?: FormattedTextRun['navigationEndpoint'] & PingEndpoint;
 }
@@ -44,7 +44,7 @@ export interface AdHoverTextButtonRenderer {
   readonly hoverText?: AdFormattedText;
 }
 
-/** For ads that don't tell. */
+/** Returns general reasons, for ads that bring none. */
 export function makeDefaultWhyThisAdInfo(): WhyThisAdInfo {
   const reason = isLoggedIn() ? 'SIGNED_IN_ACTIVITY' : 'DEVICE_ACTIVITY';
   const [left = '', right = ''] = getLocalizedMessage('ZVP_AD_SETTING_TEXT').split('$AD_SETTING_LINK_TEXT');
@@ -66,7 +66,7 @@ export function makeAdInfoDialogEndpoint(info: WhyThisAdInfo) {
   const impression = makeTracking('why_this_ad_url');
   const adInfoDialogRenderer: AdInfoDialogRenderer = {
     title: makeTextRuns(targetingReasonHeader),
-    // A bar at the end is a place for a link, which only the ad UI has.
+    // A "|" at the end is a placeholder for a link, which only the ad UI shows.
     adReasons: targetingReasons.map((reason) => makeTextRuns(reason.replace(/\|$/, ''))),
     dialogMessage: genericMessageParts && linkSettings(genericMessageParts, makeTracking('why_this_ad_settings_url')),
     confirmLabel: gotItText ? makeTextRuns(gotItText) : undefined,
@@ -81,7 +81,7 @@ function linkSettings([left, link, right]: readonly string[], tracking?: PingEnd
   return { runs: [{ text: left }, { text: link, navigationEndpoint }, { text: right }] };
 }
 
-/** A button with the reasons behind it. */
+/** Describes a button that opens the dialog with the reasons. */
 export function makeAdHoverTextButtonRenderer(given?: WhyThisAdInfo) {
   if (!given) logWarning(new Error('WhyThisAdExtension is absent'));
   const info = given ?? makeDefaultWhyThisAdInfo();

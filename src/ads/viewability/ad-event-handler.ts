@@ -25,7 +25,7 @@ const stateLetters: Partial<Record<AdEventName, AdStateFlag>> = {
   exitfullscreen: 'ef',
 };
 
-/** Takes one event of an ad at a time and answers what is known of it. */
+/** Handles the events of ads. Returns a report on the ad for each of them. */
 export abstract class ViewabilityEventHandler {
   readonly measurement = new Measurement();
   private sdkLetter: string | undefined;
@@ -46,14 +46,14 @@ export abstract class ViewabilityEventHandler {
     });
   }
 
-  /** By the method with which the page's first ad began. */
+  /** Returns the letter for the measurement method of the page's first ad. */
   protected getSdkLetter(): string {
     const { method } = this.measurement.state;
     this.sdkLetter ??= method === 'nis' ? 'n' : method === 'gsv' ? 'm' : 'h';
     return this.sdkLetter;
   }
 
-  /** Undefined for an ad whose place nobody knows. */
+  /** Returns undefined if the ad's place on the page is unknown. */
   protected abstract findOrCreateTrackedAd(queryId: string, options: AdEventOptions): MeasuredAd | undefined;
 
   removeTrackedAd(ad: MeasuredAd): void {
@@ -84,7 +84,7 @@ export abstract class ViewabilityEventHandler {
     return { sv: VERSION, cb: state.mode, nas, msg, e: event && getAdEventId(event) };
   }
 
-  /** Changes nothing of what the next event tells. */
+  /** Doesn't reset the deltas: the next event reports them, too. */
   protected describeNow(ad: MeasuredAd, isPageVisible = false): ReportRecord {
     return buildReportRecord(ad, this.measurement.state, { hasDeltas: true, isPageVisible });
   }
@@ -104,7 +104,7 @@ export abstract class ViewabilityEventHandler {
 
   // The start of an ad
 
-  /** A browser that doesn't say whether the page is visible can tell nothing. On a TV it always is. */
+  /** Returns false if the browser doesn't report whether the page is visible. TVs and native apps needn't report it. */
   private isPageMeasurable(): boolean {
     const { method } = this.measurement.state;
     return this.isTvOrConsole || method === 'nis' || method === 'gsv' || getPageVisibilityCode() !== 0;

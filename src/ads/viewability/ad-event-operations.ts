@@ -11,7 +11,7 @@ interface AdEvent {
   readonly measurement: Measurement;
 }
 
-/** Brings an ad up to date with its event, and answers what is told of it. */
+/** Applies an event to an ad, and returns the fields of the report on it. */
 type EventOperation = (ad: MeasuredAd, event: AdEvent) => ReportRecord;
 type EventTable = Partial<Record<AdEventName, EventOperation>>;
 
@@ -66,7 +66,7 @@ const onFullscreenChange =
     return onMeasuredEvent(ad, event);
   };
 
-/** The last report of an ad still tells of one that plays. */
+/** Marks the ad as completed only after its last report, which describes it as playing. */
 const endingWith =
   (operation: EventOperation): EventOperation =>
   (ad, event) => {
@@ -114,7 +114,7 @@ const overlayEvents: EventTable = {
   overlay_viewable_end_of_session_impression: onImpressionEvent,
 };
 
-/** Of some events nothing is told. */
+/** Returns undefined for events without a report. */
 export function applyAdEvent(ad: MeasuredAd, event: AdEvent): ReportRecord | undefined {
   const table = ad.kind === ElementKind.Overlay ? overlayEvents : videoEvents;
   return table[event.name]?.(ad, event);

@@ -2,11 +2,11 @@ import { hasOwn } from '../../base/values/own-properties';
 import type { Size } from './rectangles';
 import type { NativeViewabilityData } from './standalone/native-viewability';
 
-/** What comes with an ad's event. */
+/** Data that come with an ad's event. */
 export interface AdEventOptions extends NativeViewabilityData {
   opt_adElement?: Element;
   opt_fullscreen?: boolean;
-  /** Of an overlay, which isn't measured. */
+  /** The size of an overlay. Ads with this field aren't measured. */
   opt_bounds?: Size;
 }
 
@@ -50,7 +50,7 @@ export type AdEventName = keyof typeof eventIds;
 
 const CUSTOM_METRIC = 'custom_metric_viewable';
 
-/** Names come in any case. Those of custom metrics may have more behind them. */
+/** Names may be in upper or lower case. Those of custom metrics may have a suffix. */
 export function findAdEventName(text: string): AdEventName | undefined {
   const name = text.toLowerCase();
   if (hasOwn(eventIds, name)) return name as AdEventName;

@@ -1,4 +1,4 @@
-/** Each with its bit for this moment and the one that stays; 0 for none. */
+/** Each flag has a bit for the latest update, and one that stays set. 0 stands for none. */
 const flagBits = {
   vs: [1, 0],
   vw: [0, 1],
@@ -22,9 +22,9 @@ const flagBits = {
 
 export type AdStateFlag = keyof typeof flagBits;
 
-/** What an ad has gone through, as bits for its reports. */
+/** The states that an ad has been in, as bits for its reports. */
 export class AdStateFlags {
-  /** Of the latest update. */
+  /** Bits of the latest update. */
   instantaneousBits = 0;
   private raisedBits = 0;
   private reportedBits = 0;
@@ -35,7 +35,7 @@ export class AdStateFlags {
     this.raisedBits |= sticky;
   }
 
-  /** Each bit comes only once. */
+  /** Returns bits that were raised since the last call. Each bit is returned only once. */
   takeNewStickyBits(names: readonly AdStateFlag[]): number {
     return this.takeNewBits(names.reduce((bits, name) => bits | flagBits[name][1], 0));
   }
@@ -44,7 +44,7 @@ export class AdStateFlags {
     return this.takeNewBits(~0);
   }
 
-  /** They are still to be reported. */
+  /** Returns the bits that are still to be reported. */
   getNewStickyBits(): number {
     return this.raisedBits & ~this.reportedBits;
   }

@@ -13,11 +13,11 @@ import {
 } from './rectangles';
 import type { MeasurementMethod } from './viewability-state';
 
-/** What an observer tells, be it the browser's or that of the page around an ad. */
+/** A report of the browser's IntersectionObserver, or of a similar one by the page around an ad. */
 export type IntersectionEntry = Pick<IntersectionObserverEntry, 'boundingClientRect' | 'intersectionRect' | 'time'>;
 
 type HandleEntries = (entries: readonly IntersectionEntry[]) => void;
-/** Answers what ends it. */
+/** Returns a function that ends the observation. */
 type StartObserving = (element: Element, handleEntries: HandleEntries) => (() => void) | undefined;
 
 interface ObservingMethod {
@@ -27,14 +27,14 @@ interface ObservingMethod {
 }
 
 /**
- * On screens with finer pixels a frame may cut off a part of a pixel from what fills it. So whatever lacks less than a row
- * and a column shows as a whole.
+ * The visible share from which an element counts as fully visible. On high-resolution screens, a frame may cut off up
+ * to a row and a column of pixels from an element that fills it.
  */
 function getWholeShare({ width, height }: Size): number {
   return Math.max(0.75, 1 - 1 / Math.max(width, 1) - 1 / Math.max(height, 1));
 }
 
-/** Others come with `standalone/`. */
+/** `standalone/` adds other methods. */
 export const observingMethods: Partial<Record<MeasurementMethod, ObservingMethod>> = {
   nio: {
     startErrorCode: 152,
@@ -58,16 +58,16 @@ interface ObservedElement {
   setPosition(position: Rect): void;
 }
 
-/** An element's own observer, for pages whose geometry can't be read. It tells at once when the view changes. */
+/** Observes a single element, for pages whose geometry can't be read. Changes are reported at once. */
 export class ElementObservation {
   exposure = 0;
-  /** The part that shows, as seen from the element's corner. */
+  /** The visible part, relative to the element's top left corner. */
   intersection = emptyRect;
   private stopObserving: (() => void) | undefined;
 
   constructor(private readonly owner: ObservedElement) {}
 
-  /** Answers whether the method can measure the element. */
+  /** Returns whether the method can measure the element. */
   startElementObservation(method: MeasurementMethod): boolean {
     if (method === 'geo' || method === 'iem' || this.stopObserving) return true;
     const observing = observingMethods[method];
@@ -91,7 +91,7 @@ export class ElementObservation {
     this.stopObserving = undefined;
   }
 
-  /** Only the latest one counts. */
+  /** Only the latest entry counts. */
   handleIntersectionEntries(entries: readonly IntersectionEntry[]): void {
     if (entries.length === 0) return;
     const latest = entries.reduce((best, entry) => (entry.time > best.time ? entry : best));
@@ -105,7 +105,7 @@ export class ElementObservation {
     this.intersection = isSeen ? shiftRect(visible, -bounds.left, -bounds.top) : emptyRect;
   }
 
-  /** The time up to the next look is credited with what the observer has told. */
+  /** Also changes the current state, so that the time until the next pass counts with these values. */
   setObservedExposure(exposure: number, screenShare: number): void {
     const { currentState } = this.owner;
     currentState.exposure = this.exposure = clamp(exposure, 0, 1);

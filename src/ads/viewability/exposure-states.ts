@@ -1,12 +1,12 @@
-/** How an element was seen at one moment. */
+/** How much of an element was visible at one moment. */
 export interface ExposureState {
-  /** The part of it that shows, from 0 to 1. */
+  /** The visible share of the element, from 0 to 1. */
   exposure: number;
-  /** Looked at while the page was hidden. */
+  /** Whether the page was hidden at that moment. */
   hidden: boolean;
-  /** Whether the page was in the background; -1 where the browser doesn't tell. */
+  /** 1 if the page was in the background, 0 if not, -1 if the browser doesn't report it. */
   background: -1 | 0 | 1;
-  /** What shows of it, as a part of the whole screen. */
+  /** The share of the whole screen that the visible part fills. */
   screenShare: number;
 }
 

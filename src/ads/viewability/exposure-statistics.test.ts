@@ -14,7 +14,7 @@ const state = (exposure: number, more: Partial<VideoExposureState> = {}): VideoE
   ...more,
 });
 
-/** Each step is what shows from then on, and how long it stays. */
+/** Each step is a state, and the time for which it lasts. */
 function watch(...steps: [shown: VideoExposureState, milliseconds: number][]): ViewabilityStats {
   const stats = new ViewabilityStats();
   steps.forEach(([shown, milliseconds], index) => {

@@ -17,7 +17,7 @@ class ValueRange {
   }
 }
 
-/** For how long an element was seen. Each update credits the time since the last one. */
+/** Measures for how long an element was visible. Each update adds the time since the last one. */
 export class ExposureStats<State extends ExposureState = ExposureState> {
   readonly exposureTimers = new ThresholdTimerSet();
   readonly screenShareTimers = new ThresholdTimerSet(screenShares);
@@ -26,7 +26,7 @@ export class ExposureStats<State extends ExposureState = ExposureState> {
   /** Milliseconds without interruption that count as a view. */
   protected readonly viewableThreshold: number = 1000;
 
-  /** If it was visible for sure, the lower of both states counts. */
+  /** Adds `delta` milliseconds for the previous state. If `wasVisible`, the lower values of both states count. */
   update(delta: number, next: State, previous: State, wasVisible: boolean, isMeasurable: boolean): void {
     const { exposure, hidden, screenShare } = next;
     this.exposure.addMinimum(exposure);
@@ -42,7 +42,7 @@ export class ExposureStats<State extends ExposureState = ExposureState> {
   }
 }
 
-/** For each of the first seconds of a video, whether something held whenever it was looked at. */
+/** One bit for each of a video's first 32 seconds. It is set if a condition was true at every check in that second. */
 class SecondBitmap {
   seen = 0;
   private value = 0;
@@ -64,7 +64,7 @@ class SecondBitmap {
   }
 }
 
-/** For how long an ad was seen and heard. */
+/** Measures for how long an ad was visible and audible. */
 export class ViewabilityStats extends ExposureStats<VideoExposureState> {
   readonly measuredTimer = new ThresholdTimer();
   readonly audibleTimer = new ThresholdTimer();
@@ -77,7 +77,7 @@ export class ViewabilityStats extends ExposureStats<VideoExposureState> {
   readonly audibleSeconds = new SecondBitmap();
   visibleSinceReport = 0;
   audibleVisibleSinceReport = 0;
-  /** For how long the page was hidden while the ad played, up to the last time that it came back. */
+  /** Milliseconds for which the page was hidden while the ad played, until it last became visible again. */
   hiddenTime = 0;
   hiddenSince = -1;
   protected override readonly viewableThreshold: number = 2000;
@@ -113,12 +113,12 @@ export class ViewabilityStats extends ExposureStats<VideoExposureState> {
     this.audibleSeconds.update(second, isAudible(state));
   }
 
-  /** A stretch that is going on counts while the page stays hidden. */
+  /** Includes the current period if the page is hidden now. */
   getHiddenTime(now: number, isHiddenNow: boolean): number {
     return this.hiddenTime + (isHiddenNow && this.hiddenSince !== -1 ? now - this.hiddenSince : 0);
   }
 
-  /** What counts from one report to the next starts again. */
+  /** Resets the times that are counted from one report to the next. */
   resetSinceReport(): void {
     this.exposureTimers.resetSinceReport();
     this.audibleExposureTimers.resetSinceReport();

@@ -1,4 +1,4 @@
-/** A switch of the measurement. It takes one value, once. */
+/** A setting of the measurement. The first allowed value that is set stays. */
 export class Flag {
   value: number | undefined;
   isReportable = false;
@@ -21,7 +21,7 @@ export class Flag {
     if (this.value === undefined && value !== undefined && this.allowedValues.includes(value)) this.value = value;
   }
 
-  /** The first experiment that has a say decides. */
+  /** The first experiment with a value for this flag decides. */
   applyFlagOverrides(experimentIds: readonly number[]): void {
     for (const id of experimentIds) this.setValue(this.overrides?.[id]);
   }
@@ -29,12 +29,12 @@ export class Flag {
 
 export class FlagRegistry<Name extends string = string> {
   private readonly flags = new Map<Name, Flag>();
-  /** These count whatever the flags say. */
+  /** These values take precedence over those of the flags. */
   readonly forcedValues: Partial<Record<Name, number>> = {};
-  /** Told in every report. */
+  /** Included in every report. */
   experimentIds: readonly number[] = [];
 
-  /** A second definition changes nothing. */
+  /** Returns the existing flag if the name is already defined. */
   defineFlag(name: Name, allowedValues: readonly number[]): Flag {
     const flag = this.flags.get(name) ?? new Flag(allowedValues);
     this.flags.set(name, flag);

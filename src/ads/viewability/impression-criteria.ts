@@ -1,19 +1,19 @@
 import { type AdEventName, getAdEventId } from './ad-events';
 import type { MeasuredAd } from './measured-ad';
 
-/** What an ad server asks of an impression beyond the criterion itself. */
+/** Further conditions that an ad server sets for an impression. */
 export interface ImpressionThresholds {
-  /** 0 if the ad meets it, else bits that say why not. */
+  /** Returns 0 if the ad meets the conditions, else bits that say why not. */
   evaluate(name: AdEventName, ad: MeasuredAd): number;
 }
 
-/** Every ad that meets a criterion has its impression. */
+/** No further conditions: only the criterion itself counts. */
 export const noThresholds: ImpressionThresholds = { evaluate: () => 0 };
 
-/** Decides once whether an ad had one of its impressions. */
+/** Checks whether an ad has reached one kind of impression. Once met, a criterion stays met. */
 export class ImpressionCriterion {
   isMet = false;
-  /** Whoever listens has been told. */
+  /** The impression has been reported. */
   isRaised = false;
   private reasonBits = 0;
 
@@ -51,7 +51,7 @@ export class ImpressionCriterion {
   }
 }
 
-/** Long enough at least half of the ad was in view, without a break. */
+/** Met if at least half of the ad was visible for long enough without a break. */
 export class ViewableImpressionCriterion extends ImpressionCriterion {
   constructor(thresholds?: ImpressionThresholds) {
     super('viewable_impression', thresholds);

@@ -8,12 +8,12 @@ import { truncateDecimals } from './rectangles';
 import { type Observation, TrackedElement } from './tracked-element';
 import type { ViewabilityState } from './viewability-state';
 
-/** How an ad's video stands. Times are in milliseconds. */
+/** The state of an ad's video. Times are in milliseconds. */
 export interface VideoState {
   readonly currentTime?: number;
   readonly duration?: number;
   readonly isVpaid?: boolean;
-  /** It plays in the service's own player. */
+  /** Whether it plays in the service's own player. */
   readonly isZuvio?: boolean;
   readonly volume?: number;
 }
@@ -27,11 +27,11 @@ export enum PlayState {
 
 export enum ElementKind {
   Ad = 1,
-  /** It lies over a video. */
+  /** Shown over a video. */
   Overlay = 2,
 }
 
-/** In an ad's life these are told once with what has happened since the last of them. */
+/** The first of each of these events reports what has changed since the last report. Repeated ones don't. */
 const onceOnlyEvents = [
   'firstquartile',
   'midpoint',
@@ -42,18 +42,18 @@ const onceOnlyEvents = [
   'viewable_impression',
 ];
 
-/** Who has seen so much of an ad has seen enough, however long it is. */
+/** After so many milliseconds an ad counts as seen, however long it is. */
 const LONG_VIEW = 15_000;
 const FULL_RUN = 2000;
 const KIND_CODE = 7;
 
 export interface AdPlace {
   readonly element?: Element;
-  /** When the measurement has started, if it has. */
+  /** Start of the measurement, if it has already started. */
   readonly startTime?: number;
 }
 
-/** They decide about the ad's impressions. */
+/** The criteria that decide on the ad's impressions. */
 export interface AdCriteria {
   readonly measurableCriterion?: ImpressionCriterion;
   readonly viewableCriteria?: readonly ImpressionCriterion[];
@@ -63,7 +63,7 @@ interface AdOptions extends AdPlace, AdCriteria {
   readonly kind?: ElementKind;
 }
 
-/** A video ad: how it is seen, heard and played. */
+/** A video ad, with everything that is measured of it: how it is seen, heard and played. */
 export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
   declare readonly stats: ViewabilityStats;
   readonly kind: ElementKind;
@@ -75,22 +75,22 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
   readonly viewableCriteria: readonly ImpressionCriterion[];
   getVideoState: () => VideoState = () => ({});
 
-  /** The kind of its integration: "n" and "ml" are native apps that know the volume. */
+  /** A code for how the ad is integrated. "n" and "ml" are native apps that know the volume. */
   sdkName = '';
   /** -1 if not known. */
   duration = -1;
   isVpaid = false;
   isInServicePlayer = false;
   isMidpointReached = false;
-  /** While the app around it sleeps, nothing of it shows. */
+  /** True while the app around the ad is in the background. Then nothing of the ad is visible. */
   isSuspended = false;
   isPinged = false;
   deltaReportCount = 0;
-  /** Updates that didn't know the volume. */
+  /** Number of updates without a volume. */
   missingVolumeCount = 0;
-  /** Why it doesn't count for some impressions. */
+  /** Bits for the reasons why the ad doesn't count for some impressions. */
   decisionBits = 0;
-  /** Which fields the last video state lacked. */
+  /** Bits for the fields that were missing in the last video state. */
   missingStateBits = 0;
   private pendingEvents = new Set<string>();
   private midpointTime = -1;
@@ -115,7 +115,7 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
     return { ...super.createExposureState(), fullscreen: false, paused: false, mediaTime: -1 };
   }
 
-  // Its life
+  // Start, play state and quarters
 
   resetForStart(startTime: number, isPageVisible: boolean): void {
     this.playState = PlayState.Playing;
@@ -124,12 +124,12 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
     if (!isPageVisible) this.stats.hiddenSince = startTime;
   }
 
-  /** An ad that nobody measures yet stays as it is. */
+  /** Does nothing before the ad's measurement has started. */
   changePlayState(playState: PlayState): void {
     if (this.playState !== PlayState.Created) this.playState = playState;
   }
 
-  /** Whoever leaves may come back and leave again. */
+  /** "abandon" always counts as the first one, because the viewer may come back and leave again. */
   isFirstOccurrence(event: string): boolean {
     return event === 'abandon' || this.pendingEvents.delete(event);
   }
@@ -142,7 +142,7 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
     return this.stats.getHiddenTime(now, !this.state.isPageSeenVisible && this.playState === PlayState.Playing);
   }
 
-  // One look at it
+  // An update of the measurement
 
   override updateExposure(observation: Observation<VideoState>): void {
     const extra = { ...this.getVideoState(), ...observation.extra };
@@ -152,7 +152,7 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
     super.updateExposure({ ...observation, extra });
   }
 
-  /** Whoever hears of the update learns of new impressions at once. */
+  /** Checks the impressions first, so that `onUpdate` can report new ones at once. */
   protected override finishUpdate(): void {
     for (const criterion of this.viewableCriteria) criterion.check(this);
     super.finishUpdate();
@@ -187,7 +187,7 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
     return this.getTimeMode() === 1 ? media : wall;
   }
 
-  /** 1 if the media time counts, 0 if the clock does. */
+  /** Returns 1 if media time is measured, 0 if clock time is. */
   getTimeMode(): 0 | 1 {
     return !this.isVpaid && (this.isInServicePlayer || this.state.flags.getFlagValue('umt')) ? 1 : 0;
   }
@@ -226,7 +226,7 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
     for (const [name, isRaised] of flags) if (isRaised) stateFlags.raise(name);
   }
 
-  /** Whether the time makes up half of the ad, or is long anyway. */
+  /** Whether the time is at least half of the ad's length, or long enough for any ad. */
   durationRuleMet(time: number, isMidpointEnough: boolean): boolean {
     if (time >= LONG_VIEW) return true;
     if (!this.isMidpointReached) return false;
@@ -240,7 +240,7 @@ export class MeasuredAd extends TrackedElement<VideoExposureState, VideoState> {
   }
 }
 
-/** For reports. */
+/** Shortens a volume to three decimals, for reports. */
 export function formatVolume(value: number | undefined): number | undefined {
   return value === undefined ? undefined : truncateDecimals(value || 0, 3);
 }

@@ -10,13 +10,13 @@ interface PassDetails {
   readonly now: number;
   readonly isHidden: boolean;
   readonly viewport: Rect | undefined;
-  /** What came with the event that asks for the pass. */
+  /** Data of the event that has caused the pass. */
   readonly options: AdEventOptions;
 }
 
 export type UpdateElement = (ad: MeasuredAd, details: PassDetails) => void;
 
-/** The element's own observer knows; in a hidden page it is silent. */
+/** Uses the values of the element's observer, which reports nothing while the page is hidden. */
 export const updateObserved: UpdateElement = (ad, { now, isHidden }) => {
   const { currentState, observation, position } = ad;
   const { exposure, intersection } = observation;
@@ -41,13 +41,13 @@ const updateGeometric: UpdateElement = (ad, { measurement, now, isHidden, viewpo
   ad.updateExposure({ viewport, now, isHidden, isConservative: false, isMeasurable: true });
 };
 
-/** The other methods come with `standalone/`. */
+/** `standalone/` adds the other methods. */
 export const updatesByMethod: Partial<Record<MeasurementMethod, UpdateElement>> = {
   geo: updateGeometric,
   nio: updateObserved,
 };
 
-/** Looks at ads. The tracker's timer starts anew with each pass and rests while the page is hidden. */
+/** Measures ads at one moment. Each pass restarts the tracker's timer, unless the page is hidden. */
 export class MeasurementPass {
   constructor(private readonly measurement: Measurement) {}
 

@@ -3,17 +3,17 @@ import { getWallTime, MAX_GAP } from './tracked-element';
 
 /** Follows an ad's media time, which may stand still or jump while the clock goes on. */
 export class MediaProgress {
-  /** All in milliseconds. */
+  /** All fields are in milliseconds. */
   lastMediaTime = 0;
-  /** For how long playback fell behind the clock. */
+  /** The total time by which playback has fallen behind the clock. */
   bufferingTime = 0;
   backwardTime = 0;
-  /** From the ad's start to its first progress, -1 before it. */
+  /** Time from the ad's start to its first progress; -1 before that. */
   startDelay = -1;
-  /** Clock time since the media time has moved last. */
+  /** Clock time since the media time last changed. */
   private stalledTime = 0;
 
-  /** Answers by how much the clock and the media have gone on since the last update. */
+  /** Returns how far clock and media have moved since the last update. */
   advance(
     mediaTime: number,
     { lastUpdateTime, now, isPaused, duration, startTime }: ProgressContext,
@@ -43,6 +43,6 @@ interface ProgressContext {
   readonly isPaused: boolean;
   /** -1 if not known. */
   readonly duration: number;
-  /** When the ad's measurement has started, -1 before. */
+  /** Start of the ad's measurement; -1 before that. */
   readonly startTime: number;
 }

@@ -5,12 +5,12 @@ import type { UpdateElement } from './measurement-pass';
 import { getMeasurementTime } from './page-measures';
 import type { Size } from './rectangles';
 
-/** Others who know what the page shows. */
+/** Additional sources that report what is visible on the page. */
 export interface PageEnvironments {
-  /** Answers whether one of them will tell. */
+  /** Returns whether one of the sources is available. */
   start(): boolean;
   attachElementObserver(ad: MeasuredAd): void;
-  /** How an ad is measured, as long as one of them does it. */
+  /** Measures an ad with the active source. Undefined if there is none. */
   readonly update: UpdateElement | undefined;
   readonly viewportSize: Size | undefined;
 }
@@ -18,9 +18,9 @@ export interface PageEnvironments {
 /** Finds out, once for the page, how its ads can be measured. */
 export class MethodSelection {
   environments: PageEnvironments | undefined;
-  /** For what is told of the page. */
+  /** The window whose address is reported as that of the page. */
   pageWindow: Window = window;
-  /** The document isn't there yet. */
+  /** The document has no body yet, so nothing can be measured. */
   isPageUnusable = false;
   isInitialized = false;
 
@@ -53,7 +53,10 @@ export class MethodSelection {
     else tracker.startTracker();
   }
 
-  /** Where the page can't be read and nobody else tells, only the browser's observer is left. */
+  /**
+   * Tries the browser's IntersectionObserver, the only method left if the page can't be read. If it fails, too, the
+   * measurement ends.
+   */
   probeMeasurementMethods(): void {
     const { state, tracker } = this.measurement;
     if (this.probeIntersectionObserver()) {

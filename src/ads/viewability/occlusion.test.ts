@@ -13,7 +13,7 @@ test('a frame shows its ad, a box above it hides it', () => {
   const position = findPagePosition(ad, window);
   expect(position).toEqual(makeRect(55, 55, { width: 50, height: 20 }));
 
-  // The test itself runs in a frame of the page that is looked at.
+  // The test runs in a frame, but `isOccluded` checks the top window.
   const inTopWindow = findPagePosition(ad, window.top!);
   const viewport = makeRect(0, 0, { width: 5000, height: 5000 });
   expect(isOccluded(inTopWindow, viewport, ad, true)).toBe(false);

@@ -3,10 +3,10 @@ import { runGuarded } from '../library/shared-reporting';
 import { getRectSize, type Rect } from './rectangles';
 
 const HIT_TEST = 208;
-/** Nobody nests deeper; whatever does is given up. */
+/** The search through parent elements stops after this many steps. */
 const MAX_STEPS = 100;
 
-/** Whether something lies over the middle of what shows. What has no size can't be seen either. */
+/** Whether something covers the middle of the visible part. Also true if that part has no size. */
 export function isOccluded(visible: Rect, viewport: Rect, element: Element | undefined, usesHitTest: boolean): boolean {
   const { width, height } = getRectSize(visible);
   if (width <= 0 || height <= 0) return true;
@@ -22,7 +22,7 @@ function isCentreCovered(visible: Rect, viewport: Rect, element: Element): boole
   return Boolean(found && !element.contains(found) && !isInFrameChain(element, found));
 }
 
-/** Whether the target is the element itself, or lies around it or around a frame that holds it. */
+/** Whether `target` is the element itself, or contains it, even across frames. */
 export function isInFrameChain(start: Element, target: Element): boolean {
   try {
     let current = start;

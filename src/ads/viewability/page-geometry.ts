@@ -28,14 +28,14 @@ export class PageGeometry {
     const { methods, state } = this.measurement;
     if (methods.environments?.update) return methods.environments.viewportSize;
     if (!state.isFrameDataMode) {
-      // Each pass comes here: no need to fail again.
+      // In a frame of another site, reading the size would fail at every pass.
       return state.isInIframe ? unreadableSize : getWindowSize(true, window, this.usesInnerSize);
     }
     const { width, height } = state.frameViewport ? getRectSize(state.frameViewport) : { width: 0, height: 0 };
     return { width: Math.round(width), height: Math.round(height) };
   }
 
-  /** What the page shows at the moment, if the method needs it and it can be read. */
+  /** Returns the visible part of the page, if the method needs it and it can be read. */
   takePageGeometrySnapshot(): Rect | undefined {
     const { state } = this.measurement;
     if (!state.isFrameDataMode && state.method !== 'exc') this.updateViewportMetrics(true);

@@ -12,10 +12,10 @@ export function isReadableSize(size: Size | undefined): size is Size {
 
 let firstLook: number | undefined;
 
-/** Whole milliseconds since the measurement's first look at it: the clock of all measurement. */
+/** The clock of the measurement: whole milliseconds since the first call. */
 export const getMeasurementTime = () => Math.round(performance.now() - (firstLook ??= performance.now()));
 
-/** For reports, which leave out what can't be read. */
+/** Lists width and height for reports. Returns undefined if the size can't be read. */
 export const listSize = (size: Size | undefined) => (isReadableSize(size) ? [size.width, size.height] : undefined);
 
 const visibilityStates = ['visible', 'hidden', 'prerender', 'preview', 'unloaded'];
@@ -25,7 +25,7 @@ interface VendorDocument {
   mozVisibilityState?: string;
 }
 
-/** 1 for a visible page, more for one that isn't, 0 where the browser doesn't tell. */
+/** Returns 1 for a visible page, more for one that isn't visible, 0 if the browser doesn't report it. */
 export function getPageVisibilityCode(): number {
   const { webkitVisibilityState, mozVisibilityState } = document as VendorDocument;
   const state: string | undefined = document.visibilityState || webkitVisibilityState || mozVisibilityState;
@@ -44,15 +44,15 @@ export function getVisibilityEventName(): string | undefined {
 
 const handheldTokens = ['ipad', 'ipod', 'iphone', 'android', 'silk', 'iemobile'];
 
-/** Phones and tablets zoom: there only the inner size tells what shows. */
+/** On phones and tablets the page can be zoomed. Only the window's inner size shows how much of it is visible then. */
 export const isHandheldDevice = () => handheldTokens.some(userAgentContains);
 
-/** What the window shows of its page. */
+/** Returns the size of the part of a page that its window shows. */
 export function getWindowSize(useTop: boolean, own: Window = window, useInnerSize = false): Size {
   try {
     const target = useTop ? own.top! : own;
     const { body, compatMode, documentElement } = target.document;
-    // Without a doctype the root element is as tall as the page.
+    // Without a doctype, the root element is as tall as the page, but the body is as tall as the window.
     const { clientWidth, clientHeight } = compatMode === 'CSS1Compat' ? documentElement : body;
     return useInnerSize
       ? { width: Math.round(target.innerWidth), height: Math.round(target.innerHeight) }
@@ -66,7 +66,7 @@ export function getOuterSize({ outerWidth, outerHeight }: Window): Size {
   return outerWidth ? { width: outerWidth, height: outerHeight } : unreadableSize;
 }
 
-/** The whole page of the top window, as far as it can be scrolled. */
+/** Returns the size of the top window's whole page, including the parts that must be scrolled to. */
 export function getDocumentSize(viewport: Size, own: Window = window): Size {
   try {
     const { documentElement, body, compatMode } = own.top!.document;
@@ -90,8 +90,8 @@ export function getDocumentSize(viewport: Size, own: Window = window): Size {
 }
 
 /**
- * What the top window shows now, in coordinates of its page. On screens with finer pixels it may stand between two of
- * the page's: both count, because elements are measured in whole ones.
+ * Returns the visible part of the top window's page. On high-resolution screens, it may begin or end within a pixel.
+ * Such pixels count as visible, because elements are measured in whole pixels.
  */
 export function getTopViewport({ width, height }: Size): Rect | undefined {
   try {
@@ -107,7 +107,7 @@ export function getTopViewport({ width, height }: Size): Rect | undefined {
   }
 }
 
-/** Whether a window around this one belongs to another site, be it the top or one between: then its place is unknown. */
+/** Whether any window around this one belongs to another site. If so, the place of this window is unknown. */
 export function isFramedByOthers(own: Window = window): boolean {
   for (let current = own; current !== current.parent; current = current.parent) {
     if (!isWindowAccessible(current.parent)) return true;

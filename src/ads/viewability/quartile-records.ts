@@ -7,24 +7,27 @@ interface QuartileSnapshot {
   readonly stateBits: number;
 }
 
-/** How an ad was seen at each quarter, and between one and the next. */
+/** Records how an ad was seen at the end of each quarter, and during each quarter. */
 export class QuartileRecords {
   readonly snapshots: QuartileSnapshot[] = [];
   private readonly stats = [new ViewabilityStats()];
 
-  /** 0 is the ad's start, 4 its end. A quarter that nobody told of looks like the next one. */
+  /** `index`: 0 for the ad's start, 4 for its end. Quarters that were never reported get the values of the next one. */
   takeQuartileSnapshot(index: number, exposure: number, stateBits: number): void {
     const snapshot = { exposure: truncateDecimals(exposure, 2), stateBits };
     while (this.snapshots.length < index) this.snapshots.push(snapshot);
     this.snapshots[index] = snapshot;
   }
 
-  /** What comes now belongs to the next quarter. */
+  /** Later updates count for the next quarter. */
   beginQuartile(index: number): void {
     while (this.stats.length <= index) this.stats.push(new ViewabilityStats());
   }
 
-  /** Without an index, or if there is none yet, those of the present quarter. */
+  /**
+   * Returns the statistics of a quarter. For a quarter that hasn't begun, or without an index, those of the current
+   * one.
+   */
   getQuartileStats(index = -1): ViewabilityStats {
     return this.stats[index] ?? this.stats[this.stats.length - 1];
   }

@@ -21,7 +21,7 @@ export function getRectSize({ top, right, bottom, left }: Rect): Size {
   return { width: right - left, height: bottom - top };
 }
 
-/** What only touches has a part in common without width or height. */
+/** If the rectangles only touch, the result has no width or no height. */
 export function intersectRects(a: Rect, b: Rect): Rect {
   const isApart = a.left > b.right || b.left > a.right || a.top > b.bottom || b.top > a.bottom;
   if (isApart) return emptyRect;
@@ -42,18 +42,17 @@ export function areaRatio(part: Rect, whole: Rect): number {
   return rectArea(whole) && rectArea(part) / rectArea(whole);
 }
 
-/** The rectangle as seen from another point. */
 export function shiftRect(rect: Rect, left: number, top: number): Rect {
   return makeRect(rect.left + left, rect.top + top, getRectSize(rect));
 }
 
-/** Rounds down. The product of 0.57 and 100 is a little less than 57. */
+/** Rounds down. The small addition is for products such as 0.57 * 100, which is slightly less than 57. */
 export function truncateDecimals(value: number, digits: number): number {
   const factor = 10 ** digits;
   return Math.floor(value * factor + 1e-6) / factor;
 }
 
-/** Where the element lies in the page of the reference window, which holds the element or a frame around it. */
+/** Returns the element's position on the page of `reference`, a window that holds the element or a frame around it. */
 export function findPagePosition(element: Element, reference: Window): Rect {
   try {
     const { width, height } = element.getBoundingClientRect();

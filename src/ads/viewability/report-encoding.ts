@@ -1,4 +1,4 @@
-/** A flat record of what is told. Fields without a value are left out. */
+/** The fields of a report. Fields without a value are left out. */
 export type ReportRecord = Record<string, unknown>;
 
 interface Param {
@@ -7,7 +7,7 @@ interface Param {
   readonly priority: number;
 }
 
-/** Parameters in the order of their priority, the lowest first; equal ones stay as they came. */
+/** A list of parameters, sorted by priority with the lowest first. Equal ones keep their order. */
 export class ParamList {
   private readonly params: Param[] = [];
 
@@ -16,7 +16,7 @@ export class ParamList {
     return this;
   }
 
-  /** Joins them as they are: whoever puts the text into an address escapes all of it. */
+  /** Joins the parameters without escaping them. If the text goes into a URL, the caller escapes all of it. */
   encode(): string {
     return this.params
       .sort((a, b) => a.priority - b.priority)
@@ -32,7 +32,7 @@ export function paramListFromObject(record: ReportRecord): ParamList {
   return list;
 }
 
-/** Lists become texts. An empty one counts as an empty text. */
+/** Joins the items of lists by commas. An empty list becomes an empty text. */
 export function joinArrayValues(record: ReportRecord): ReportRecord {
   const joined: ReportRecord = {};
   for (const key of Object.keys(record)) joined[key] = Array.isArray(record[key]) ? record[key].join() : record[key];

@@ -8,7 +8,7 @@ import { truncateDecimals } from './rectangles';
 import type { ReportRecord } from './report-encoding';
 import type { ViewabilityState } from './viewability-state';
 
-/** Each quarter's event tells how the ad was seen since the one before. */
+/** The event at the end of each quarter reports how the ad was seen during that quarter. */
 const quartileIndexes: Partial<Record<AdEventName, number>> = {
   firstquartile: 0,
   midpoint: 1,
@@ -16,21 +16,21 @@ const quartileIndexes: Partial<Record<AdEventName, number>> = {
   complete: 3,
 };
 
-/** So far from the right and bottom edges of an ad keep the looks at single points. */
+/** Pixels that hit tests keep from an ad's right and bottom edges. */
 export const HIT_TEST_INSET = 2;
 
 const HALF_DURATION = 'fully_viewable_audible_half_duration_impression';
 
 interface ReportOptions {
-  /** Tells what has happened since the last such report. */
+  /** Adds what has changed since the last report with deltas. */
   readonly hasDeltas?: boolean;
-  /** The next one begins here. */
+  /** Resets the deltas, so that the next report starts from here. */
   readonly resetsDeltas?: boolean;
   readonly isPageVisible: boolean;
   readonly quartileIndex?: number;
 }
 
-/** What is told of an ad at one of its events. */
+/** Builds the report for one event of an ad. */
 export function buildEventReport(ad: MeasuredAd, { state, tracker }: Measurement, event: AdEventName): ReportRecord {
   const isFirst = ad.isFirstOccurrence(event);
   const record = buildReportRecord(ad, state, {
@@ -43,7 +43,7 @@ export function buildEventReport(ad: MeasuredAd, { state, tracker }: Measurement
   return { ...record, std: 'csm', ic: ad.stateFlags.takeNewStickyBits(['gdr']) };
 }
 
-/** All that is known of an ad, by the short keys that ad servers read. */
+/** Returns all that is known of an ad, by the short keys that ad servers read. */
 export function buildReportRecord(ad: MeasuredAd, state: ViewabilityState, options: ReportOptions): ReportRecord {
   if (ad.isUnmeasurable) return { if: 0 };
   const { currentState, progress, stateFlags, stats } = ad;
@@ -123,7 +123,7 @@ function listQuartileBits({ quartiles }: MeasuredAd): ReportRecord {
   return fields;
 }
 
-/** What has been added since the last report that told of it. */
+/** Returns what has changed since the deltas were last reset. */
 function takeDeltas(ad: MeasuredAd, resets: boolean): ReportRecord {
   const { stateFlags, stats } = ad;
   const { exposureTimers, audibleExposureTimers } = stats;

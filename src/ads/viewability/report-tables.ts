@@ -2,10 +2,13 @@ import { encodeReport, type ReportRecord } from './report-encoding';
 
 type FieldReader = (record: ReportRecord) => unknown;
 
-/** A field of a report: its key, and where its value comes from if not from the record's field of that name. */
+/**
+ * A field of a report. The value comes from the given source or, if there is none, from the record's field of the same
+ * name.
+ */
 type ReportField = string | readonly [key: string, source: string | FieldReader];
 
-/** One text for each kind of address that wants to know of an ad. */
+/** The texts of a report, one for each kind of tracking address. */
 export interface ReportStrings {
   readonly viewability: string;
   readonly norbixViewability: string;
@@ -15,7 +18,7 @@ export interface ReportStrings {
   readonly doubleVerifyViewability: string;
 }
 
-/** Quarters, the end, a skip, a leave: only these tell of the last quarter. */
+/** Only these events report on the last quarter: each quarter, the end, a skip, and leaving the ad. */
 const quartileEvents: readonly unknown[] = [undefined, 1, 2, 3, 4, 8, 16];
 
 const gated =
@@ -28,7 +31,7 @@ const fieldReaderOrZero =
   (record) =>
     record[key] ?? 0;
 
-/** At 100 %, at 50 % and more, and at all. */
+/** Picks the values for 100 %, 50 % and 0 % from those for all five thresholds. */
 const pickThresholds = (list: unknown) => (list as number[] | undefined)?.filter((_, index) => index % 2 === 0);
 
 const selected =
@@ -96,7 +99,7 @@ const integralAdsTable: readonly ReportField[] = [
   ...['dom', 'gmm', 'gdr', 't'],
 ];
 
-/** Whether the last quarter was seen at all, by half and whole, all through. */
+/** For the last quarter: whether the whole ad was always visible, whether half of it was, and whether any part was. */
 const quartileViews: FieldReader = ({ qnc }) =>
   typeof qnc === 'number' ? [1, 0.5, 0].map((threshold) => Number(qnc > 0 && qnc >= threshold)) : undefined;
 
@@ -134,10 +137,10 @@ export const emptyReport: ReportStrings = {
   doubleVerifyViewability: '',
 };
 
-/** What ad servers get. */
+/** Builds the text that ad servers get. */
 export const serializeFullReport = (record: ReportRecord) => serializeReport(record, fullTable);
 
-/** All texts of an event. */
+/** Builds all texts of a report. */
 export function serialize(record: ReportRecord): ReportStrings {
   return {
     ...emptyReport,

@@ -1,11 +1,11 @@
-/** Adds up for how long something held. */
+/** Adds up for how long a condition was true. */
 export class ThresholdTimer {
   total = 0;
   sinceReport = 0;
   longestRun = 0;
   private run = 0;
 
-  /** What ends just now still belongs to the run. */
+  /** Adds `delta` if `isOn`. Even a run that is interrupted now still includes it. */
   update(isOn: boolean, delta: number, isInterrupted = !isOn): void {
     if (isOn) {
       this.total += delta;
@@ -19,13 +19,18 @@ export class ThresholdTimer {
 
 type TimerField = 'total' | 'sinceReport' | 'longestRun';
 
-/** For how long a value was at or above each of some thresholds, which come from the highest to the lowest. */
+/**
+ * Measures for how long a value was at or above each threshold. Thresholds are listed from the highest to the lowest.
+ */
 export class ThresholdTimerSet {
   private readonly timers = this.thresholds.map(() => new ThresholdTimer());
 
   constructor(private readonly thresholds: readonly number[] = [1, 0.75, 0.5, 0.3, 0]) {}
 
-  /** The old value held since the last look; if in doubt, the lower of both. Nothing is at no threshold. */
+  /**
+   * Adds `delta` milliseconds for the old value. If `useLower`, the lower of both values counts. A value of 0 reaches
+   * no threshold.
+   */
   update(newValue: number, oldValue: number, isHidden: boolean, delta: number, useLower: boolean, isOn = true): void {
     const held = useLower ? Math.min(newValue, oldValue) : oldValue;
     this.thresholds.forEach((threshold, index) => {
@@ -39,7 +44,7 @@ export class ThresholdTimerSet {
     return this.timers.map(({ total }) => total);
   }
 
-  /** How long it was between one threshold and the next. */
+  /** Returns for how long the value was between each threshold and the next higher one. */
   bandTimes(): number[] {
     return toBands(this.cumulativeTimes());
   }
@@ -64,7 +69,7 @@ export class ThresholdTimerSet {
     for (const timer of this.timers) timer.sinceReport = 0;
   }
 
-  /** Of the lowest threshold that isn't below the value. */
+  /** Reads the timer of the lowest threshold that is at least `value`. */
   private read(value: number, field: TimerField): number {
     const index = this.thresholds.filter((threshold) => threshold >= value).length - 1;
     return this.timers[index]?.[field] ?? 0;

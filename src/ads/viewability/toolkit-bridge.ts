@@ -12,7 +12,7 @@ import { getPageVisibilityCode } from './page-measures';
 import type { ReportStrings } from './report-tables';
 import { type AdsToolkit, ToolkitEventHandler } from './toolkit-event-handler';
 
-/** Lets the toolkit ask how its ads are seen. Whatever costs time waits for an ad's first event. */
+/** Connects the toolkit to the measurement. The slow parts are created only at an ad's first event. */
 export class ToolkitMeasurement implements ViewabilityMeasurement {
   private handler: ToolkitEventHandler | undefined;
   private experimentIds: readonly number[] = [];
@@ -34,7 +34,7 @@ export class ToolkitMeasurement implements ViewabilityMeasurement {
     return new ToolkitEventHandler(toolkit);
   }
 
-  /** The letter by which reports tell who uses the measurement. */
+  /** `mode`: the letter for reports that shows who uses the measurement. */
   setMode(mode: string): void {
     this.mode = mode;
     this.describeUser();
@@ -56,12 +56,12 @@ export class ToolkitMeasurement implements ViewabilityMeasurement {
     return this.getHandler().handleAdViewabilityEvent(queryId, options, eventName);
   }
 
-  /** The ad may have ended without an event. */
+  /** Ends the measurement of an ad that may have ended without an event. */
   releaseAd(queryId: string): void {
     this.handler?.releaseAd(queryId);
   }
 
-  /** 0 if the browser doesn't tell whether the page is visible: then nothing can be measured. */
+  /** Returns 0 if the browser doesn't report whether the page is visible. Nothing can be measured then. */
   getMeasurementState = getPageVisibilityCode;
 }
 
@@ -74,7 +74,7 @@ function raiseImpression(name: AdEventName, queryId: string, report: string): vo
 
 let measurement: ToolkitMeasurement | undefined;
 
-/** Has the toolkit's ads measured. The ads bridge of the page has the mode "b". */
+/** Starts the measurement of the toolkit's ads. The bridge for ads of the page uses the mode "b". */
 export function startViewability(mode?: string, Measurement = ToolkitMeasurement): ToolkitMeasurement {
   if (!measurement) {
     measurement = new Measurement();

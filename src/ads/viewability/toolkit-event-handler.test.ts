@@ -6,7 +6,7 @@ let handler: ToolkitEventHandler;
 let element: HTMLElement;
 let video: VideoState;
 let impressions: [name: string, queryId: string, report: string][];
-/** The ad's playback stands still. */
+/** True while the ad's media time doesn't move. */
 let isStalled = false;
 
 const toolkit: AdsToolkit = {
@@ -64,7 +64,7 @@ test('an ad from its start to its end: what shows, what is heard, what stands st
   expect(readTimes(quarter, 'tos')).toEqual([2, 0, 0, 0, 0]);
   expect(readTimes(quarter, 'dvpt')).toEqual([2]);
 
-  // Two thirds of it move out of view.
+  // Two thirds of the ad move out of view.
   element.style.left = `${-160 / 1.5}px`;
   sendEvent('progress');
   play(1);
@@ -103,7 +103,7 @@ test('impressions are told once, each with the whole report', () => {
   ]);
   const told = new URLSearchParams(impressions[1][2]);
   expect([told.get('pngs'), told.get('c')]).toEqual(['9s,15s', '1']);
-  // The address of the impression itself still hears what is new.
+  // The report to the toolkit leaves the new state bits for the event "viewable_impression".
   expect(sendEvent('viewable_impression').get('ic')).toBe(told.get('ic'));
 });
 
@@ -180,7 +180,7 @@ test.each([
     sendEvent('start', `ad${ad}`);
     play(0.5);
     expect(active.size).toBe(count);
-    // Some end with an event; after an error, or for another video, only the manager tells.
+    // Some ads end with an event. After an error or a change of the video, only `releaseAd` is called.
     if (ad % 3 === 0) sendEvent('complete', `ad${ad}`);
     else if (ad % 3 === 1) handler.releaseAd(`ad${ad}`);
   }
@@ -190,7 +190,7 @@ test.each([
 
 test('what cannot be measured is told once, and the ad goes on', () => {
   const pings: string[] = [];
-  // The highest page that can be reached sends it.
+  // The ping is sent by the highest window that can be read.
   const { HTMLImageElement: TopImage } = window.top as typeof globalThis & Window;
   vi.spyOn(TopImage.prototype, 'src', 'set').mockImplementation((url) => pings.push(url));
   for (const name of ['visibilityState', 'webkitVisibilityState']) {

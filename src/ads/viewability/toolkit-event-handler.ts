@@ -5,12 +5,12 @@ import { type AdCriteria, type AdPlace, MeasuredAd, type VideoState } from './me
 import { serializeFullReport } from './report-tables';
 import { DENSE_TIMER } from './viewability-state';
 
-/** What the ads' toolkit lets the measurement know and do. */
+/** What the measurement needs from the ads toolkit. */
 export interface AdsToolkit {
   readonly isTvOrConsole: boolean;
-  /** Its times are in seconds. */
+  /** The returned state has its times in seconds. */
   findVideoState(queryId: string): (() => VideoState) | undefined;
-  /** The ad had one of its impressions. */
+  /** Called when an ad has reached one of its impressions. */
   onImpression(name: AdEventName, queryId: string, report: string): void;
 }
 
@@ -23,7 +23,7 @@ const stateBits: Readonly<Record<string, number>> = {
   isPlaying: 32,
 };
 
-/** Notes which fields the ad's video doesn't tell, and brings its times into milliseconds. */
+/** Records which fields are missing, and converts the times to milliseconds. */
 function checkVideoStateRecord(record: VideoState, ad: MeasuredAd): VideoState {
   const fields = record as Readonly<Record<string, unknown>>;
   ad.missingStateBits = 0;
@@ -34,7 +34,7 @@ function checkVideoStateRecord(record: VideoState, ad: MeasuredAd): VideoState {
 const toMilliseconds = (seconds: number | undefined) =>
   seconds !== undefined && seconds > 0 ? Math.floor(1000 * seconds) : seconds;
 
-/** Knows the ads of the toolkit, and tells it of their impressions. */
+/** Measures the ads of the toolkit, and reports their impressions to it. */
 export class ToolkitEventHandler extends ViewabilityEventHandler {
   constructor(private readonly toolkit: AdsToolkit) {
     super(toolkit.isTvOrConsole);
@@ -54,7 +54,7 @@ export class ToolkitEventHandler extends ViewabilityEventHandler {
     return this.toolkit.findVideoState(queryId);
   }
 
-  /** An element shows one ad at a time: the one before is over. */
+  /** Removes the previous ad of the same element, because an element shows only one ad at a time. */
   protected createTrackedAd(queryId: string, { opt_adElement: element }: AdEventOptions): MeasuredAd | undefined {
     if (!element) return undefined;
     const { state, tracker } = this.measurement;
@@ -70,7 +70,7 @@ export class ToolkitEventHandler extends ViewabilityEventHandler {
     ad.sdkName = this.getSdkLetter();
     ad.onUpdate = () => this.afterUpdate(ad);
     tracker.add(ad);
-    // How the tracker measures is known only after the first event of the page's first ad.
+    // For the page's first ad, the method isn't known yet. The tracker then starts at the ad's first event.
     if (methods.isInitialized && !state.obstacle) tracker.startTracker();
     return ad;
   }
@@ -93,7 +93,7 @@ export class ToolkitEventHandler extends ViewabilityEventHandler {
     }
   }
 
-  /** The ad may have ended without an event. */
+  /** Ends the measurement of an ad that may have ended without an event. */
   releaseAd(queryId: string): void {
     const ad = this.measurement.tracker.find((other) => other.queryId === queryId);
     if (ad) this.removeTrackedAd(ad);

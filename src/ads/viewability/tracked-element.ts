@@ -32,31 +32,31 @@ const elementFlags = [
   ['sbeos', true],
 ] as const;
 
-/** A longer gap says that the page slept. */
+/** If more milliseconds than this lie between two passes, the page was asleep. */
 export const MAX_GAP = 10_000;
 const INITIAL_EXPOSURE = 207;
 
 /** What a pass has found out about an element. */
 export interface Observation<Extra = unknown> {
-  /** What the page shows, or the share of the element that does. */
+  /** The visible part of the page, or the visible share of the element. */
   readonly viewport: Rect | number;
   readonly now: number;
   readonly isHidden: boolean;
-  /** Between two looks the lower exposure counts. */
+  /** Whether the time between two passes counts with the lower exposure of both. */
   readonly isConservative: boolean;
   readonly isMeasurable: boolean;
   readonly screenShare?: number;
   readonly extra?: Extra;
 }
 
-/** Whoever measures one element in place of the page. */
+/** An additional source that measures one element. */
 export interface ElementSource {
-  /** Added to the element's reports. */
+  /** Returns fields that are added to the element's reports. */
   getReportFields(): ReportRecord;
   dispose(): void;
 }
 
-/** An element of the page, and for how long how much of it has been seen. */
+/** An element of the page, with statistics on how much of it was visible, and for how long. */
 export class TrackedElement<State extends ExposureState = ExposureState, Extra = unknown> {
   position = emptyRect;
   area = 0;
@@ -64,13 +64,13 @@ export class TrackedElement<State extends ExposureState = ExposureState, Extra =
   currentState = this.createExposureState();
   isMeasuring = this.lastUpdateTime !== -1;
   readonly creationTime = Date.now();
-  /** At the first look: -2 before it, -1 if it can't be told. */
+  /** The exposure at the first pass. -2 before that pass, -1 if it is unknown. */
   initialExposure = -2;
   viewportSize: Size | undefined;
-  /** -1 if nobody knows. */
+  /** -1 if unknown. */
   opacity = -1;
   isFullscreen = false;
-  /** Its reports tell only that nothing can be told. */
+  /** If true, reports say only that the element can't be measured. */
   isUnmeasurable = false;
   readonly flags = new FlagRegistry<(typeof elementFlags)[number][0]>();
   readonly observation = new ElementObservation(this);
@@ -101,27 +101,27 @@ export class TrackedElement<State extends ExposureState = ExposureState, Extra =
     return { exposure: 0, hidden: false, background: -1, screenShare: 0 } as State;
   }
 
-  // Where it is
+  // Position
 
   setPosition(position: Rect): void {
     this.position = position;
     this.area = rectArea(position);
   }
 
-  /** In the page of a window, or in that of the top window around it. */
+  /** Finds the element's position on the page of `reference` or, if that is readable, of its top window. */
   computePosition(reference: Window, isTopReadable: boolean): void {
     const target = isTopReadable ? reference.top! : reference;
     this.setPosition(this.element ? findPagePosition(this.element, target) : emptyRect);
   }
 
-  /** Nothing of its measurement is left afterwards. */
+  /** Ends everything that observes the element. */
   detachElementObserver(): void {
     this.observation.stop();
     this.source?.dispose();
     this.source = undefined;
   }
 
-  // One look at it
+  // An update of the measurement
 
   updateExposure(observation: Observation<Extra>): void {
     const { viewport, now, isHidden, isConservative, isMeasurable, extra } = observation;
@@ -148,7 +148,7 @@ export class TrackedElement<State extends ExposureState = ExposureState, Extra =
     this.stats.update(delta, next, this.currentState, wasVisible, isMeasurable);
   }
 
-  /** What is credited since the last look. */
+  /** Returns the milliseconds that count since the last update. */
   protected timeDelta(now: number, _extra?: Extra): number {
     return getWallTime(this.lastUpdateTime, now, MAX_GAP);
   }
@@ -179,7 +179,9 @@ export class TrackedElement<State extends ExposureState = ExposureState, Extra =
   }
 }
 
-/** Two looks in the same millisecond count as one; a gap that is too long, or that nobody knows, counts as nothing. */
+/**
+ * Returns the milliseconds between two updates. The minimum is 1, also for gaps above `maximum`. Unknown times give 0.
+ */
 export function getWallTime(last: number, now: number, maximum: number): number {
   if (last === -1 || now === -1) return 0;
   const wall = now - last || 1;

@@ -8,7 +8,7 @@ import { serializeFullReport } from './report-tables';
 const MAX_URL_LENGTH = 4000;
 const MAX_ADDRESS_LENGTH = 512;
 
-/** Tells the ad network once that an ad can't be measured, and why. */
+/** Reports to the ad network why an ad can't be measured, once for each ad. */
 export function sendUnmeasurablePing(ad: MeasuredAd, measurement: Measurement, reason: string): void {
   if (ad.isPinged) return;
   ad.isPinged = true;
@@ -26,7 +26,7 @@ function describePage({ document, location }: Window): string {
 
 type PingingWindow = Window & { norbix_image_requests?: HTMLImageElement[] };
 
-/** The browser may drop an image that nobody holds before it has loaded. */
+/** Keeps each image in a list until it has loaded. Otherwise the browser might drop it before the request is sent. */
 function sendFrom(target: PingingWindow, url: string): void {
   const requests = (target.norbix_image_requests ??= []);
   const image = target.document.createElement('img');

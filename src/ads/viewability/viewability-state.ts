@@ -3,21 +3,21 @@ import { FlagRegistry } from './flag-registry';
 import { isFramedByOthers } from './page-measures';
 import type { Rect, Size } from './rectangles';
 
-/** How the measurement learns what shows. */
+/** How the measurement finds out what is visible. */
 export type MeasurementMethod =
-  /** Where the element lies in the top window */
+  /** The element's position in the top window */
   | 'geo'
-  /** The browser's observer of intersections */
+  /** The browser's IntersectionObserver */
   | 'nio'
-  /** What the page tells the frame of an ad */
+  /** Data that the page passes to the frame of an ad */
   | 'aio'
-  /** Looks at single points of the window */
+  /** Hit tests at single points of the window */
   | 'iem'
-  /** An outside measurer pushes its numbers */
+  /** Data that another measurement program sends */
   | 'exc'
-  /** A native app is asked, and answers */
+  /** Data that a native app returns on request */
   | 'nis'
-  /** A native app is asked, and pushes its numbers later */
+  /** Data that a native app sends some time after a request */
   | 'gsv';
 
 const stateFlags = [
@@ -41,28 +41,30 @@ const stateFlags = [
 
 type StateFlagName = (typeof stateFlags)[number][0];
 
-/** Why nothing can be measured on the page: no method works, or it doesn't say whether it is visible. */
+/** Why nothing can be measured: no method works ("i"), or the browser doesn't report the page's visibility ("pv"). */
 type Obstacle = 'i' | 'pv';
 
-/** Tells measurements apart where several frames share one observer. */
+/** Identifies a measurement if several frames share one observer. */
 export interface FrameIdentity {
   readonly number: number;
   readonly text: string;
 }
 
-/** Every measured element is looked at five times a second. */
+/** The timer mode in which every element is measured five times a second. */
 export const DENSE_TIMER = 79463069;
 
-/** What the measurement knows of the page; all its parts share it. Times are those of its own clock, -1 for none. */
+/** What all parts of the measurement know of the page. Times are from `getMeasurementTime`, or -1 if not set. */
 export class ViewabilityState {
-  /** A page around the frame belongs to another site. */
+  /** Whether a window around this one belongs to another site. */
   isInIframe = isFramedByOthers();
   readonly domain = getHost(getFrameAddresses().pop());
   method: MeasurementMethod = 'geo';
   readonly flags = new FlagRegistry<StateFlagName>();
   /** 3 for ads in videos. */
   clientKind = 0;
-  /** Who uses the measurement, as reports tell it: "b" for a page that reaches the ads through the player's bridge. */
+  /**
+   * A letter for reports that shows who uses the measurement. "b" stands for a page that uses the player's ads bridge.
+   */
   mode = 'j';
   timerMode = 0;
   obstacle: Obstacle | undefined;
@@ -72,7 +74,7 @@ export class ViewabilityState {
   screenSize: Size | undefined;
   viewportSize: Size | undefined;
 
-  /** Another frame of the ad network tells what shows. */
+  /** Whether another frame of the ad network reports what is visible. */
   isFrameDataMode = false;
   frameViewport: Rect | undefined;
   frameIdentity: FrameIdentity = { number: 0, text: '' };
@@ -93,7 +95,7 @@ export class ViewabilityState {
     }
   }
 
-  /** Reports tell them, and they may set flags. */
+  /** Reports list these experiments. Some of them set flags. */
   setViewabilityExperimentIds(ids: readonly number[]): void {
     this.flags.applyFlagExperiments(ids);
   }

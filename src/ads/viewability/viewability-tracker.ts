@@ -12,7 +12,7 @@ const TIMER_ERROR = 143;
 const VISIBILITY_ERROR = 142;
 const WINDOW_EVENT_INTERVAL = 100;
 
-/** Milliseconds from one pass to the next: often at first and around an ad's start, then once a second. */
+/** Returns the milliseconds until the next pass. They are few at first and after an ad's start, later a second. */
 export function measurementPeriod(state: ViewabilityState, now = getMeasurementTime()): number {
   if (state.timerMode === DENSE_TIMER) return 200;
   const getAge = (since: number) => (since === -1 ? -1 : now - since);
@@ -24,15 +24,15 @@ export function measurementPeriod(state: ViewabilityState, now = getMeasurementT
   return age < 2000 ? 250 : age < 4000 ? 500 : 1000;
 }
 
-/** Keeps the ads of a page and has them measured in time. It listens only as long as there are any. */
+/** Keeps the list of a page's ads, and has them measured regularly. Listens to the page only while there are ads. */
 export class ViewabilityTracker {
   private tracked: readonly MeasuredAd[] = [];
-  /** Nothing more can be measured, at least for now. */
+  /** True if nothing can be measured, at least until the next ad starts. */
   isDone = false;
   passCount = 0;
-  /** Milliseconds that all passes took. */
+  /** Milliseconds that all passes took in total. */
   passTimeTotal = 0;
-  /** Milliseconds until the first pass could begin. */
+  /** Milliseconds that the preparations for the first pass took. */
   initializationTime = -1;
   readonly timer = new OneShotTimer(() => runGuarded(TIMER_ERROR, () => this.measureAll()));
   private listening: Disposable | undefined;
@@ -57,7 +57,7 @@ export class ViewabilityTracker {
     this.tracked = [...this.tracked, ad];
   }
 
-  /** With the last one, all that the tracker does ends. */
+  /** Stops the tracker when its last ad is removed. */
   removeTrackedElement(ad: MeasuredAd): void {
     ad.detachElementObserver();
     this.tracked = this.tracked.filter((other) => other !== ad);
@@ -68,14 +68,14 @@ export class ViewabilityTracker {
     for (const ad of this.tracked) this.removeTrackedElement(ad);
   }
 
-  // When they are measured
+  // When the ads are measured
 
   startTracker(): void {
     if (this.listening || this.tracked.length === 0) return;
     const { method } = this.measurement.state;
     const listening = new Disposable();
     this.listening = listening;
-    // An observer tells of these by itself.
+    // With an observer, these events aren't needed: it reports such changes itself.
     if (method !== 'nio' && method !== 'aio') {
       listening.registerDisposable(listenToWindow('scroll', () => this.measureAll()));
       listening.registerDisposable(listenToWindow('resize', () => this.onResize()));
@@ -104,7 +104,7 @@ export class ViewabilityTracker {
     this.passTimeTotal += duration;
   }
 
-  /** A timer or a move may come late, when the page is hidden already. */
+  /** May also run after the page was hidden, if a timer or a scroll event is late. */
   private measureAll(): void {
     this.measurement.pass.runMeasurementPass(this.tracked);
   }
@@ -114,7 +114,7 @@ export class ViewabilityTracker {
     this.measureAll();
   }
 
-  /** A fullscreen ad can be seen whatever the browser says. */
+  /** A fullscreen ad counts as visible, whatever the browser reports. */
   isPageVisible(): boolean {
     return this.tracked.some(({ isFullscreen }) => isFullscreen) || getPageVisibilityCode() <= 1;
   }
@@ -139,7 +139,7 @@ export class ViewabilityTracker {
   }
 }
 
-/** Bursts of events lead to few calls, each after the frame that shows the change. */
+/** Runs the callback after the browser has drawn the change, and only once for several quick events. */
 function listenToWindow(type: string, callback: () => void): Disposable {
   const listening = new Disposable();
   const task = listening.registerDisposable(new OneShotTimer(() => runGuarded(TIMER_ERROR, callback)));

@@ -14,7 +14,7 @@ const makeButton = (name: 'prev' | 'next', title: string): UiTemplate => ({
   ],
 });
 
-/** A row of items, of which the arrows bring a page at a time. */
+/** A row of items with two arrows, each of which turns a page. */
 export class AdCarousel extends UiElement {
   private firstVisible = 0;
   private items: UiElement[] = [];
@@ -81,7 +81,7 @@ export class AdCarousel extends UiElement {
     const { firstVisible, next, previous } = this;
     const end = firstVisible + this.getPageSize();
     this.list.style.left = `${-firstVisible * this.getItemWidth(1)}px`;
-    // The keyboard passes over what lies beside the page.
+    // Hides the items beside the visible page, so that the keyboard can't reach them.
     Array.from(this.list.children).forEach((item, i) => {
       (item as HTMLElement).style.visibility = i < firstVisible || i >= end ? 'hidden' : '';
     });

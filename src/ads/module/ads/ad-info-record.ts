@@ -6,10 +6,11 @@ import type { VastAd } from '../../toolkit/model/vast-ad';
 import { makeDefaultWhyThisAdInfo } from '../why-this-ad';
 
 /*
- * What an ad UI outside the player gets to know of an ad, and what it may do with it. The names are the host pages'.
+ * Data and functions for host pages that draw an ad UI of their own. The field names are fixed, because these pages use
+ * them.
  */
 
-/** For the event "onAdInfoChange". */
+/** Builds the data of the event "onAdInfoChange". */
 export function buildAdInfoRecord(adsManager: AdsManager, adSystem: number, videoData: VideoData) {
   const ad = adsManager.peekCurrentAd();
   const { lengthSeconds, videoId } = videoData;
@@ -31,7 +32,7 @@ export function buildAdInfoRecord(adsManager: AdsManager, adSystem: number, vide
   };
 }
 
-/** Muting counts as a click, whether or not the page has told of the click before. */
+/** Muting an ad counts as one click on "mute", even if the page hasn't reported that click. */
 function makeMuteCommands(adsManager: AdsManager) {
   let isClickTold = false;
   return {
@@ -47,7 +48,7 @@ function makeMuteCommands(adsManager: AdsManager) {
   };
 }
 
-/** What the page may tell of why the ad is shown, and ask when the viewer mutes it. */
+/** Returns the texts that explain why the ad is shown, and those for muting it. */
 export function buildAdReasons(ad: VastAd | undefined) {
   return { whyThisAdInfo: buildWhyThisAdInfoRecord(ad), muteAdInfo: buildMuteAdInfoRecord(ad) };
 }

@@ -4,11 +4,11 @@ import type { AdsManager } from '../../toolkit/managers/ads-manager';
 import type { AdModule } from '../ad-module';
 import { buildAdInfoRecord, buildAdReasons } from './ad-info-record';
 
-/** Tells the page around the player what plays. */
+/** Reports to the page around the player which ad plays. */
 export class InstreamAdMetadata {
-  /** What the ad player was last seen with. */
+  /** The last video data of the ad player. */
   private videoData: VideoData | undefined;
-  /** The service's page for phones has its own place for why an ad is shown. */
+  /** Whether the service's page for phones shows an icon of its own that explains the ad. */
   private readonly showAdInfoIcon =
     this.module.adConfig.isTorvik && this.module.application.config.experiments.isEnabled('ad_info_icon_in_card');
 

@@ -16,7 +16,7 @@ import type { PlayerAd } from './player-ad';
 const AD_TO_VIDEO = 'ad_to_video';
 const VIDEO_TO_AD = 'video_to_ad';
 
-/** What the service's reports tell of an ad that plays in place of the video. */
+/** Reports to the service on an ad that plays in place of the video. */
 export class InstreamAdReports {
   private readonly adPlayer = this.module.application.players.getOrCreatePlayer(PlayerTypes.Ad);
 
@@ -42,13 +42,13 @@ export class InstreamAdReports {
       format: this.getFormatCode(),
       ad_v: videoData.videoId ?? '0',
       ad_cpn: adsManager.getAdCpn(),
-      // Nobody knows it before the file has come.
+      // The length is unknown until the file has loaded.
       ...(duration > 0 && { ad_len: duration }),
       ad_mt: Math.round(1000 * Math.max(seeking.getCurrentTime(), 0)),
     });
   }
 
-  /** Surveys and skippable ads have codes of their own; the ad's server may know a better one. */
+  /** Returns the ad's format code. A suffix marks surveys and skippable ads, unless the ad brings a code of its own. */
   getFormatCode(): string {
     const typeCode = this.playerAd.getAdTypeCode();
     const ad = this.adsManager.peekCurrentAd();
@@ -68,7 +68,7 @@ export class InstreamAdReports {
     tickVideoToAd('apbs');
   }
 
-  /** From here the way back to the video is measured. */
+  /** Starts to measure how long it takes until the video plays again. */
   recordEnd(): void {
     startCsiAction(AD_TO_VIDEO, ['pbresume']);
     this.describeLatency(AD_TO_VIDEO);

@@ -8,17 +8,17 @@ import type { InstreamAdReports } from './instream-ad-reports';
 import { PausableTimeout } from './pausable-timeout';
 import { announceAd } from './player-ad';
 
-/** Milliseconds for which an ad may wait for its media in all. */
+/** An ad is given up after so many milliseconds of buffering in total. */
 const BUFFER_LIMIT = 15_000;
 
-/** One ad that plays in place of the video. Host and service hear once of its start, and once of its end. */
+/** One ad that plays in place of the video. Its start and its end are each reported once to host and service. */
 export class InstreamAdRun extends Disposable {
-  /** From its start to its end. */
+  /** True from the ad's start to its end, also while it is paused. */
   isRunning = false;
-  /** It runs, and isn't paused. */
+  /** True while the ad runs and isn't paused. */
   isPlaying = false;
   isSkipped = false;
-  /** Its end, or its failure, was told. */
+  /** The ad's end or failure was reported. */
   isOver = false;
   private isAbandoned = false;
   private readonly bufferLimit = getBufferLimit(this.module);
@@ -34,7 +34,7 @@ export class InstreamAdRun extends Disposable {
 
   // Playing
 
-  /** The first time, or after a pause. */
+  /** Called when the ad starts, and when it goes on after a pause. */
   start(): void {
     if (!this.isRunning) this.begin();
     this.setPlaying(true);
@@ -55,7 +55,7 @@ export class InstreamAdRun extends Disposable {
     this.module.setAdState(isPlaying ? 1 : 2);
   }
 
-  /** The ad has controls of its own. */
+  /** Hides the browser's controls during an ad, because the ad has its own. */
   private suppressNativeControls(isSuppressed: boolean): void {
     const { adConfig, application } = this.module;
     const { config, rootView } = application;
@@ -64,7 +64,7 @@ export class InstreamAdRun extends Disposable {
     rootView.updateNativeControls();
   }
 
-  /** Whoever can skip needs no limit. */
+  /** An ad that can be skipped may buffer without a limit. */
   onSkippable(): void {
     const { experiments } = this.module.application.config;
     if (experiments.isEnabled('html5_ad_no_buffer_abort_after_skippable')) this.bufferTimeout.dispose();
@@ -79,7 +79,7 @@ export class InstreamAdRun extends Disposable {
     this.adsManager.failCurrentAd(createAdPlayError(adErrors.videoPlay, undefined, cause));
   }
 
-  /** The service knows such an ad as aborted, its own servers as one whose file didn't come in time. */
+  /** Gives up an ad that hangs. It is reported to the service as aborted, and to the ad's own servers as timed out. */
   giveUp(): void {
     this.abort();
     this.adsManager.failCurrentAd(createAdPlayError(adErrors.mediaLoadTimeout, undefined, this.bufferLimit / 1000));
@@ -87,7 +87,7 @@ export class InstreamAdRun extends Disposable {
 
   // The end
 
-  /** The viewer leaves, if not for ever: the ad may still go on. */
+  /** Reports that the viewer leaves the ad. It may still go on if they come back. */
   abandon(): void {
     if (!this.isRunning || this.isOver || this.isAbandoned) return;
     this.isAbandoned = true;
@@ -124,12 +124,15 @@ export class InstreamAdRun extends Disposable {
     this.isOver = true;
     this.isRunning = this.isPlaying = false;
     module.setAdState(0);
-    // Nobody has heard of an ad that never started.
+    // An ad that never started was never reported to the host.
     if (isRunning) module.setAdStarted(false);
     this.suppressNativeControls(false);
   }
 
-  /** Not all ads tell of their end: programs may stop without a word, and in a schedule some fail like that. */
+  /**
+   * Ends an ad whose manager hasn't reported its end. Interactive ads may stop without an event, and so may scheduled
+   * ones that fail.
+   */
   protected override releaseResources(): void {
     if (this.isRunning) this.end();
     super.releaseResources();

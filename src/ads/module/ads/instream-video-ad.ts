@@ -17,19 +17,19 @@ import { AdType, describeClick, PlayerAd } from './player-ad';
 import { showVantorCompanion } from './vantor-companion';
 
 /**
- * Ads that play in place of the video, on the screen from the first to the last. The toolkit's manager plays them, one
- * after the other, and decides what follows one that ends or fails.
+ * Shows the ads that play in place of the video. The toolkit's manager plays them one after the other, and decides what
+ * follows if one ends or fails.
  */
 export class InstreamVideoAd extends PlayerAd implements WatchedAd {
   private isShown = false;
-  /** Where the viewer has clicked last. */
+  /** The viewer's last click on the ad. */
   private lastClick: MouseEvent | null = null;
   private readonly adPlayer = this.module.application.players.getOrCreatePlayer(PlayerTypes.Ad);
   private readonly reports = new InstreamAdReports(this.module, this, this.adsManager, this.breakKind);
   private readonly metadata = new InstreamAdMetadata(this.module, this.adsManager, () => this.adSystem);
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
   private readonly domEvents = this.registerDisposable(new DomListenerGroup(this));
-  /** The ad that plays. */
+  /** The ad that plays at the moment. */
   private run = this.createRun();
 
   private readonly managerHandlers: ManagerHandlers = {
@@ -39,21 +39,21 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     pause: () => this.onPaused(),
     complete: () => this.finish(false),
     skip: () => this.finish(true),
-    // The skip button of large pictures.
+    // Ads that are large pictures fire this when they are skipped.
     userClose: () => this.module.adsContainer.coverPicture(),
     click: () => this.onClick(),
     engagedview: () => this.reports.log(AdLogEvent.EngagedView),
     MUTE_AD: () => this.onMuted(),
     skippableStateChanged: () => this.run.onSkippable(),
-    // Without an ad, a schedule tells of a break's source.
+    // Ignores events without an ad. In a schedule, they report a source that had none.
     log: (event) => event.getAd() && this.run.fail(event.data),
     adError: ({ error }) => this.fail(error),
     zuvioChannelMetadata: () => this.metadata.tellChannel(),
     'zv-show-toast': (event) => this.module.raiseApiEvent('onZvShowToast', (event as { data?: unknown }).data),
-    // Whoever plays a schedule listens to its manager, too.
+    // In a schedule, `AdsController` handles these events.
     ...(!this.isScheduled && {
       allAdsCompleted: () => this.onManagerEnd(),
-      // A program that makes room for the video. A schedule ends it by itself.
+      // An interactive ad is over here if it turns into an overlay.
       linearChanged: (event) => event.getAd()?.isLinear() || this.onManagerEnd(),
       companionInitialized: ({ data }) => this.module.onCompanionInitialized(data as EventDispatcher),
     }),
@@ -67,9 +67,9 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     private readonly module: AdModule,
     adSystem: number,
     private readonly adsManager: AdsManager,
-    /** Where in the video it comes. */
+    /** Whether the ad comes before, in or after the video. */
     private readonly breakKind: number,
-    /** Its manager plays a whole schedule: whoever owns that starts and ends it. */
+    /** True if the manager plays a whole schedule. `AdsController` then starts and ends it. */
     private readonly isScheduled = false,
   ) {
     super(adSystem, AdType.Instream);
@@ -117,7 +117,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     this.run.start();
   }
 
-  /** Before its start, the manager tells when it comes. */
+  /** An ad that hasn't started yet is reported as playing by `onStart`. */
   private onResumed(): void {
     this.module.isPaused = false;
     this.publish('resume');
@@ -132,7 +132,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
   // What the viewer does
 
   private resume(): void {
-    // Else the ad would go on waiting.
+    // Set first, because the ad stays paused while this is true.
     this.module.isPaused = false;
     this.adsManager.resume();
     this.onResumed();
@@ -169,7 +169,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     const ad = adsManager.peekCurrentAd();
     if (!ad) return undefined;
     const loaded = module.application.players.getPlayerLoadedFraction(PlayerTypes.Ad);
-    // Pictures have no time of their own, but a countdown.
+    // Ads that are pictures have no playback time, but a countdown in their text.
     const text = module.adsContainer.element.textContent;
     return [ad.instanceId, adPlayer.states.state.flags, adsManager.getCurrentTime(), loaded, text].join();
   }
@@ -184,7 +184,8 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
 
   private finish(isSkipped: boolean): void {
     if (this.run.isOver) return;
-    // Who skips a paused ad, or answers it, wants to go on. A video may have come to its end in the moment of the pause.
+    // If the viewer skips a paused ad or answers a survey, the video goes on. If a paused ad's file has reached its
+    // end, the pause stays.
     if (isSkipped || !this.adPlayer.states.state.hasStateFlag(StateFlag.Ended)) this.module.isPaused = false;
     if (isSkipped) {
       this.module.adsContainer.coverPicture();
@@ -194,14 +195,14 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     this.publish('adEnd');
   }
 
-  /** A schedule goes on with the next ad by itself. */
+  /** Ends a muted ad. A schedule goes on with the next ad by itself. */
   private onMuted(): void {
     this.module.isPaused = false;
     this.run.abort();
     if (!this.isScheduled) this.publish('adEnd');
   }
 
-  /** No other ad follows. */
+  /** Handles an error after which no other ad follows. */
   private fail(error: unknown): void {
     if (this.run.isOver) {
       this.publish('adEnd');
@@ -214,7 +215,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     this.publish('adError', error);
   }
 
-  /** Whatever was told before: programs, for instance, may stop without a word. */
+  /** Ends the ad when its manager ends. Interactive ads, for instance, may stop without any other event. */
   private onManagerEnd(): void {
     this.run.dispose();
     this.publish('adEnd');
@@ -242,7 +243,7 @@ export class InstreamVideoAd extends PlayerAd implements WatchedAd {
     this.managerEvents.dispose();
     if (!this.isScheduled) this.adsManager.destroy();
     if (module.watch.ad === this) module.watch.ad = undefined;
-    // Another ad may be on the screen.
+    // If this ad was never shown, another one may be on the screen.
     if (this.isShown) module.restoreAfterAd();
     super.releaseResources();
   }

@@ -12,9 +12,9 @@ import { AdType, announceAd, describeClick, PlayerAd } from './player-ad';
 export class OverlayAd extends PlayerAd {
   private isShown = false;
   private sizeMode: 'normal' | 'fullscreen' = 'normal';
-  /** Where the viewer has clicked last. */
+  /** The viewer's last click on the overlay. */
   private lastClick: MouseEvent | null = null;
-  /** Before the viewer asked why the ad is shown. */
+  /** Whether the video was already paused when the viewer asked why the ad is shown. */
   private wasContentPaused = false;
   private readonly container = this.module.adsContainer.adContainer;
   private readonly root = this.module.application.rootView.element;
@@ -32,7 +32,7 @@ export class OverlayAd extends PlayerAd {
     why_this_ad_url: () => this.onReasonsOpened(),
     why_this_ad_got_it: () => this.wasContentPaused || this.module.resumeContentSoon(),
     adError: ({ error }) => this.fail(error),
-    // A program over the video ends by itself.
+    // Interactive overlays may end by themselves.
     allAdsCompleted: () => this.leaveScreen(),
     zuvioVantorCompanionShow: (event) => {
       const renderer = event.getAd()?.playerRenderer;
@@ -44,7 +44,7 @@ export class OverlayAd extends PlayerAd {
     protected readonly module: AdModule,
     adSystem: number,
     private readonly adsManager: AdsManager,
-    /** Its manager plays a whole schedule: whoever owns that starts and ends it. */
+    /** True if the manager plays a whole schedule. `AdsController` then starts and ends it. */
     private readonly isScheduled = false,
   ) {
     super(adSystem, AdType.Overlay);
@@ -79,7 +79,7 @@ export class OverlayAd extends PlayerAd {
     this.publish('adError', error);
   }
 
-  /** The manager of a schedule also tells of ads that come later. */
+  /** Does nothing in a schedule, whose manager also reports errors and the end of other ads. */
   private leaveScreen(): void {
     if (!this.isScheduled) this.clearScreen();
   }
@@ -94,17 +94,17 @@ export class OverlayAd extends PlayerAd {
     this.checkFit();
   }
 
-  /** One that has become too large doesn't come back. */
+  /** Closes an overlay that has become too large for the player. It doesn't come back. */
   protected checkFit(): void {
     const ad = this.adsManager.peekCurrentAd();
     if (!ad) return;
     const { height, width } = ad.getSize();
     const { clientHeight, clientWidth, scrollHeight, scrollWidth } = this.container;
-    // Where the ad doesn't tell its size, its picture does.
+    // If the ad doesn't state its size, that of its content counts.
     if ((width || scrollWidth) > clientWidth || (height || scrollHeight) > clientHeight) this.markOpen(false);
   }
 
-  /** Captions make room for it. */
+  /** Sets the classes by which captions make room for the overlay. */
   private markOpen(isOpen: boolean): void {
     setElementClass(this.root, 'zvp-ad-overlay-open', isOpen);
     setElementClass(this.root, 'zvp-ad-overlay-closed', !isOpen);
@@ -148,7 +148,7 @@ export class OverlayAd extends PlayerAd {
     super.releaseResources();
   }
 
-  /** Once: another ad may be on the screen by then. */
+  /** Runs only once, because another ad may be on the screen later. */
   private clearScreen(): void {
     if (!this.isShown) return;
     this.isShown = false;
@@ -158,7 +158,7 @@ export class OverlayAd extends PlayerAd {
   }
 }
 
-/** Stands for a campaign that only shows companions, or that wants no other ads beside the video. */
+/** An invisible ad, for campaigns that only show companions or that want no other ads beside the video. */
 export class MasterOverlayAd extends OverlayAd {
   override readonly isVisible = false;
 

@@ -2,10 +2,10 @@ import { Disposable } from '../../../base/events/disposable';
 import { runningMs } from '../../../base/page/page-clock';
 import { PatienceTimer } from '../../../base/timing/patience-timer';
 
-/** Calls back when it has run for so many milliseconds in all. */
+/** Runs the callback after `delay` milliseconds. Pauses don't count. */
 export class PausableTimeout extends Disposable {
   private elapsed = 0;
-  /** Undefined while it doesn't run. */
+  /** Undefined while the timeout is paused. */
   private startedAt: number | undefined;
   private readonly timer = this.registerDisposable(new PatienceTimer(() => this.callback()));
 

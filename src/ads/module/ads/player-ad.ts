@@ -21,20 +21,20 @@ export enum AdType {
 }
 
 export type PlayerAdEvents = {
-  /** An ad in place of the video is over, well or badly. */
+  /** An ad in place of the video has ended or failed. */
   adEnd: [];
-  /** Any other one is where it belongs, and stays; or there is none for its place. */
+  /** An ad that doesn't stop the video is on the page, or there is none for its place. */
   adSettled: [];
-  /** Either has failed, and its break tells the service why. */
+  /** The ad has failed. Its break reports the error to the service. */
   adError: [error: unknown];
   AD_LOGGING_EVENT: [code: number, fields: AdLogFields];
-  /** The viewer follows the ad. */
+  /** The viewer has clicked on the ad and left the video. */
   select: [];
-  /** They are back. */
+  /** The viewer has come back from the ad's page. */
   resume: [];
 };
 
-/** What a break shows. */
+/** An ad that a break can show. */
 export abstract class PlayerAd extends EventPublisher<PlayerAdEvents> {
   /** False for ads that only stand for what the page around the player shows. */
   readonly isVisible: boolean = true;
@@ -46,42 +46,42 @@ export abstract class PlayerAd extends EventPublisher<PlayerAdEvents> {
     super();
   }
 
-  /** "1_2": ad system and kind. */
+  /** Returns ad system and kind, as "1_2". */
   getAdTypeCode(): string {
     return `${this.adSystem}_${this.adType}`;
   }
 
-  /** The same, with its variety if it has several. */
+  /** Returns ad system and kind, and the ad's variant if there are several. */
   getAdFormatCode(): string {
     return this.getAdTypeCode();
   }
 
-  /** The video waits while it plays. */
+  /** Whether the video is stopped while the ad plays. */
   isInterruptive(): boolean {
     return this.adType === AdType.Instream;
   }
 
   abstract show(): void;
 
-  /** Of an overlay. */
+  /** Changes the size of an overlay. Other ads ignore it. */
   setSizeMode(_mode: 'normal' | 'fullscreen'): void {}
 
-  /** The viewer leaves it. */
+  /** Called when the viewer leaves the ad. */
   abandon(): void {}
 
-  /** The answer to the option "displaystate". */
+  /** Returned to pages that read the option "displaystate". */
   getDisplayState(): Record<string, unknown> {
     return { adFormat: this.adType, adSkipped: false, hasVideoStarted: false, skippable: false };
   }
 }
 
-/** Screen readers say what the page has a text for. */
+/** Lets screen readers announce the ad, if the page has a text for it. */
 export function announceAd(module: AdModule, key: string): void {
   const text = getMessage(key);
   if (text) module.raiseApiEvent('onAdAnnounce', text);
 }
 
-/** Where in the player the viewer has clicked. */
+/** Returns the position of a click in the player. */
 export function describeClick(module: AdModule, click: MouseEvent | null): AdLogFields {
   if (!click) return {};
   const { left, top } = module.getPlayerBounds();

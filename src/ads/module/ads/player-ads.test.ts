@@ -50,7 +50,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** What the service is told from now on. */
+/** Shows the ad. The returned list fills with everything that the ad reports. */
 function show(shown: PlayerAd): (number | string)[] {
   ad = shown;
   const told: (number | string)[] = [];
@@ -139,7 +139,7 @@ test('one that breaks or keeps the viewer waiting fails once, and the next one h
   const failWithError = () =>
     states.setPlayerState(new PlayerState(StateFlag.Error, { errorCode: 'fmt' } as PlayerState['errorInfo']));
   buffer(10);
-  // Who pauses needn't come back soon.
+  // Buffering during a pause doesn't count.
   states.setPlayerState(new PlayerState(StateFlag.Buffering | StateFlag.Paused));
   vi.advanceTimersByTime(60_000);
   failWithError();

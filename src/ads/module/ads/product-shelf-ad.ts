@@ -18,12 +18,12 @@ import { AdSystem, AdType, PlayerAd } from './player-ad';
 import { getShelfImpressionUrls } from './product-shelf-card';
 import { ProductShelfView } from './product-shelf-view';
 
-/** Products that belong to the video, on a shelf of the page around the player. */
+/** A shelf of products that belong to the video, on the page around the player. */
 export class ProductShelfAd extends PlayerAd {
   constructor(
     private readonly module: AdModule,
     private readonly adsManager: AdsManager,
-    /** Its manager plays a whole schedule: whoever owns that ends it. */
+    /** True if the manager plays a whole schedule. `AdsController` then ends it. */
     private readonly isScheduled = false,
   ) {
     super(AdSystem.Shopping, AdType.ProductShelf);
@@ -71,7 +71,7 @@ function awaitPromotionShelf(callback: () => void): void {
   else subscribeGlobalTopicOnce('watchAdsInit', callback);
 }
 
-/** For pages that draw the shelf by themselves. */
+/** Describes the shelf for pages that draw it themselves. */
 function describeShelf(cards: readonly AdCard[], adInfoDialogEndpoint: object | undefined): object {
   const adInfo = adInfoDialogEndpoint
     ? {

@@ -7,7 +7,7 @@ import { CardEventTypeCode } from '../../toolkit/model/card-schema';
 
 const MIN_RATING = 0.01;
 
-/** Who wants to hear that the offer is seen on the shelf. */
+/** Returns the URLs to request when the offer is seen on the shelf. */
 export function getShelfImpressionUrls(offer: ProductOffer): string[] {
   const events = offer
     .getCardEvents()
@@ -21,7 +21,7 @@ const div = (classes: string, ...children: UiChild[]): UiTemplate => ({
   children,
 });
 
-/** Not a template: there, some texts would have a meaning. */
+/** Creates the element without a template, which would replace placeholders such as "{{x}}" in the text. */
 function makeText(tag: string, classes: string, text: string): UiChild {
   const element = document.createElement(tag);
   element.className = classes;
@@ -60,7 +60,7 @@ function makeRating(offer: ProductOffer): UiTemplate {
   );
 }
 
-/** A product with its price. The page's style sheet chooses between the small and the large one. */
+/** A product with its price, in a small and a large version. The page's style sheet shows one of them. */
 export class ProductShelfCard extends UiElement {
   private readonly offer: ProductOffer;
 
@@ -72,7 +72,7 @@ export class ProductShelfCard extends UiElement {
     const url = offer.getOfferAction().getCardTarget();
     const makeHeadline = (name: string) => makeText('div', `zv-ui-ellipsis zv-ui-ellipsis-4 ${name}`, headline);
     const makePrice = (name: string) => makeText('span', name, offer.getOfferPrice());
-    // The page's own script opens it.
+    // A script of the page opens this card.
     const hovercard = div(
       'zv-uix-hovercard-content iv-btp-hovercard',
       div(

@@ -2,7 +2,7 @@ import type { VastAd } from '../../toolkit/model/vast-ad';
 import type { AdModule } from '../ad-module';
 import { makeAdHoverTextButtonRenderer } from '../why-this-ad';
 
-/** Companions that can tell why they are shown, by the experiment that lets them. */
+/** Companions that can explain why they are shown, each with the experiment that allows it. */
 const adInfoFlags: Readonly<Record<string, string>> = {
   iframeCompanionRenderer: 'desktop_videowall_companion_wta_support',
   imageCompanionAdRenderer: 'desktop_image_companion_wta_support',
@@ -10,7 +10,7 @@ const adInfoFlags: Readonly<Record<string, string>> = {
   shoppingCompanionCarouselRenderer: 'desktop_shopping_companion_wta_support',
 };
 
-/** For pages that draw companions by themselves. */
+/** Passes the ad's companions to a page that draws them itself. */
 export function showVantorCompanion(module: AdModule, ad: VastAd | undefined): void {
   const renderers = ad?.playerRenderer;
   if (!renderers) return;

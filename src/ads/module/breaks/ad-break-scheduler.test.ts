@@ -23,7 +23,7 @@ class HiddenAd extends FakeAd {
 let application: FakeApplication;
 let module: AdModule;
 let now = 0;
-/** Breaks that were asked to load. */
+/** Ids of the breaks that were asked to load. */
 let requested: number[] = [];
 let makeAd: () => PlayerAd;
 
@@ -45,7 +45,7 @@ function create(args: Record<string, unknown>, emptySlots: number[] = []): void 
   vi.advanceTimersByTime(10);
 }
 
-/** Each break's part of the video, in seconds; behind the start or the end that is -1 or 100. */
+/** Each break's cue range in seconds. Times before the video become -1, times after it 100. */
 const getRanges = () =>
   application.players.mainPlayer.cueRanges.getCueRanges().map(({ id, start, end, visible }) => {
     const [from, to] = [start, end].map((time) => Math.min(Math.max(time / 1000, -1), 100));
@@ -273,7 +273,7 @@ test.for<[how: string, announcements: Parameters<typeof announce>[], starts: num
   create({ livestream: '1', ad_slots: '-1' });
   now = 100;
   for (const one of announcements) announce(...one);
-  // Their ads are asked for at random moments, by which the ranges stand in their order.
+  // The ranges are sorted by their starts, which are random. So the ends are sorted first.
   const ends = getLiveRanges().map(({ end }) => end / 1000);
   expect(ends.sort((a, b) => a - b)).toEqual(starts);
 });

@@ -10,20 +10,17 @@ import { getAdBreakPositions } from './ad-slots';
 import { FADE_OUT_STYLE, MidrollFadeController } from './midroll-fades';
 import { MidrollFreqCapTracker } from './midroll-frequency-cap';
 
-/**
- * Loads the breaks of a video one by one. A loaded one lies as a cue range on the video's timeline and is shown when
- * playback gets there.
- */
+/** Loads the breaks of a video one by one. Each loaded break gets a cue range, and is shown when playback enters it. */
 export class AdBreakScheduler extends Disposable {
-  /** The one that shows. Independent breaks never count as such. */
+  /** The break that shows at the moment. Never an independent one. */
   currentBreak: AdBreak | null = null;
-  /** By their numbers, like their ranges. */
+  /** By the id of the break, like `cueRanges`. */
   readonly loadedBreaks = new Map<number, AdBreak>();
   readonly cueRanges = new Map<number, CueRange>();
   protected readonly freqCap = this.registerDisposable(new MidrollFreqCapTracker(this.module, this));
   protected readonly fades = this.createFades();
   private loadQueue: AdBreak[] = [];
-  /** To these the viewer has jumped while another ad showed. They were still loading. */
+  /** Breaks that were still loading when the viewer jumped to them during another ad. They are skipped. */
   private readonly passedBreaks = new Set<AdBreak>();
   /** Independent breaks whose time came while the video was interrupted. */
   private pendingIndependentIds: number[] = [];
@@ -31,7 +28,7 @@ export class AdBreakScheduler extends Disposable {
 
   constructor(
     protected readonly module: AdModule,
-    /** In the order of their places; those that are over leave. */
+    /** In the order of their times. Breaks that are over are removed. */
     readonly breaks = createAdBreaks(module),
   ) {
     super();
@@ -58,7 +55,7 @@ export class AdBreakScheduler extends Disposable {
   }
 
   protected onAdBreakLoadDone(adBreak: AdBreak): void {
-    // The loader still has things to do.
+    // Waits until the loader has finished its work.
     this.loadTimer = setGuardedTimeout(() => this.onAdBreakLoaded(adBreak), 0);
   }
 
@@ -66,7 +63,7 @@ export class AdBreakScheduler extends Disposable {
     const { timings } = this.module;
     if (adBreak.id === 0) {
       timings.mark('bl');
-      // A preroll that comes reports when it begins.
+      // Marks that no ad delays the start of the video. If one does, the start of that ad is marked instead.
       if (!adBreak.isPreroll() || !adBreak.interruptive) timings.mark('fb');
     }
     if (this.passedBreaks.has(adBreak)) {
@@ -82,7 +79,7 @@ export class AdBreakScheduler extends Disposable {
     this.loadNextAdBreak();
   }
 
-  /** The video has started without the preroll and is at the next break already. One that waits gets its ad for both. */
+  /** Whether the video has started without the ad before it, and has already reached the next break. */
   private isTooLate(adBreak: AdBreak): boolean {
     const [, next] = this.getNeighbourBreaks(adBreak);
     const isPreroll = adBreak.isPreroll() && adBreak.interruptive;
@@ -102,7 +99,7 @@ export class AdBreakScheduler extends Disposable {
 
   // Cue ranges
 
-  /** The range ends where the next break begins: who jumps over several breaks sees the last of them. */
+  /** The range ends where the next break begins. So a viewer who jumps over several breaks gets only the last one. */
   private addAdBreakCueRange(adBreak: AdBreak): void {
     const [, next] = this.getNeighbourBreaks(adBreak);
     const start = adBreak.getAdBreakStartMs();
@@ -129,7 +126,7 @@ export class AdBreakScheduler extends Disposable {
     this.module.removeAdCueRanges([range]);
   }
 
-  /** The break before it takes its part of the video over. */
+  /** Removes a break without an ad. The previous break's range is extended over its part of the video. */
   private dropAdBreak(adBreak: AdBreak): void {
     const [previous] = this.getNeighbourBreaks(adBreak);
     this.removeAdBreak(adBreak);
@@ -143,7 +140,7 @@ export class AdBreakScheduler extends Disposable {
     else this.showAdBreakAt(Number(id));
   }
 
-  /** An overlay whose part of the video has no end is left only with the video. */
+  /** Lets the last overlay fill the picture when the video is over. */
   onCueRangeExit({ end, id, start }: CueRange): void {
     const { currentBreak } = this;
     const isOver = end >= MEDIA_END && 1000 * this.module.getContentTime() > start;
@@ -158,7 +155,7 @@ export class AdBreakScheduler extends Disposable {
 
   // Showing
 
-  /** To be shown now. */
+  /** Returns the break to show for this id. */
   protected getAdBreak(id: number): AdBreak | undefined {
     return this.loadedBreaks.get(id);
   }
@@ -167,7 +164,7 @@ export class AdBreakScheduler extends Disposable {
     const { currentBreak } = this;
     const slot = this.loadedBreaks.get(id);
     if (!slot) return;
-    // Nothing takes the place of an ad that plays.
+    // An ad in place of the video is never replaced. Only independent breaks wait for its end.
     if (currentBreak?.interruptive) {
       if (slot.isIndependent()) this.pendingIndependentIds.push(id);
       return;
@@ -180,13 +177,13 @@ export class AdBreakScheduler extends Disposable {
     const isCapped = this.freqCap.isCapped(slot);
     const adBreak = isCapped ? undefined : this.getAdBreak(id);
     if (adBreak) this.showAdBreak(adBreak);
-    // It may come when playback gets there again.
+    // A capped break stays: it may show when playback gets there again.
     else if (isCapped) this.freqCap.update();
   }
 
   protected showAdBreak(adBreak: AdBreak): void {
     if (!adBreak.isIndependent()) this.currentBreak = adBreak;
-    // Some ads still fail afterwards.
+    // Each event is handled only once, because some ads still fail after their end.
     const hearOnce = (topic: 'adBreakComplete' | 'adBreakSettled', handler: (adBreak: AdBreak) => void) => {
       const key = adBreak.subscribe(topic, () => {
         adBreak.unsubscribeByKey(key);
@@ -199,12 +196,12 @@ export class AdBreakScheduler extends Disposable {
       if (!adBreak.isPreroll()) startCsiAction('video_to_ad', ['apbs']);
       this.module.interruptContent();
     }
-    // The ad plays in the same element.
+    // Ends the fade first, because the ad plays in the same element.
     this.fades?.onBreakShow(adBreak);
     adBreak.show();
   }
 
-  /** A visible overlay stays until another break needs its place. */
+  /** Keeps a visible overlay until another break needs its place. */
   protected onAdBreakSettled(adBreak: AdBreak): void {
     if (!adBreak.isVisible) this.removeAdBreak(adBreak);
   }
@@ -212,7 +209,7 @@ export class AdBreakScheduler extends Disposable {
   protected onAdBreakComplete(adBreak: AdBreak): void {
     this.dropPassedBreaks();
     const goesOn = adBreak.isPreroll() || (adBreak.resumeContentAfter && !adBreak.isPostroll());
-    // Before the ad leaves the screen: nobody shall see a paused video that is about to go on.
+    // Resumes before the ad leaves the screen, so that the viewer doesn't see a paused video.
     const isResumed = goesOn && this.module.returnToContent();
     this.removeAdBreak(adBreak);
     if (isResumed) this.fades?.onBreakComplete(adBreak);
@@ -220,7 +217,7 @@ export class AdBreakScheduler extends Disposable {
     for (const id of this.pendingIndependentIds.splice(0)) this.showAdBreakAt(id);
   }
 
-  /** Whoever has jumped ahead while an ad showed has had it for the break there. */
+  /** Removes the break at the current position if the viewer has jumped there during an ad. */
   private dropPassedBreaks(): void {
     const time = 1000 * this.module.getContentTime();
     for (const adBreak of [...this.loadedBreaks.values()]) {
@@ -231,7 +228,7 @@ export class AdBreakScheduler extends Disposable {
     if (last && !this.loadedBreaks.has(last.id)) this.passedBreaks.add(last);
   }
 
-  /** The video goes on without it. */
+  /** Ends the ad that shows, or drops the break before the video, so that the video goes on. */
   giveUpBreak(): void {
     const { currentBreak } = this;
     const first = this.loadedBreaks.get(0);

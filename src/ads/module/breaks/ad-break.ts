@@ -10,11 +10,11 @@ import { type AdLoaderSpec, createAdLoader } from '../loaders/ad-loader-specs';
 import { INSTREAM_TYPES } from '../loaders/ad-request-type';
 
 type AdBreakEvents = {
-  /** It has an ad, or there is none for it. */
+  /** Loading has ended, with or without an ad. */
   loadEnded: [];
-  /** The video has stopped for its ad, which is over. */
+  /** The video was stopped for the ad, which is now over. */
   adBreakComplete: [];
-  /** The video needn't stop for it: its ad shows elsewhere, or has failed to. */
+  /** The ad doesn't stop the video. It shows, or has failed. */
   adBreakSettled: [];
 };
 
@@ -22,11 +22,11 @@ type AdBreakEvents = {
 export class AdBreak extends EventPublisher<AdBreakEvents> {
   state: 'unloaded' | 'loading' | 'loaded' | 'error' = 'unloaded';
   ad: PlayerAd | null = null;
-  /** The video stops for it. A slot for one that is loaded elsewhere counts as such. */
+  /** The video stops for this break. Assumed for a placeholder, whose ad is not known yet. */
   interruptive = this.isPlaceholder;
-  /** False while the viewer follows the ad: the video then waits for them. */
+  /** False if the viewer has clicked on the ad and left. The video then stays paused after the ad. */
   resumeContentAfter = true;
-  /** Its server has kept a place and wants to know whether an ad came. */
+  /** Set if an ad server only wants to know whether another server's ad has filled the break. */
   reservationManager: AdsManager | undefined;
   isShown = false;
   private readonly remainingSpecs = this.loaderSpecs.slice();
@@ -49,7 +49,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     return this.position.kind === AdBreakKind.Postroll;
   }
 
-  /** Comes besides the others. */
+  /** Whether the break is shown in addition to the others. */
   isIndependent(): boolean {
     return this.position.kind === AdBreakKind.Independent;
   }
@@ -58,10 +58,10 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     return this.ad?.isVisible ?? true;
   }
 
-  /** Milliseconds of the video. */
+  /** In milliseconds of the video. */
   getAdBreakStartMs(): number {
     if (this.isPostroll()) return AFTER_MEDIA_END;
-    // A range that lies before the media holds the video back.
+    // A range before the start of the media keeps the video from starting.
     if (this.isPreroll()) return this.interruptive ? BEFORE_MEDIA_START : MEDIA_START;
     return 1000 * this.position.getAdBreakOffset();
   }
@@ -96,7 +96,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     else this.loadAdBreak();
   }
 
-  /** The page may still have something to show beside the player. */
+  /** If no loader has found an ad, the page may still fill the slot beside the player. */
   private giveUp(): void {
     if (this.module.adConfig.mpu && !this.isIndependent()) {
       this.setAdBreakAd(new PageMpuAd(this.module));
@@ -107,7 +107,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     this.endLoading('error');
   }
 
-  /** An ad for the start may turn out to belong some seconds later. */
+  /** `position`: where the ad really belongs. An overlay for the start shows some seconds later. */
   setAdBreakAd(ad: PlayerAd, position = this.position): void {
     this.ad = this.registerDisposable(ad);
     this.position = position;
@@ -123,7 +123,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
 
   // Showing
 
-  /** Again: an overlay takes its usual place. */
+  /** If the break is already shown, its overlay returns to the normal size. */
   show(): void {
     const { ad, isShown, module } = this;
     if (isShown) ad?.setSizeMode('normal');
@@ -147,7 +147,7 @@ export class AdBreak extends EventPublisher<AdBreakEvents> {
     this.reportReservation(true);
   }
 
-  /** With the video over, an overlay may take the whole picture. */
+  /** After the video's end, an overlay may fill the whole picture. */
   expand(): void {
     if (this.isShown) this.ad?.setSizeMode('fullscreen');
   }

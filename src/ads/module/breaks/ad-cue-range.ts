@@ -1,10 +1,10 @@
 import { CueRange, type CueRangeOptions } from '../../../player/cues/cue-range';
 
-/** Of all ranges by which the ads follow the video. */
+/** The namespace of all cue ranges that belong to ads. */
 export const AD_NAMESPACE = 'ad';
 const PRIORITY = 2;
 
-/** Times in milliseconds of the video. */
+/** `start` and `end` are milliseconds of the video. */
 export function createAdCueRange(
   id: string | number,
   start: number,

@@ -1,14 +1,14 @@
 import { AdBreakKind, AdBreakPosition } from '../../ad-break-position';
 
-/** The first seconds belong to the video: an overlay for the start is put off to this one. */
+/** An overlay for the start is delayed to this second, so that the first seconds stay free. */
 export const DELAYED_OVERLAY_SECONDS = 10;
 
 /**
- * "0,30,-1": before the video, at 30 seconds, after it. Without slots there is one break, before the video. Independent
- * breaks come besides.
+ * Reads slots such as "0,30,-1": before the video, at 30 seconds and after it. The default is one break before the
+ * video. Independent breaks are added to these.
  */
 export function getAdBreakPositions(adSlots = '0', independentOffsets = ''): AdBreakPosition[] {
-  // What is no number stands for the start. Two breaks can't share a place.
+  // Invalid numbers count as 0. Duplicates are dropped.
   const offsets = new Set(adSlots.split(',').map((slot) => Math.max(Number(slot) || 0, -1)));
   const independent = independentOffsets ? independentOffsets.split(',') : [];
   return [
@@ -22,7 +22,7 @@ function createPosition(offset: number): AdBreakPosition {
   return new AdBreakPosition(offset < 0 ? AdBreakKind.Postroll : AdBreakKind.Preroll);
 }
 
-/** In the order in which playback comes to them. */
+/** Sorts breaks in the order in which playback reaches them. */
 function compareAdBreakPositions(a: AdBreakPosition, b: AdBreakPosition): number {
   return getSortOffset(a) - getSortOffset(b) || a.kind - b.kind;
 }

@@ -5,17 +5,17 @@ import { PlayerListeners } from '../../../player/modules/player-listeners';
 import type { AdBreakFrequencyCap } from '../../toolkit/managers/schedules/frequency-cap';
 import type { AdModule } from '../ad-module';
 
-/** Seconds after which a break that was too early is looked at again. */
+/** Seconds to wait beyond the minimum distance before hidden markers are checked again. */
 const RECHECK_MARGIN = 2;
 
 export interface MarkedBreak {
   readonly range: CueRange;
-  /** From where the video stands; below 0 behind the break. */
+  /** From the current position. Negative after the break. */
   readonly secondsToBreak: number;
   readonly isCapped: boolean;
 }
 
-/** Keeps the markers on the video's timeline from promising breaks that would follow an ad too closely. */
+/** Hides the markers on the progress bar whose breaks would follow the last ad too closely. */
 export abstract class BreakMarkers extends Disposable {
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.update()));
 
@@ -31,7 +31,7 @@ export abstract class BreakMarkers extends Disposable {
 
   protected abstract listBreaks(): MarkedBreak[];
 
-  /** Shows the markers of the breaks that may come. */
+  /** Shows the markers of all breaks that may come, and hides the others. */
   update(): void {
     const { capSeconds, lastAdTime } = this.freqCap;
     const changed: CueRange[] = [];

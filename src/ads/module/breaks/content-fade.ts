@@ -4,19 +4,19 @@ import { OneShotTimer } from '../../../base/timing/timers';
 import { type PlayerStateChange, StateFlag } from '../../../player/state/player-state';
 import type { AdModule } from '../ad-module';
 
-/** Milliseconds between two steps of the sound. */
+/** Milliseconds between two changes of the volume. */
 const STEP = 100;
 
 /**
- * Fades picture and sound of the video out and in. Ads play in the same element: whoever shows one calls `reset` before.
- * Who seeks or pauses ends the fade.
+ * Fades picture and sound of the video out and in. Seeking or pausing ends the fade. Call `reset` before an ad shows,
+ * because it plays in the same element.
  */
 export class ContentFade extends Disposable {
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.nextStep()));
   private nextStep = () => {};
   private isFaded = false;
 
-  /** The picture is dark till the video stands where it goes on. */
+  /** True while a fade-in waits for the seek to its start. This seek must not end the fade. */
   private isWaiting = false;
   private readonly player = this.module.application.players.mainPlayer;
 
@@ -34,7 +34,7 @@ export class ContentFade extends Disposable {
     if (change.getStateFlagChange(StateFlag.Paused) > 0) this.reset();
   }
 
-  /** Both take milliseconds. */
+  /** `duration` is in milliseconds, also for `fadeIn`. */
   fadeOut(duration: number): void {
     this.start(duration, 0);
   }
@@ -64,7 +64,7 @@ export class ContentFade extends Disposable {
     this.nextStep();
   }
 
-  /** Back to what the viewer has chosen. */
+  /** Shows the whole picture again, with the viewer's volume. */
   reset(): void {
     this.timer.stop();
     if (!this.isFaded) return;

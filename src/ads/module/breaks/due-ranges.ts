@@ -4,7 +4,7 @@ import type { PlayerListeners } from '../../../player/modules/player-listeners';
 import { type PlayerState, StateFlag } from '../../../player/state/player-state';
 import { AD_NAMESPACE } from './ad-cue-range';
 
-/** Nobody is interrupted while dragging or paused: what counts is where the video goes on. */
+/** Delays breaks while the viewer drags or has paused. Afterwards, only the break at the new position counts. */
 export class DueRanges {
   private isWaiting = false;
 
@@ -21,7 +21,7 @@ export class DueRanges {
     else this.onDue(range);
   }
 
-  /** A seek has led to the very end: the video is over next, and then has its ad. */
+  /** Whether a seek has led to the very end. Its break then waits until the video has ended. */
   private isEnding(state: PlayerState): boolean {
     const { seeking } = this.players.mainPlayer;
     return state.hasStateFlag(StateFlag.PausedForSeek) && seeking.getCurrentTime() >= seeking.getDuration();
@@ -40,12 +40,12 @@ export class DueRanges {
   private enterAll(): void {
     const { cueRanges, seeking } = this.players.mainPlayer;
     const time = 1000 * seeking.getCurrentTime();
-    // A break before the video holds it back wherever it is to start.
+    // The break before the video is due at any position, because it delays the start.
     const isDue = ({ start }: CueRange) => start <= BEFORE_MEDIA_START;
     const ranges = cueRanges
       .getCueRanges()
       .filter((one) => one.namespace === AD_NAMESPACE && (isDue(one) || one.contains(time)));
-    // A drag to the very end is over before the video is: its state still has to say so.
+    // After a drag to the very end, a range waits for the next state of the video, which is about to end.
     for (const range of ranges) this.enter(range, 'applicationplayerstatechange');
   }
 }

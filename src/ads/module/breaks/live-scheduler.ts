@@ -10,25 +10,25 @@ import { AdBreakScheduler } from './ad-break-scheduler';
 import { createAdCueRange } from './ad-cue-range';
 
 const LIVE_RANGE_ID = 'livead';
-/** Seconds before a break by which its ads have been asked for. */
+/** Ads are requested at least this many seconds before their break, if there is time. */
 const REQUEST_LEAD = 10;
-/** Seconds by which two announcements of a break without a name may differ. */
+/** Two announcements without a name mean the same break if their times differ by less than this (in seconds). */
 const SAME_TIME = 1;
 
 const now = () => Date.now() / 1000;
 
-/** Also plays the breaks that a live stream announces while it runs. Afterwards the viewer hasn't fallen behind. */
+/** Also plays the breaks that a live stream announces. Afterwards it skips what the viewer has missed of the stream. */
 export class LiveAdBreakScheduler extends AdBreakScheduler {
   private nextLiveBreakId = Math.max(-1, ...this.breaks.map(({ id }) => id)) + 1;
-  /** The latest first, with those that are over. Each range ends where its break begins. */
+  /** The latest first, including breaks that are over. Each range ends where its break begins. */
   private readonly announcedBreaks: { identifier: string; range: CueRange }[] = [];
-  /** Whoever seeks back comes to an announced break again. */
+  /** Ranges whose ads were already requested. A viewer who seeks back enters these ranges again. */
   private readonly requestedRanges = new Set<CueRange>();
-  /** Loaded, and not shown yet. */
+  /** Breaks that are loaded, but not shown yet. */
   private readonly readyBreaks: AdBreak[] = [];
-  /** Breaks whose time came while another one showed. */
+  /** Number of breaks whose time came while another one showed. */
   private pendingShows = 0;
-  /** Seconds of the clock at which the stream was interrupted. */
+  /** Clock time in seconds when the stream was interrupted; 0 if it isn't. */
   private interruptedAt = 0;
   private wasPeggedToLive = true;
 
@@ -45,7 +45,10 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
     this.module.addAdCueRanges(ranges.filter((range) => !range.isDisposed()));
   }
 
-  /** A stream may tell of one break in several segments: first when it expects it, then for sure, then while it lasts. */
+  /**
+   * Finds the range of an announced break, or creates it. A stream announces a break several times: first as expected,
+   * then as certain, then while it lasts.
+   */
   private getBreakRange({ event, identifier }: Cuepoint, start: PlayerTime, time: PlayerTime): CueRange {
     const isUnderWay = event === 'continue' || event === 'stop';
     const known = this.announcedBreaks.find((one) =>
@@ -62,14 +65,14 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
       known.range.dispose();
       this.announcedBreaks.splice(this.announcedBreaks.indexOf(known), 1);
     }
-    // Not all viewers ask for their ads at the same moment.
+    // The time is random, so that not all viewers request their ads at the same moment.
     const requestTime = Math.floor(time + Math.random() * Math.max(start - REQUEST_LEAD - time, 0));
     const range = createAdCueRange(LIVE_RANGE_ID, 1000 * requestTime, 1000 * start);
     this.announcedBreaks.unshift({ identifier, range });
     return range;
   }
 
-  /** A break that was expected later has to be asked for sooner. */
+  /** Whether a break now begins before its ads would have been requested. */
   private comesBeforeRequest(range: CueRange, start: PlayerTime): boolean {
     return 1000 * start <= range.start && !range.isDisposed() && !this.requestedRanges.has(range);
   }
@@ -79,7 +82,7 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
     else if (!this.requestedRanges.has(range)) this.createLiveAdBreak(range);
   }
 
-  /** Its end is the time of the break. */
+  /** A live break begins where its range ends. */
   override onCueRangeExit(range: CueRange): void {
     if (range.id !== LIVE_RANGE_ID) super.onCueRangeExit(range);
     else if (1000 * this.module.getContentTime() >= range.start) this.reachLiveBreak(range);
@@ -113,7 +116,7 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
       this.pendingShows++;
       return;
     }
-    // What shows nothing in the player would only be in the way.
+    // Skips ads that show nothing in the player.
     while (this.readyBreaks[0]?.isVisible === false) this.removeAdBreak(this.readyBreaks.shift()!);
     const adBreak = this.readyBreaks.shift();
     if (!adBreak) return;
@@ -133,7 +136,7 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
   private onLiveBreakComplete(adBreak: AdBreak): void {
     const { module } = this;
     this.removeAdBreak(adBreak);
-    // A video that stands still for this ad isn't paused by the viewer when the next one comes.
+    // The video is still paused for this ad. The next ad must not take that for a pause by the viewer.
     module.isInterrupted = true;
     while (this.pendingShows > 0 && !this.currentBreak?.interruptive) {
       this.pendingShows--;
@@ -145,11 +148,11 @@ export class LiveAdBreakScheduler extends AdBreakScheduler {
   private returnToStream(): void {
     const { module } = this;
     module.isInterrupted = false;
-    // An ad that failed at once has led back already.
+    // If the ad failed at once, the stream goes on already.
     if (!this.interruptedAt) return;
     const missedSeconds = Math.floor(now() - this.interruptedAt);
     this.interruptedAt = 0;
-    // A broadcast may end before a break that it has announced.
+    // The broadcast may have ended before the announced break.
     if (module.application.players.mainPlayer.states.state.hasStateFlag(StateFlag.Ended)) return;
     module.returnToContent();
     module.seekContentSoon(this.wasPeggedToLive ? Number.POSITIVE_INFINITY : module.getContentTime() + missedSeconds);

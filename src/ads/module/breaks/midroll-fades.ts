@@ -7,20 +7,20 @@ import type { AdBreak } from './ad-break';
 import { createAdCueRange } from './ad-cue-range';
 import { ContentFade } from './content-fade';
 
-/** Tells the ranges in which the video fades out from those of the breaks. */
+/** Marks the cue ranges in which the video fades out. Those of the breaks have another style. */
 export const FADE_OUT_STYLE = 'zvp-ad-fadeout';
-/** Milliseconds by which a break may be noticed too late. */
+/** Playback may notice a break up to this many milliseconds late. */
 export const BREAK_LATENESS = 500;
 
 export function makeFadeOutRange(id: number, start: number, end: number): CueRange {
   return createAdCueRange(id, start, end, { style: FADE_OUT_STYLE });
 }
 
-/** The video fades out before a break within it. Afterwards it goes back a little and fades in. */
+/** Fades the video out before a break in it. Afterwards the video seeks back a little and fades in. */
 export class MidrollFadeController extends Disposable {
   private readonly fade = this.registerDisposable(new ContentFade(this.module));
   private readonly fadeOutRanges = new Map<number, CueRange>();
-  /** From a break's time to the end of the fade, where its ad begins. */
+  /** Milliseconds from a break's time to the end of its fade-out, when the ad begins. */
   private readonly delay = this.times.fadeOutStart + this.times.fadeOutDuration;
 
   constructor(
@@ -67,7 +67,7 @@ export class MidrollFadeController extends Disposable {
     this.fade.reset();
   }
 
-  /** Only where the video stands at the break: the viewer may have jumped over it. */
+  /** Fades in only if the video is still at the break. The viewer may have jumped away during the ad. */
   onBreakComplete(adBreak: AdBreak): void {
     if (!isInterruptiveMidroll(adBreak) || this.getMsToAd(adBreak) < -BREAK_LATENESS) return;
     const { fadeInDuration, fadeInStart } = this.times;

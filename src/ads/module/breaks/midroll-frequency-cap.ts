@@ -4,7 +4,7 @@ import type { AdBreak } from './ad-break';
 import type { AdBreakScheduler } from './ad-break-scheduler';
 import { BreakMarkers, type MarkedBreak } from './break-markers';
 
-/** Keeps the scheduler's breaks in and after the video from following one another too closely. */
+/** Keeps the scheduler's breaks in and after the video from following each other too closely. */
 export class MidrollFreqCapTracker extends BreakMarkers {
   constructor(
     module: AdModule,
@@ -19,7 +19,7 @@ export class MidrollFreqCapTracker extends BreakMarkers {
     this.update();
   }
 
-  /** Whether the break would come too early, if the video played on to it from here. */
+  /** Whether the break would follow the last ad too closely if the video played on from here. */
   isCapped(adBreak: AdBreak): boolean {
     const sources = [{ breakType: adBreak.position.kind }];
     return this.freqCap.isCapped({ sources, timeOffset: this.getBreakTime(adBreak) });

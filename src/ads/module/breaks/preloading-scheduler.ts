@@ -5,14 +5,14 @@ import { AdBreak } from './ad-break';
 import { AdBreakScheduler } from './ad-break-scheduler';
 import { DELAYED_OVERLAY_SECONDS } from './ad-slots';
 
-/** Seconds before the next ad may come in which it is loaded. */
+/** The next ad is loaded this many seconds before it may show. */
 const PRELOAD_LEAD = 10;
 
 const preloadedKinds: readonly number[] = [AdLoaderKind.Zelt, AdLoaderKind.Tapwell, AdLoaderKind.Rondel];
 
 /**
- * Has the ads within and after the video loaded ahead, some at a time. Their slots on the timeline are placeholders:
- * whichever comes first gets the ad that was ready first.
+ * Loads the ads in and after the video ahead, a few at a time. The breaks on the timeline are placeholders: the first
+ * one that playback reaches gets the ad that was loaded first.
  */
 export class PreloadingAdBreakScheduler extends AdBreakScheduler {
   readonly capSeconds = this.module.adConfig.midrollFreqCap;
@@ -33,7 +33,10 @@ export class PreloadingAdBreakScheduler extends AdBreakScheduler {
     if (!this.breaks[0]?.isPreroll()) this.preloadAdBreaks();
   }
 
-  /** Where the breaks before the start count as well, the last of them is due at once: it can't be loaded ahead. */
+  /**
+   * Finds the last break before the start position, if past breaks are loaded, too. It can't be loaded ahead, because
+   * it is due at once.
+   */
   private findSkippedBreak(): AdBreak | undefined {
     if (!this.loadsPastBreaks()) return undefined;
     return this.breaks.filter((adBreak) => this.isPast(adBreak)).pop();
@@ -75,7 +78,10 @@ export class PreloadingAdBreakScheduler extends AdBreakScheduler {
     return adBreak;
   }
 
-  /** While nothing is ready, the slot waits for the next time that playback gets there. */
+  /**
+   * Puts the first loaded ad into the placeholder. If there is none yet, the break waits until playback gets there
+   * again.
+   */
   private fillSlot(slot: AdBreak): AdBreak | undefined {
     const adBreak = this.preloaded.shift();
     if (!adBreak) return undefined;
@@ -94,7 +100,7 @@ export class PreloadingAdBreakScheduler extends AdBreakScheduler {
 
   protected override onAdBreakLoadDone(adBreak: AdBreak): void {
     const isFirst = adBreak.isPreroll() || adBreak.position.offset === DELAYED_OVERLAY_SECONDS;
-    // No ad keeps the viewer busy at the start.
+    // The video starts without an ad in its place, so the next ads are loaded now.
     if (isFirst && !adBreak.interruptive) this.preloadAdBreaks();
     super.onAdBreakLoadDone(adBreak);
   }
@@ -104,7 +110,7 @@ export class PreloadingAdBreakScheduler extends AdBreakScheduler {
     super.onAdBreakSettled(adBreak);
   }
 
-  /** An ad that is loaded long before it may come gets old. */
+  /** Loads the next ad only shortly before it may show, because loaded ads get outdated. */
   protected override onAdBreakComplete(adBreak: AdBreak): void {
     const wait = this.capSeconds - PRELOAD_LEAD;
     if (wait > 0) this.preloadTimer.start(1000 * wait);

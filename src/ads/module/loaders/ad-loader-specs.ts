@@ -23,7 +23,7 @@ export enum AdLoaderKind {
 
 type AdLoaderClass = new (adBreak: AdBreak, module: AdModule, requestType: number) => AdLoader;
 
-/** Who asks which kind of server. */
+/** The class for each kind of loader. */
 const adLoaders: Readonly<Record<AdLoaderKind, AdLoaderClass>> = {
   [AdLoaderKind.Zelt]: ZeltAdLoader,
   [AdLoaderKind.Tapwell]: TapwellAdLoader,
@@ -43,7 +43,7 @@ export function createAdLoader({ kind, requestType }: AdLoaderSpec, adBreak: AdB
   return new adLoaders[kind](adBreak, module, requestType);
 }
 
-/** What the contextual network may show in place of the video. */
+/** Returns which ads of the contextual network may play in place of the video. */
 export function getInstreamRequestTypes({ zeltSkippableInstream, zeltStandardInstream }: AdConfig): number {
   return (
     (zeltStandardInstream ? AdRequestType.Instream : 0) | (zeltSkippableInstream ? AdRequestType.SkippableInstream : 0)
@@ -52,7 +52,7 @@ export function getInstreamRequestTypes({ zeltSkippableInstream, zeltStandardIns
 
 type LoaderRule = readonly [kind: AdLoaderKind, getRequestType: (config: AdConfig) => number | undefined];
 
-/** In the order in which a break tries them; without a type the video doesn't want the loader. */
+/** In the order in which a break tries them. If a function returns undefined, the video doesn't use the loader. */
 const loaderRules: readonly LoaderRule[] = [
   [
     AdLoaderKind.Rondel,
@@ -92,7 +92,7 @@ export function getAdLoaderSpecs(config: AdConfig, breakKind: number): AdLoaderS
   });
 }
 
-/** Somebody tries an ad out. */
+/** Returns the loader for an ad that is being tested. */
 function getForcedSpec({ forceAdType }: AdConfig): AdLoaderSpec {
   return forceAdType?.toLowerCase() === 'pla'
     ? { kind: AdLoaderKind.ForcedShelf, requestType: AdRequestType.ProductShelf }

@@ -22,18 +22,18 @@ const MIN_HEIGHT = 200;
 const MIN_INSTREAM_HEIGHT = 190;
 
 /**
- * Why an answer isn't shown. Some only want to know that they could have been: they are "removed", or "reserved" until the
- * break has another ad.
+ * Why a loaded ad isn't shown. "removed" and "reserved" ads only want to know that they could have been. A "reserved"
+ * one also wants to know whether the break gets another ad.
  */
 export type AdRefusal = 'refused' | 'removed' | 'reserved';
 
-/** Asks one kind of ad server for a break's ad. Whatever goes wrong, the break tries its next loader. */
+/** Requests a break's ad from one kind of ad server. If anything fails, the break tries its next loader. */
 export abstract class AdLoader extends Disposable {
   protected abstract readonly adSystem: number;
-  /** Where its ad belongs. */
+  /** The position at which the ad will show. */
   protected position = this.adBreak.position;
   private adId = '';
-  /** Until it is known what becomes of its ad. */
+  /** The manager of an ad that hasn't loaded yet. */
   private pendingManager: AdsManager | undefined;
   private readonly loaderEvents = this.registerDisposable(new ListenerGroup(this));
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
@@ -82,7 +82,7 @@ export abstract class AdLoader extends Disposable {
     return !adConfig.noOverlays && (width < MIN_WIDTH || height < minHeight);
   }
 
-  /** The ads loader serves all breaks: the context tells whose answer it is. */
+  /** All breaks share one ads loader, so `userRequestContext` shows whose request has failed. */
   private onRequestError({ error, userRequestContext }: AdErrorEvent): void {
     if (userRequestContext === this) this.fail(error);
   }
@@ -97,13 +97,13 @@ export abstract class AdLoader extends Disposable {
       const settings = Object.assign(buildAdsRenderingSettings(module), {
         surveyCreativeData: String(module.adConfig.surveyCreativeData ?? ''),
       });
-      // Told while the manager is configured.
+      // Listens before `getAdsManager`, which configures the manager and may fire this event.
       this.managerEvents.listen(adsManager, 'companionBackfill', () => this.fillCompanionSlot());
       event.getAdsManager(module.displayContainer, settings);
       this.managerEvents.listen(adsManager, 'loaded', () => this.attempt(() => this.onAdLoaded(adsManager)));
       this.earlyFailures.listen(adsManager, 'log', (event) => this.logEarlyFailure(event.data, event.getAd()));
       this.managerEvents.listen(adsManager, 'adError', ({ error }: AdErrorEvent) => this.fail(error));
-      // A schedule that has nothing for the moment tells only that the video may go on.
+      // A schedule without an ad for this moment only fires "contentResumeRequested".
       const end = adsManager.kind === 'schedule' ? 'contentResumeRequested' : 'allAdsCompleted';
       this.managerEvents.listen(adsManager, end, () => this.fail(new Error('The ad ended too soon.')));
       adsManager.init();
@@ -134,7 +134,7 @@ export abstract class AdLoader extends Disposable {
     return new InstreamVideoAd(this.module, this.adSystem, adsManager, this.position.kind);
   }
 
-  /** From here on, reports and page name the ad. */
+  /** Stores the ad's id for later reports, and passes it to the page. */
   protected recordAdId(adsManager: AdsManager): void {
     this.adId = adsManager.getCurrentAd().id;
     setPageAdId(this.adId);
@@ -145,12 +145,12 @@ export abstract class AdLoader extends Disposable {
     return new OverlayAd(this.module, this.adSystem, adsManager);
   }
 
-  /** Nothing leads from a zenicast to other sites. */
+  /** Ads in a zenicast may only link to the service's own pages. */
   protected isAllowed(url: string | undefined): boolean {
     return !this.module.contentVideoData.zenicastModule || !url || servicePattern.test(url);
   }
 
-  /** The page has something of its own to show beside the player. */
+  /** Lets the page fill the slot beside the player with an ad of its own. */
   protected fillCompanionSlot(): void {
     fillCompanionSlot(this.module, this.getLogFields());
   }
@@ -172,7 +172,7 @@ export abstract class AdLoader extends Disposable {
     this.adBreak.loadAdBreak();
   }
 
-  /** Programs may fail long before their break comes. Once an ad is shown, it tells by itself. */
+  /** Logs an ad that fails before its break. Once an ad is shown, it logs its errors itself. */
   private logEarlyFailure(error: unknown, ad: VastAd | undefined): void {
     if (!this.adBreak.isShown) this.logFailure(error, ad?.id);
   }

@@ -26,7 +26,7 @@ let answer: VastAd | undefined;
 let Manager: new (ads: readonly VastAd[]) => AdsManager = FakeManager;
 let manager: AdsManager;
 
-/** Everything that is asked for gets the same answer. */
+/** Every ad request gets the same answer. */
 function create(args: Record<string, unknown>) {
   const requests = vi.spyOn(PlayerAdsLoader.prototype, 'requestPlayerAds').mockImplementation(function (
     this: unknown,

@@ -1,4 +1,4 @@
-/** What a loader asks for. Several may be set. */
+/** The kinds of ads that a loader requests. They can be combined. */
 export enum AdRequestType {
   Instream = 1,
   SkippableInstream = 2,

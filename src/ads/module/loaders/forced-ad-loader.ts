@@ -19,7 +19,7 @@ const requestTypes: Readonly<Record<string, AdRequestType | undefined>> = {
   MPU: AdRequestType.Companion,
 };
 
-/** Somebody tries out an ad: the page's address names it. */
+/** Loads an ad that is being tested. The page's address names it. */
 export class ForcedAdLoader extends AdLoader {
   protected readonly adSystem = AdSystem.Zelt;
 

@@ -6,7 +6,7 @@ import { AdSystem, type PlayerAd } from '../ads/player-ad';
 import { AdLoader, type AdRefusal } from './ad-loader';
 import { buildRondelRequest } from './rondel-request';
 
-/** Asks an outside ad server, which knows the partner's videos. */
+/** Requests ads from Rondel, an outside server that knows the partner's videos. */
 export class RondelAdLoader extends AdLoader {
   protected readonly adSystem = AdSystem.Rondel;
 
@@ -16,7 +16,7 @@ export class RondelAdLoader extends AdLoader {
     return tpasPartnerId && tpasVideoId ? buildRondelRequest(this.module, this.position, this.requestType) : '';
   }
 
-  /** Its ads may lead anywhere. */
+  /** Rondel's ads may link to any site. */
   protected override isAllowed(): boolean {
     return true;
   }

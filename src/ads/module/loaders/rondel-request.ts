@@ -11,11 +11,11 @@ import { AdRequestType } from './ad-request-type';
 
 const NETWORK = '10613';
 
-/** Of the TV page itself. */
+/** Checks the brand or model of the TV, which the TV's page provides. */
 const isTvNamed = (name: 'brand' | 'model', ...values: string[]) =>
   values.includes(String(getPageGlobal(`environment.${name}`)).toLowerCase());
 
-/** The first match counts. */
+/** The first entry whose test passes counts. */
 const environments: readonly (readonly [name: string, test: (config: PlayerConfig) => boolean])[] = [
   ['html5_embed', (config) => config.isEmbeddedPage()],
   ['html5_ios', isIos],
@@ -35,7 +35,7 @@ const breakNames: Readonly<Record<number, string>> = {
   [AdBreakKind.Postroll]: 'postroll',
 };
 
-/** Beside the player. */
+/** Describes a slot on the page beside the player. */
 const makePageSlot = (slid: string, height: number): QueryValues => ({
   slid,
   w: '300',
@@ -45,7 +45,7 @@ const makePageSlot = (slid: string, height: number): QueryValues => ({
   flag: '+cmpn',
 });
 
-/** Three groups of parameters: for the whole request, on the video and its viewer, and the places to fill. */
+/** Builds a URL with groups of parameters: for the request, for video and viewer, and for each slot to fill. */
 export function buildRondelRequest(module: AdModule, position: AdBreakPosition, requestType: number): string {
   const { adConfig, application, contentVideoData } = module;
   const { adAge, adLanguage, contentVideoId, dbp, gender, tpasPartnerId, tpasVideoId } = adConfig;

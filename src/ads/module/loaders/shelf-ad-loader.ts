@@ -3,7 +3,7 @@ import { AdSystem, type PlayerAd } from '../ads/player-ad';
 import { ProductShelfAd } from '../ads/product-shelf-ad';
 import { AdLoader, type AdRefusal } from './ad-loader';
 
-/** Brings the products that belong to the video. The request itself says which. */
+/** Loads a shelf with products that belong to the video. The request has no ad tag. */
 export class ShelfAdLoader extends AdLoader {
   protected readonly adSystem = AdSystem.Shopping;
 
@@ -22,7 +22,7 @@ export class ShelfAdLoader extends AdLoader {
   }
 }
 
-/** Somebody tries out a shelf. */
+/** Loads a shelf that is being tested, from the URL in the page's address. */
 export class ForcedShelfAdLoader extends ShelfAdLoader {
   override buildAdTagUrl(): string {
     return this.module.adConfig.forceAdUrl ?? '';

@@ -9,7 +9,7 @@ import { setPageCompanion } from '../page-companions';
 import { AdLoader, type AdRefusal } from './ad-loader';
 import { AdRequestType, INSTREAM_TYPES } from './ad-request-type';
 
-/** Asks the server behind the video's own ad tag, and tells it where in the video the break lies. */
+/** Requests an ad by the video's own ad tag, to which it adds the position of the break. */
 export class TapwellAdLoader extends AdLoader {
   protected readonly adSystem = AdSystem.Tapwell;
 
@@ -43,7 +43,7 @@ export class TapwellAdLoader extends AdLoader {
   }
 }
 
-/** The parameter is a query string of its own. */
+/** Sets "pos" in the parameter "scp", which is itself a query string. */
 function setPosition(scp: string | string[] = '', position: string): string {
   const others = String(scp && `${scp}&`).replace(/(^|&)pos=[^&]*/g, '');
   return `${others}pos=${position}`;

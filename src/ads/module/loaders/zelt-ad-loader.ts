@@ -8,7 +8,7 @@ import { setCompanionSlotGlobals } from '../page-companions';
 import { AdLoader, type AdRefusal } from './ad-loader';
 import { AdRequestType } from './ad-request-type';
 
-/** Asks the contextual network, whose ads fit the video. */
+/** Requests ads from the contextual network, which chooses them to fit the video. */
 export class ZeltAdLoader extends AdLoader {
   protected readonly adSystem = AdSystem.Zelt;
 
@@ -22,7 +22,7 @@ export class ZeltAdLoader extends AdLoader {
     const tag = (this.requestType === AdRequestType.Overlay && zeltInvideoAdTag) || zeltAdTag;
     if (!tag) return '';
     const offset = this.position.getAdBreakOffset();
-    // The page's scheme will do.
+    // Without "http:", the request uses the page's own scheme.
     const url = tag.replace(/^http:/, '');
     return addUrlParams(url, { videoad_start_delay: String(offset > 0 ? 1000 * offset : offset) });
   }

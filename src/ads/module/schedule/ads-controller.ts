@@ -34,29 +34,29 @@ import { expandVmapBreakTimes, removeSeenBreaks } from './vmap-break-times';
 import { VmapBreakCueRanges } from './vmap-cue-ranges';
 import { VmapFadeController } from './vmap-fades';
 
-/** Seconds before a break by which its ads are fetched. */
+/** Ads are fetched this many seconds before their break. */
 const PREFETCH_LEAD = 4;
 
-/** What the contextual network may show, by the bits of the request type. */
+/** Names of the ad types that the contextual network may show. The index is the request type. */
 const contextualAdTypes = [undefined, 'standardvideo', 'skippablevideo', 'video'];
 
 /**
- * Plays a video's ad schedule. The toolkit follows the video and says when it has to stop; this makes the player's ads of
- * the toolkit's, and brings the video back.
+ * Plays a video's ad schedule. The toolkit follows the video and reports when ads are due. This class shows them in the
+ * player, and resumes the video afterwards.
  */
 export class AdsController extends Disposable {
   private fades = this.createFades();
   adsManager: VmapAdsManager | undefined;
   private freqCap: AdBreakFrequencyCap | undefined;
   private breakRanges: VmapBreakCueRanges | undefined;
-  /** The toolkit's ad for which the video was stopped or went on last. */
+  /** The ad with which the toolkit last asked to stop or resume the video. */
   private toolkitAd: VastAd | undefined;
-  /** Seconds of the video. */
+  /** The time of the last break that stopped the video, in seconds. */
   private interruptedAt = 0;
   private currentAd: PlayerAd | undefined;
-  /** The video is over, and ads for that moment are on their way. */
+  /** The video is over, but ads for its end are still loading. */
   isEndPending = false;
-  /** By the seconds of their breaks. */
+  /** By the times of their breaks, in seconds. */
   private readonly prefetchedAds = new Map<number, VastAd>();
   private readonly loaderEvents = this.registerDisposable(new ListenerGroup(this));
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
@@ -141,17 +141,17 @@ export class AdsController extends Disposable {
     adsManager.start();
   }
 
-  /** While the viewer looks for another place, what lies between isn't due, nor is anything while they pause. */
+  /** No break is due while the viewer seeks or has paused. */
   private onPlayerStateChange({ state }: PlayerStateChange): void {
     const isSeeking = state.hasStateFlag(StateFlag.Seeking | StateFlag.SeekPending);
     if (isSeeking || state.isPausedByViewer()) this.adsManager?.pauseCueTracker();
     else this.adsManager?.startCueTracker();
-    // Ads of the last moment come before the host hears of the end.
+    // If ads for the video's end are still loading, the host gets the end only after them.
     if (!state.hasStateFlag(StateFlag.Ended)) this.isEndPending = false;
     else if (this.adsManager?.followContent() && !this.module.isInterrupted) this.isEndPending = true;
   }
 
-  /** The video plays without ads. What befalls a single ad is that ad's business. */
+  /** Lets the video play without ads if the schedule fails. Errors of a single ad are handled by that ad. */
   private onScheduleError(error: unknown): void {
     const { adConfig, application } = this.module;
     if (error instanceof AdError && error.type !== 'adLoadError') return;
@@ -198,7 +198,7 @@ export class AdsController extends Disposable {
     const { adBreakTime } = event.data;
     if (this.prefetchedAds.size === 0) {
       timings.mark('bl');
-      // A preroll that comes reports when it begins.
+      // Marks that no ad delays the start of the video. If one does, the start of that ad is marked instead.
       if (adBreakTime !== 0 || !ad.isLinear()) timings.mark('fb');
     }
     this.prefetchedAds.set(adBreakTime, ad);
@@ -239,18 +239,18 @@ export class AdsController extends Disposable {
     this.showAd(createScheduledAd(module, ad, adsManager, getBreakKind(breakTime)));
   }
 
-  /** An ad that is there already shows at once. While others are asked for, a list doesn't move on. */
+  /** Shows the ad for the video's end if it is loaded. If it isn't, a playlist waits for it before it moves on. */
   private onContentEnd(): void {
     const ad = this.prefetchedAds.get(POSTROLL_OFFSET);
     this.module.adsLoader.completeContent();
     const adBreak = this.adsManager?.getCurrentAdBreak();
-    // Some ads have asked for the screen by now.
+    // Some ads are already on the screen after `completeContent`.
     if (adBreak?.timeOffset !== POSTROLL_OFFSET || this.currentAd?.isInterruptive()) return;
     if (ad?.isLinear()) this.makeRoomFor(ad);
     else this.isEndPending = true;
   }
 
-  /** There may be no ad for the video's end. Another break may still follow the one that tells it. */
+  /** Stops waiting for ads at the video's end if no break is left that may have some. */
   private onEndAnswered(): void {
     if (!this.isEndPending) return;
     setGuardedTimeout(() => {
@@ -266,11 +266,11 @@ export class AdsController extends Disposable {
 
   private onContentResumeRequested(event: AdEvent): void {
     const { adsManager, freqCap, module, toolkitAd } = this;
-    // Not what the ad is now: a program may have made room for the video meanwhile.
+    // `ad.isLinear()` can't be used: an interactive ad may have turned from a video into an overlay.
     const wasInterrupted = module.isInterrupted;
     const ad = event.getAd();
     module.releaseAdPlaybackHold();
-    // Before the ad leaves the screen: nobody shall see a paused video that is about to go on.
+    // Resumes before the ad leaves the screen, so that the viewer doesn't see a paused video.
     if (wasInterrupted) this.returnToContent();
     const { state } = module.application.players.mainPlayer.states;
     if (state.hasStateFlag(StateFlag.Ended) && adsManager?.hasBreakOnItsWay()) this.isEndPending = true;
@@ -293,7 +293,7 @@ export class AdsController extends Disposable {
   private showOverlay(ad: VastAd, adsManager: VmapAdsManager): void {
     const playerAd = createScheduledAd(this.module, ad, adsManager);
     const isIndependent = adsManager.getCurrentAdBreak()?.getBreakKind() === AdBreakKind.Independent;
-    // A shelf leaves the slot beside the player free.
+    // A shelf of products leaves the slot beside the player free.
     if (playerAd.adType === AdType.ProductShelf && !isIndependent) this.onCompanionBackfill(ad);
     this.showAd(playerAd);
   }
@@ -302,15 +302,15 @@ export class AdsController extends Disposable {
     this.currentAd = playerAd;
     const adBreak = this.adsManager?.getCurrentAdBreak();
     playerAd.subscribe('AD_LOGGING_EVENT', (code, fields) => {
-      // Of all else, the schedule's own addresses hear.
+      // All other events are reported to the schedule's own addresses.
       const isTold = code === AdLogEvent.NoAd || code === AdLogEvent.Abandoned || playerAd.adType === AdType.Companion;
       if (isTold) this.log(code, fields, adBreak);
     });
-    // Some overlays only stand for the companions of a campaign.
+    // An invisible overlay only stands for a campaign's companions, and has nothing to show itself.
     if (playerAd.isVisible || playerAd.adType === AdType.Companion) playerAd.show();
   }
 
-  /** The video goes on without it. */
+  /** Ends the break that plays, so that the video goes on. */
   giveUpBreak(): void {
     this.adsManager?.stop();
     if (this.module.isInterrupted) this.disposeCurrentAd();
@@ -322,7 +322,7 @@ export class AdsController extends Disposable {
     this.currentAd = undefined;
   }
 
-  /** Beside the player there is room for an ad that the schedule doesn't have. */
+  /** Lets the page fill the slot beside the player if the schedule has no ad for it. */
   private onCompanionBackfill(ad: VastAd | undefined): void {
     if (ad) {
       setCompanionSlotGlobals();
@@ -342,7 +342,7 @@ export class AdsController extends Disposable {
     return { ...fields, break_type: adBreak.getBreakKind() ?? getBreakKind(timeOffset), sst: timeOffset, sidx: 0 };
   }
 
-  // What the player asks and tells
+  // Events of the player
 
   onCueRangeEnter({ id, style }: CueRange): void {
     const breakTime = Number(id);
@@ -362,7 +362,7 @@ export class AdsController extends Disposable {
     this.disposeCurrentAd();
     this.managerEvents.removeAll();
     this.adsManager?.destroy();
-    // The break that was announced won't come any more.
+    // Hides the notice of a break that won't come any more.
     this.module.application.events.raiseInternalEvent('discardadnotify');
     super.releaseResources();
   }

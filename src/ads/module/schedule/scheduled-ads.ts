@@ -9,7 +9,7 @@ import { MasterOverlayAd, OverlayAd } from '../ads/overlay-ads';
 import { AdSystem, type PlayerAd } from '../ads/player-ad';
 import { ProductShelfAd } from '../ads/product-shelf-ad';
 
-/** Who stands behind the names in the ads. Those without a name serve only schedules. */
+/** Ad systems by the names in the ads. Numbers without a name in `AdSystem` occur only in schedules. */
 const adSystemIds: ReadonlyMap<string, number> = new Map([
   ['ADLUME', AdSystem.Zelt],
   ['ADLUME/ADQUIX', AdSystem.Zelt],
@@ -28,7 +28,7 @@ const adSystemIds: ReadonlyMap<string, number> = new Map([
   ['ZV:VIRAL-RESERVE', 17],
 ]);
 
-/** Whoever was asked first counts, not who had the ad in the end. */
+/** Returns the system that was asked first, even if the ad came from another one. */
 export function getAdSystemId(ad: VastAd): number {
   return adSystemIds.get(ad.getAdSystemList()[0].toUpperCase()) ?? 0;
 }

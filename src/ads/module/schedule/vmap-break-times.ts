@@ -1,4 +1,6 @@
-/** "1:30" and "00:00:05.5" in milliseconds; undefined for names and what can't be read. */
+/**
+ * Converts "1:30" or "00:00:05.5" to milliseconds. Returns undefined for names such as "start", and for invalid texts.
+ */
 export function parseVmapTimeOffset(text: string | null): number | undefined {
   if (!text || !/^\d+(:\d+){0,2}(\.\d+)?$/.test(text)) return undefined;
   return 1000 * text.split(':').reduce((value, part) => 60 * value + Number(part), 0);
@@ -16,7 +18,7 @@ export function isLinearBreak(element: Element): boolean {
   return types.some((type) => type.trim() === 'linear');
 }
 
-/** Takes out the ads in the video's place that come up to a time. */
+/** Removes all breaks up to `seenUntil` (in milliseconds) that would stop the video. */
 export function removeSeenBreaks({ documentElement }: XMLDocument, seenUntil: number): void {
   for (const element of Array.from(documentElement.children)) {
     const offset = element.getAttribute('timeOffset');
@@ -25,7 +27,7 @@ export function removeSeenBreaks({ documentElement }: XMLDocument, seenUntil: nu
   }
 }
 
-/** The service writes one break down and lists its times beside it. Each time gets a break of its own. */
+/** Replaces the service's template, a break with a list of times, by one break for each time. */
 export function expandVmapBreakTimes({ documentElement }: XMLDocument): void {
   const template = Array.from(documentElement.children).find((child) => child.getAttribute('timeOffset') === '#1');
   if (!template) return;

@@ -8,9 +8,9 @@ import { BreakMarkers, type MarkedBreak } from '../breaks/break-markers';
 
 const toMs = (breakTime: number) => (breakTime === POSTROLL_OFFSET ? AFTER_MEDIA_END : 1000 * breakTime);
 
-/** Marks the breaks of a schedule on the video's timeline. That after the video also tells that the video is over. */
+/** Marks the breaks of a schedule on the progress bar. The last range also reports that the video is over. */
 export class VmapBreakCueRanges extends BreakMarkers {
-  /** By the breaks' times in seconds. */
+  /** By the times of the breaks, in seconds. */
   private readonly ranges = this.createRanges();
 
   constructor(
@@ -35,7 +35,7 @@ export class VmapBreakCueRanges extends BreakMarkers {
     return new Map(breakTimes.map((time, i) => [time, createRange(time, i)]));
   }
 
-  /** What plays, or has played, leaves the timeline. */
+  /** Also removes the ranges of breaks that play, or have played. */
   protected override listBreaks(): MarkedBreak[] {
     const { adsManager, freqCap, module, ranges } = this;
     const coming: MarkedBreak[] = [];
@@ -46,7 +46,7 @@ export class VmapBreakCueRanges extends BreakMarkers {
         const secondsToBreak = toMs(time) / 1000 - module.getContentTime();
         coming.push({ range, secondsToBreak, isCapped: freqCap.isCapped(adBreak) });
       } else if (time !== POSTROLL_OFFSET) {
-        // That after the video stays: its end is still to be told.
+        // The range after the video stays, because it reports the video's end.
         ranges.delete(time);
         gone.push(range);
       }

@@ -8,13 +8,13 @@ import { BREAK_LATENESS, makeFadeOutRange } from '../breaks/midroll-fades';
 import { formatVmapTimeOffset, isLinearBreak, parseVmapTimeOffset } from './vmap-break-times';
 
 /**
- * Fades the video out before the breaks of a schedule and in after them. Each break moves to the end of its fade, in
- * whole seconds. Times are seconds where the schedule names them, else milliseconds.
+ * Fades the video out before the breaks of a schedule, and in after them. Each break moves to the end of its fade-out,
+ * rounded to a second. Parameters called `seconds` are times in the schedule. All other times are milliseconds.
  */
 export class VmapFadeController extends Disposable {
   private readonly fade = this.registerDisposable(new ContentFade(this.module));
   private readonly videoLength = 1000 * this.module.application.players.getDuration(PlayerTypes.Main);
-  /** The breaks' own times by those to which they have moved. */
+  /** The original times of the breaks in milliseconds, by their new times in seconds. */
   private readonly ownTimes = new Map<number, number>();
   private readonly fadeOutRanges = new Map<number, CueRange>();
 
@@ -25,10 +25,10 @@ export class VmapFadeController extends Disposable {
     super();
   }
 
-  /** By how much the fade begins before the break. */
+  /** Seconds by which the fade-out begins before the break. */
   readonly leadSeconds = -this.times.fadeOutStart / 1000;
 
-  /** Moves the breaks of a schedule. False when there is none to which the video could fade. */
+  /** Moves the breaks of a schedule. Returns false if none of them has room for a fade. */
   shiftBreakTimes({ documentElement }: XMLDocument): boolean {
     const { fadeInStart, fadeOutDuration, fadeOutStart } = this.times;
     const breaks = new Map<number, Element>();
@@ -51,7 +51,7 @@ export class VmapFadeController extends Disposable {
     return this.ownTimes.size > 0;
   }
 
-  /** Where the schedule has the break that plays at this second. */
+  /** Returns the original time of a break that was moved to this second. */
   unshiftedTime(seconds: number): number {
     const time = this.ownTimes.get(seconds);
     return time === undefined ? seconds : time / 1000;
@@ -79,7 +79,7 @@ export class VmapFadeController extends Disposable {
     return 1000 * (this.module.getContentTime() - seconds);
   }
 
-  /** The ad plays in the same element. */
+  /** Ends the fade, because the ad plays in the same element. */
   onContentPause(seconds: number): void {
     const range = this.fadeOutRanges.get(seconds);
     if (range) this.module.removeAdCueRanges([range]);

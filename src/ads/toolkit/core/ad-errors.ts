@@ -1,6 +1,6 @@
 import { Event } from '../../../base/events/event-dispatcher';
 
-/** The texts name their arguments by number. */
+/** The message may contain placeholders: "{0}" stands for the first argument. */
 type AdErrorTemplate = readonly [code: number, message: string];
 
 /** Codes below 1000 are those of VAST, which ad servers understand. */
@@ -45,14 +45,14 @@ export const adErrors = {
   invalidValue: [1101, 'The provided {0} information: {1} is invalid.'],
   invalidSkipOffset: [1105, 'The provided skip offset was invalid.'],
   invalidSkippability: [1105, 'The extension contained is neither skippable nor nonskippable.'],
-  // Of a source of ads that can't be one
+  // Errors inside a list of ads
   playlistAsSource: [2, 'Ad source cannot contain playlist response.'],
   noAdsLeft: [1005, 'The ad source contains no more ads.'],
 } as const satisfies Record<string, AdErrorTemplate>;
 
-/** An ad can't be had ("adLoadError") or can't be shown ("adPlayError"). */
+/** The error of an ad that can't be loaded ("adLoadError") or can't be played ("adPlayError"). */
 export class AdError extends Error {
-  /** A server that leaves its place empty on purpose needn't hear of it. */
+  /** True if the ad server left its place empty on purpose. The error isn't reported to that server. */
   isIntended = false;
 
   constructor(
@@ -73,7 +73,7 @@ export class AdError extends Error {
 export const createAdLoadError = createErrorFactory('adLoadError');
 export const createAdPlayError = createErrorFactory('adPlayError');
 
-/** An error that already is one of the ads' stays what it is. */
+/** The created functions return `innerError` itself if it is an `AdError` already. */
 /* @__NO_SIDE_EFFECTS__ */
 function createErrorFactory(type: AdError['type']) {
   return ([code, template]: AdErrorTemplate, innerError?: unknown, ...args: unknown[]): AdError => {
@@ -86,7 +86,7 @@ function createErrorFactory(type: AdError['type']) {
 export class AdErrorEvent extends Event {
   constructor(
     readonly error: AdError,
-    /** What came with the request that has failed. */
+    /** The context that was given with the failed request. */
     readonly userRequestContext?: unknown,
   ) {
     super('adError');

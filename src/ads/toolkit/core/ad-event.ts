@@ -1,7 +1,7 @@
 import { Event } from '../../../base/events/event-dispatcher';
 import type { VastAd } from '../model/vast-ad';
 
-/** What happens to an ad, or around all of them. */
+/** An event of an ad or of its ads manager. The content of `data` depends on the type. */
 export class AdEvent extends Event {
   constructor(
     type: string,

@@ -1,4 +1,4 @@
-/** How an ad was seen, in the words of whoever has measured it. */
+/** Events by which the measurement reports how an ad was seen. */
 export const viewabilityImpressionNames = [
   'measurable_impression',
   'viewable_impression',
@@ -9,7 +9,7 @@ export const viewabilityImpressionNames = [
   'overlay_viewable_end_of_session_impression',
 ] as const;
 
-/** What an ad's servers may want to hear of. In VAST, letter case doesn't count. */
+/** Events for which an ad may have tracking addresses. Letter case doesn't count. */
 export const trackedEventNames: readonly string[] = [
   'abandon',
   'acceptinvitation',
@@ -68,7 +68,7 @@ export const trackedEventNames: readonly string[] = [
   ...viewabilityImpressionNames,
 ];
 
-/** What an owner raises again as its own when the ads manager, player or display in it does. */
+/** Events of an ads manager that the manager around it raises again as its own. */
 export const forwardedEventNames: readonly string[] = [
   'adMetadata',
   'callFlashVpaidMethod',

@@ -7,7 +7,7 @@ const TEXT =
   "Visit Norbix's {$beginFormat}Ad Settings{$endFormat} to learn more about how ads are targeted or to opt out of " +
   'personalized ads.';
 
-/** Tells where viewers choose what ads may go by. */
+/** A text with a link to the page where viewers change their ad settings. */
 export function renderAdSettingsTooltip(): UiTemplate {
   const message = translateMessage(TEXT, { beginFormat: '$BEGIN_LINK', endFormat: '$END_LINK' });
   return {

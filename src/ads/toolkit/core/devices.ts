@@ -34,22 +34,22 @@ export function isTvOrConsoleDevice(): boolean {
 export const isPhone = () => isHandheldIos() || (isDravonDevice() && userAgentContains('mobile'));
 export const isMobileDevice = () => isPhone() || isIpad() || isDravonDevice();
 
-/** Its browser can't show a page's own elements over a video. */
+/** The browsers of these devices can't show a page's own elements over a video. */
 const isOldDravonDevice = () => dravonVersion() < 4;
 
-/** Some devices play every ad in a player of their own, without a way past it. */
+/** False on devices that play ads in their own player, which has no skip button. */
 export function canShowSkippableAds(): boolean {
   if (isHandheldIos()) return adsSdkSettings.servicePlayerMode && getIosVersion() >= 10;
   if (isOldDravonDevice()) return false;
   return adsSdkSettings.servicePlayerMode || !isTvOrConsoleDevice();
 }
 
-/** Such devices play only one video of a page at a time, or nothing else than the content's. */
+/** Whether ads play in the content's player. Some devices play only one video of a page at a time. */
 export function mustPlayAdsInContentPlayer(): boolean {
   return adsSdkSettings.embeddedInPlayer || isIos() || isOldDravonDevice() || isTvOrConsoleDevice();
 }
 
-/** Whether the toolkit plays its ads there by itself, and can draw over them. */
+/** Whether the toolkit plays ads in its own media element and can show its UI over them. */
 export function canUseSdkAdUi(display: { usesServicePlayer(): boolean } | undefined): boolean {
   if (!display || display.usesServicePlayer() || adsSdkSettings.servicePlayerMode) return false;
   return !isHandheldIos() && !isTvOrConsoleDevice() && !isOldDravonDevice();

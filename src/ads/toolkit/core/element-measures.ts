@@ -1,6 +1,6 @@
 import { isHandheldIos } from '../../../base/page/user-agent';
 
-/** Browsers may keep a bar of their own above a fullscreen element. */
+/** Height in pixels of the bar that some browsers keep above a fullscreen element. */
 const BROWSER_BAR = 42;
 
 export function isElementFullscreen(element: Element | undefined): boolean {
@@ -20,7 +20,7 @@ export interface ElementBounds {
   readonly height: number;
 }
 
-/** In the window; of an element outside the document, what it tells of itself. */
+/** Returns the element's place in the window. Outside the document, it only has its own offsets and size. */
 export function getElementBounds(element: Element): ElementBounds {
   if (element.isConnected) return element.getBoundingClientRect();
   const { offsetLeft = 0, offsetTop = 0, offsetWidth = 0, offsetHeight = 0 } = element as HTMLElement;

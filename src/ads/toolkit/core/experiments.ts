@@ -6,10 +6,10 @@ type Candidate = readonly [id: number, probability: number];
 
 const toolkitLayer = 'QmzExternalLayer';
 const viewabilityLayer = 'SeenwellExternalLayer';
-/** Experiments that a page asks for have a layer each. */
+/** Prefix of layer names for forced experiments. Each of them has its own layer. */
 const FORCED_LAYER = 'FORCED_PUB_EXP_LAYER_';
 
-/** Of each layer, at most one candidate takes part. Not for the service's own player, which has flags of its own. */
+/** At most one of these takes part in a page. The service's player has its own experiment flags instead. */
 const toolkitCandidates: readonly Candidate[] = [
   [31061774, 0.01],
   [31061775, 0.01],
@@ -40,9 +40,9 @@ const viewabilityCandidates: readonly Candidate[] = [
   [953563517, 0.01],
 ];
 
-/** What the toolkit tries out in some pages, and tells ad servers of. */
+/** Draws the toolkit's experiments for this page. Ad servers get the ids of those that are active. */
 export class AdsExperimentRegistry {
-  /** Under test, every page is the same. */
+  /** Test runners draw no experiments, so that the page is the same in each run. */
   private isDisabled = getPageGlobal('zvTestRunner') !== undefined;
   /** The drawn experiment by layer. */
   private readonly drawn = new Map<string, number>();
@@ -62,7 +62,7 @@ export class AdsExperimentRegistry {
     }
   }
 
-  /** Of ids that are joined with ",". They count even under test. */
+  /** Activates the experiments in a comma-separated list of ids, even in a test runner. */
   forceExperiments(ids: string): void {
     if (!ids.trim()) return;
     this.isDisabled = false;
@@ -80,7 +80,7 @@ export class AdsExperimentRegistry {
     return this.getDrawnIds().includes(id);
   }
 
-  /** As ad servers are told of them. */
+  /** Returns the ids, separated by commas, for requests to ad servers. */
   getActiveAdsExperimentIds(): string {
     return this.getDrawnIds().map(String).sort().join();
   }
@@ -89,7 +89,7 @@ export class AdsExperimentRegistry {
     return this.isDisabled ? [] : [...this.drawn.values()];
   }
 
-  /** Those that concern how the view of ads is measured. */
+  /** Returns the active experiments with the measurement of how ads are seen. */
   getViewabilityExperimentIds(): number[] {
     const id = this.drawn.get(viewabilityLayer);
     return id === undefined || this.isDisabled ? [] : [id];

@@ -45,7 +45,7 @@ test.for<[markup: string, cleaned?: string]>([
   Object.assign(window, { hit });
   const holder = document.body.appendChild(document.createElement('div'));
   holder.append(cleanMarkup(markup));
-  // Once more as a page does that is given the markup as a text
+  // Parses the cleaned markup once more, as a page does that gets it as text.
   const html = holder.innerHTML;
   holder.innerHTML = html;
   expect(html).toBe(cleaned);

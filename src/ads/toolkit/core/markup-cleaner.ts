@@ -2,7 +2,7 @@ import { passMarkup } from '../../../base/dom/trusted-texts';
 import { hasOwn } from '../../../base/values/own-properties';
 import { sanitizeTemplateMediaUrl, sanitizeTemplateUrl } from './templates';
 
-/** Whatever else an ad server sends is left out with all that is in it. */
+/** Removes all other elements of an ad server's markup, together with their content. */
 const allowedElements = new Set(
   (
     'a abbr address article aside b bdi bdo big blockquote br caption center cite code col colgroup dd del div dl dt em ' +
@@ -11,7 +11,7 @@ const allowedElements = new Set(
   ).split(' '),
 );
 
-/** Names and classes aren't among them: they could pass for parts of the page. */
+/** Without `id`, `name` and `class`, an ad's elements can't be mistaken for parts of the page. */
 const allowedAttributes = new Set(
   (
     'align alt aria-hidden aria-label bgcolor border cellpadding cellspacing color colspan dir face frameborder height hspace ' +
@@ -25,9 +25,9 @@ const addressAttributes: Readonly<Record<string, readonly [name: string, sanitiz
   img: ['src', sanitizeTemplateMediaUrl],
 };
 
-/** Makes markup of ad servers safe to stand in the player's own document: texts, links, pictures and framed pages stay. */
+/** Makes an ad server's markup safe for the player's document. Keeps texts, links, pictures and frames. */
 export function cleanMarkup(markup: string): DocumentFragment {
-  // Nothing runs or loads in a document that no window shows.
+  // In a document without a window, no script runs and no picture loads.
   const { body } = new DOMParser().parseFromString(passMarkup(markup), 'text/html');
   const clean = document.createDocumentFragment();
   copyChildren(body, clean);
@@ -48,7 +48,7 @@ function copyElement(source: HTMLElement, target: Node): void {
     if (allowedAttributes.has(name)) copy.setAttribute(name, value);
   }
   if (source.style.length > 0) copy.style.cssText = source.style.cssText;
-  // By any other it could leave the ad's place and lie over the player.
+  // With any other position, the element could cover the player.
   if (!/^(absolute|relative|static)$/.test(copy.style.position)) copy.style.removeProperty('position');
   if (hasOwn(addressAttributes, localName)) {
     const [name, sanitize] = addressAttributes[localName];

@@ -1,6 +1,6 @@
 import { getPageGlobal } from '../../../base/page/page-globals';
 
-/** What the ad network's script on the page knows of it, in texts of several lengths. Only some pages have the script. */
+/** Returns descriptions of the page, each of another length. Only pages with the ad network's script have them. */
 export function getPageUrlSignals(): readonly string[] | undefined {
   try {
     const signals = getPageGlobal<() => unknown>('Norb_Adlume_Tavrel_getUrlSignalsArray')?.();

@@ -1,6 +1,6 @@
 import { adsSdkSettings } from './settings';
 
-/** Below 2^52, so that every program reads it exactly. */
+/** The id is below 2^52, so that every program can read it exactly. */
 export const drawRandomId = () => Math.floor(Math.random() * 2 ** 52);
 
 /** Width and height. */
@@ -8,7 +8,7 @@ export type SlotSize = readonly [width: number, height: number];
 
 const TOKEN_LIFETIME = 3_600_000;
 
-/** Counts how often a value came in a row. */
+/** Counts how often the same value came in a row. */
 class RepeatCounter {
   private last: unknown;
   private count = 0;
@@ -20,35 +20,35 @@ class RepeatCounter {
   }
 }
 
-/** What all requests of one page have in common. The page around the toolkit may fill in the rest. */
+/** Data that all ad requests of a page share. A host page may set some of it. */
 class AdsSdkSession {
   sessionId = drawRandomId();
   secondSessionId = drawRandomId();
-  /** 0 in the page itself, 1 in a frame, 2 in one that can't read the page, -1 not known. */
+  /** 0 in the top page, 1 in a frame, 2 in a frame that can't access the top page, -1 if unknown. */
   topFrameRelation = -1;
   sdkVersion = '';
   nativeSdkVersion: string | undefined;
   appName: string | undefined;
   submodel: string | undefined;
   publisherProvidedId: string | undefined;
-  /** Those of each slot. */
+  /** The sizes that each companion slot accepts. */
   companionSlotSizes: readonly (readonly SlotSize[])[] | undefined;
   msValue: string | undefined;
-  /** Where the next request goes on in a waterfall. Only that one tells it. */
+  /** Position from which the next request continues a waterfall. Only that request sends it. */
   fallbackIndex: number | undefined;
   remoteVideoElement = 0;
-  /** Of the pages that ads were asked for. */
+  /** Counts how often in a row ads are requested for the same page. */
   readonly requestRepeats = new RepeatCounter();
   private requestToken = { id: 0, time: 0 };
 
-  /** The next content has a session of its own. */
+  /** Starts a new session, for the next content. */
   clearRequestState(): void {
     this.sessionId = drawRandomId();
     this.secondSessionId = drawRandomId();
     this.fallbackIndex = this.msValue = undefined;
   }
 
-  /** Names a row of requests for the same page; a long row or an old one ends. */
+  /** Returns an id for a series of requests for the same page. It changes after 100 requests or an hour. */
   getRequestToken(requestCount: number): number {
     const isOver = Date.now() - this.requestToken.time > TOKEN_LIFETIME;
     if (isOver || requestCount === 1 || requestCount % 100 === 0) {
@@ -57,7 +57,7 @@ class AdsSdkSession {
     return this.requestToken.id;
   }
 
-  /** Under which ad servers know the toolkit. */
+  /** Returns the toolkit's version in the form for ad servers. */
   getSdkVersionText(): string {
     if (adsSdkSettings.embeddedInPlayer) return 'h.3.0.0';
     const { appName, nativeSdkVersion, sdkVersion } = this;

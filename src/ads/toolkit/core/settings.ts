@@ -1,38 +1,38 @@
 import { getPageUrlSignals } from './page-signals';
 
-/** Set by whoever runs the toolkit before anything else here is made. */
+/** These must be set before any other part of the toolkit is created. */
 export const adsSdkSettings = {
   /** The toolkit runs in the player's own document. */
   embeddedInPlayer: false,
-  /** It serves the service's own player. */
+  /** The toolkit plays ads for the service's own player. */
   servicePlayerMode: false,
-  /** Wrappers that may lead from one to the next. */
+  /** Number of wrappers that may follow one another before an ad. */
   maxWrapperLevels: 4,
-  /** Some measurement companies must not learn on which page an ad is shown. */
+  /** Hides the page's address from some measurement companies. */
   hideReferrerForVendorPings: true,
-  /** Outside code that watches the page is asked before each request. */
+  /** Ad requests contain the measurement's description of the place where the ad will show. */
   activityMonitorEnabled: true,
-  /** Where ads show, when they have no container of their own. */
+  /** The element in which ads show, if the toolkit runs in the player's document. */
   contentElement: undefined as HTMLElement | undefined,
-  /** "always" also fills the slots that an ad leaves empty. */
+  /** If "always", companion slots without an ad are offered to the page's own ad library. */
   companionBackfill: 'always',
-  /** An ad ends with the companion that fits the player best. */
+  /** After an ad's video, its best companion fills the player for some seconds. */
   usesCompanionsAsEndSlate: false,
-  /** Creatives with a program of their own: 0 none but surveys, 1 all, 2 all, those of Flash shown by the host. */
+  /** Which ads with a program run: 0 only surveys, 1 all, 2 all, but in the host page. */
   vpaidMode: 1,
-  /** One of the things that ad servers are told the toolkit can do. */
+  /** Sets the bit 8 in the capabilities that ad servers get. */
   capabilityBit8: true,
   signedIn: false,
-  /** The page around the player shows the companions. */
+  /** The page around the player draws the companions itself. */
   pageRendersCompanions: false,
-  /** Ads of phones may play in the content's own element. */
+  /** On phones, a player in another frame may play service videos in the toolkit's media element. */
   customPlaybackExperiment: false,
   customPlaybackOnMobile: false,
-  // What the ad UI looks like outside the player
+  // Variants of the ad UI outside the player
   fixedDirectionality: false,
   skipExperiment: false,
   preSkipLayout: false,
-  /** What ad servers get to know of the page's place on the web. */
+  /** The description of the page that ad servers get. */
   pageContextValue: getPageUrlSignals()?.[0],
 };
 
@@ -40,47 +40,46 @@ export const adsSdkSettings = {
 export class AdsRenderingSettings {
   /** Milliseconds that an ad's file may take to start. */
   loadTimeout = 10_000;
-  /** The wanted one, in kbps; -1 for none. */
+  /** The preferred bitrate in kbps, -1 for none. */
   bitrate = -1;
-  /** If there are any, only these types of files play. */
+  /** Types of files that may play, all if empty. The service's player falls back to other types. */
   mimeTypes: readonly string[] = [];
-  /** The service's address and the video that the ad interrupts. */
+  /** The service's address, and the id of the video that the ads interrupt. */
   baseUrl = '';
   contentId = '';
-  /** Else the player draws its own. */
+  /** Shows the toolkit's own UI over ads. If false, the player draws one. */
   useVideoAdUi = true;
   showContentThumbnail = true;
-  /** Arguments that the player of the ad gets as well. */
+  /** Additional arguments for the player that plays the ad. */
   extraTrackingParams: Readonly<Record<string, unknown>> = {};
-  /** The link to the advertiser has few words: phones have little room. */
+  /** Uses the ad UI for phones, with a shorter link to the advertiser. */
   showVisitAdvertiser = false;
   /** A link beside the ad leads to its advertiser; a click on the ad only pauses it. */
   adClickThrough = false;
-  /** Clicks on an ad's icons are the player's business. */
+  /** A click on an ad's icon doesn't pause the ad. */
   suppressClickThrough = false;
   /** Looks up the title and the channel of ads that are videos of the service. */
   prepareAdInfo = false;
-  /** Fetches the ad before it is asked to play. */
+  /** Loads an ad's file before the ad starts. */
   enablePreloading = false;
-  // Of a schedule
-  /** How long before a break its ads are asked for; -1 for the usual time. */
+  // Settings for schedules
+  /** The ads of a break are requested this many seconds before it; -1 for the default. */
   prefetchSeconds = -1;
-  /** Overlays that belong to the start of the video appear so many seconds later. */
+  /** Delay of overlays that are due at the start of the video. */
   delayedOverlaySeconds = 0;
-  /** An overlay that names no time of its own goes after a while. */
+  /** Closes an overlay after a default time if its server has given none. */
   limitsOverlayTime = true;
-  /** The device can show the ad within the page. */
+  /** False on devices that play videos only in fullscreen. */
   notFullscreenOnlyDevice = true;
-  /** Which parts the ad UI has, as the ad server's own settings say. */
+  /** The ad server's settings for the parts of the ad UI. */
   adUxConfig: unknown = undefined;
-  // Of overlays
-  /** They have buttons, whoever their server is. */
+  // Settings for overlays
+  /** Shows the info and close buttons on all overlays, not only on those of the contextual network. */
   showOverlayButtons = false;
-  /** They stand in the middle. */
   centersOverlays = false;
-  /** Replaces what the ad server has sent for a survey that allows it. */
+  /** Replaces the ad server's data for a survey if that contains "zv_override". */
   surveyCreativeData = '';
-  // What the ad UI has besides
+  // Parts of the ad UI
   useFullAdUi = false;
   showTopBarControls = true;
   useClickLayer = true;
@@ -92,7 +91,7 @@ export class AdsRenderingSettings {
 /** The player's experiment flags. */
 export interface AdsSdkFlags {
   isEnabled(name: string): boolean;
-  /** In the player, 0 when the flag is missing. */
+  /** A missing flag returns 0 in the player, and NaN outside it. */
   getNumber(name: string): number;
   getString(name: string): string;
 }

@@ -1,10 +1,10 @@
 import { isRightToLeftText } from '../../../base/dom/text-direction';
 import { UiComponent, type UiTemplate, type UiValue } from '../../../ui/ui-component';
 
-/** Stands in for an address that an ad server mustn't lead to. */
+/** Replaces addresses to which an ad must not link. */
 export const INERT_AD_URL = 'about:invalid#zvInert';
 
-/** Neither a scheme nor, spelled as a character reference, its colon. */
+/** A relative address. It has no "&" before the first "/", because "&colon;" could stand for the ":" of a scheme. */
 const RELATIVE = '[^&:/?#]*(?:[/?#]|$)';
 const LINK = /* @__PURE__ */ new RegExp(`^(?:https?:|mailto:|${RELATIVE})`, 'i');
 const PICTURE = /* @__PURE__ */ new RegExp(
@@ -13,16 +13,16 @@ const PICTURE = /* @__PURE__ */ new RegExp(
 );
 const PARENT_FOLDER = /^[^?#]*\/(?:\.|%2e){2}(?:[/?#]|$)/i;
 
-/** What could end an address in markup or in a style, and its full-width twins. */
+/** Characters that could end an address in markup or in a style, also in their full-width forms. */
 const UNSAFE_CHARACTERS =
   /[\0- "'()<>\\{}\x7f\x85\xa0\u2028\u2029\uff01\uff03\uff04\uff06-\uff0c\uff0f\uff1a\uff1b\uff1d\uff1f\uff20\uff3b\uff3d]/g;
 
-/** For links to pages. */
+/** Makes the address of a link safe. */
 export function sanitizeTemplateUrl(url: string): string {
   return LINK.test(url) && !PARENT_FOLDER.test(url) ? normalizeUrl(url) : INERT_AD_URL;
 }
 
-/** For pictures and the like. */
+/** Makes the address of a picture safe. */
 export function sanitizeTemplateMediaUrl(url: string): string {
   return PICTURE.test(url) ? normalizeUrl(url) : INERT_AD_URL;
 }
@@ -33,12 +33,12 @@ function normalizeUrl(url: string): string {
   );
 }
 
-/** Attributes for an element among left-to-right ones. */
+/** Returns a `dir` attribute if the text is written from right to left. */
 export function buildDirAttribute(text: string): { dir?: 'rtl' } {
   return isRightToLeftText(text) ? { dir: 'rtl' } : {};
 }
 
-/** Texts of ad servers come as data: in the template itself, "{{name}}" would be a binding. */
+/** Texts of ad servers belong into `data`: in the template, a "{{name}}" in them would be a binding. */
 export function renderTemplateToElement(
   template: UiTemplate,
   data: Readonly<Record<string, UiValue>> = {},

@@ -8,7 +8,7 @@ import { findCompanionWebsiteCard } from '../model/website-cards';
 import { CardsSliderCompanion } from './cards-slider-companion';
 import { WebsiteActionsCompanion } from './website-actions-companion';
 
-/** An ad without companions may have cards to make one of. Those of its wrappers come first. */
+/** If an ad has no companion, makes one from its cards. Those of its wrappers are used first. */
 export function addCardCompanions(ad: VastAd): void {
   const { adCards, selectedCreative, wrapperParent } = ad;
   if (selectedCreative && wrapperParent) addCardCompanions(wrapperParent);
@@ -32,7 +32,7 @@ function buildCardsSliderCompanion(ad: VastAd, cards: readonly AdCard[]): void {
   setSingleCompanion(ad, new CardsSliderCompanion(shown, ad.getClickThroughUrl(), clickUrls));
 }
 
-/** Needs a card with all its pictures and a headline. */
+/** Does nothing unless there is a card with all pictures and a headline. */
 export function buildWebsiteActionsCompanion(ad: VastAd, cards: readonly AdCard[]): void {
   const card = findCompanionWebsiteCard(cards);
   const website = card?.getWebsiteCard();

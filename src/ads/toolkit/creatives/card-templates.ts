@@ -2,7 +2,7 @@ import { translateMessage } from '../../../base/page/message-table';
 import type { UiTemplate } from '../../../ui/ui-component';
 import { renderAdSettingsTooltip } from '../core/ad-settings-tooltip';
 
-/** Companions made of cards all have this size. */
+/** The size of all companions that are made from cards. */
 export const CARDS_SIZE = { width: 300, height: 250 };
 
 export const makeAdBadge = (): UiTemplate => ({
@@ -11,7 +11,7 @@ export const makeAdBadge = (): UiTemplate => ({
   text: translateMessage('Ad'),
 });
 
-/** The page's own script opens it. */
+/** An icon that explains the ad. The page's own script opens the text. */
 export function makeAdInfoCard(...classes: string[]): UiTemplate {
   return {
     tag: 'div',

@@ -11,10 +11,10 @@ import { makeLink } from './creative-templates';
 
 const VISIBLE_CARDS = 3;
 
-/** An ad's products in a row, of which some are in view. */
+/** A row of an ad's products, of which three are visible at a time. */
 export class CardsSliderCompanion extends CompanionCreative {
   private readonly domListeners = new DomListenerGroup(this);
-  /** Of the first card in view. */
+  /** Index of the first visible card. */
   private index = 0;
 
   constructor(
@@ -34,7 +34,7 @@ export class CardsSliderCompanion extends CompanionCreative {
       const lastIndex = Math.max(this.cards.length - VISIBLE_CARDS, 0);
       this.index = clamp(this.index + step, 0, lastIndex);
       list!.style.left = `${(-100 * this.index) / VISIBLE_CARDS}%`;
-      // The keyboard passes over the others: a focus there would scroll the row.
+      // Hides the other cards, so that the keyboard can't reach them: a focus there would scroll the row.
       Array.from(list!.children).forEach((item, i) => {
         const isInView = i >= this.index && i < this.index + VISIBLE_CARDS;
         (item as HTMLElement).style.visibility = isInView ? '' : 'hidden';
@@ -48,7 +48,7 @@ export class CardsSliderCompanion extends CompanionCreative {
     if (previous) this.domListeners.listen(previous, 'click', () => move(-1));
     if (next) this.domListeners.listen(next, 'click', () => move(1));
     move(0);
-    // The advertiser's own link counts by itself.
+    // This doesn't report clicks on the advertiser's own link.
     this.domListeners.listen(element, 'click', ({ target }: MouseEvent) => {
       if (!(target as Element).classList.contains('ad-companion-clickthrough')) sendTrackingPings(this.clickUrls);
     });

@@ -3,12 +3,12 @@ import { sanitizeTemplateUrl } from '../core/templates';
 import { describeSize } from '../model/resource-creatives';
 
 interface ImageContainerOptions {
-  /** It is as large as what it is put into. */
+  /** Whether the image takes the size of its container. */
   readonly isFitted?: boolean;
   readonly children?: readonly UiChild[];
 }
 
-/** Without children it only takes the room of the creative. */
+/** Without `children`, this is an empty space of the creative's size. */
 export function makeImageContainer(
   { id, width, height }: { id: string; width: number; height: number },
   { isFitted, children }: ImageContainerOptions = {},
@@ -17,7 +17,7 @@ export function makeImageContainer(
   return { tag: 'div', class: 'image-container', attributes: { id, style }, children };
 }
 
-/** Leads to the advertiser, in a window of its own. Without an address it is a link that leads nowhere. */
+/** A link that opens the advertiser's page in a new window. Without `url`, it does nothing. */
 export function makeLink(url: string | undefined, { attributes, ...rest }: Partial<UiTemplate>): UiTemplate {
   const href = url ? sanitizeTemplateUrl(url) : null;
   return { tag: 'a', attributes: { ...attributes, href, target: '_blank', rel: 'noopener' }, ...rest };

@@ -4,9 +4,9 @@ import { CompanionCreative, type Size } from '../model/resource-creatives';
 import { upgradeToHttpsIfAllowed } from '../tracking/tracking-urls';
 import { makeImageContainer, makeLink } from './creative-templates';
 
-/** A movie of the plug-in that browsers once had. */
+/** A companion for the Flash plug-in of old browsers. */
 export class FlashCompanionCreative extends CompanionCreative {
-  /** A link lies over the movie, even if it says that it opens the advertiser's page by itself. */
+  /** Always puts a link over the movie, even if the movie can open the advertiser's page itself. */
   forceClickCapture = false;
 
   constructor(id: string, size: Size, creativeType: string | undefined, url: string) {

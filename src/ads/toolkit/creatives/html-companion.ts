@@ -2,10 +2,10 @@ import { passMarkup } from '../../../base/dom/trusted-texts';
 import { cleanMarkup } from '../core/markup-cleaner';
 import { CompanionCreative, type Size } from '../model/resource-creatives';
 
-/** What the page around a companion's frame hears of each click in it. */
+/** The message that a companion's frame sends to the page after each click. */
 export const COMPANION_CLICK_MESSAGE = 'zuvio-companion-click';
 
-/** Links open windows of their own: the frame is too small for the advertiser's page, and may not leave the page's. */
+/** Makes links open in new windows, because the frame is too small, and reports clicks to the page. */
 const framePrelude = `<base target="_blank"><style>body{margin:0;overflow:hidden}</style><script>
 addEventListener('click', ({ target }) => {
   const link = target.closest('a,area');
@@ -14,19 +14,19 @@ addEventListener('click', ({ target }) => {
 }, true);
 </script>`;
 
-/** Markup that an ad server has written. */
+/** A companion that consists of an ad server's markup. */
 export class HtmlCompanionCreative extends CompanionCreative {
   constructor(id: string, size: Size, creativeType: string | undefined, markup: string) {
     super(id, size, 'Html', creativeType, markup);
   }
 
-  /** In the player, nothing is left of markup that only runs scripts. */
+  /** In the player, markup that only consists of scripts has no content. */
   protected override hasContent(): boolean {
     const content = cleanMarkup(this.resource);
     return Boolean(content.textContent?.trim() || content.querySelector('img, iframe, hr, [bgcolor], [style]'));
   }
 
-  /** For the page around the player. Whole, and with its scripts, but in a frame that can't reach the page. */
+  /** For the page around the player: the original markup with its scripts, in a frame that can't access the page. */
   override getHtml(): string {
     const frame = document.createElement('iframe');
     frame.setAttribute('sandbox', 'allow-scripts allow-popups allow-popups-to-escape-sandbox');
@@ -37,13 +37,13 @@ export class HtmlCompanionCreative extends CompanionCreative {
     return this.buildCreativeWrapper(frame, ...this.buildTrackingFrames()).outerHTML;
   }
 
-  /** For the player's own document. */
+  /** For the player's own document: the markup without scripts and the like. */
   protected override buildElement(): HTMLElement {
     const content = document.createElement('div');
     content.append(cleanMarkup(this.resource));
     this.attachClickHandler(content);
     const wrapper = this.buildCreativeWrapper(content);
-    // Else it could lie over the player and take its clicks.
+    // Without this, the content could cover the player and take its clicks.
     if (this.width > 0 && this.height > 0) wrapper.style.overflow = 'hidden';
     return wrapper;
   }

@@ -16,7 +16,7 @@ export class ImageCompanionCreative extends CompanionCreative {
   override getHtml(): string {
     const element = this.getElement();
     if (!this.isCompanion) return element.outerHTML;
-    // In a document that no window shows, the copy doesn't load it either.
+    // A copy in a document without a window doesn't load the picture.
     const copy = document.implementation.createHTMLDocument('').importNode(element, true);
     copy.querySelector('img')?.setAttribute('src', this.getPictureUrl());
     return copy.outerHTML;
@@ -28,7 +28,7 @@ export class ImageCompanionCreative extends CompanionCreative {
     return element;
   }
 
-  /** A companion's picture loads only where it is shown: until then nobody may see it. */
+  /** The picture of a companion has no address here. It gets one only where the companion is shown. */
   protected override buildElement(isFitted: boolean): HTMLElement {
     if (this.isHidden()) return renderTemplateToElement(makeImageContainer(this));
     const image = {
@@ -37,7 +37,7 @@ export class ImageCompanionCreative extends CompanionCreative {
         alt: translateMessage('Ad'),
         border: 0,
         src: this.isCompanion ? null : this.getPictureUrl(),
-        // For sharp screens it may have more pixels than the room that its server has told.
+        // For high-resolution screens, the picture may be larger than the size from the ad server.
         style: isFitted ? 'max-width:100%;max-height:100%' : describeSize(this, 'max-') || null,
       },
     };

@@ -40,7 +40,7 @@ test('a companion keeps its other forms', () => {
   const frames = Array.from(element.querySelectorAll('iframe'), ({ src }) => src.slice('https://ads.example/'.length));
   expect(frames).toEqual(['start', 'start', 'creativeView']);
 
-  // Its picture is loaded only where it is shown.
+  // The picture only loads where the companion is shown.
   const { creative } = entry.alternatives[1];
   expect(creative.getElement().querySelector('img')!.hasAttribute('src')).toBe(false);
   expect(creative.getHtml()).toContain(`src="${image.content}"`);

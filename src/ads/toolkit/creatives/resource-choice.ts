@@ -13,7 +13,7 @@ import { HtmlCompanionCreative } from './html-companion';
 import { ImageCompanionCreative } from './image-companion';
 import { TextCompanionCreative } from './text-companion';
 
-/** What companions and overlays have in common. */
+/** The attributes that companions and overlays have in common. */
 export interface CreativeAttributes {
   readonly id: string;
   readonly adSlotId?: string;
@@ -24,7 +24,7 @@ export interface CreativeAttributes {
 const isStatic = (resource: VastResource, kind: CreativeKind) =>
   resource.resourceType === 'Static' && getCreativeKind(resource.creativeType) === kind;
 
-/** The best comes first. */
+/** The kinds of resources, best first. */
 const preferences: readonly ((resource: VastResource) => boolean)[] = [
   (resource) => isStatic(resource, 'Flash') && hasFlashPlugin(),
   ({ resourceType }) => resourceType === 'IFrame',
@@ -41,7 +41,7 @@ function chooseResource(resources: readonly VastResource[]): VastResource {
   return resources[0];
 }
 
-/** Without resources it shows nothing. */
+/** Creates a creative for the best of the resources. Without any, the creative is empty. */
 export function createResourceCreative(id: string, size: Size, resources: readonly VastResource[]): CompanionCreative {
   if (resources.length === 0) return new CompanionCreative(id, size, '', undefined, '');
   const resource = chooseResource(resources);
@@ -53,7 +53,7 @@ export function createResourceCreative(id: string, size: Size, resources: readon
   return new CompanionCreative(id, size, resourceType, creativeType, content);
 }
 
-/** Needs at least one resource; those that aren't chosen become alternatives. */
+/** Needs at least one resource. Those that aren't chosen become alternatives. */
 export function buildCompanionEntry(
   { id, adSlotId, apiFramework, size }: CreativeAttributes,
   clickThroughUrl: string | undefined,

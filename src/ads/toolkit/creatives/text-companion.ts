@@ -8,7 +8,7 @@ import { makeLink } from './creative-templates';
 
 const HEIGHT = 63;
 
-/** A few lines with a picture. The ad's extensions say what is in them. */
+/** A text ad of a few lines, maybe with a picture. The content comes from the ad's extensions. */
 export class TextCompanionCreative extends CompanionCreative {
   private element: HTMLElement | undefined;
 
@@ -16,7 +16,7 @@ export class TextCompanionCreative extends CompanionCreative {
     super(id, size, 'Static', 'text', '');
   }
 
-  /** As wide as its text: 0 until it is in the page. */
+  /** The width depends on the text. It is 0 until the element is in the page. */
   override get width(): number {
     return this.element?.offsetWidth ?? 0;
   }

@@ -4,7 +4,7 @@ import { CompanionCreative } from '../model/resource-creatives';
 import { CARDS_SIZE, makeAdBadge, makeAdInfoCard } from './card-templates';
 import { makeLink } from './creative-templates';
 
-/** The advertiser's website, with a button that leads there. */
+/** A companion that shows the advertiser's website, with a button to open it. */
 export class WebsiteActionsCompanion extends CompanionCreative {
   constructor(private readonly card: AdCard) {
     super('1', CARDS_SIZE, 'Html', undefined, 'website_actions_companion');

@@ -4,27 +4,27 @@ import type { AdVideoPlayer } from './ad-video-player';
 import { type AdErrorDetails, ChromelessAdPlayer, type PlainPlayerApi } from './chromeless-ad-player';
 import type { StandaloneDisplay } from './standalone-display';
 
-/** What ads managers see of the place where ads show. */
+/** The place where ads are shown, as ads managers see it. */
 export interface DisplayContainerView {
-  /** Takes the clicks of ads without a UI of their own. */
+  /** Returns the element that gets the clicks if an ad has no UI of its own. */
   getClickElement(): HTMLElement | null;
   hasCustomClickElement(): boolean;
-  /** For what lies over a video ad. */
+  /** The container for the UI over video ads. */
   getUiContainer(): HTMLElement;
-  /** For ads that aren't videos. */
+  /** The container for ads that aren't videos. */
   getCreativeContainer(): HTMLElement;
   getVideoPlayer(): AdVideoPlayer;
   showVideoDisplay(): void;
   hide(): void;
-  /** Ads play in the player that shows the video. */
+  /** Whether ads play in the player that shows the video. */
   usesServicePlayer(): boolean;
-  /** Of an ad's files, that which is a video of the service fits best. */
+  /** Whether to play the service's video if it is among an ad's files. */
   prefersServiceVideo(): boolean;
-  /** -1 for all the room there is. */
+  /** -1 means the full width or height. */
   setSize(width: number, height: number): void;
 }
 
-/** The page's one place for ads: the player that plays them, and the element above it for their UI. */
+/** The page's only place for ads: the player that plays them, and the element for their UI above it. */
 export class AdDisplayContainer implements DisplayContainerView {
   private readonly servicePlayer: AdVideoPlayer | undefined;
   private readonly standalone: StandaloneDisplay | undefined;
@@ -34,7 +34,7 @@ export class AdDisplayContainer implements DisplayContainerView {
     private readonly clickElement: HTMLElement | null,
     playerApi: PlainPlayerApi | undefined,
     getErrorDetails: AdErrorDetails,
-    /** Builds what shows ads outside the player, whose scripts leave it out. */
+    /** Creates the display for pages without the player. A parameter, so that the player's scripts leave it out. */
     createStandaloneDisplay?: (container: HTMLElement, servicePlayer?: AdVideoPlayer) => StandaloneDisplay,
   ) {
     this.servicePlayer = playerApi && new ChromelessAdPlayer(playerApi, getErrorDetails);
@@ -52,7 +52,7 @@ export class AdDisplayContainer implements DisplayContainerView {
     return this.standalone ? this.standalone.videoPlayer : this.servicePlayer;
   }
 
-  /** Phones load media only while they handle a touch. */
+  /** Call this while a touch is handled: phones load media only then. */
   initialize(): void {
     this.standalone?.initialize();
   }

@@ -1,24 +1,24 @@
-/** What the player of an ad must know beyond its address. */
+/** What the ad player must know besides the address of the file. */
 export interface AdPlaybackOptions {
   /** Milliseconds that the ad may take to start. */
   readonly timeout: number;
-  /** Loads the file before it is asked to play. */
+  /** Whether the file loads before `play` is called. */
   readonly isPreloaded: boolean;
   readonly adFormat?: string;
-  /** The outermost wrapper's comes first, all joined by commas. */
+  /** Ids of the wrappers and the ad, outermost first, separated by commas. The same goes for `adSystems`. */
   readonly adIds?: string;
   readonly adSystems?: string;
-  /** Among the ads of a break, from 0; -1 for an ad that stands alone. */
+  /** The ad's number in the break, starting at 0; -1 for a single ad. */
   readonly slotPosition: number;
   readonly breakType?: number;
-  /** Names an ad of the contextual network. */
+  /** Id of an ad from the contextual network. */
   readonly contextualCreativeId?: string;
   readonly contentVideoId?: string;
-  /** Addresses to call when the viewer sees, follows or closes the ad's annotation. */
+  /** Addresses to call when the ad's annotation is shown, clicked or closed. */
   readonly annotationTracking?: Readonly<Record<string, string>>;
   readonly showsAnnotations: boolean;
   readonly disablesViewCounts: boolean;
-  /** The viewer may be a child. */
+  /** True if the viewer may be a child. */
   readonly disablesPersonalizedAds: boolean;
   readonly queryId?: string;
   readonly isPharma: boolean;
@@ -27,11 +27,11 @@ export interface AdPlaybackOptions {
   readonly waitsForInfoCards: boolean;
   readonly suppressesCreatorEndscreen: boolean;
   readonly isSkippableAction: boolean;
-  /** Arguments of the service's player. They go over all others. */
+  /** Additional arguments for the service's player. They override all others. */
   readonly extraPlayerVars: Readonly<Record<string, unknown>>;
 }
 
-/** The same as arguments of the service's player, with the names under which its statistics know them. */
+/** Translates the options into arguments of the service's player. */
 export function buildPlayerVars(options: AdPlaybackOptions): Record<string, unknown> {
   const flag = (isSet: boolean) => (isSet ? 1 : undefined);
   const vars: Record<string, unknown> = {

@@ -4,8 +4,9 @@ import type { MediaFile } from '../model/creatives';
 import type { AdPlaybackOptions } from './ad-playback-options';
 
 /**
- * What an `AdVideoPlayer` raises, each as a plain event. Of one file: "loaded" once it can play, "start" once it really
- * does, "play" and "pause", "timeUpdate" while it plays, then "end"; or "error", or "mediaLoadTimeout" before "start".
+ * Events of an `AdVideoPlayer`. A file raises "loaded" when it can play, "start" when it plays for the first time,
+ * "play", "pause" and "timeUpdate" during playback, then "end". If it fails, it raises "error" or, before the start,
+ * "mediaLoadTimeout".
  */
 export type AdVideoPlayerEvent =
   | 'beginFullscreen'
@@ -21,11 +22,11 @@ export type AdVideoPlayerEvent =
   | 'start'
   | 'timeUpdate'
   | 'volumeChange'
-  // Only of the service's own player
+  // Only raised by the service's own player
   | 'cardsStateChange'
   | 'shareClicked';
 
-/** What players over a media element of their own pass on. */
+/** Events that some players pass on from their media element. */
 export const forwardedMediaEvents = [
   'abort',
   'canplay',
@@ -44,7 +45,7 @@ export const forwardedMediaEvents = [
   'waiting',
 ] as const;
 
-/** Types of files that ads come in. */
+/** MIME types of video ads. */
 export const adVideoMimeTypes: readonly string[] = [
   'application/dash+xml',
   'video/mp4',
@@ -59,7 +60,7 @@ export const adVideoMimeTypes: readonly string[] = [
 
 /** Plays the files of linear ads, one at a time. Times are in seconds, the volume goes from 0 to 1. */
 export abstract class AdVideoPlayer extends EventDispatcher {
-  /** The file that fits best, for a bitrate in kbps if one is given. */
+  /** Returns the file that fits best. `bitrate` is the preferred one in kbps, -1 for none. */
   abstract selectMediaFile(
     files: readonly MediaFile[],
     bitrate: number,
@@ -67,7 +68,7 @@ export abstract class AdVideoPlayer extends EventDispatcher {
     prefersServiceVideo: boolean,
   ): MediaFile | undefined;
   abstract getSupportedMimeTypes(): readonly string[];
-  /** For the file that is loaded next. */
+  /** Sets the options for the next file that is loaded. */
   abstract setPlaybackOptions(options: AdPlaybackOptions): void;
   abstract load(url: string, mimeType: string): void;
   abstract unload(): void;
@@ -83,7 +84,7 @@ export abstract class AdVideoPlayer extends EventDispatcher {
   abstract isFullscreen(): boolean;
   abstract hasPlayedTo(time: number): boolean;
   abstract setCurrentTime(time: number): void;
-  /** The ad's, or that of the service player's given type: 1 is the video. -1 while nobody knows. */
+  /** Time of the ad or, if `playerType` is 1, of the video. Returns -1 if it is unknown. */
   abstract getCurrentTime(playerType?: number): number;
   abstract getBufferedTime(): number;
   /** -1 until the ad has started. */
@@ -91,20 +92,20 @@ export abstract class AdVideoPlayer extends EventDispatcher {
   abstract isEnded(): boolean;
   abstract getSize(): { width: number; height: number };
   abstract isSeeking(): boolean;
-  /** Why the ad failed. */
+  /** Returns the reason for which the ad failed. */
   abstract getError(): AdError | undefined;
-  /** Raises events from now on. */
+  /** The player raises no events before this call. */
   abstract startTracking(): void;
   abstract stopTracking(): void;
 
-  // What only the service's own player can do
+  // Only supported by the service's own player
 
-  /** Names this playback in the service's statistics. */
+  /** Id of this playback in the service's statistics. */
   getAdCpn(): string | undefined {
     return undefined;
   }
 
-  /** Tells the service's statistics what the viewer did with the ad. */
+  /** Reports an action of the viewer to the service's statistics. */
   sendEngageEvent(_code: number): void {}
 
   addInfoCardXml(_videoId: string, _cardsXml: string | undefined, _trackingXml: string | undefined): void {}

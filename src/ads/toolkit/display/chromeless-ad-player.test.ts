@@ -45,7 +45,7 @@ test('whoever pauses before the file has come finds the ad paused, however late 
   player.load('b.mp4', 'video/mp4');
   player.play();
   vi.advanceTimersByTime(60_000);
-  // The player shows that it waits for them.
+  // The second "pause" makes the player show that it is paused.
   expect(calls).toEqual(['play', 'pause', 'pause']);
   isPaused = false;
   player.play();

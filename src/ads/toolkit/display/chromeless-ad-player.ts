@@ -12,14 +12,14 @@ import { type AdPlaybackOptions, buildPlayerVars } from './ad-playback-options';
 import { AdVideoPlayer, type AdVideoPlayerEvent, adVideoMimeTypes } from './ad-video-player';
 import { selectAdMediaFile } from './media-file-selection';
 
-/** The ad player's API as a plain object: its listeners get event records. */
-// biome-ignore lint/suspicious/noExplicitAny: methods are looked up by name there.
+/** The ad player's API as a plain object. Its listeners get objects with `data`, not DOM events. */
+// biome-ignore lint/suspicious/noExplicitAny: the methods are looked up by name.
 export type PlainPlayerApi = Readonly<Record<string, (...args: any[]) => any>>;
 
-/** Answers the last error's text; with `true` the state that the ad player is in. */
+/** Returns the text of the last error or, with `true`, a description of the ad player's state. */
 export type AdErrorDetails = (isDetailed?: boolean) => string;
 
-/** What it uses of that object. */
+/** The part of this API that `ChromelessAdPlayer` uses. */
 export interface ServicePlayerApi {
   addEventListener(event: string, listener: ServicePlayerListener): void;
   removeEventListener(event: string, listener: ServicePlayerListener): void;
@@ -45,34 +45,34 @@ export interface ServicePlayerApi {
   hideControls(): void;
 }
 
-/** What whoever shows the ads knows besides. */
+/** Additional methods from the module that shows the ads. */
 interface AdPlayerOwner {
-  /** The host was told of the ads' state under the name of the player's own event. */
+  /** Whether the event only informs the host page about an ad, and isn't a new state of the ad player. */
   isAdStateEcho?(state: number): boolean;
-  /** The viewer has paused, perhaps before there was an ad. */
+  /** Whether the viewer has paused, even if this was before the ad. */
   isPausedByViewer?(): boolean;
 }
 
 export type ServicePlayerListener = (event: { data: never }) => void;
 
 const TICK_MS = 100;
-/** Seconds that playback may jump ahead by itself. */
+/** If playback jumps ahead by more than this many seconds, the viewer has caused it. */
 const MAX_JUMP = 1.5;
 
 enum ApiState {
-  /** Before the start, and after an error. */
+  /** Before the start, or after an error. */
   None = -1,
   Ended = 0,
   Playing = 1,
   Paused = 2,
 }
 
-/** Plays ads in the player that shows the video, which hands over to its player for ads. */
+/** Plays ads through the service's player, which also shows the video. */
 export class ChromelessAdPlayer extends AdVideoPlayer {
   private readonly api: ServicePlayerApi & AdPlayerOwner;
   private videoUrl = '';
   private options: AdPlaybackOptions | undefined;
-  /** Of a file that was fetched ahead. */
+  /** Arguments of a file that was preloaded and hasn't started yet. */
   private preloadedVars: Record<string, unknown> | undefined;
   private state = ApiState.None;
   private started = false;
@@ -83,14 +83,14 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
   private readonly loadTimer = this.registerDisposable(new PatienceTimer(() => this.onLoadTimeout()));
   private ticker: TimerHandle | undefined;
 
-  /** The video's own states come under another name. */
+  /** Listeners for events of the ad player. States of the video itself have another event. */
   private readonly playerListeners: Readonly<Record<string, ServicePlayerListener>> = {
     onAdStateChange: ({ data }) => {
       if (!this.api.isAdStateEcho?.(data)) this.onStateChange(data);
     },
     onVolumeChange: () => this.raise('volumeChange'),
     onSharePanelOpened: () => this.raise('shareClicked'),
-    // The browser lets nothing play by itself: the ad waits for the viewer, not for its file.
+    // The browser has blocked autoplay. The ad waits for the viewer, so its loading time isn't limited.
     onDompaused: () => {
       this.loadTimer.stop();
       if (getAdsSdkFlags().isEnabled('abort_ad_on_browser_autoplay_blocked')) this.fail('dom.paused');
@@ -106,7 +106,7 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
   constructor(
     playerApi: PlainPlayerApi | ServicePlayerApi,
     private readonly getErrorDetails: AdErrorDetails = () => '',
-    /** The player belongs to somebody else: its volume is the viewer's. */
+    /** Whether the player also shows the video. Then ads must not change its volume. */
     private readonly isShared = true,
   ) {
     super();
@@ -181,7 +181,7 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
     return this.videoUrl;
   }
 
-  /** An ad that comes while the viewer has paused waits for them, as long as they like. */
+  /** If the viewer has paused before the ad starts, the ad is paused, too, and waits without a time limit. */
   play(): void {
     if (!this.videoUrl) return;
     if (!this.started && this.api.isPausedByViewer?.()) {
@@ -229,7 +229,7 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
     return this.api.isMuted();
   }
 
-  /** Nobody but the viewer changes the volume of the video around the ad. */
+  /** Doesn't change the volume of a shared player, because that is set by the viewer. */
   setVolume(volume: number): void {
     if (!this.isShared) this.api.setVolume(Math.min(Math.max(100 * volume, 0), 100));
     this.raise('volumeChange');
@@ -360,7 +360,7 @@ export class ChromelessAdPlayer extends AdVideoPlayer {
   }
 }
 
-/** Some systems show ads in a player of their own, with a progress bar that the viewer can drag. */
+/** Whether to undo jumps. Some systems play ads in their own player, where viewers can drag the progress bar. */
 function mustSeekBack(): boolean {
   const flags = getAdsSdkFlags();
   if (flags.isEnabled('seek_back_for_all')) return true;
@@ -370,7 +370,7 @@ function mustSeekBack(): boolean {
   return isHandheldIos() || isWiiU();
 }
 
-/** A video of the service by its id, any other as its file. */
+/** Returns the id of a service video, or the address and the type of any other file. */
 function describeMedia(url: string, mimeType: string): Record<string, unknown> {
   const videoId = getVideoIdFromAdUrl(url);
   if (videoId) return { videoId };

@@ -13,7 +13,7 @@ const CLICK = 'https://ads.example/click';
 const SEEN = 'https://ads.example/seen';
 let manager: CompanionManager;
 let correlator: unknown;
-/** By slot, as the page has got them last. */
+/** The contents that the page got last, by slot. */
 let contents: Record<string, CompanionContent>;
 let pings: string[];
 const setVideoSession = vi.fn();
@@ -59,7 +59,7 @@ function makeAd(required: string, ...companions: [size: string, slot?: string][]
       <CompanionClickThrough>https://ads.example</CompanionClickThrough>
       <CompanionClickTracking>${CLICK}</CompanionClickTracking></Companion>`;
   });
-  // Below the player there would be no room for them.
+  // In the service's player, high companions would be left out.
   adsSdkSettings.servicePlayerMode = false;
   const [ad] = parseVastAds(
     parseXmlDocument(`<VAST version="3.0"><Ad id="1"><InLine><AdSystem>tresk</AdSystem><Creatives>
@@ -104,7 +104,7 @@ test('companions wait for the slots of the page, and each fills one that fits', 
   expect(heard).toEqual(['companion_impression', 'companion_click']);
   expect(pings.filter((url) => url === CLICK)).toHaveLength(1);
 
-  // The next ad in the same frame
+  // The next ad uses the same frame.
   manager.fillCompanionSlots(ad);
   contents.top.onAdContentSet(slot);
   frame.contentDocument!.body.click();
@@ -129,7 +129,7 @@ test('a page without slots shows no ad that needs them', () => {
   manager = new CompanionManager();
   expect(manager.fillCompanionSlots(makeAd('any', ['728x90']))).toBeUndefined();
   expect(manager.hasCompanions()).toBe(false);
-  // Nor later, when nobody waits for the slots any more.
+  // The same is true when the manager no longer waits for slots.
   vi.advanceTimersByTime(16_000);
   manager.fillCompanionSlots(makeAd('any', ['728x90']));
   expect(manager.hasCompanions()).toBe(false);

@@ -9,14 +9,14 @@ import { canDoWithoutCompanions, matchCompanionSlots } from './companion-matchin
 import { CompanionService, type CompanionServiceEvent } from './companion-service';
 import { attempt } from './publisher-tag';
 
-/** Shows an ad's companions in the slots of the page, as soon as these are known. */
+/** Shows an ad's companions in the page's slots, as soon as these are known. */
 export class CompanionManager extends EventDispatcher {
   initialized = false;
   private slots: readonly CompanionSlot[] = [];
-  /** Waits for the slots. */
+  /** The ad whose companions wait for the slots. */
   private pendingAd: VastAd | undefined;
   private areRequiredShown = true;
-  /** Tells of the companions of the last ad. */
+  /** Raises the events of the last ad's companions. */
   private fillEvents: EventDispatcher | undefined;
   private readonly sources = this.registerDisposable(new ListenerGroup(this));
 
@@ -38,12 +38,12 @@ export class CompanionManager extends EventDispatcher {
     return this.service;
   }
 
-  /** Answers false when the last ad can't be shown for want of its companions. */
+  /** Returns false if the last ad must not play because required companions can't be shown. */
   hasCompanions(): boolean {
     return this.areRequiredShown;
   }
 
-  /** What it answers tells "companion_impression" and "companion_click". */
+  /** Returns an object that raises "companion_impression" and "companion_click", or nothing if the ad must not play. */
   fillCompanionSlots(ad: VastAd): EventDispatcher | undefined {
     this.fillEvents?.dispose();
     this.fillEvents = new EventDispatcher();
@@ -79,7 +79,7 @@ export class CompanionManager extends EventDispatcher {
     if (unfilledSlots.length > 0) this.offerUnfilledSlots(ad, unfilledSlots);
   }
 
-  /** The page's own ad server may have something for them. */
+  /** Lets the page's own ad library fill the slots that are left. */
   private offerUnfilledSlots(ad: VastAd, slots: readonly CompanionSlot[]): void {
     const companionAds = this.service.getCompanionAds();
     if (!companionAds || !isAdSystemIn(getAdSystemChain(ad)[0], 'publisherAdServer')) return;
@@ -89,7 +89,7 @@ export class CompanionManager extends EventDispatcher {
 
   private onSlotInit(slot: CompanionSlot): void {
     sendTrackingPings(slot.content.impressionUrls);
-    // Whoever asked for the companions listens only then.
+    // Delayed, because the caller of `fillCompanionSlots` only starts to listen afterwards.
     setGuardedTimeout(() => this.fillEvents?.dispatchEvent(new CompanionEvent('companion_impression', slot)), 0);
   }
 

@@ -5,8 +5,8 @@ import { findCompanionsForSize } from '../model/companions';
 import type { VastAd } from '../model/vast-ad';
 
 /**
- * Fills the slots with the companions that fit, each with another one. None stays filled when the ad's server wants more
- * of them to be shown than there is room for.
+ * Fills each slot with a different companion that fits. If companions that the ad requires have found no slot, all
+ * slots stay empty.
  */
 export function matchCompanionSlots(
   ad: VastAd,
@@ -52,7 +52,7 @@ function fillSlot(ad: VastAd, slot: CompanionSlot, { builtByToolkit, creative }:
   };
 }
 
-/** The companions that came with the video which plays. */
+/** Returns the companions that belong to the selected creative. */
 function getRequiredCompanionGroup(ad: VastAd): CompanionGroup | undefined {
   const sequence = ad.selectedCreative?.sequence;
   if (sequence === undefined) return undefined;
@@ -65,6 +65,6 @@ function areRequiredCompanionsFilled(group: CompanionGroup | undefined, used: Re
   return group?.required === 'any' ? group.entries.some(isUsed) : true;
 }
 
-/** As long as nobody knows the slots, nothing can be shown. */
+/** Whether the ad may play without any companion, for instance while the slots are unknown. */
 export const canDoWithoutCompanions = (ad: VastAd) =>
   areRequiredCompanionsFilled(getRequiredCompanionGroup(ad), new Set());

@@ -19,7 +19,7 @@ import {
 } from './publisher-tag';
 
 const POLL_MS = 100;
-/** For the page's library to come. */
+/** How long to wait for the page's ad library. */
 const PATIENCE_MS = 15_000;
 
 export class CompanionServiceEvent extends Event {
@@ -41,13 +41,13 @@ export class CompanionServiceEvent extends Event {
   }
 }
 
-/** Knows the places that the page has for companions, and has the page's own ad library fill them. */
+/** Knows the page's slots for companions. The page's own ad library fills them. */
 export class CompanionService extends EventDispatcher {
   initialized = false;
-  /** Of an ad that shows nothing but its companions: called once these are in their slots. */
+  /** Impression addresses of an ad that only consists of companions. Called when these are in their slots. */
   impressionUrls: readonly string[] = [];
   correlatorState: 'not_loaded' | 'not_available' | 'retrieved' = 'not_loaded';
-  /** By which the library's requests and the toolkit's belong together. */
+  /** Id that requests of the page's ad library and of the toolkit have in common. */
   correlator: number | undefined;
   private slots: readonly CompanionSlot[] | undefined;
   private page: PublisherWindow | undefined;
@@ -55,7 +55,7 @@ export class CompanionService extends EventDispatcher {
   private deadline = 0;
   private poll: TimerHandle | undefined;
 
-  /** Tells by "companions_success" or "companion_initialization_failed"; nothing where the page can't be read. */
+  /** Raises "companions_success" or "companion_initialization_failed" later. Does nothing if the page can't be read. */
   initialize(): void {
     if (this.initialized) return;
     if (isWindowAccessible(window.top)) this.checkCompanionServiceReady();
@@ -112,7 +112,7 @@ export class CompanionService extends EventDispatcher {
     return attempt(readAll) ?? [];
   }
 
-  /** The frame's own page or the one around it, whichever has the library. */
+  /** Returns this window or the top one, depending on which has the ad library. */
   private getPage(): PublisherWindow | undefined {
     this.page ??=
       [window, window.top].find((page) => isWindowAccessible(page) && isPublisherTagPresent(page)) ?? undefined;
@@ -134,7 +134,7 @@ export class CompanionService extends EventDispatcher {
     );
   }
 
-  /** In place of all earlier ones. */
+  /** Replaces the content of all slots. */
   setCompanionContents(slots: readonly CompanionSlot[]): void {
     this.releaseSlotWatches();
     const contents = slots.map((slot) => this.describeContent(slot));
@@ -169,7 +169,7 @@ export class CompanionService extends EventDispatcher {
     for (const watch of this.slotWatches.splice(0)) watch.dispose();
   }
 
-  // What the page's library must know of the video
+  // Information about the video for the page's ad library
 
   setCompanionVideoSession(request: AdsRequest | undefined, isForced: boolean): void {
     const { pod, ppos } = readUrlParams(request?.adTagUrl ?? '');
@@ -191,7 +191,7 @@ export class CompanionService extends EventDispatcher {
     return Boolean(service) && attempt(() => service?.isAdRequestFinished?.()) !== false;
   }
 
-  /** The video's ads are over. */
+  /** Call this when the ads of a video have ended. */
   resetVideoSession(sessionId: number): void {
     this.correlator = sessionId;
     this.setPublisherVideoContent('', '');

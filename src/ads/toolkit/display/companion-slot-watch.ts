@@ -4,7 +4,7 @@ import { COMPANION_CLICK_MESSAGE } from '../creatives/html-companion';
 import type { CompanionSlot } from '../model/companion-slot';
 import { getIframeBody, IframeLoadWatcher } from './iframe-load-watcher';
 
-/** Follows one companion from the moment when the page has put it into its slot. */
+/** Reports when a companion is shown in its slot, and when it is clicked. */
 export class CompanionSlotWatch extends Disposable {
   private readonly listeners = this.registerDisposable(new ListenerGroup(this));
   private frameWatcher: IframeLoadWatcher | undefined;
@@ -16,7 +16,7 @@ export class CompanionSlotWatch extends Disposable {
     super();
   }
 
-  /** The page may do so again, when it draws the slot anew. */
+  /** The page calls this when it has filled the slot, and again when it redraws the slot. */
   onCompanionContentSet(container: HTMLElement): void {
     if (this.isDisposed()) return;
     this.listeners.removeAll();
@@ -41,7 +41,7 @@ export class CompanionSlotWatch extends Disposable {
     else this.listeners.listen(this.frameWatcher, 'ifload', init);
   }
 
-  /** Clicks in a frame of another site are its own business, unless it tells of them. */
+  /** A click in a frame of another site is noticed only if the frame sends a message. */
   private initCompanionSlot(place: Element): void {
     const tellClick = () => this.tell('companion_click', this.slot);
     this.tell('companion_slot_init', this.slot);

@@ -2,21 +2,21 @@ import type { EventDispatcher } from '../../../base/events/event-dispatcher';
 import type { AdCard } from '../model/ad-cards';
 import type { AdVideoPlayer } from './ad-video-player';
 
-/** Stays for some seconds when an ad's video is over. Raises "timeUpdate", "end", "skip" and "click". */
+/** Something that is shown for some seconds after an ad's video. Raises "timeUpdate", "end", "skip" and "click". */
 export interface EndcapDisplay extends EventDispatcher {
   start(): void;
-  /** Goes on after `pause`. */
+  /** Continues after `pause`. */
   play(): void;
   pause(): void;
   /** In seconds. */
   getElapsedTime(): number;
 }
 
-/** Makes what is shown after an ad. */
+/** Creates what is shown after an ad's video. */
 export interface EndcapDisplays {
-  /** With a countdown and a button to skip it at once. `element` holds the ad server's own content. */
+  /** Has a countdown and a skip button. `element` contains the ad server's content. */
   createEndSlate(element: HTMLElement, seconds: number): EndcapDisplay;
-  /** Nothing for a card that can't be drawn. */
+  /** Returns nothing if this type of card can't be shown. */
   createCardEndcap(
     player: AdVideoPlayer,
     container: HTMLElement,

@@ -8,16 +8,16 @@ const UNREACHABLE_LOG_ID = 11;
 
 /** One message between the toolkit's frames, as it is sent. */
 export interface FrameMessage {
-  /** The group: what listeners listen to. */
+  /** The type of the event that listeners get. */
   readonly name: string;
   readonly type: string;
   readonly data?: object;
-  /** Of the sender. */
+  /** Session id of the sender. */
   readonly sid: string;
   readonly channel: string;
 }
 
-/** Answers nothing for the messages of others. */
+/** Returns nothing for messages that aren't from the toolkit. */
 export function parseFrameMessage(text: unknown): FrameMessage | undefined {
   if (typeof text !== 'string' || !text.startsWith(PREFIX)) return undefined;
   try {
@@ -43,12 +43,12 @@ export class SdkFrameMessageEvent extends Event {
   }
 }
 
-/** Keeps what is sent until somebody is there to hear it. */
+/** Keeps messages until the channel is connected, then sends them. */
 export abstract class QueuedMessageChannel extends EventDispatcher {
   private queue: Parameters<QueuedMessageChannel['send']>[] = [];
   private connected = false;
 
-  /** "*" takes messages of every session. */
+  /** The id "*" accepts messages of every session. */
   constructor(readonly sessionId = makeClientNonce().replace(/[-_]/g, '0')) {
     super();
   }
@@ -72,7 +72,7 @@ export abstract class QueuedMessageChannel extends EventDispatcher {
   protected abstract sendMessage(name: string, type: string, data?: object): void;
 }
 
-/** Talks to one other window: the one it was given, else the first that speaks. */
+/** Exchanges messages with one other window: `targetWindow` or, without one, the first that sends a message. */
 export class SdkFrameChannel extends QueuedMessageChannel {
   targetWindow: Window | undefined;
 

@@ -2,7 +2,7 @@ import { EventDispatcher } from '../../../base/events/event-dispatcher';
 import { ListenerGroup } from '../../../base/events/listener-group';
 import { parseFrameMessage, SdkFrameChannel, SdkFrameMessageEvent } from './frame-channel';
 
-/** Knows from which channel the message came, or to which it goes. */
+/** A message with the name of the channel from which it came, or to which it goes. */
 export class SdkFrameRoutedEvent extends SdkFrameMessageEvent {
   constructor(
     readonly channelName: string,
@@ -13,13 +13,13 @@ export class SdkFrameRoutedEvent extends SdkFrameMessageEvent {
   }
 }
 
-/** Passes the messages of one group on, from and to any number of frames. */
+/** Exchanges messages of one type with any number of frames. */
 export class SdkFrameMessageRouter extends EventDispatcher {
   private readonly channels = new Map<string, SdkFrameChannel>();
 
   constructor(
     private readonly eventType: string,
-    /** Frames that speak first get a channel by themselves. */
+    /** Whether a frame gets a channel when it sends its first message. */
     private readonly opensChannels: boolean,
   ) {
     super();

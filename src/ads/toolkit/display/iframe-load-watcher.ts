@@ -4,7 +4,7 @@ import { setGuardedInterval } from '../../../base/timing/timers';
 
 const CHECK_MS = 100;
 
-/** Raises "ifload" once the document in a frame is there. Frames that a script fills tell of it too early or never. */
+/** Raises "ifload" when a frame has its document. If a script fills the frame, "load" fires too early or never. */
 export class IframeLoadWatcher extends EventDispatcher {
   private ready: boolean;
   private readonly sources = this.registerDisposable(new ListenerGroup(this));
@@ -27,7 +27,7 @@ export class IframeLoadWatcher extends EventDispatcher {
 
   private isIframeDocumentReady(): boolean {
     const { contentDocument, isConnected } = this.iframe;
-    // That of another site can't be read, but it has come.
+    // A document of another site can't be read, so a connected frame counts as ready.
     if (!contentDocument) return isConnected;
     const { body } = contentDocument;
     return Boolean(this.requiresContent ? body?.firstChild : body);
@@ -51,5 +51,5 @@ export class IframeLoadWatcher extends EventDispatcher {
   }
 }
 
-/** None in a frame of another site. */
+/** Returns nothing for a frame of another site. */
 export const getIframeBody = ({ contentDocument }: HTMLIFrameElement) => contentDocument?.body;

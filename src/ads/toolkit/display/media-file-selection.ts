@@ -5,7 +5,7 @@ const streamTypes = ['application/x-mpegurl', 'application/dash+xml'];
 const PHONE_BITRATE = 500;
 const DEFAULT_BITRATE = 1000;
 
-/** The file whose bitrates come nearest to the wanted one, in kbps; rather a lower than a higher one. */
+/** Returns the file whose bitrate is closest to `bitrate`, in kbps. Lower ones are preferred to higher ones. */
 export function selectAdMediaFile(
   files: readonly MediaFile[],
   bitrate: number,
@@ -31,7 +31,7 @@ export function selectAdMediaFile(
   );
 }
 
-/** Of equal files the first one. */
+/** Returns the file with the highest rating, and the first one if several are equal. */
 function findBest(files: readonly MediaFile[], rate: (file: MediaFile) => number[]): MediaFile | undefined {
   return files.reduce<MediaFile | undefined>((best, file) => {
     if (!best) return file;

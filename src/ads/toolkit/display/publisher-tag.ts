@@ -1,4 +1,4 @@
-/** The library with which a page has its own ads shown. Nothing in it can be relied on. */
+/** The page's own ad library. Any of its functions may be missing or throw. */
 interface PublisherTag {
   readonly cmd?: unknown;
   readonly console?: Readonly<Record<string, unknown>>;
@@ -15,11 +15,11 @@ export interface CompanionAdsApi {
 
 interface PublisherAdsApi {
   setVideoContent?(videoId: string, contentSourceId: string): void;
-  /** Answers false until the library has asked for its own ads. */
+  /** Returns false while the library still has to request its own ads. */
   isAdRequestFinished?(): unknown;
 }
 
-/** How the page's library wants to get a companion. */
+/** A companion in the form that the page's ad library expects. */
 export interface CompanionContent {
   readonly slotId: string;
   readonly adContent: string;
@@ -35,14 +35,14 @@ interface PageSlot {
   readonly adSizes: readonly { readonly adWidth: number; readonly adHeight: number }[];
 }
 
-/** A window with what its page may offer to the toolkit. */
+/** A window in which the page may provide functions for the toolkit. */
 export interface PublisherWindow extends Window {
   readonly vexatag?: PublisherTag;
   norbixGetCompanionAdSlots?(): readonly PageSlot[];
   norbixSetCompanionAdContents?(contents: readonly CompanionContent[]): void;
 }
 
-/** For calls into the page's code: what throws answers nothing. */
+/** Calls code of the page. Returns undefined if that throws. */
 export function attempt<Result>(call: () => Result): Result | undefined {
   try {
     return call();
@@ -51,7 +51,7 @@ export function attempt<Result>(call: () => Result): Result | undefined {
   }
 }
 
-/** The library may have been asked for without having come yet. */
+/** True as soon as the page has requested the library, even if that hasn't loaded yet. */
 export const isPublisherTagPresent = ({ vexatag }: PublisherWindow) => vexatag?.cmd !== undefined;
 
 export const getPublisherCompanionAds = (page: PublisherWindow | undefined) =>

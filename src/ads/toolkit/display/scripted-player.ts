@@ -7,7 +7,7 @@ import { adsSdkSession } from '../core/session';
 import { adsSdkSettings } from '../core/settings';
 import type { ServicePlayerApi, ServicePlayerListener } from './chromeless-ad-player';
 
-/** What the scripting interface puts into the page. */
+/** Global variables of the service's scripting interface. */
 interface ScriptingWindow {
   ZV?: {
     Player?: new (
@@ -18,7 +18,7 @@ interface ScriptingWindow {
   onZuvioIframeAPIReady?: () => void;
 }
 
-/** The events that it tells of, and the names under which players in their own page have them. */
+/** Translates the events of a scripted player into those that `ChromelessAdPlayer` expects. */
 const eventNames: Readonly<Record<string, string>> = {
   cardstatechange: 'cardstatechange',
   onAdStateChange: 'onAdStateChange',
@@ -28,24 +28,24 @@ const eventNames: Readonly<Record<string, string>> = {
 
 const FULLSCREEN_CHECK_MS = 1000;
 
-/** A player for ads that the service's scripting interface makes. What it is told before it is ready waits for that. */
+/** A player for ads, created by the service's scripting interface. Calls are kept until it is ready. */
 export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
   private player: ServicePlayerApi | undefined;
   private isRequested = false;
-  /** By the method's name: only the last call of each counts. */
+  /** Calls to make when the player is ready. Of each method, only the last call is kept. */
   private readonly pendingCalls = new Map<keyof ServicePlayerApi, (player: ServicePlayerApi) => void>();
   private readonly listeners = new Map<string, Set<ServicePlayerListener>>();
   private fullscreenTimer: TimerHandle | undefined;
   private wasFullscreen = false;
   private volume = -1;
-  /** While it tells of an error. */
+  /** Set only while an error is reported. */
   errorText = '';
 
   constructor(private readonly elementId: string) {
     super();
   }
 
-  /** Ads that aren't videos never need it. */
+  /** Creates the player only when a video needs it. */
   private requestPlayer(): void {
     if (this.isRequested) return;
     this.isRequested = true;
@@ -84,7 +84,7 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
     this.pendingCalls.clear();
   }
 
-  /** Players in their own page go back to the state before the start, and end there. */
+  /** Reports the error as other ad players do: by the states -1 and 0. */
   private onError(): void {
     this.errorText = 'unexpected.player.error';
     this.tell('onAdStateChange', -1);
@@ -114,7 +114,7 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
     this.fullscreenTimer = undefined;
   }
 
-  /** A frame doesn't tell of it. */
+  /** Checked by a timer, because a frame doesn't report this. */
   private checkFullscreen(): void {
     const fullscreen = isElementFullscreen(this.getElement());
     if (fullscreen === this.wasFullscreen) return;
@@ -131,7 +131,7 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
     this.call('cueVideoByPlayerVars', vars);
   }
 
-  /** One that isn't ready has nothing to play meanwhile. */
+  /** If the player isn't ready, it plays nothing else, so the video can be cued at once. */
   preloadVideoByPlayerVars(vars: Record<string, unknown>): void {
     if (this.player) this.player.preloadVideoByPlayerVars(vars);
     else this.cueVideoByPlayerVars(vars);
@@ -219,7 +219,7 @@ export class ScriptedPlayer extends Disposable implements ServicePlayerApi {
   }
 }
 
-/** The page may wait for the interface, too. */
+/** Calls the page's own callback, too, because the page may also wait for the interface. */
 function whenScriptingIsReady(run: () => void): void {
   const page = window as ScriptingWindow;
   if (page.ZV?.Player) {

@@ -7,7 +7,7 @@ import type { AdVideoPlayer } from './ad-video-player';
 import { ChromelessAdPlayer } from './chromeless-ad-player';
 import { ScriptedPlayer } from './scripted-player';
 
-/** The page element in which the service's scripting interface makes a player for ads. */
+/** Id of the page element in which the service's scripting interface creates an ad player. */
 const PLAYER_ELEMENT = 'vak-chromeless-video';
 const CUSTOM_PLAYBACK_EXPERIMENT = 136961005;
 
@@ -15,13 +15,13 @@ const CUSTOM_PLAYBACK_EXPERIMENT = 136961005;
 export interface VideoDisplayBox extends DisposableLike {
   readonly videoElement: HTMLVideoElement;
   readonly clickElement: HTMLElement | null;
-  /** Lets a phone load media, while it handles a touch. */
+  /** Call this while a touch is handled: phones load media only then. */
   initialize(): void;
   show(): void;
   hide(): void;
 }
 
-/** Lets another frame use a media element of this one. */
+/** Lets another frame control a media element in this frame. */
 export interface RemoteProxy extends DisposableLike {
   setElement(element: HTMLVideoElement): void;
 }
@@ -31,14 +31,14 @@ export interface DisplayBridge extends DisposableLike {
   setSize(width: number, height: number): void;
 }
 
-/** What the bridge asks of whoever owns the display. */
+/** The methods of the display's owner that the bridge calls. */
 export interface DisplayOwner {
   getClickElement(): HTMLElement | null;
   showVideoDisplay(): void;
   hide(): void;
 }
 
-/** Makes what a standalone display consists of. */
+/** Creates the parts of a standalone display. */
 export interface StandaloneParts {
   createVideoDisplay(container: HTMLElement): VideoDisplayBox;
   createVideoPlayer(element: HTMLVideoElement): AdVideoPlayer;
@@ -46,12 +46,12 @@ export interface StandaloneParts {
   createBridge(container: HTMLElement, display: StandaloneDisplay, owner: DisplayOwner): DisplayBridge;
 }
 
-/** Shows ads in a page without the service's player around them: in media elements of their own, or in a player for ads. */
+/** Shows ads in a page without the service's player: in the toolkit's media elements, or in a scripted player. */
 export class StandaloneDisplay extends Disposable {
   readonly usesServicePlayer: boolean;
   readonly prefersServiceVideo: boolean;
   videoPlayer: AdVideoPlayer | undefined;
-  /** Takes the next ad while this one plays. */
+  /** Loads the next ad while the current one plays. */
   preloadVideoPlayer: AdVideoPlayer | undefined;
   private videoDisplay: VideoDisplayBox | undefined;
   private preloadVideoDisplay: VideoDisplayBox | undefined;
@@ -60,7 +60,7 @@ export class StandaloneDisplay extends Disposable {
   private bridge: DisplayBridge | undefined;
   private scriptedPlayer: ScriptedPlayer | undefined;
 
-  /** `servicePlayer`: some devices play ads only where the content plays. */
+  /** `servicePlayer` is used on devices that can't play ads anywhere else. */
   constructor(
     container: HTMLElement,
     servicePlayer: AdVideoPlayer | undefined,
@@ -94,12 +94,12 @@ export class StandaloneDisplay extends Disposable {
     }
   }
 
-  /** Once the owner can answer. */
+  /** Call this when the owner's methods can be used. */
   openBridge(owner: DisplayOwner): void {
     this.bridge = this.registerDisposable(this.parts.createBridge(this.box, this, owner));
   }
 
-  /** The ad that was loaded ahead plays next. */
+  /** Makes the preloaded ad the current one. */
   swapVideoDisplays(): void {
     const { preloadVideoDisplay, preloadVideoPlayer, remoteProxy, videoDisplay, videoPlayer } = this;
     if (!preloadVideoDisplay || !preloadVideoPlayer) return;
@@ -114,7 +114,7 @@ export class StandaloneDisplay extends Disposable {
     return this.videoDisplay?.clickElement ?? null;
   }
 
-  /** Each manager gets one of its own, but they share the frame. */
+  /** Creates a player for each ads manager. All of them use the same frame. */
   createServicePlayer(): AdVideoPlayer {
     this.scriptedPlayer ??= this.registerDisposable(new ScriptedPlayer(PLAYER_ELEMENT));
     const player = this.scriptedPlayer;
@@ -134,7 +134,7 @@ export class StandaloneDisplay extends Disposable {
     this.videoDisplay?.hide();
   }
 
-  /** -1 for all the room there is. */
+  /** -1 means the full width or height. */
   setSize(width: number, height: number): void {
     const { style } = this.box;
     if (width === -1) style.right = style.left = '0';

@@ -8,11 +8,11 @@ import {
   type VideoMetadataProvider,
 } from '../tracking/direct-monitor';
 
-/** Knows where the ad is, and tells how it was seen. */
+/** Returns the monitor that reports how ads are seen. */
 export const getActivityEvents = (): ActivityMonitor | DirectActivityMonitor =>
   adsSdkSettings.embeddedInPlayer ? getDirectActivityMonitor() : getActivityMonitor();
 
-/** Lets the measurement of ads ask how the ad of a manager stands. */
+/** Gives the viewability measurement the current state of a manager's ad. */
 export class ActivityLink extends Disposable {
   constructor(private readonly getSnapshot: VideoMetadataProvider) {
     super();
@@ -25,7 +25,7 @@ export class ActivityLink extends Disposable {
     if (ad) monitor.setVideoMetadataProvider(ad.instanceId, this.getSnapshot);
   }
 
-  /** Outside the player only one manager can be asked: the last. */
+  /** Outside the player, the measurement only asks the manager that was opened last. */
   open(): void {
     if (!adsSdkSettings.embeddedInPlayer) getActivityMonitor().videoMetadataProvider = this.getSnapshot;
   }

@@ -10,7 +10,7 @@ import { getActivityMonitor } from '../tracking/activity-monitor';
 import { getDirectActivityMonitor, type ViewabilityReport } from '../tracking/direct-monitor';
 import { type MacroValues, sendTrackingPing } from '../tracking/tracking-urls';
 
-/** What may happen to an ad again and again. */
+/** Events that are reported each time. All others are reported once per ad. */
 const repeatableEvents = [
   'progress',
   'click',
@@ -23,7 +23,7 @@ const repeatableEvents = [
   'collapse',
 ];
 
-/** What measurement companies fill into their own addresses. */
+/** Macros that measurement companies use in their tracking addresses, and the reports that fill them. */
 const vendorMacros: readonly (readonly [macro: string, field: keyof ViewabilityReport])[] = [
   ['MOAT_INIT', 'moatInit'],
   ['MOAT_VIEWABILITY', 'moatViewability'],
@@ -32,25 +32,25 @@ const vendorMacros: readonly (readonly [macro: string, field: keyof ViewabilityR
   ['NORBIX_VIEWABILITY', 'norbixViewability'],
 ];
 
-/** Tells the servers of one ad, and those of its wrappers, what happens to it. */
+/** Reports the events of one ad to its servers and to those of its wrappers. */
 export class AdEventTracker {
-  /** Names the ad to whoever measures it. */
+  /** Identifies the ad to the viewability measurement. */
   adInstanceId = '';
   macros: MacroValues = {};
   readonly trackingEvents = new TrackingEvents();
-  /** Of each event, what the measurement has said by itself. It counts when an answer doesn't come in time. */
+  /** Reports that the measurement has sent unasked, by event. Used if its answer to a request comes too late. */
   readonly viewabilityByEvent = new Map<string, string>();
   private readonly impressionUrls: string[] = [];
   private isImpressionSent = false;
   private readonly pingedEvents = new Set<string>();
-  /** Their receivers must not learn of the page. */
+  /** Events whose tracking requests must not reveal the page's address. */
   private readonly privateEvents = new Set<string | null>();
-  /** What isn't due yet. Known with the ad's duration. */
+  /** Addresses still to be called during playback. Undefined until the ad's duration is known. */
   private progress: { url: string; seconds: number }[] | undefined;
 
-  // What is to be called
+  // Addresses to call
 
-  /** Of a linear ad with everything that belongs to it. */
+  /** Adds the tracking addresses of the ad, its creative and its wrappers. */
   trackAd(ad: VastAd, creative: Creative | undefined, macros: MacroValues): void {
     this.adInstanceId = ad.instanceId;
     this.macros = macros;
@@ -73,7 +73,7 @@ export class AdEventTracker {
     for (const name of eventNames) this.addTrackingEntries(creative.getChainTrackingEntries(name));
   }
 
-  /** Clicks on parts of an ad count under the names that its server has given them. */
+  /** Adds the addresses for clicks on single parts of the ad, which the ad server has named. */
   addCustomClickTracking(creative: Creative): void {
     if (!(creative instanceof LinearCreative)) return;
     creative.getCustomClicksOfChain().forEach((urls, id) => {
@@ -81,7 +81,7 @@ export class AdEventTracker {
     });
   }
 
-  /** The ad's own come first. */
+  /** Adds the addresses in the extensions of the ad, then those of its wrappers. */
   handleChainExtensions(ad: VastAd): void {
     for (const { extensions } of [ad, ...ad.getWrappers()]) {
       for (const extension of Object.values(extensions)) this.addExtensionTracking(extension);
@@ -103,13 +103,13 @@ export class AdEventTracker {
     for (const name of eventNames) this.privateEvents.add(name);
   }
 
-  // What has happened
+  // Reporting events
 
   trackEvent(type: string): void {
     this.trackAdEvent(type);
   }
 
-  /** Outside the player, the measurement may take a moment to answer. */
+  /** Sends the event with its viewability report, which may take a moment to arrive outside the player. */
   private trackAdEvent(type: string, urls: readonly string[] = this.trackingEvents.getTrackingUrls(type)): void {
     if (adsSdkSettings.embeddedInPlayer) {
       this.sendTrackedEvent(type, urls, getDirectActivityMonitor().handleVastEventDirectly(type, this.adInstanceId));
@@ -132,7 +132,7 @@ export class AdEventTracker {
     this.send(type, urls, completed);
   }
 
-  /** An ad that was never seen or is over can't be abandoned, and one that was skipped not be completed. */
+  /** An ad can't be abandoned before it was seen or after its end, and it can't be completed after a skip. */
   private mayPingTrackingEvent(type: string): boolean {
     if (repeatableEvents.includes(type)) return true;
     if (this.pingedEvents.has(type)) return false;
@@ -152,14 +152,14 @@ export class AdEventTracker {
     }
   }
 
-  /** Each measurement company gets only its own report. */
+  /** Each measurement company only gets its own report. */
   private buildMacros(url: string, report: ViewabilityReport): MacroValues {
     const macros: Record<string, unknown> = { ...this.macros, VIEWABILITY: report.viewability ?? 'na' };
     for (const [macro, field] of vendorMacros) setVendorViewabilityMacro(macros, url, macro, report[field]);
     return macros;
   }
 
-  /** Whatever has become due goes out together. */
+  /** Calls all progress addresses that are due by now. */
   trackProgress(time: number, duration: number): void {
     if (this.pingedEvents.has('skip')) return;
     this.progress ??= this.trackingEvents.sortProgressEvents(duration);

@@ -2,7 +2,7 @@ import type { Event } from '../../../base/events/event-dispatcher';
 import type { AdError, AdErrorEvent } from '../core/ad-errors';
 import type { AdEvent } from '../core/ad-event';
 
-/** What happens to an ad, a break or the video around them. Such events carry only the ad. */
+/** Events that carry the current ad, but no other data. */
 type PlainAdEvent =
   | 'adMetadata'
   | 'loaded'
@@ -52,42 +52,42 @@ type PlainAdEvent =
   | 'linearChanged'
   | 'destroyInsecureFlashVpaid';
 
-/** What the others carry besides the ad. A new kind of ads manager adds its events here or above. */
+/** The data of all other events. A new kind of ads manager adds its events here or to `PlainAdEvent`. */
 export interface AdEventData {
-  /** Tells of what happens to the companions of the ad from now on. */
+  /** An object that raises the events of the ad's companions. */
   companionInitialized: unknown;
-  /** An error that costs one ad, not all of them. */
+  /** An error after which other ads may still play. */
   log: AdError;
   volumeChange: { readonly volume: number };
-  /** The page around the toolkit is to run the program, and to call its methods. */
+  /** Asks the host page to run a Flash ad, and to call its methods. */
   initInsecureFlashVpaid: { readonly url: string };
   callFlashVpaidMethod: { readonly methodName: string; readonly args: readonly unknown[] };
-  /** The same for a program that needs a frame. */
+  /** Asks the host page to create or remove the frame of a VPAID ad. */
   vpaidEvent: {
     readonly action: 'createFriendlyIframe' | 'destroyFriendlyIframe';
-    /** Names the program in its messages. */
+    /** Messages to and from this ad contain the same id. */
     readonly sessionId: string;
   };
-  /** What the viewer does in a creative that is a program, by the program's own names. */
+  /** The viewer did something in a VPAID ad, which defines its own ids. */
   interaction: { readonly id: unknown };
-  // Of a schedule
-  /** When its breaks are, in seconds; -1 after the video. */
+  // Events of schedules
+  /** Start times of the breaks in seconds; -1 means after the video. */
   cuePoints: readonly number[];
-  /** A break's ads are there. */
+  /** The ads of a break have loaded. */
   prefetched: { readonly adBreakTime: number };
-  /** A break will start in some seconds. "discardAdNotify" takes it back. */
+  /** A break starts in some seconds. "discardAdNotify" cancels the notice. */
   adNotify: { readonly adBreakTime: number };
 }
 
 export type AdEventType = PlainAdEvent | keyof AdEventData;
 
-/** Everything that an ads manager raises. */
+/** All events of ads managers, by type. */
 export type AdsManagerEvents = { [Type in PlainAdEvent]: AdEvent } & {
   [Type in keyof AdEventData]: AdEvent & { readonly data: AdEventData[Type] };
 } & {
-  /** Nothing more will be shown. */
+  /** An error that ends this list of ads, or a break of a schedule. */
   adError: AdErrorEvent;
-  // Passed on as the ad UI has raised them
+  // Events of the ad UI, passed on unchanged
   urlNavigationRequested: Event;
   videoIconClicked: AdEvent & { readonly data: { readonly clickThroughUrl: string } };
   'zv-show-toast': Event;

@@ -23,21 +23,21 @@ import type { AdEventData, AdEventType, AdsManagerEvents } from './ads-manager-e
 import { CompanionHandOff } from './companion-hand-off';
 import { mergeRenderingSettings } from './rendering-settings';
 
-/** Tells managers apart without importing them all. A new kind adds its name. */
+/** Tells managers apart without importing their classes. A new kind adds its name here. */
 export type AdsManagerKind = 'video' | 'overlay' | 'vpaid' | 'flash_vpaid' | 'sequence' | 'waterfall' | 'schedule';
 
 const viewModes = ['normal', 'fullscreen'] as const;
 export type ViewMode = (typeof viewModes)[number];
 
-/** The video that the ads belong to, as it stands at the moment. */
+/** Position and duration of the video to which the ads belong. */
 export interface AdContent {
   readonly currentTime: number;
   readonly duration?: number;
 }
 
 /**
- * Plays a list of ads, one after the other. Its owner calls `configure`, `init` and `start`; then it hears events until
- * the manager ends itself. Listeners may dispose it at any of its events.
+ * Plays a list of ads, one after the other. Its owner calls `configure`, `init` and `start`, then listens to events.
+ * The manager disposes itself after the last ad, and a listener may dispose it at any event.
  */
 export abstract class AdsManager extends EventDispatcher {
   abstract readonly kind: AdsManagerKind;
@@ -49,11 +49,11 @@ export abstract class AdsManager extends EventDispatcher {
   protected content: AdContent = { currentTime: 0 };
   protected videoPlayer: AdVideoPlayer | undefined;
   protected adUi: AdUi | undefined;
-  /** Of the current ad. */
+  /** Reports the events of the current ad to its servers. */
   tracker = new AdEventTracker();
   private isInitialized = false;
   private configured = false;
-  /** For whatever lives as long as the manager. */
+  /** Listeners that stay until the manager is disposed. */
   protected readonly events = this.registerDisposable(new ListenerGroup(this));
   protected readonly companions = this.registerDisposable(new CompanionHandOff());
   private readonly activity = this.registerDisposable(new ActivityLink(() => this.getActivitySnapshot()));
@@ -75,7 +75,7 @@ export abstract class AdsManager extends EventDispatcher {
     super.listen(type, handler as EventHandler, capture, context);
   }
 
-  /** A listener that fails keeps no ad from going on, or from ending. */
+  /** Logs errors of listeners, so that the ads go on. */
   override dispatchEvent(event: Event | string): boolean {
     try {
       return super.dispatchEvent(event);
@@ -85,7 +85,7 @@ export abstract class AdsManager extends EventDispatcher {
     }
   }
 
-  /** Carries the current ad. */
+  /** Raises an event with the current ad. */
   dispatchAdEvent<Type extends AdEventType>(
     type: Type,
     ...data: Type extends keyof AdEventData ? [AdEventData[Type]] : []
@@ -132,12 +132,12 @@ export abstract class AdsManager extends EventDispatcher {
     this.onLoaded();
   }
 
-  /** Tells the listeners that there is something to show. */
+  /** Reports that the ads are ready to start. */
   protected onLoaded(): void {
     this.dispatchAdEvent('loaded');
   }
 
-  // The list
+  // The list of ads
 
   protected ensureCurrentAd(): void {
     if (this.currentAd) return;
@@ -156,7 +156,7 @@ export abstract class AdsManager extends EventDispatcher {
     return this.ads[0];
   }
 
-  /** The one that plays. Whoever only tells of it asks here: this never throws. */
+  /** Returns the current ad, if there is one. Unlike `getCurrentAd`, this never throws. */
   peekCurrentAd(): VastAd | undefined {
     return this.currentAd;
   }
@@ -165,7 +165,7 @@ export abstract class AdsManager extends EventDispatcher {
     return this.peekCurrentAd() !== undefined;
   }
 
-  /** Throws when there is none that this device may show. */
+  /** Throws if there is no current ad, or if this device can't show it. */
   getCurrentAd(): VastAd {
     const currentAd = this.peekCurrentAd();
     if (!currentAd) {
@@ -181,7 +181,7 @@ export abstract class AdsManager extends EventDispatcher {
     return currentAd;
   }
 
-  /** None after the last one. */
+  /** After the last ad, there is no current ad. */
   protected selectNextAd(): void {
     this.setCurrentAd(this.peekNextAd());
   }
@@ -195,7 +195,6 @@ export abstract class AdsManager extends EventDispatcher {
     return index < 0 ? undefined : this.ads[index + 1];
   }
 
-  /** Phones where no ad brings its own way to handle clicks. */
   isMobileWithoutContextualAds(): boolean {
     const chains = flatMap(this.ads, (ad) => ad.getChain());
     return isMobileDevice() && !chains.some((ad) => ad.isContextualNetworkAd());
@@ -214,7 +213,7 @@ export abstract class AdsManager extends EventDispatcher {
     this.destroy();
   }
 
-  /** Its owner goes on in any case. */
+  /** Disposes the manager. Errors are only logged, so that the caller can go on. */
   destroy(): void {
     try {
       this.dispose();
@@ -223,7 +222,7 @@ export abstract class AdsManager extends EventDispatcher {
     }
   }
 
-  /** The ad's servers hear of it, and the next ad gets its turn. Players tell it of what they can't play. */
+  /** Reports the error to the ad's servers and to listeners, then ends the ad. */
   failCurrentAd(error: AdError): void {
     this.dispatchEvent(new AdErrorEvent(this.pingAdErrorUrls(error)));
     this.stop();
@@ -237,7 +236,7 @@ export abstract class AdsManager extends EventDispatcher {
     return this.videoPlayer?.isPlaying() ?? false;
   }
 
-  /** Seconds, like the two below; -1 while nobody knows. */
+  /** In seconds, like the next two methods. Returns -1 if the time is unknown. */
   getCurrentTime(): number {
     return -1;
   }
@@ -260,12 +259,12 @@ export abstract class AdsManager extends EventDispatcher {
     this.dispatchEvent(new AdErrorEvent(createAdPlayError(adErrors.invalidValue, undefined, 'volume', volume)));
   }
 
-  /** When the breaks of a schedule are, in seconds. */
+  /** Start times of a schedule's breaks, in seconds. */
   getCuePoints(): readonly number[] {
     return [];
   }
 
-  /** Names the ad's playback in the service's statistics. */
+  /** Id of the ad's playback in the service's statistics. */
   getAdCpn(): string | undefined {
     return undefined;
   }
@@ -281,7 +280,7 @@ export abstract class AdsManager extends EventDispatcher {
     };
   }
 
-  // The room that the ads have
+  // Size and view mode
 
   resize(_width: number, _height: number, viewMode: ViewMode): void {
     this.setViewMode(viewMode);
@@ -304,7 +303,7 @@ export abstract class AdsManager extends EventDispatcher {
     this.viewMode = viewMode;
   }
 
-  // What players tell that draw the ad UI themselves
+  // Called by players that draw the ad UI themselves
 
   reportSkipShown(): void {}
   muteAdClicked(): void {}
@@ -312,47 +311,47 @@ export abstract class AdsManager extends EventDispatcher {
   whyThisAdClicked(): void {}
   whyThisAdClosed(): void {}
 
-  /** From the page that runs the program of a Flash ad. */
+  /** Handles a message from the host page, which runs a Flash ad for the toolkit. */
   onHostFlashVpaidMessage(_message: unknown): void {}
 
   // Reports to the ad's servers
 
-  /** The viewer leaves while the ad plays. */
+  /** Call this if the viewer leaves while the ad plays. */
   abandon(): void {
     this.tracker.trackEvent('abandon');
   }
 
-  /** For an ad that its owner takes without playing it. */
+  /** Calls the impression addresses of an ad that its owner uses without playing it. */
   pingAdUrls(macros?: Readonly<Record<string, unknown>>): void {
     if (!adsSdkSettings.servicePlayerMode || !this.currentAd) return;
     sendTrackingPings(this.currentAd.getImpressionUrlsOfChain(), macros);
   }
 
-  /** Answers the error. */
+  /** Reports the error to the ad's servers, and returns it. */
   pingAdErrorUrls(error: AdError, ad = this.currentAd): AdError {
     if (ad) sendTrackingPings(ad.getErrorUrlsOfChain(), buildErrorMacros(error, ad, this.videoPlayer));
     return error;
   }
 
-  /** For an overlay that only stands for what the page shows beside the player. Its events count all the same. */
+  /** Hides an overlay whose content the page shows beside the player. Its events are still reported. */
   drawNothing(): void {
     const ad = this.getFirstAd();
     if (ad) ad.isShownElsewhere = true;
   }
 
-  /** For an ad that shows nothing but its companions: they are seen in its place. */
+  /** For an ad that only consists of companions: reports its impression when they are shown. */
   leaveImpressionToCompanions(): void {
     const service = this.companions.manager?.getCompanionService();
     if (service && this.currentAd) service.impressionUrls = this.currentAd.impressionUrls.splice(0);
   }
 
-  /** Tells the ad's servers, then the listeners. */
+  /** Reports an event to the ad's servers, then to listeners. */
   reportAdEvent(type: Exclude<AdEventType, keyof AdEventData>): void {
     this.tracker.trackEvent(type);
     this.dispatchAdEvent(type);
   }
 
-  /** For managers without an event monitor: how the ad was seen. */
+  /** Reports how the ad was seen. For managers without a `VideoAdEventMonitor`. */
   protected onActivityMonitorEvent({ type, data }: AdEvent): void {
     const { eventName, queryId } = data as ActivityEventData;
     if (queryId !== this.currentAd?.instanceId) return;
@@ -361,19 +360,19 @@ export abstract class AdsManager extends EventDispatcher {
     if (known) this.reportAdEvent(known);
   }
 
-  /** For managers whose ads draw everything but the UI around them. */
+  /** For ads that draw themselves: their ad UI only shows icons, and needs only the time. */
   protected updateAdUiTime(time: number, duration: number): void {
     if (time >= 0 && duration >= 0) this.adUi?.update(time, 0, duration, 0, 0);
   }
 
-  /** The icon's own link opens the page. */
+  /** Pauses the ad while the icon's link opens its page. */
   protected onVideoIconClicked(): void {
     if (!this.renderingSettings.suppressClickThrough) this.pause();
   }
 
   // Companions
 
-  /** Throws when those that the ad's server wants can't be shown. */
+  /** Throws if companions that the ad requires can't be shown. */
   protected fillCompanions(ad: VastAd): void {
     if (!ad.companionsAllowed) return;
     const events = this.companions.fillCompanions(ad, () => this.onCompanionClick());

@@ -6,12 +6,12 @@ import type { CompanionManager } from '../display/companion-manager';
 import type { VastAd } from '../model/vast-ad';
 import { makeEmptyCompanionAd } from '../requests/ads-loader';
 
-/** Gives an ad's companions to whoever shows them. */
+/** Passes an ad's companions to the companion manager. */
 export class CompanionHandOff extends Disposable {
   manager: CompanionManager | undefined;
   private readonly companionEvents = this.registerDisposable(new ListenerGroup(this));
 
-  /** Answers what tells of the companions from now on. */
+  /** Returns an object that raises the events of the companions. Throws if required ones can't be shown. */
   fillCompanions(ad: VastAd, onClick: () => void): EventDispatcher | undefined {
     const { companionEvents, manager } = this;
     if (!manager) return undefined;
@@ -22,7 +22,7 @@ export class CompanionHandOff extends Disposable {
     return events;
   }
 
-  /** No ad will come. */
+  /** Call this if there is no ad. */
   emptyCompanionSlots(): void {
     this.manager?.fillCompanionSlots(makeEmptyCompanionAd());
   }

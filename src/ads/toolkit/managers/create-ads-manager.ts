@@ -17,16 +17,16 @@ export type AdPlaybackType = 'vpaid' | 'flash_vpaid' | 'overlay' | 'video';
 
 type CreateAdsManager = (ads: readonly VastAd[]) => AdsManager;
 
-/** Who plays what. A new kind of ads manager hangs in here; without one, such ads aren't shown. */
+/** Creates the ads manager for each way of playing an ad. Ads without an entry here aren't shown. */
 export const adsManagers: Partial<Record<AdPlaybackType, CreateAdsManager>> = {
   overlay: (ads) => (ads[0].isContextualNetworkAd() ? new OverlayAdsManager(ads) : new NonlinearAdsManager(ads)),
   video: (ads) => new VideoAdsManager(ads, endcapDisplays),
   vpaid: (ads) => new VpaidAdsManager(ads),
 };
 
-/** Managers that let others play and hang in here, too. */
+/** Managers that control other ones. Set by `standalone-toolkit.ts`. */
 export const managerCombinations: {
-  /** For an ad that others may be able to replace. */
+  /** Wraps the manager of an ad that can be replaced if it fails. */
   waterfall?: (manager: AdsManager, ad: VastAd) => AdsManager;
 } = {};
 
@@ -45,7 +45,7 @@ const playbackTypes: readonly (readonly [type: AdPlaybackType, test: (ad: VastAd
   ],
 ];
 
-/** The service's player runs no programs of ads, but those of its own surveys. */
+/** The service's player only runs the programs of its own surveys. */
 function isScriptAllowed(ad: VastAd): boolean {
   return adsSdkSettings.vpaidMode !== 0 || (adsSdkSettings.servicePlayerMode && isSurveyAd(ad));
 }
@@ -54,19 +54,19 @@ export function getAdPlaybackType(ad: VastAd): AdPlaybackType | undefined {
   return playbackTypes.find(([, test]) => test(ad))?.[0];
 }
 
-/** The first ad decides for the list. */
+/** The type of the first ad decides for the whole list. */
 export function createAdsManagerForType(ads: readonly VastAd[]): AdsManager | undefined {
   const type = getAdPlaybackType(ads[0]);
   return type && adsManagers[type]?.(ads);
 }
 
-/** An ad with a program of its own never shares its manager. */
+/** Whether the ads need several managers. An ad that is a program never shares one. */
 function isMixed(ads: readonly VastAd[]): boolean {
   const types = ads.map(getAdPlaybackType);
   return ads.length > 1 && types.some((type) => type !== types[0] || type === 'vpaid' || type === 'flash_vpaid');
 }
 
-/** Of a mixed list those that take turns, one manager each: overlays have no place among them. Else the list itself. */
+/** Returns `ads` itself if one manager can play them all. Otherwise returns the linear ads, which need one each. */
 export function getPlayedAds(ads: readonly VastAd[]): readonly VastAd[] {
   const isPlayable = (ad: VastAd) => adsManagers[getAdPlaybackType(ad)!] !== undefined;
   const linearAds = isMixed(ads) ? ads.filter((ad) => ad.isLinear() && isPlayable(ad)) : [];

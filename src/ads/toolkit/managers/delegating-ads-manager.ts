@@ -3,13 +3,13 @@ import type { AdsRenderingSettings } from '../core/settings';
 import type { VastAd } from '../model/vast-ad';
 import { AdsManager, type ViewMode } from './ads-manager';
 
-/** Lets other managers play, one at a time: what its owner asks for is the business of the one that plays. */
+/** Base of managers that let other managers play, one at a time, and pass calls on to the current one. */
 export abstract class DelegatingAdsManager extends AdsManager {
-  /** -1 until somebody tells them. */
+  /** -1 until the first `resize`. */
   width = -1;
   height = -1;
 
-  /** The one that plays. */
+  /** Returns the manager that plays now. */
   protected abstract getDelegate(): AdsManager | undefined;
 
   override peekCurrentAd(): VastAd | undefined {

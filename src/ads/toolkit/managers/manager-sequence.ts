@@ -3,7 +3,7 @@ import type { VastAd } from '../model/vast-ad';
 import type { AdsManager } from './ads-manager';
 import { ProxyAdsManager } from './proxy-ads-manager';
 
-/** Has managers of different kinds play one after the other. One that fails costs only its ad. */
+/** Runs managers of different kinds one after the other. If one fails, the next one starts. */
 export class AdsManagerSequence extends ProxyAdsManager {
   readonly kind = 'sequence';
   protected override readonly missingDelegateText = 'Current ads manager not available.';
@@ -21,7 +21,7 @@ export class AdsManagerSequence extends ProxyAdsManager {
     return this.managers[this.index + 1]?.getFirstAd();
   }
 
-  /** Some can't even be started. */
+  /** If the manager can't be started, the next one takes its turn. */
   override start(): void {
     try {
       super.start();

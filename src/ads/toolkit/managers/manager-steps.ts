@@ -3,11 +3,11 @@ import { logError } from '../../../base/logging/error-log';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../../../base/timing/timers';
 import { getAdsSdkFlags } from '../core/settings';
 
-/** What a manager does later. Once it is disposed, none of it happens. */
+/** Runs delayed steps of a manager. Once it is disposed, the remaining steps are cancelled. */
 export class ManagerSteps extends Disposable {
   private readonly timers = new Set<TimerHandle>();
 
-  /** In a turn of its own: whoever calls may still be telling of the ad before. */
+  /** Runs the step asynchronously, because the caller may still be handling events of the previous ad. */
   runAsync(step: () => void): void {
     if (getAdsSdkFlags().isEnabled('use_async_run_for_execution_in_vak')) {
       const run = () => {

@@ -8,19 +8,19 @@ import type { VastAd } from '../model/vast-ad';
 import type { AdContent, AdsManager, ViewMode } from './ads-manager';
 import { DelegatingAdsManager } from './delegating-ads-manager';
 
-/** Presents another manager as itself, so that its owner needn't know when it is exchanged. */
+/** Stands for another manager, which can be replaced without the owner noticing. */
 export abstract class ProxyAdsManager extends DelegatingAdsManager {
   protected readonly missingDelegateText: string = 'Proxied ads manager not available.';
   private readonly delegateEvents = this.registerDisposable(new ListenerGroup(this));
   private isPauseSent = false;
-  /** Its owner wants to see the ads. Till then they are only loaded. */
+  /** Whether `start` was called. Until then, the ads are only loaded. */
   private isStarted = false;
 
   constructor(protected delegate: AdsManager | undefined) {
     super([]);
   }
 
-  /** None that is over, or not ready yet. */
+  /** Returns nothing before the manager is configured, and after it has ended. */
   protected override getDelegate(): AdsManager | undefined {
     return this.delegate?.isConfigured() ? this.delegate : undefined;
   }
@@ -61,7 +61,7 @@ export abstract class ProxyAdsManager extends DelegatingAdsManager {
     delegate?.destroy();
   }
 
-  /** In the place of one that was released. If that has failed before its time had come, this one waits for it. */
+  /** Replaces a released manager. Starts at once only if `start` was called already. */
   protected startDelegate(delegate: AdsManager): void {
     const { height, viewMode, width } = this;
     this.attachDelegate(delegate);
@@ -86,7 +86,7 @@ export abstract class ProxyAdsManager extends DelegatingAdsManager {
     delegate.start();
   }
 
-  // What the delegate tells
+  // Events of the delegate
 
   protected relayEvent(event: Event): void {
     this.dispatchEvent(event);
@@ -95,14 +95,14 @@ export abstract class ProxyAdsManager extends DelegatingAdsManager {
   protected abstract onDelegateError(event: AdErrorEvent): void;
   protected abstract onDelegateEnd(): void;
 
-  /** The content stops once for all. */
+  /** Pauses the content only once, even if several managers ask for it. */
   private onPauseRequest(): void {
     if (this.isPauseSent) return;
     this.isPauseSent = true;
     this.dispatchAdEvent('contentPauseRequested');
   }
 
-  // What the owner asks for
+  // Called by the owner
 
   override setVolume(volume: number): void {
     super.setVolume(Math.max(volume || 0, 0));

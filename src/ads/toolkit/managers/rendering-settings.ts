@@ -2,10 +2,10 @@ import { adErrors, createAdPlayError } from '../core/ad-errors';
 import { AdsRenderingSettings } from '../core/settings';
 import { adVideoMimeTypes } from '../display/ad-video-player';
 
-/** Ads that aren't videos count by their kind. */
+/** MIME types of videos, and the kinds of all other ads. */
 const acceptedTypes: readonly string[] = [...adVideoMimeTypes, 'Flash', 'Javascript', 'Image', 'Text'];
 
-/** The settings of an ads manager with what its owner has given. Wrong numbers become the usual ones. */
+/** Merges the owner's settings into the current ones. Invalid numbers are replaced by the defaults. */
 export function mergeRenderingSettings(
   current: AdsRenderingSettings,
   given: Partial<AdsRenderingSettings>,

@@ -5,7 +5,7 @@ export interface AdBreakSource {
   readonly request: AdsRequest;
   /** A short clip that announces the ads. */
   readonly isBumper: boolean;
-  /** A bumper that plays even without ads. */
+  /** True if the bumper plays even without ads. */
   readonly showBumper: boolean;
   readonly breakType?: number;
   readonly frequencyCapExempt?: boolean;
@@ -17,10 +17,10 @@ export const POSTROLL_OFFSET = -1;
 
 /** When a video's ad breaks are, in seconds, and where their ads come from. */
 export class CuePointSchedule {
-  /** In the order in which the times were first named. */
+  /** The sources of each break, by its start time in seconds. */
   readonly breaks = new Map<number, AdBreakSource[]>();
 
-  /** Without sources the break exists all the same. */
+  /** Adds sources to the break at this time. A break without sources is possible, too. */
   addAdsAtTimeOffset(sources: readonly AdBreakSource[], offset: number): void {
     if (Number.isNaN(offset)) throw new Error('Incorrect time offset.');
     if (!this.breaks.has(offset)) this.breaks.set(offset, []);

@@ -2,10 +2,10 @@ import { deepCopyValue } from '../../../base/values/deep-copy';
 import { hasOwn } from '../../../base/values/own-properties';
 import type { CardEventTypeCode, CardTypeCode } from './card-schema';
 
-/** What a card's document says, by field. */
+/** The fields of a card, as read from the ad's document. */
 export type CardData = { [field: string]: unknown };
 
-/** Reads the data of a card or of a part of it. What is missing reads as empty. */
+/** Reads the fields of a card or of a part of it. Missing fields have default values, such as an empty text. */
 export class CardRecord {
   constructor(readonly data: CardData = {}) {}
 
@@ -33,7 +33,7 @@ export class CardRecord {
     return this.getCardEntries('event').map((data) => new AdCardEvent(data));
   }
 
-  /** With data of its own. */
+  /** Returns a copy with its own data. */
   cloneCardRecord(): this {
     return new (this.constructor as new (data: CardData) => this)(deepCopyValue(this.data));
   }
@@ -54,7 +54,7 @@ export class AdCardSet extends CardRecord {
   }
 }
 
-/** A product, website or the like that an ad shows beside or after itself. */
+/** A product, website or the like that is shown beside or after an ad. */
 export class AdCard extends CardRecord {
   getCardType(): CardTypeCode {
     return this.getCardField('type', 0);
@@ -72,13 +72,13 @@ export class AdCard extends CardRecord {
     return new WebsiteCard(this.getPart('website_card'));
   }
 
-  /** The first. */
+  /** Returns the card's first action. */
   getCardAction(): AdCardAction {
     return new AdCardAction(this.getCardEntry('action', 0));
   }
 }
 
-/** Where a card is to be seen. */
+/** The places where a card is shown. */
 export class AdCardPlacement extends CardRecord {
   isShownInEndcap(): boolean {
     return this.getCardFlag('show_in_endcap');
@@ -119,7 +119,7 @@ export class AdCardEvent extends CardRecord {
   }
 }
 
-/** What product, offer and website have in common. */
+/** Base of products, offers and websites, which all have a description. */
 class DescribedRecord extends CardRecord {
   getCardDescription(): string {
     return this.getCardText('description');
@@ -153,7 +153,7 @@ export class ProductOffer extends DescribedRecord {
     return this.getCardText('price');
   }
 
-  /** The first. */
+  /** Returns the offer's first action. */
   getOfferAction(): AdCardAction {
     return new AdCardAction(this.getCardEntry('action', 0));
   }

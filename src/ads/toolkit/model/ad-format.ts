@@ -4,7 +4,7 @@ import { isSurveyAd } from './ad-systems';
 import { isLegacyAdServerUrl, isPublisherAdServerUrl } from './ad-tag-kinds';
 import type { VastAd } from './vast-ad';
 
-/** The first match tells from which family an ad comes. */
+/** Codes of the families of ad systems. The first match counts. */
 const familyCodes: readonly (readonly [code: number, test: (ad: VastAd) => boolean])[] = [
   [4, (ad) => ad.isRondelChain()],
   [14, (ad) => ad.isInAdSystemGroup('shopping')],
@@ -15,7 +15,7 @@ const familyCodes: readonly (readonly [code: number, test: (ad: VastAd) => boole
   [2, (ad) => ad.isInnermostKnownAdSystemIn('contextual', 'survey')],
 ];
 
-/** Such as "1_2_1": its family and its kind. The ad's server may know better. */
+/** Returns a code such as "1_2_1" for the ad's family and kind. Ad servers may only set codes that end in "2_4". */
 export function getAdFormat(ad: VastAd): string {
   const { adSystem, adType, instreamType } = ad.getExtension('AdFormat', true) ?? {};
   const told = `${adSystem}_${adType}_${instreamType}`;
@@ -37,7 +37,7 @@ function getAdKind(ad: VastAd): string {
   return ad.hasAdSystemAndRequest() ? '2_1' : '2_2';
 }
 
-/** By the address that has led to the ad. One that came along with its wrapper has none of its own. */
+/** Whether the ad tag belongs to the service's ad servers. A prefetched ad has its tag in the wrapper. */
 function isFromOwnAdServer({ adsRequest, wrapperParent }: VastAd): boolean {
   const tag = adsRequest?.adTagUrl ?? '';
   const isPrefetched = tag.endsWith('/PrefetchedAd') && wrapperParent;

@@ -8,15 +8,15 @@ import type { MacroValues } from '../tracking/tracking-urls';
 import { getVideoIdFromAdUrl } from './ad-urls';
 import type { VastAd } from './vast-ad';
 
-/** What the player tells only to the ad's own servers. */
+/** Macros whose values are set in the ad request. Only in the service's player. */
 const requestMacros = ['CONTENT_V', 'CPN', 'DISALLOW', 'EID', 'LACT', 'VIS'];
 
-/** VAST's number for whatever has none of its own. */
+/** VAST's code for errors that have none of their own. */
 const UNDEFINED_ERROR = 900;
-/** Errors after which nothing of the ad is left to show. */
+/** Codes of errors after which the ad can't be shown. */
 const blockingErrors = [202, 1009];
 
-/** For the addresses of an ad's events. */
+/** Returns the values of macros in tracking addresses. */
 export function buildTrackingMacros(ad: VastAd, player?: AdVideoPlayer): MacroValues {
   return {
     ...buildCommonMacros(ad, player),
@@ -32,7 +32,7 @@ export function buildTrackingMacros(ad: VastAd, player?: AdVideoPlayer): MacroVa
   };
 }
 
-/** A measurement company's report is only for its own servers and a few others: elsewhere its macro stays empty. */
+/** Sets the macro for a measurement company's report. It is empty if the server of `url` must not get the report. */
 export function setVendorViewabilityMacro(
   macros: Record<string, unknown>,
   url: string,
@@ -42,7 +42,7 @@ export function setVendorViewabilityMacro(
   macros[name] = viewabilityMacroPatterns[name].test(url) ? (value ?? '') : '';
 }
 
-/** For the addresses that want to hear of errors. Most happen before anything plays. */
+/** Returns the values of macros in error addresses. Most errors occur before there is a player. */
 export function buildErrorMacros({ code, message }: AdError, ad: VastAd, player?: AdVideoPlayer): MacroValues {
   return {
     ...buildCommonMacros(ad, player),
@@ -91,7 +91,7 @@ function pickRequestMacros({ adsRequest }: VastAd): Record<string, unknown> {
   return picked;
 }
 
-/** A value that is worked out anew for each address. What nobody knows is empty. */
+/** Makes a value that is computed anew for each address. Unknown values are empty texts. */
 function live(getValue: () => unknown): { toString(): string } {
   return { toString: () => String(getValue() ?? '') };
 }

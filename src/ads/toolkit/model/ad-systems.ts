@@ -2,7 +2,7 @@ import { surveyScriptPattern } from '../../../base/page/ad-server-settings';
 import { CompanionCreative } from './resource-creatives';
 import type { VastAd } from './vast-ad';
 
-/** Who served an ad, as far as it changes how the ad is treated or told of. */
+/** The names of ad systems whose ads are treated or reported in a special way. */
 const adSystemGroups = {
   contextual: ['ADLUME', 'ADLUME/ADQUIX'],
   legacyAdServer: ['BRENTA', 'BRENTA_OVLIN', 'BRENTA_ULMAR'],
@@ -31,7 +31,7 @@ export function isAdSystemIn(normalizedName: string, ...groups: AdSystemGroup[])
   return groups.some((group) => (adSystemGroups[group] as readonly string[]).includes(normalizedName));
 }
 
-/** The outermost first. The service's own wrapper at the top counts only while nothing is below it. */
+/** Returns the ad systems of the ad and its wrappers, outermost first. Leaves out a service wrapper at the top. */
 export function getAdSystemChain({ adSystem, wrapperParent }: VastAd): string[] {
   const own = normalizeAdSystem(adSystem);
   if (!wrapperParent) return [own];
@@ -43,7 +43,7 @@ export function isSurveyAd(ad: VastAd): boolean {
   return ad.isInAdSystemGroup('survey') || surveyScriptPattern.test(ad.selectedCreative?.getJavaScriptVpaidUrl() ?? '');
 }
 
-/** Higher ones would cover too much of the video: they interrupt it. */
+/** In pixels. Higher overlays cover too much of the video, so they interrupt it. */
 const MAX_OVERLAY_HEIGHT = 90;
 
 export function isLargeContextualNonLinear(ad: VastAd): boolean {

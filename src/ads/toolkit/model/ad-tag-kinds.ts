@@ -8,7 +8,7 @@ import {
   publisherAdServerPattern,
 } from '../../../base/page/ad-server-settings';
 
-/** The kinds of ad servers whose tags the toolkit completes, each known by the shape of a tag's address. */
+/** Each kind of ad server is recognised by the form of its addresses. */
 
 export const isContextualAdRequestUrl = (url: string) => contextualAdPattern.test(url);
 export const isPublisherAdServerUrl = (url: string) => publisherAdServerPattern.test(url);

@@ -10,7 +10,7 @@ import {
 } from '../../../base/page/service-settings';
 import { readUrlParams } from '../core/url-params';
 
-/** The service's video that an ad's file is, if it is one. */
+/** Returns the id of the service's video that is used as the ad's file, if it is one. */
 export function getVideoIdFromAdUrl(url: string): string | undefined {
   if (adMediaPattern.test(url)) {
     const fileId = /\/zv_vid\/([\w-]{11})/.exec(url)?.[1];
@@ -26,7 +26,7 @@ function getVideoIdFromServiceUrl(url: string): string | undefined {
   return path.exec(url)?.[1] ?? (([] as string[]).concat(values.v, values.video_id).find(Boolean) || undefined);
 }
 
-/** The page of a video that was shown as an ad. */
+/** Returns the service's page for a video that was shown as an ad. */
 export function buildWatchUrl(videoId: string, isSkippable: boolean, baseUrl = `//${mainWebHost}/`): string {
   const feature = isSkippable ? 'paxon-instream' : 'instream';
   const { query = '' } = splitUrl(baseUrl);
@@ -38,5 +38,5 @@ export function getVideoThumbnailUrl(videoId: string): string | undefined {
   return videoId.trim() ? `${serviceProtocol}://${imageHost}/vi/${videoId}/mqdefault.jpg` : undefined;
 }
 
-/** Ads for medicines must show where they lead. */
+/** The file addresses of ads for medicines end in "#pharma". */
 export const isPharmaUrl = (url: string) => splitUrl(url).fragment?.toLowerCase() === 'pharma';

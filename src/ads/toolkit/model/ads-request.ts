@@ -1,12 +1,12 @@
 import type { AdsSdkFlags } from '../core/settings';
 
-/** Answers the identifier at once or later, or an error. */
+/** Returns an advertising identifier, a promise of it, or an error. */
 export type IdentifierSource = () => string | Error | PromiseLike<string>;
 
-/** What to ask for, and what ad servers may learn of the player and its video. */
+/** A request for ads, with everything that ad servers may know about the player and its video. */
 export class AdsRequest {
   adTagUrl = '';
-  /** An answer that is there already: nothing is fetched. */
+  /** A response that is already known. If it is set, nothing is fetched. */
   adsResponse: string | XMLDocument | undefined;
   sdkFlags: AdsSdkFlags | undefined;
   /** Where the ad interrupts the video, in ms: 0 before it, -1 after it. */
@@ -15,25 +15,25 @@ export class AdsRequest {
   linearSlotHeight = 0;
   nonLinearSlotWidth = 0;
   nonLinearSlotHeight = 0;
-  /** Overlays may cover the whole slot. */
+  /** Whether an overlay may cover the whole slot. */
   nonLinearFullSlot = false;
   language: string | undefined;
   /** Milliseconds since the viewer did something. */
   lastActivity: number | undefined;
   childDirected = false;
-  /** By the name of the macro. A function is asked each time. */
+  /** Values by the name of the macro. Functions are called each time a value is needed. */
   macroValues: Readonly<Record<string, unknown>> = {};
-  /** Only for the service's own list of breaks. */
+  /** Headers for requests of the service's own list of breaks. */
   midrollHeaders: Readonly<Record<string, string>> | undefined;
-  /** Some hosts take the parameters in the request's body. */
+  /** Sends the parameters in the request's body, if the server supports that. */
   usePost = false;
-  /** Whether the viewer has started the video: "auto" or "click". */
+  /** How playback was started: "auto", "click" or "unknown". */
   playActivation = 'unknown';
-  /** Of the program around the toolkit. */
+  /** Version of the program in which the toolkit runs. */
   versionName: string | undefined;
   versionDetail: string | undefined;
 
-  // Advertising identifiers, asked for only when the ad tag has a place for them
+  // Advertising identifiers, requested only if the ad tag has a macro for them
   wafrelIdSource: IdentifierSource | undefined;
   ketraIdSource: IdentifierSource | undefined;
 
@@ -45,17 +45,17 @@ export class AdsRequest {
   location: string | undefined;
   referrer: string | undefined;
 
-  /** Tells requests for the same place of a page. */
+  /** The same for all requests from the same place in a page. */
   fingerprint: string | undefined;
   adContainerElement: Element | undefined;
 
-  // Ads that fit the content, for tags of other servers that may show them as well
+  // For ad servers that may also show ads of the contextual network
   contextualAdTypes: string | undefined;
   contextualExperimentIds: string | undefined;
-  /** A creative whose own code decides what it shows is better than none. */
+  /** Allows creatives that the ad server has marked with the parameter "rm", if there is no other. */
   ormetRmFallback = false;
 
-  /** The experiments of the contextual network concern only the request that names them. */
+  /** Leaves out `contextualExperimentIds`, which only apply to a single request. */
   clone(): AdsRequest {
     const { contentKeywords, macroValues, pageParameters, playActivation } = this;
     return Object.assign(new AdsRequest(), this, {
@@ -67,7 +67,7 @@ export class AdsRequest {
     });
   }
 
-  /** The same request to another server. */
+  /** Returns the same request for another ad tag. */
   cloneForTag(adTagUrl: string): AdsRequest {
     return Object.assign(this.clone(), { adTagUrl, adsResponse: undefined });
   }

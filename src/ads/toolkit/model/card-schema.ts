@@ -1,14 +1,14 @@
 import { hasOwn } from '../../../base/values/own-properties';
 
-/** Reads a field from an attribute. */
+/** Converts an attribute's text into the value of a field. */
 type CardFieldReader = (text: string) => unknown;
 
-/** The fields of a part of a card: an attribute's reader, another part, or a list of such parts. */
+/** Describes a part of a card. Each field is an attribute, another part, or a list of parts. */
 export interface CardSchema {
   readonly [field: string]: CardFieldReader | CardSchema | readonly [CardSchema];
 }
 
-/** Their names are those in the ads' documents. */
+/** Ad documents contain these names, and those of the enums below. */
 export enum CardTypeCode {
   TYPE_NONE,
   TYPE_PRODUCT,
@@ -110,12 +110,12 @@ enum DayOfWeekCode {
 const text: CardFieldReader = (value) => value;
 const whole: CardFieldReader = (value) => Number.parseInt(value, 10);
 const decimal: CardFieldReader = (value) => Number.parseFloat(value);
-/** Only a plain "false" is one. */
+/** Every text except "false" means true. */
 const flag: CardFieldReader = (value) => value !== 'false';
 
 function codeOf(codes: Readonly<Record<string, string | number>>): CardFieldReader {
   return (name) => {
-    // The list holds the names of its numbers, too.
+    // An enum also has an entry for each of its numbers, which holds the name.
     const code = hasOwn(codes, name) ? codes[name] : undefined;
     return typeof code === 'number' ? code : undefined;
   };
@@ -236,7 +236,7 @@ const card: CardSchema = {
   type: codeOf(CardTypeCode),
   version: { major_version: whole, minor_version: whole },
   priority: whole,
-  /** Longer than a number may be. */
+  /** A text, because the number may be too large. */
   start_time_ms: text,
   end_time_ms: text,
   action: [action],
@@ -257,5 +257,5 @@ const card: CardSchema = {
   merchant_location: merchantLocation,
 };
 
-/** All that an ad may say of its cards. */
+/** The fields of the cards in an ad's document. */
 export const cardSetSchema: CardSchema = { card: [card], event: [event] };

@@ -18,7 +18,7 @@ export class ChannelInfo {
   readonly videoCount: number | string | undefined;
   readonly bannerImageUrl: string | undefined;
 
-  /** From the service's answer. What isn't there stays unknown. */
+  /** Reads the service's response. Missing values are undefined. */
   constructor(response: ChannelList) {
     const { id, snippet, statistics, brandingSettings } = response.items?.[0] ?? {};
     this.channelId = id;

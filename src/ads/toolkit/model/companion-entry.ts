@@ -6,13 +6,13 @@ export interface CompanionEntry {
   /** The same companion in other forms, for the same slot. */
   readonly alternatives: readonly CompanionEntry[];
   readonly adSlotId?: string;
-  /** Made of the ad's cards rather than sent by its server. */
+  /** True if the toolkit has made the companion, false if the ad server has sent it. */
   readonly builtByToolkit: boolean;
 }
 
-/** Companions that came together. */
+/** Companions of one list in an ad's document. */
 export interface CompanionGroup {
   readonly entries: readonly CompanionEntry[];
-  /** How many of them the ad server wants to see shown. */
+  /** How many of them must be shown, so that the ad may play. */
   readonly required: 'all' | 'any' | 'none';
 }

@@ -13,16 +13,16 @@ const choices = {
 
 type Choices = { readonly [Name in keyof typeof choices]: (typeof choices)[Name][number] };
 
-/** Which companions may go into a place. Pages write them: whatever makes no sense counts as missing. */
+/** Which companions may fill a slot. Host pages set these: invalid values are replaced by the defaults. */
 export interface CompanionSelectionCriteria extends Partial<Choices> {
   readonly adSlotIds?: readonly string[];
-  /** How much of the place's width and height a near match must fill. */
+  /** A near match must fill at least this much of the slot's width and height. */
   readonly nearMatchPercent?: number;
 }
 
 const DEFAULT_NEAR_MATCH = 90;
 
-/** Finds the companions that fit into a place of the page. */
+/** Finds the companions that fit into a slot of the page. */
 export class CompanionSelector {
   private readonly criteria: Choices;
   private readonly adSlotIds: readonly string[];
@@ -47,7 +47,7 @@ export class CompanionSelector {
     this.nearMatchPercent = nearMatchPercent > 0 && nearMatchPercent <= 100 ? nearMatchPercent : DEFAULT_NEAR_MATCH;
   }
 
-  /** In the order in which they came. One that doesn't fit may do so in another form. */
+  /** Returns the companions that fit. If an entry doesn't fit, one of its alternatives may replace it. */
   selectCompanions(entries: readonly CompanionEntry[]): CompanionEntry[] {
     return flatMap(entries, (entry) => {
       if (!belongsToSelectedCreative(entry)) return [];
@@ -72,24 +72,24 @@ export class CompanionSelector {
     if (sizeCriteria === 'IgnoreSize' || (width === slotSize.width && height === slotSize.height)) return true;
     if (sizeCriteria === 'SelectExactMatch') return false;
     const scale = resizeCriteria === 'ResizeSmaller' ? getFittingScale({ width, height }, slotSize) : 1;
-    // What was made to fit does so, whatever rounding says.
+    // A scaled companion always fits, even if rounding makes it seem too large.
     const isNear = (size: number, room: number) =>
       (scale < 1 || size <= room) && size * scale >= (room * nearMatchPercent) / 100;
     return isNear(width, slotSize.width) && isNear(height, slotSize.height);
   }
 }
 
-/** Makes it smaller only. */
+/** Returns the scale at which the size fits into the room, 1 at most. */
 export function getFittingScale({ width, height }: Size, room: Size): number {
   return Math.min(room.width / width, room.height / height, 1);
 }
 
-/** The first is the default. */
+/** Returns the value if it is a known one, otherwise the first known one. */
 function pickKnown<Choice>(known: readonly Choice[], value: Choice | undefined): Choice {
   return known.find((choice) => choice === value) ?? known[0];
 }
 
-/** Companions with a number go with the video of the same number. */
+/** A companion with a sequence number belongs only to the creative with the same number. */
 function belongsToSelectedCreative({ creative }: CompanionEntry): boolean {
   const selected = creative.ad?.selectedCreative?.sequence;
   return !creative.sequence || !selected || creative.sequence === selected;

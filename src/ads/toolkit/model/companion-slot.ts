@@ -6,7 +6,7 @@ const emptyContent = {
   contentElement: undefined as HTMLElement | undefined,
   width: 0,
   height: 0,
-  /** The page may write the content into a frame of its own. */
+  /** Whether the page may put the content into a frame. */
   friendlyIframeRendering: true,
   impressionUrls: [] as readonly string[],
   clickUrls: [] as readonly string[],
@@ -14,7 +14,7 @@ const emptyContent = {
 
 type SlotContent = typeof emptyContent;
 
-/** A place that the page has for companions. */
+/** A place for companions in the page. */
 export class CompanionSlot {
   readonly acceptedSizes: readonly Size[];
   content: Readonly<SlotContent> = emptyContent;
@@ -26,7 +26,7 @@ export class CompanionSlot {
     this.acceptedSizes = acceptedSizes.map(({ width, height }) => ({ width, height }));
   }
 
-  /** The page gets a placeholder, into which the element goes later. */
+  /** Gives the page an empty element, into which `contentElement` is put later. */
   fillCompanionSlot(
     contentElement: HTMLElement,
     { width, height }: Size,
@@ -48,7 +48,7 @@ export class CompanionSlot {
   }
 }
 
-/** Something happens to the companion in a slot. */
+/** A companion was shown in its slot, or was clicked. */
 export class CompanionEvent extends Event {
   constructor(
     type: 'companion_impression' | 'companion_click',

@@ -7,7 +7,7 @@ import { makeImageCompanionRenderer } from './player-renderers';
 import type { CompanionCreative, Size } from './resource-creatives';
 import type { VastAd } from './vast-ad';
 
-/** Below a video, the service has room only for flat ones. */
+/** In pixels. Below a video, the service's page has no room for higher companions. */
 const MAX_HEIGHT = 60;
 
 export function prepareCompanions(ad: VastAd): void {
@@ -27,7 +27,7 @@ function setCompanionOwner({ creative, alternatives }: CompanionEntry, ad: VastA
   for (const alternative of alternatives) setCompanionOwner(alternative, ad);
 }
 
-/** One that the toolkit itself has made, in place of all others. */
+/** Replaces all companions of the ad by one that the toolkit has made. */
 export function setSingleCompanion(ad: VastAd, creative: CompanionCreative): void {
   creative.ad = ad;
   ad.companionEntries = [{ creative, alternatives: [], builtByToolkit: true }];
@@ -37,7 +37,7 @@ export function findCompanionsForSize(ad: VastAd, size: Size, criteria?: Compani
   return new CompanionSelector(size, criteria).selectCompanions(ad.getCompanionEntries());
 }
 
-/** Something happens to the companions of an ad. */
+/** A companion of the ad was shown or clicked. */
 export class AdCompanionEvent extends Event {
   constructor(
     type: 'companionImpression' | 'companionClick',
@@ -51,7 +51,7 @@ export class AdCompanionEvent extends Event {
   }
 }
 
-/** Tells with which ad the companions came that are seen or clicked. */
+/** Passes on the events of companions, together with the ad to which they belong. */
 export class CompanionEventRelay extends EventDispatcher {
   constructor(ad: VastAd, source: EventDispatcher) {
     super();

@@ -4,7 +4,7 @@ import { TrackingEvents, type TrackingUrl } from './tracking-events';
 import type { VastAd } from './vast-ad';
 import type { VastIcon } from './vast-icon';
 
-/** One of the files among which the player chooses. Bitrates are in kbps, 0 when nothing is known. */
+/** One of the files from which the player can choose. Bitrates are in kbps, 0 if unknown. */
 export interface MediaFile {
   readonly url: string;
   readonly delivery: string;
@@ -16,29 +16,29 @@ export interface MediaFile {
   readonly apiFramework?: string;
 }
 
-/** A way in which an ad can be shown. Those of the wrappers above it only add to who hears of it. */
+/** One of the forms in which an ad can be shown. In a wrapper, it only has additional tracking addresses. */
 export abstract class Creative {
   ad: VastAd | undefined;
-  /** Under which its ad server knows it. */
+  /** The ad server's id for the creative. */
   creativeId = '';
   sequence = 0;
-  /** In seconds, -1 when it has none. */
+  /** In seconds, -1 if unknown. */
   duration = -1;
   trackingEvents = new TrackingEvents();
-  /** Pairs that the ad server has written for whoever shows the creative. */
+  /** Parameters from the ad server for the player. */
   adParameters: Readonly<Record<string, string>> = {};
-  /** The same as it came, for creatives that read it by themselves. */
+  /** The same parameters as the ad server's original text, for creatives that are programs. */
   rawAdParameters = '';
   clickThroughUrl: string | undefined;
 
-  /** Of what shows it: the file that was chosen, the picture, the page. */
+  /** Returns the address of the selected file, the picture or the page. */
   abstract getMediaUrl(): string | undefined;
   abstract getApiFramework(): string | undefined;
-  /** Of a creative that is a program, which the ad's player talks to. */
+  /** Returns the address of the creative's script, if it is a VPAID program. */
   abstract getJavaScriptVpaidUrl(): string | undefined;
   abstract getFlashVpaidUrl(): string | undefined;
 
-  /** With its counterparts in the wrappers, the outermost last. */
+  /** Returns this creative and its counterparts in the wrappers, outermost last. */
   getCreativeChain(): this[] {
     const chain = [this];
     for (const wrapper of this.ad?.getWrappers() ?? []) {
@@ -52,12 +52,12 @@ export abstract class Creative {
     return this.findMatchingCreative(wrapper);
   }
 
-  /** The one in the same place, else the first of the same kind. */
+  /** Returns the creative of the same kind with the same sequence number, or else the first of that kind. */
   findMatchingCreative({ creatives }: VastAd): this | undefined {
     return this.findInSamePlace(creatives.filter((creative): creative is this => creative instanceof this.constructor));
   }
 
-  /** Takes one of a simpler kind as well. */
+  /** Like `findMatchingCreative`, but also finds creatives of a base class. */
   findMatchingBaseCreative({ creatives }: VastAd): this | undefined {
     return this.findInSamePlace(creatives.filter((creative): creative is this => this instanceof creative.constructor));
   }
@@ -66,7 +66,7 @@ export abstract class Creative {
     return candidates.find(({ sequence }) => sequence === this.sequence) ?? candidates[0];
   }
 
-  /** The outermost wrapper's come first. */
+  /** Returns the tracking addresses of the creative and its counterparts, outermost wrapper first. */
   getChainTrackingEntries(eventName: string): TrackingUrl[] {
     const chain = this.getCreativeChain().reverse();
     return flatMap(chain, ({ trackingEvents }) => trackingEvents.getTrackingEntries(eventName));
@@ -76,21 +76,21 @@ export abstract class Creative {
 /** A video that plays in place of the content. */
 export class LinearCreative extends Creative {
   override duration = 0;
-  /** Addresses by the place that is clicked, in lower case. */
+  /** Addresses to call for clicks on parts of the ad, by the part's name in lower case. */
   customClicks: ReadonlyMap<string, readonly string[]> = new Map();
   readonly mediaFiles: MediaFile[] = [];
   selectedMediaFile: MediaFile | undefined;
   skipOffset: TimeOffset | undefined;
   icons: readonly VastIcon[] = [];
 
-  /** A program shows one icon. */
+  /** Keeps only the first icon of each program. */
   setIcons(icons: readonly VastIcon[]): void {
     const byProgram = new Map<string, VastIcon>();
     for (const icon of icons) if (!byProgram.has(icon.program)) byProgram.set(icon.program, icon);
     this.icons = [...byProgram.values()];
   }
 
-  /** The outermost wrapper's come first. */
+  /** Merges the addresses of the creative and its counterparts, outermost wrapper first. */
   getCustomClicksOfChain(): Map<string, string[]> {
     const merged = new Map<string, string[]>();
     for (const { customClicks } of this.getCreativeChain().reverse()) {

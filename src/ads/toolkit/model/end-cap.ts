@@ -9,13 +9,13 @@ import type { Size } from './resource-creatives';
 import type { VastAd } from './vast-ad';
 import { fillWebsiteCard, isWebsiteCard } from './website-cards';
 
-/** What stays for some seconds when an ad's video is over: a companion, or cards. */
+/** How long a companion or a card is shown after an ad's video. */
 
 const COMPANION_SECONDS = 10;
 const CARDS_SECONDS = 7;
-/** Shorter ads have nothing after them. */
+/** In seconds. After shorter ads, no card is shown. */
 const MIN_DURATION = 15;
-/** Much smaller ones would look lost in the player. */
+/** A companion must fill this much of the player: smaller ones would look lost. */
 const NEAR_MATCH_PERCENT = 40;
 
 export function getEndcapCountdownSeconds(ad: VastAd): number {
@@ -43,13 +43,13 @@ export function getEndcapCards(cards: readonly AdCard[]): readonly AdCard[] {
   return getAdsSdkFlags().isEnabled('enable_ad_video_end_renderers') ? cards.slice(1, 2) : [];
 }
 
-/** Completes the card from what is known of the ad's channel. */
+/** Adds texts and pictures of the ad's channel to its website card. */
 export function fillEndcapWebsiteCard({ endcapCards }: VastAd, channel: ChannelInfo): void {
   const card = endcapCards.find((other) => isWebsiteCard(other) && isInEndcap(other));
   if (card) fillWebsiteCard(card, channel);
 }
 
-/** The one that fills most of the player. */
+/** Returns the companion that fills most of the player. */
 export function selectEndcapCompanion(ad: VastAd): CompanionEntry | undefined {
   const slotSize = getCompanionSlotSize(ad);
   let best: CompanionEntry | undefined;
@@ -76,7 +76,7 @@ function getEndcapCompanionCandidates(ad: VastAd, slotSize: Size): CompanionEntr
   return new CompanionSelector(slotSize, { ...criteria, resizeCriteria: 'ResizeSmaller' }).selectCompanions(resizable);
 }
 
-/** That of the video. Without one in the request, the ad tag may name it. */
+/** Returns the size of the video. If the request doesn't contain it, the ad tag may. */
 function getCompanionSlotSize({ adsRequest }: VastAd): Size {
   const { linearSlotWidth: width = 0, linearSlotHeight: height = 0, adTagUrl = '' } = adsRequest ?? {};
   if (width && height) return { width, height };

@@ -5,7 +5,8 @@ import type { CompanionCreative } from './resource-creatives';
 import type { VastAd } from './vast-ad';
 
 /*
- * What the service's pages need to draw an ad's companion by themselves. The names are theirs.
+ * Descriptions of companions for the service's pages, which draw them by themselves. These pages define the names of
+ * the fields.
  */
 
 export const makeTextRuns = (text: string) => ({ runs: [{ text }] });

@@ -10,12 +10,12 @@ import { upgradeToHttpsIfAllowed } from '../tracking/tracking-urls';
 import { Creative } from './creatives';
 import type { VastAd } from './vast-ad';
 
-/** What a companion, an overlay or an icon is made of: one of several forms that an ad server offers. */
+/** One of the forms in which an ad server offers a companion, an overlay or an icon. */
 export interface VastResource {
   readonly resourceType: 'Static' | 'IFrame' | 'Html';
-  /** In lower case. */
+  /** MIME type in lower case. */
   readonly creativeType?: string;
-  /** An address or, of "Html", the markup. */
+  /** An address or, for "Html", the markup. */
   readonly content: string;
 }
 
@@ -24,7 +24,7 @@ export interface Size {
   readonly height: number;
 }
 
-/** As a style. What its ad server hasn't told follows from the content. */
+/** Returns the size as CSS. An unknown width or height is left out, and then depends on the content. */
 export const describeSize = ({ width, height }: Size, prefix: '' | 'max-' = '') =>
   `${width > 0 ? `${prefix}width:${width}px;` : ''}${height > 0 ? `${prefix}height:${height}px` : ''}`;
 
@@ -50,7 +50,7 @@ export function getCreativeKind(creativeType: string | undefined): CreativeKind 
 
 /** A creative that isn't a video. */
 export abstract class ResourceCreative extends Creative {
-  /** Names its element, too. */
+  /** Also the id of its element. */
   readonly id: string;
   readonly creativeKind: CreativeKind | undefined;
   apiFramework: string | undefined;
@@ -99,13 +99,13 @@ export abstract class ResourceCreative extends Creative {
 }
 
 /**
- * Shown beside or after the video or, as an overlay, on it. Its resource is a page in a frame; subclasses know how to
- * draw other kinds.
+ * A companion beside or after the video, or an overlay on it. Here its content is a page in a frame; subclasses draw
+ * other kinds.
  */
 export class CompanionCreative extends ResourceCreative {
-  /** Not an overlay. */
+  /** False for an overlay. */
   isCompanion = false;
-  /** Seconds that an overlay should stay, -1 when nobody says so. */
+  /** Seconds that an overlay should stay, -1 if unknown. */
   minSuggestedDuration = -1;
   private readonly elements: { plain?: HTMLElement; fitted?: HTMLElement } = {};
   private listeners: DomListenerGroup | undefined;
@@ -114,7 +114,7 @@ export class CompanionCreative extends ResourceCreative {
   private clickHandler: DomHandler = () => {};
   private viewHandler: DomHandler = () => {};
 
-  /** Pictures and texts have a size of their own, a page in a frame only that which its server has told. */
+  /** Whether there is anything to see. A page in a frame needs a size from the ad server. */
   canBeSeen(): boolean {
     const { creativeKind, height, resourceType, width } = this;
     const hasOwnSize = resourceType === 'Html' || creativeKind === 'Image' || creativeKind === 'Text';
@@ -125,7 +125,7 @@ export class CompanionCreative extends ResourceCreative {
     return this.resource !== '';
   }
 
-  /** The same each time. A fitted one is never larger than what it is put into. */
+  /** Returns the same element each time. A fitted one never gets larger than its container. */
   getElement(isFitted = false): HTMLElement {
     const form = isFitted ? 'fitted' : 'plain';
     const known = this.elements[form];
@@ -145,12 +145,12 @@ export class CompanionCreative extends ResourceCreative {
     return false;
   }
 
-  /** For the player itself, where it is seen at once. */
+  /** Returns the element to be shown in the player itself. */
   getFittedElement(): HTMLElement {
     return this.getElement(this.hasFittedHtml());
   }
 
-  /** Without listeners the creative tells nobody of clicks. Those of an earlier owner are given up. */
+  /** Sets the listeners through which clicks and views are noticed, in place of earlier ones. */
   setCreativeEventHandler(listeners: DomListenerGroup): void {
     for (const record of this.records) this.listeners?.unlisten(record);
     this.records = [];
@@ -167,23 +167,23 @@ export class CompanionCreative extends ResourceCreative {
     this.viewHandler = handler;
   }
 
-  /** By a mask of what the ad network asks for. The answer's owner disposes it. */
+  /** Adds details of each click to the creative's links. `mask` selects them. The caller disposes the result. */
   installClickSignals(mask: number): AdClickSignalRecorder {
     const links = this.clickableElements.map((element) => ({ element, kind: this.getClickKind(element) }));
     return new AdClickSignalRecorder(mask, this.getElement(), links);
   }
 
-  /** Tells the ad network which part of the creative was clicked. */
+  /** Returns the ad network's code for the part that was clicked. */
   protected getClickKind(_link: Element): number {
     return 2;
   }
 
-  /** The creative's own first, then those of its wrappers. */
+  /** Returns the addresses of the creative, then those of its wrappers. */
   getChainClickTrackingUrls(): string[] {
     return flatMap(this.getCreativeChain(), ({ clickTrackingUrls }) => clickTrackingUrls);
   }
 
-  /** What wrappers know of an overlay is mostly that there is one. */
+  /** Wrappers often contain no details of an overlay, so a creative of a base class is enough. */
   protected override findCounterpart(wrapper: VastAd): this | undefined {
     return this.isCompanion ? super.findCounterpart(wrapper) : this.findMatchingBaseCreative(wrapper);
   }
@@ -195,14 +195,14 @@ export class CompanionCreative extends ResourceCreative {
     frame.scrolling = 'no';
     frame.height = String(this.height);
     if (this.creativeKind !== 'Text') frame.width = String(this.width);
-    // The page in the frame decodes it once, and once more to open it.
+    // Encoded twice: the page in the frame decodes the address when it starts, and again when it opens it.
     const clickTag = this.clickThroughUrl?.trim() && { clickTAG: encodeURIComponent(this.clickThroughUrl) };
     frame.src = toFrameUrl(clickTag && this.resource ? addUrlParams(this.resource, clickTag) : this.resource);
     this.attachClickHandler(frame);
     return this.buildCreativeWrapper(frame);
   }
 
-  /** Without an address there is nothing to click. */
+  /** Does nothing if the creative has no link. */
   protected attachClickHandler(element: HTMLElement): void {
     if (!this.clickThroughUrl?.trim()) return;
     this.clickableElements.push(element);
@@ -218,7 +218,7 @@ export class CompanionCreative extends ResourceCreative {
     return wrapper;
   }
 
-  /** The ad server wants nothing to be shown but the room that the creative takes. */
+  /** Whether the ad server wants an empty space in place of the creative. */
   protected isHidden(): boolean {
     return adsSdkSettings.servicePlayerMode && getFlagIgnoreCase(this.adParameters, 'hideMaster');
   }
@@ -229,7 +229,7 @@ export class CompanionCreative extends ResourceCreative {
     this.records.push(this.listeners.listen(element, eventName, handler));
   }
 
-  /** A companion is counted by whoever shows it, wherever that is: the addresses load along with it. */
+  /** Companions call their tracking addresses by hidden frames, which load wherever the companion is shown. */
   protected buildTrackingFrames(): HTMLElement[] {
     if (!this.isCompanion) return [];
     const entries = flatMap(['start', 'creativeview'], (eventName) => this.getChainTrackingEntries(eventName));
@@ -245,7 +245,7 @@ export class CompanionCreative extends ResourceCreative {
   }
 }
 
-/** A script address would run as the page itself. */
+/** Blocks "javascript:" addresses, which would run as part of this page. */
 function toFrameUrl(url: string): string {
   return sanitizeUrl(upgradeToHttpsIfAllowed(url));
 }

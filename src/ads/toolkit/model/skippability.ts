@@ -5,14 +5,14 @@ import type { VastAd } from './vast-ad';
 
 const DEFAULT_SKIP_OFFSET: TimeOffset = { value: 5, isPercent: false };
 
-/** From when on the ad can be skipped, if ever. */
+/** Returns the time from which the ad can be skipped, or undefined if it can't. */
 export function getSkipOffset(ad: VastAd): TimeOffset | undefined {
-  // Whoever has sold the place decides over the ad in it.
+  // A wrapper with this extension overrides the settings of the ad in it.
   const ruling = ad.getWrappers().find(({ extensions }) => extensions.adquix)?.extensions.adquix;
   if (ruling) return ruling.kind === 'skippable' ? ruling.offset : undefined;
   const flags = getAdsSdkFlags();
   const offset = getOwnSkipOffset(ad);
-  // The service has one rule for all, unless it leaves that to the ad.
+  // In the service's player, all ads have the same offset, unless a flag allows their own.
   if (offset && adsSdkSettings.servicePlayerMode && ad.isLinear()) {
     return flags.isEnabled('enable_skip_button_offset_mutation') ? offset : DEFAULT_SKIP_OFFSET;
   }
@@ -28,7 +28,7 @@ function getOwnSkipOffset(ad: VastAd): TimeOffset | undefined {
   return creativeOffset ?? (type === 'explicit' ? DEFAULT_SKIP_OFFSET : undefined);
 }
 
-/** Who wants to hear of skips allows them. */
+/** An ad that reports skips can be skipped. */
 function getSkippabilityType(ad: VastAd): 'implicit' | 'explicit' | 'none' {
   if (ad.getAllExtensionTrackingUrls('skip').length > 0) return 'implicit';
   const type = ad.extensions.ULMAR?.skippableAdType;

@@ -1,4 +1,4 @@
-/** A point of an ad: seconds, or a percentage of its duration. */
+/** A time in an ad, in seconds or in percent of its duration. */
 export interface TimeOffset {
   readonly value: number;
   readonly isPercent: boolean;

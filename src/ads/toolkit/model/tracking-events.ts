@@ -1,13 +1,13 @@
 import { getOffsetSeconds, type TimeOffset } from './time-offset';
 
-/** An address to call when the event happens, "progress" at its offset. */
+/** An address to call at an event. "progress" also has the time of the call. */
 export interface TrackingUrl {
   readonly eventName: string;
   readonly url: string;
   readonly offset?: TimeOffset;
 }
 
-/** Addresses by event. Ad servers write the names as they like: letter case doesn't count. */
+/** Tracking addresses by event name. Letter case doesn't count. */
 export class TrackingEvents {
   private readonly entries: TrackingUrl[] = [];
 
@@ -32,7 +32,7 @@ export class TrackingEvents {
     return this.getTrackingEntries(eventName).map(({ url }) => url);
   }
 
-  /** What to call while an ad of that duration plays, in the order in which it becomes due. */
+  /** Returns the addresses to call while an ad of this duration plays, sorted by time. */
   sortProgressEvents(duration: number): { url: string; seconds: number }[] {
     return this.getTrackingEntries('progress')
       .map(({ url, offset }) => ({ url, seconds: offset ? getOffsetSeconds(offset, duration) : 0 }))

@@ -21,7 +21,7 @@ beforeEach(() => {
   setFlags();
 });
 
-/** An ad within wrappers, the outermost system first. */
+/** Makes an ad with wrappers. The first system is that of the outermost wrapper. */
 function makeAd(...adSystems: string[]): VastAd {
   let ad: VastAd | undefined;
   for (const adSystem of adSystems) {
@@ -58,7 +58,7 @@ test('who may skip an ad, and when', () => {
   expect(ad.getAdFormat()).toBe('2_2_2');
   ad.adsRequest = new AdsRequest();
   expect(ad.getAdFormat()).toBe('2_2_1');
-  // Only what stands above the ad can overrule it.
+  // This extension only counts in wrappers.
   ad.extensions.adquix = createExtension({ kind: 'nonskippable' as const });
   expect(getOffset()).toBe(10);
   ad.wrapperParent!.extensions = ad.extensions;
@@ -75,7 +75,7 @@ test.each([
 ])('what was chosen decides whether the video is interrupted: %s', (_, adSystem, creative, isLinear) => {
   const ad = makeAd(adSystem);
   ad.setSelectedCreative(creative);
-  // As when its manager has ended
+  // An ads manager does this at its end.
   ad.setSelectedCreative(undefined);
   expect(ad.isLinear()).toBe(isLinear);
   ad.reportedLinearity = !isLinear;

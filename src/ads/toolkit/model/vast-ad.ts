@@ -25,100 +25,100 @@ import type { VastExtensions } from './vast-extensions';
 /** An ad's place in its break. */
 export interface AdPodInfo {
   totalAds: number;
-  /** From 1 on. */
+  /** Starts at 1. */
   position: number;
-  /** Among the ads of its own manager, which may be one of several. */
+  /** The position among the ads of the same manager. A break may have several managers. */
   positionInList: number;
-  /** 0 before the video, -1 after it, else the number of the break. */
+  /** 0 before the video, -1 after it, otherwise the number of the break within it. */
   podIndex: number;
-  /** Of the break, in seconds. */
+  /** Start of the break, in seconds. */
   timeOffset: number;
 }
 
-/** At most so many seconds: too short to be skipped. */
+/** An ad of at most this many seconds is a bumper. */
 const MAX_BUMPER_DURATION = 7;
 
-/** An ad of a VAST answer, or a wrapper: the address of another answer, with more listeners for the ads in it. */
+/** An ad of a VAST response, or a wrapper: it leads to another response and adds tracking addresses to its ads. */
 export class VastAd {
   id = '';
   adSystem = '';
   adTitle = '';
   vastVersion = 0;
-  /** Its place in a row of ads that belong together; -1 for an ad that stands alone. */
+  /** The position in a series of ads that play together; -1 for a single ad. */
   sequence = -1;
   readonly errorUrls: string[] = [];
   readonly impressionUrls: string[] = [];
   readonly creatives: Creative[] = [];
   extensions: Partial<VastExtensions> = {};
-  /** As its server has sent them. `setCompanionGroups` takes from them what can be shown. */
+  /** All companions that the ad server has sent. `companionEntries` has those that can be shown. */
   companionGroups: readonly CompanionGroup[] = [];
   companionEntries: readonly CompanionEntry[] = [];
 
-  // Of a wrapper
+  // Only for wrappers
   vastAdTagUri = '';
   allowMultipleAds = true;
   followAdditionalWrappers = true;
 
-  // Known once it has come through its list
+  // Set when the ad list handles the ad
   wrapperParent: VastAd | undefined;
   adsRequest: AdsRequest | undefined;
-  /** May have others in its place. */
+  /** The list that contains the ad, and maybe replacements for it. */
   adList: AdList | undefined;
   hasFailed = false;
   selectedCreative: Creative | undefined;
-  /** Known still when the creative is gone: whoever has stopped the video asks again. */
+  /** Whether the selected creative interrupts the video. Still known when the creative has been released. */
   private selectedLinearity: boolean | undefined;
-  /** Of an overlay that was selected. */
+  /** Size of the selected overlay. */
   nonLinearSize: Size = { width: 0, height: 0 };
   adCards: readonly AdCard[] = [];
   endcapCards: readonly AdCard[] = [];
   endcapCompanion: CompanionEntry | undefined;
-  /** What the page around the player needs to show a companion by itself. */
+  /** Description of a companion, for pages that draw it by themselves. */
   playerRenderer: Readonly<Record<string, unknown>> | undefined;
-  /** When it was asked for, in ms. */
+  /** When the ad was requested, in ms. */
   requestTime = 0;
   readonly createdAt = Date.now();
-  /** Tells it from other ads, even from those with the same id. */
+  /** Differs for each ad, even if several have the same `id`. */
   readonly instanceId = String(Math.floor(Math.random() * 1e9));
 
-  // Known while it plays
+  // Set when the ad plays
   readonly podInfo: AdPodInfo = { totalAds: 1, position: 1, positionInList: 1, podIndex: 0, timeOffset: 0 };
-  /** Replaces what follows from its place. */
+  /** Replaces the type that follows from the ad's position. */
   breakTypeOverride: number | undefined;
-  /** The service's video that is its file. */
+  /** Id of the service's video, if the ad's file is one. */
   serviceVideoId: string | undefined;
-  /** What the service knows of that video and of its channel. */
+  /** Data of that video and its channel, from the service's API. */
   videoMetadata: AdVideoMetadata | undefined;
   channelInfo: ChannelInfo | undefined;
-  /** An overlay that only stands for what is shown beside the player. */
+  /** True for an overlay whose content is shown beside the player instead. */
   isShownElsewhere = false;
-  /** Not those of a bumper that only announces other ads. */
+  /** False for bumpers: only the ads that they announce have companions. */
   companionsAllowed = true;
-  /** A creative with a program of its own may decide whether it interrupts the video. */
+  /** Whether the ad interrupts the video, as reported by a creative that is a program. */
   reportedLinearity: boolean | undefined;
 
   isWrapper(): boolean {
     return this.vastAdTagUri !== '';
   }
 
-  /** Leads to another answer as well, without being a wrapper. */
+  /** Returns the address of another response. It works like a wrapper's, but the ad needn't be a wrapper. */
   getVast2TrackingUrl(): string | undefined {
     return this.extensions.Adlume?.trackingEvents.getTrackingUrls('vast2tracking')[0];
   }
 
-  /** The innermost first. */
+  /** Returns the wrappers of the ad, innermost first. */
   getWrappers(): VastAd[] {
     const wrappers: VastAd[] = [];
     for (let ad = this.wrapperParent; ad; ad = ad.wrapperParent) wrappers.push(ad);
     return wrappers;
   }
 
-  /** The outermost first. */
+  /** Returns the wrappers and the ad itself, outermost wrapper first. */
   getChain(): VastAd[] {
     return [this, ...this.getWrappers()].reverse();
   }
 
-  /** Among wrappers, the outermost has the last word. */
+  /** If several wrappers have the extension, the outermost one counts. */
   getExtension<Type extends keyof VastExtensions>(
     type: Type,
     lookInWrappers = false,
@@ -127,13 +127,13 @@ export class VastAd {
     return ads.map(({ extensions }) => extensions[type]).find(Boolean);
   }
 
-  /** Who wants to hear of an event beyond those of the standard. */
+  /** Returns the addresses for an event that are in the ad's extensions. */
   getAllExtensionTrackingUrls(eventName: string): string[] {
     const extensions = Object.values(this.extensions);
     return flatMap(extensions, ({ trackingEvents }) => trackingEvents.getTrackingUrls(eventName));
   }
 
-  /** Names the request of the ad network that has led to the ad. */
+  /** Id of the request to the ad network that returned this ad. */
   getViralQueryId(): string | undefined {
     return this.getExtension('viral', true)?.queryId;
   }
@@ -143,9 +143,9 @@ export class VastAd {
     return ids.find(Boolean);
   }
 
-  // How it is shown
+  // How the ad is shown
 
-  /** Until a creative is chosen, the likeliest one counts: the contextual network's overlays come first. */
+  /** Whether the ad interrupts the video. Before a creative is selected, this is derived from all creatives. */
   isLinear(): boolean {
     const known = this.reportedLinearity ?? this.selectedLinearity;
     if (known !== undefined) return known;
@@ -153,19 +153,19 @@ export class VastAd {
     return !isOverlay && this.getLinearCreative() !== undefined;
   }
 
-  /** The first by sequence. */
+  /** Returns the linear creative with the lowest sequence number. */
   getLinearCreative(): LinearCreative | undefined {
     const creatives = this.creatives.filter((creative) => creative instanceof LinearCreative);
     return creatives.sort((a, b) => a.sequence - b.sequence)[0];
   }
 
-  /** The contextual network sends the files with what leads to the ad. */
+  /** Returns the creative with the video files, if the contextual network has put it into the parent of this ad. */
   getRedirectedCreative(): LinearCreative | undefined {
     const creative = this.wrapperParent?.getVast2TrackingUrl() ? this.wrapperParent.creatives[0] : undefined;
     return creative instanceof LinearCreative ? creative : undefined;
   }
 
-  /** Wrappers hear of it through their counterpart of the same creative. */
+  /** Also selects the matching creative of each wrapper. */
   setSelectedCreative(creative: Creative | undefined): void {
     this.selectedCreative = creative;
     const { width, height } = creative instanceof CompanionCreative ? creative : { width: 0, height: 0 };
@@ -175,7 +175,7 @@ export class VastAd {
     if (creative && wrapperParent) wrapperParent.setSelectedCreative(creative.findMatchingCreative(wrapperParent));
   }
 
-  /** In seconds, -1 while nothing is chosen. */
+  /** In seconds; -1 if no creative is selected. */
   getDuration(): number {
     return this.selectedCreative?.duration ?? -1;
   }
@@ -185,7 +185,7 @@ export class VastAd {
     return duration > 0 && duration <= MAX_BUMPER_DURATION;
   }
 
-  /** Of an overlay; a video takes the whole player. */
+  /** Size of an overlay. For a video it is 0, because that fills the player. */
   getSize(): Size {
     return this.isLinear() ? { width: 0, height: 0 } : this.nonLinearSize;
   }
@@ -206,7 +206,7 @@ export class VastAd {
     return (creative instanceof CompanionCreative && creative.creativeType) || '';
   }
 
-  /** Those of all creatives; the last one counts. */
+  /** Returns the parameters of all creatives. If a name occurs twice, the last one counts. */
   getMergedAdParameters(): Record<string, string> {
     return Object.assign({}, ...this.creatives.map(({ adParameters }) => adParameters));
   }
@@ -215,13 +215,13 @@ export class VastAd {
     return getSkipOffset(this) !== undefined;
   }
 
-  /** Not a number for an ad that must be seen whole. */
+  /** Returns NaN if the ad can't be skipped. */
   getSkipOffsetSeconds(duration: number): number {
     const offset = getSkipOffset(this);
     return offset ? getOffsetSeconds(offset, duration) : Number.NaN;
   }
 
-  /** One that the service counts as a video of its own. */
+  /** Whether the ad can be skipped and its file is a video of the service. */
   isSkippableInstreamAd(): boolean {
     const isOwnVideo = this.isContextualNetworkAd() && this.hasAdSystemAndRequest() && Boolean(this.serviceVideoId);
     return isOwnVideo && !this.isBumper() && this.getSkipOffsetSeconds(this.getDuration()) > 0;
@@ -235,7 +235,7 @@ export class VastAd {
     return this.selectedCreative?.getFlashVpaidUrl();
   }
 
-  // What is shown beside it
+  // Companions
 
   setCompanionGroups(groups: readonly CompanionGroup[]): void {
     this.companionGroups = groups;
@@ -243,7 +243,7 @@ export class VastAd {
     prepareCompanions(this);
   }
 
-  /** The ad's own first, then those of its wrappers. */
+  /** Returns the groups of the ad, then those of its wrappers. */
   getCompanionGroups(ownOnly = false): CompanionGroup[] {
     return flatMap([this, ...(ownOnly ? [] : this.getWrappers())], ({ companionGroups }) => companionGroups);
   }
@@ -252,7 +252,7 @@ export class VastAd {
     return flatMap([this, ...this.getWrappers()], ({ companionEntries }) => companionEntries);
   }
 
-  // Where it comes from
+  // Ad systems
 
   isInAdSystemGroup(...groups: AdSystemGroup[]): boolean {
     return isAdSystemIn(normalizeAdSystem(this.adSystem), ...groups);
@@ -283,13 +283,13 @@ export class VastAd {
     return this.getToldAds(getAdsSdkFlags().isEnabled(FULL_CHAIN_FLAG)).map(({ adSystem }) => adSystem);
   }
 
-  /** The innermost wrapper's first. */
+  /** Returns the creative ids of the wrappers, innermost first. */
   getWrapperCreativeIds(): string[] {
     const wrappers = this.getToldAds(false).slice(0, -1).reverse();
     return wrappers.map(({ selectedCreative }) => selectedCreative?.creativeId ?? '');
   }
 
-  /** The outermost first. What lies above the service's own wrapper is nobody's business. */
+  /** Returns the ads to name in reports, outermost first. Leaves out the service's own wrapper and those above it. */
   private getToldAds(isFull: boolean): VastAd[] {
     const wrappers = this.getWrappers();
     const end = isFull ? -1 : wrappers.findIndex((wrapper) => wrapper.isInAdSystemGroup('serviceWrapper'));
@@ -304,7 +304,7 @@ export class VastAd {
     return flatMap(this.getChain(), ({ impressionUrls }) => impressionUrls);
   }
 
-  // What the service's statistics call it
+  // Values for the service's statistics
 
   /** 1 before the video, 2 within it, 3 after it. */
   getBreakType(): number {
@@ -325,13 +325,13 @@ export class VastAd {
     return offset && typeof getPosition === 'function' ? Math.max(getPosition(offset), 0) : offset;
   }
 
-  /** A page may tell by itself where its break is. */
+  /** The break's start in seconds, if the page has set it. */
   private getPageDelay(): number | undefined {
     const delay = this.adsRequest?.pageParameters?.video_start_delay;
     return delay === undefined ? undefined : Number(delay);
   }
 
-  /** Such as "1_2_1": its family and its kind. */
+  /** Returns a code such as "1_2_1" for the ad's family and kind. */
   getAdFormat(): string {
     return getAdFormat(this);
   }

@@ -3,16 +3,16 @@ import type { AdCardSet } from './ad-cards';
 import type { TimeOffset } from './time-offset';
 import { TrackingEvents } from './tracking-events';
 
-/** What an ad server tells beyond the standard. Every kind may bring addresses to call. */
+/** Additional data of an ad server, which isn't part of VAST. Each kind may have tracking addresses. */
 export class VastExtension {
   constructor(
     readonly trackingEvents = new TrackingEvents(),
-    /** Events whose addresses must not learn of the page. */
+    /** Events whose tracking requests must not reveal the page's address. */
     readonly checkedEventIds: readonly (string | null)[] = [],
   ) {}
 }
 
-/** An extension with what its kind tells. */
+/** Creates an extension with the fields of its kind. */
 export function createExtension<Fields extends object>(
   fields: Fields,
   trackingEvents?: TrackingEvents,
@@ -21,7 +21,7 @@ export function createExtension<Fields extends object>(
   return Object.assign(new VastExtension(trackingEvents, checkedEventIds), fields);
 }
 
-/** Whether and when the ad can be skipped, whatever its video says. */
+/** Whether and when the ad can be skipped. Overrides the setting of its video. */
 export interface SkippabilityExtension extends VastExtension {
   readonly kind: 'skippable' | 'nonskippable';
   readonly offset?: TimeOffset;
@@ -62,13 +62,13 @@ export interface TextAdExtension extends VastExtension {
   readonly imageHeight: number;
 }
 
-/** `adCardSet`: not of an extension that only tracks. */
+/** `adCardSet` is missing if the extension only has tracking addresses. */
 export interface InfoCardsExtension extends VastExtension {
   readonly xml: string;
   readonly adCardSet?: AdCardSet;
 }
 
-/** The ad behind a wrapper, sent along with it. */
+/** The ad to which a wrapper leads, if it is part of the same response. */
 export interface LocalRedirectExtension extends VastExtension {
   readonly inlineAd?: XMLDocument | string;
   readonly adTagUri: string;
@@ -93,13 +93,13 @@ export interface WhyThisAdInfo extends VastExtension {
   readonly gotItText: string;
   readonly targetingReasonHeader: string;
   readonly targetingReasons: readonly string[];
-  /** The text before the link, the link's and that behind it. */
+  /** The texts before the link, of the link, and after it. */
   readonly genericMessageParts?: readonly [left: string, hypertext: string, right: string];
   readonly controlText?: string;
   readonly learnMoreText?: string;
 }
 
-/** By the names under which an ad keeps them. */
+/** All kinds of extensions, by the names under which an ad stores them. */
 export interface VastExtensions {
   programmatic: VastExtension & { readonly dealId: string };
   geo: VastExtension;

@@ -3,7 +3,7 @@ import type { CompanionCreative } from './resource-creatives';
 import type { TimeOffset } from './time-offset';
 
 interface IconSettings {
-  /** Such as "AdChoices". An ad shows one icon of each. */
+  /** Such as "AdChoices". An ad shows one icon for each program. */
   readonly program: string;
   /** Pixels, or "left", "right", "top" and "bottom". */
   readonly xPosition: string;
@@ -16,7 +16,7 @@ interface IconSettings {
   readonly viewTrackingUrls: readonly string[];
 }
 
-/** A small mark over an ad, for some time. Whoever shows the ad places its element. */
+/** A small icon that is shown over an ad for some time. The caller sets its position. */
 export class VastIcon {
   readonly program: string;
   private duration: number;
@@ -39,14 +39,14 @@ export class VastIcon {
     return { width, height };
   }
 
-  /** Hidden until its time comes. */
+  /** Returns the icon's element, which is hidden until its time comes. */
   getElement(): HTMLElement {
     const element = this.creative.getElement();
     element.style.display = this.isShown ? '' : 'none';
     return element;
   }
 
-  /** In seconds. */
+  /** Shows or hides the icon. Times are in seconds. */
   update(time: number, adDuration: number): void {
     const { offset } = this.settings;
     const start = offset && !offset.isPercent ? offset.value : 0;
@@ -54,7 +54,7 @@ export class VastIcon {
     this.setShown(start <= time && time <= start + this.duration);
   }
 
-  /** It is seen anew each time it comes back. */
+  /** Reports a view each time the icon appears. */
   private setShown(isShown: boolean): void {
     if (isShown === this.isShown) return;
     this.isShown = isShown;

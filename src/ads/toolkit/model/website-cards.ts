@@ -13,7 +13,7 @@ export function findCompanionWebsiteCard(cards: readonly AdCard[]): AdCard | und
   return cards.find((card) => isWebsiteCard(card) && card.getCardPlacement().isShownInCompanion());
 }
 
-/** Completes the card of the companion from what is known of the ad's channel, if anything is. */
+/** Returns the website card for the companion. The ad's channel, if it is known, fills in what the card lacks. */
 export function fillWebsiteActionsCard(ad: VastAd, channel?: ChannelInfo): AdCard | undefined {
   const card = findCompanionWebsiteCard(ad.adCards);
   const picture = ad.companionEntries.find(({ creative }) => creative.creativeKind === 'Image')?.creative.resource;
@@ -21,7 +21,7 @@ export function fillWebsiteActionsCard(ad: VastAd, channel?: ChannelInfo): AdCar
   return card;
 }
 
-/** What the card says itself stays. */
+/** Fills in missing texts and pictures. Those of the card stay. */
 export function fillWebsiteCard(card: AdCard, channel?: ChannelInfo, bannerUrl?: string): void {
   const website = card.getWebsiteCard();
   card.data.website_card = {

@@ -4,7 +4,7 @@ import { getChildrenNamed, getLastChildNamed } from './element-readers';
 import { parseCustomTracking } from './tracking-lists';
 import { readText } from './vast-values';
 
-/** What the viewer reads when muting the ad. */
+/** Reads the texts for viewers who mute the ad. */
 export function parseMuteExtension(extension: Element): MuteAdInfo | undefined {
   const texts = readConfigTexts(extension, 'mute_');
   if (!texts) return undefined;
@@ -21,7 +21,7 @@ export function parseMuteExtension(extension: Element): MuteAdInfo | undefined {
   return createExtension(fields, parseCustomTracking(extension));
 }
 
-/** Both label and address, or nothing. */
+/** Returns an empty list if the label or the address is missing. */
 function parseOption(option: Element): { label: string; url: string }[] {
   const [label, url] = ['DisplayName', 'URL'].map((name) => {
     const element = getLastChildNamed(option, name);
@@ -30,7 +30,7 @@ function parseOption(option: Element): { label: string; url: string }[] {
   return label && url ? [{ label, url }] : [];
 }
 
-/** Why the viewer sees this ad. Without all texts that its panel shows there is no panel. */
+/** Reads the reasons for which the ad is shown. Returns nothing if a text is missing that the dialog needs. */
 export function parseWhyThisAdExtension(extension: Element): WhyThisAdInfo | undefined {
   const texts = readConfigTexts(extension, 'why_this_ad_');
   const [menuText, gotItText, left, hypertext, right] = [
@@ -58,7 +58,7 @@ interface ConfigTexts {
   getLast(name: string): string | undefined;
 }
 
-/** The texts that an extension has for the ad UI, by their names without the prefix. */
+/** Reads the extension's texts for the ad UI. Their names lose the prefix. */
 function readConfigTexts(extension: Element, prefix: string): ConfigTexts | undefined {
   const ui = getLastChildNamed(extension, 'UI');
   if (!ui) return undefined;
@@ -68,7 +68,7 @@ function readConfigTexts(extension: Element, prefix: string): ConfigTexts | unde
     const name = param.tagName.startsWith(prefix) ? param.tagName.slice(prefix.length) : param.tagName;
     const text = param.getAttribute('data') ?? readText(param);
     if (!texts.has(name)) texts.set(name, []);
-    // The ad UI puts a link in the bar's place.
+    // The ad UI replaces the "|" by a link.
     texts.get(name)!.push(param.hasAttribute('learn_more') ? `${text}|` : text);
   }
   const getAll = (name: string) => texts.get(name) ?? [];

@@ -4,7 +4,7 @@ import type { AdsRequest } from '../model/ads-request';
 import { readChildren } from './element-readers';
 import { parseClockTime, readText } from './vast-values';
 
-/** Reads the ad servers' own list of breaks, each with the ad tags that fill it. */
+/** Reads an ad server's list of breaks, each with its ad tags. */
 export function parseAdRules(document: XMLDocument, request: AdsRequest): CuePointSchedule {
   const schedule = new CuePointSchedule();
   const addBreak = (element: Element, offset: number) => {

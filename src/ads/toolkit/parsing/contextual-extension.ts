@@ -10,7 +10,7 @@ import {
 import { parseCustomTracking } from './tracking-lists';
 import { parseBooleanText, readText } from './vast-values';
 
-/** What the contextual ad network tells of its ads. */
+/** Reads the data that the contextual ad network sends with its ads. */
 export function parseContextualAdExtension(extension: Element): ContextualAdExtension {
   const getText = (name: string) => {
     const element = getLastChildNamed(extension, name);
@@ -31,7 +31,7 @@ export function parseContextualAdExtension(extension: Element): ContextualAdExte
   return createExtension(fields, parseCustomTracking(extension), checkedEventIds);
 }
 
-/** Of several configurations the first that has settings. */
+/** Returns the first configuration that has settings. */
 function parseContextualUi(ui: Element | undefined): ContextualAdUiSettings | undefined {
   if (!ui) return undefined;
   readChildren(ui, ui, { config: null }, refuseElement);
@@ -42,7 +42,7 @@ function parseContextualUi(ui: Element | undefined): ContextualAdUiSettings | un
   return undefined;
 }
 
-/** Settings for any other context than the default one are for others. */
+/** Reads only settings for the default context. All others aren't meant for the toolkit. */
 function parseContextualUiConfig(config: Element): ContextualAdUiSettings | undefined {
   let settings: ContextualAdUiSettings | undefined;
   for (const child of Array.from(config.children)) {

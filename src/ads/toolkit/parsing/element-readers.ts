@@ -1,10 +1,10 @@
 import { hasOwn } from '../../../base/values/own-properties';
 import { adErrors, createAdLoadError } from '../core/ad-errors';
 
-/** By element name. Without a reader, the element is known but of no use here. */
+/** Functions that read an element, by its name. `null` means that the element is allowed, but not used. */
 export type ElementReaders<Target> = Readonly<Record<string, ((element: Element, target: Target) => void) | null>>;
 
-/** Fills the target from an element's children. */
+/** Reads the children of an element into the target. */
 export function readChildren<Target>(
   parent: Element,
   target: Target,
@@ -17,7 +17,7 @@ export function readChildren<Target>(
   }
 }
 
-/** For elements in which an unknown child spoils the whole answer. */
+/** For unknown elements that make the whole response invalid. */
 export function refuseElement(element: Element): never {
   throw createAdLoadError(adErrors.unknownNode, undefined, element.parentElement?.tagName, element.tagName);
 }
@@ -30,7 +30,7 @@ export function getChildrenNamed(parent: Element | undefined, name: string): Ele
   return Array.from(parent?.children ?? []).filter(({ tagName }) => tagName === name);
 }
 
-/** Where one is enough, a later one replaces those before it. */
+/** For elements that should occur only once. If there are several, the last one counts. */
 export function getLastChildNamed(parent: Element | undefined, name: string): Element | undefined {
   return getChildrenNamed(parent, name).pop();
 }

@@ -10,7 +10,7 @@ import { parseCustomTracking } from './tracking-lists';
 
 const ENDCAP_ACTION = 'video_card_endcap_action';
 
-/** What the ad's end cap tells of its cards. */
+/** Events that the card after an ad's video reports, by their type in the card's data. */
 const endcapEvents: ReadonlyMap<CardEventTypeCode, string> = new Map([
   [CardEventTypeCode.TYPE_IMPRESSION_ENDCAP, 'video_card_endcap_impression'],
   [CardEventTypeCode.TYPE_ACTION_ENDCAP, ENDCAP_ACTION],
@@ -18,13 +18,13 @@ const endcapEvents: ReadonlyMap<CardEventTypeCode, string> = new Map([
   [CardEventTypeCode.TYPE_DISMISS_ENDCAP, 'video_card_endcap_dismiss'],
 ]);
 
-/** The cards that an ad brings. */
+/** Reads the cards of an ad. */
 export function parseInfoCardsExtension(extension: Element): InfoCardsExtension {
   const adCardSet = new AdCardSet(readCardRecord(extension, cardSetSchema));
   return createExtension({ xml: serializeXml(extension), adCardSet }, collectEndcapTracking(adCardSet));
 }
 
-/** Only the addresses to call for the cards of another ad. */
+/** Reads only tracking addresses. They are for the cards of another ad. */
 export function parseInfoCardsTrackingExtension(extension: Element): InfoCardsExtension {
   return createExtension(
     { xml: serializeXml(extension) },
@@ -32,7 +32,7 @@ export function parseInfoCardsTrackingExtension(extension: Element): InfoCardsEx
   );
 }
 
-/** Attributes are an element's own fields, its children its parts. Whatever the schema doesn't name is left out. */
+/** Attributes become fields, and child elements become parts. Names that aren't in the schema are left out. */
 function readCardRecord(element: Element, schema: CardSchema): CardData {
   const data: CardData = {};
   for (const { name, value } of Array.from(element.attributes)) {
@@ -62,7 +62,7 @@ function collectEndcapTracking(cards: AdCardSet): TrackingEvents {
   return tracking;
 }
 
-/** Only of clicks the ad server wants to know what was clicked. */
+/** Fills in which part was clicked. For events that aren't clicks, the macro is empty. */
 function fillActionTypeMacro(eventName: string, url: string): string {
   return fillUrlMacros(url, { ACTTYPE: eventName === ENDCAP_ACTION ? 'action_headline_click' : '' });
 }

@@ -3,7 +3,7 @@ import { createExtension, type LocalRedirectExtension } from '../model/vast-exte
 import { getChildrenNamed } from './element-readers';
 import { readText } from './vast-values';
 
-/** An answer within another, as a document of its own. It stays in its place, too: that answer may be read again. */
+/** Copies a response that is part of another one. The original isn't changed, because it may be read again. */
 export function extractDocument(element: Element): XMLDocument | string {
   try {
     return copyElementToNewDocument(element.cloneNode(true) as Element);
@@ -12,12 +12,12 @@ export function extractDocument(element: Element): XMLDocument | string {
   }
 }
 
-/** A wrapper may lead to an extension of its own answer: "thismessage://extensions/name". In lower case, as types are. */
+/** Returns "name", in lower case, if a wrapper leads to an extension by "thismessage://extensions/name". */
 export function getLocalRedirectName(adTagUri: string): string | undefined {
   return /^thismessage:\/\/extensions\/([^?#\s]+)/i.exec(adTagUri)?.[1].toLowerCase();
 }
 
-/** The ad behind the wrapper. Nobody can choose among several. */
+/** Reads the ad to which the wrapper leads. If there are several, none is used. */
 export function parseLocalRedirectExtension(extension: Element): LocalRedirectExtension {
   const inlineAds = getChildrenNamed(extension, 'AdXml');
   const adTagUris = getChildrenNamed(extension, 'VASTAdTagURI');
@@ -27,7 +27,7 @@ export function parseLocalRedirectExtension(extension: Element): LocalRedirectEx
   });
 }
 
-/** As elements or, escaped, as a text. */
+/** The ad consists of elements or of escaped text. */
 function readInlineAd(element: Element): XMLDocument | string | undefined {
   const root = element.firstElementChild;
   return root ? extractDocument(root) : readText(element) || undefined;

@@ -5,7 +5,7 @@ import { parseIcons } from './resource-parser';
 import { parseTrackingEvents } from './tracking-lists';
 import { parseAdParameters, parseClockTime, parseNumberText, parseTimeOffset, readText } from './vast-values';
 
-/** A video that plays in place of the content. */
+/** Reads a video that plays in place of the content. */
 export function parseLinear(element: Element): LinearCreative {
   const creative = new LinearCreative();
   creative.skipOffset = parseTimeOffset(element.getAttribute('skipoffset'));
@@ -23,7 +23,7 @@ const linearReaders: ElementReaders<LinearCreative> = {
   },
   MediaFiles: (element, creative) => {
     readChildren(element, creative, {
-      // One without an address is none: whoever chose it would wait for ever.
+      // Leaves out files without an address: the player would wait for them forever.
       MediaFile: (file) => readText(file) && creative.mediaFiles.push(parseMediaFile(file)),
     });
   },
@@ -31,7 +31,7 @@ const linearReaders: ElementReaders<LinearCreative> = {
     parseTrackingEvents(element, trackingEvents);
   },
   VideoClicks: parseVideoClicks,
-  // Of a wrapper
+  // Only in wrappers
   InteractiveCreativeFile: null,
 };
 
@@ -58,7 +58,7 @@ function parseVideoClicks(element: Element, creative: LinearCreative): void {
 
 function parseMediaFile(element: Element): MediaFile {
   const getNumber = (name: string) => parseNumberText(element.getAttribute(name));
-  // What is missing follows from the others.
+  // Missing bitrates are derived from the others.
   const minBitrate = getNumber('minBitrate');
   const maxBitrate = getNumber('maxBitrate') || minBitrate || getNumber('bitrate') || 0;
   return {

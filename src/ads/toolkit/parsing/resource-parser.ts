@@ -23,7 +23,7 @@ import {
   readText,
 } from './vast-values';
 
-/** What icons, overlays and companions hold. */
+/** The content of an icon, an overlay or a companion. */
 interface ResourceContent {
   readonly resources: VastResource[];
   readonly clickTrackingUrls: string[];
@@ -35,7 +35,7 @@ interface ResourceContent {
 
 const resourceTypes = { StaticResource: 'Static', IFrameResource: 'IFrame', HTMLResource: 'Html' } as const;
 
-/** Nobody runs a script that stands alone. */
+/** Leaves out resources that are only a script, because nothing could run them. */
 function addResource(element: Element, { resources }: ResourceContent): void {
   const creativeType = getLowerCaseAttribute(element, 'creativeType') ?? undefined;
   const resourceType = resourceTypes[element.tagName as keyof typeof resourceTypes];
@@ -110,7 +110,7 @@ export function parseIcons(element: Element): VastIcon[] {
   return icons;
 }
 
-/** Without anything to show there is no icon. Newer servers send more in it than is of use here. */
+/** Leaves out icons without a resource. Ignores unknown elements, which newer ad servers may send. */
 function parseIcon(element: Element, icons: VastIcon[]): void {
   const { resources, clickThroughUrl, clickTrackingUrls, viewTrackingUrls } = readContent(element, iconReaders);
   if (resources.length === 0) return;
@@ -132,7 +132,7 @@ function parseIcon(element: Element, icons: VastIcon[]): void {
   );
 }
 
-/** Overlays. Addresses without one get a creative that shows nothing, so that somebody calls them. */
+/** Reads overlays. If there are only tracking addresses, they get an invisible creative, so that they are called. */
 export function parseNonLinearAds(element: Element): CompanionCreative[] {
   readChildren(element, element, { NonLinear: null, TrackingEvents: null }, refuseElement);
   const creatives = getChildrenNamed(element, 'NonLinear').map(parseNonLinear);
@@ -153,7 +153,7 @@ function parseNonLinear(element: Element): CompanionCreative {
   );
   const { id, apiFramework, size } = readCreativeAttributes(element);
   const minSuggestedDuration = parseClockTime(element.getAttribute('minSuggestedDuration') ?? '');
-  // Of a text, another part of the ad has the content.
+  // Text overlays may be empty here, because their content is in another part of the ad.
   const filled = resources.filter(({ content, creativeType }) => content || getCreativeKind(creativeType) === 'Text');
   const creative = createResourceCreative(id, size, filled);
   return Object.assign(creative, {
@@ -165,7 +165,7 @@ function parseNonLinear(element: Element): CompanionCreative {
   });
 }
 
-/** What the page may show beside the video. Companions may hold more than is of use here. */
+/** Reads companions for the page. Ignores unknown elements in them. */
 export function parseCompanionAds(element: Element, sequence: number): CompanionGroup {
   const entries = flatMap(getChildrenNamed(element, 'Companion'), (companion): CompanionEntry[] => {
     const { resources, clickThroughUrl, clickTrackingUrls, trackingEvents } = readContent(companion, companionReaders);
@@ -180,7 +180,7 @@ function normalizeCompanionRequired(text: string | null): CompanionGroup['requir
   return text === 'all' || text === 'any' ? text : 'none';
 }
 
-/** The companions that a creative names once it runs. What can't be read are none. */
+/** Reads companions that a program names while it runs. Returns none if the XML is invalid. */
 export function parseCompanionAdsXml(xml: string, sequence: number): CompanionGroup[] {
   try {
     const root = parseXmlDocument(xml).documentElement;

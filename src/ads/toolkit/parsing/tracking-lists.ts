@@ -4,7 +4,7 @@ import { isParseableUrl, parseTimeOffset, readText } from './vast-values';
 
 type UrlRewrite = (eventName: string, url: string) => string;
 
-/** Adds the addresses of an element that holds nothing else. */
+/** Adds the tracking addresses in this element. Throws if it contains anything else. */
 export function parseTrackingEvents(
   element: Element,
   events = new TrackingEvents(),
@@ -14,7 +14,7 @@ export function parseTrackingEvents(
   return events;
 }
 
-/** Without an offset nobody knows when progress counts. */
+/** Leaves out "progress" without an offset, because the time of the call is unknown. */
 function readTracking(element: Element, events: TrackingEvents, rewrite: UrlRewrite): void {
   const url = readText(element);
   const name = getLowerCaseAttribute(element, 'event');
@@ -24,7 +24,7 @@ function readTracking(element: Element, events: TrackingEvents, rewrite: UrlRewr
   }
 }
 
-/** The addresses that an extension brings: of several lists the last. */
+/** Reads the tracking addresses of an extension. If there are several lists, the last one counts. */
 export function parseCustomTracking(
   extension: Element,
   events = new TrackingEvents(),

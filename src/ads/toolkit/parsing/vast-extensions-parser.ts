@@ -24,7 +24,7 @@ type ExtensionParsers = {
   readonly [Key in keyof TypedExtensions]: (extension: Element) => TypedExtensions[Key] | undefined;
 };
 
-/** By the names under which an ad keeps the extensions. In lower case they are the types in its document. */
+/** Parsers by the name under which an ad stores the extension. Ad documents have this name in any letter case. */
 const extensionParsers: ExtensionParsers = {
   programmatic: parseProgrammaticExtension,
   geo: parseBareExtension,
@@ -51,8 +51,8 @@ const keysByType = new Map(
 );
 
 /**
- * The first extension of each kind counts. One that can't be read ends the list, not the ad: only a broken rule for
- * skipping does that.
+ * Reads an ad's extensions. Of each kind, the first one counts. After an invalid one, the rest is ignored; only an
+ * invalid rule for skipping makes the response fail.
  */
 export function parseVastExtensions(element: Element, localRedirectName?: string): Partial<VastExtensions> {
   const extensions: Partial<VastExtensions> = {};
@@ -75,7 +75,7 @@ function readExtension(extension: Element, extensions: Partial<VastExtensions>, 
     const parsed = extensionParsers[key](extension);
     if (parsed && !extensions[key]) Object.assign(extensions, { [key]: parsed });
   } else {
-    // All the others together only bring addresses.
+    // Of all other extensions, only the tracking addresses are used.
     extensions.generic ??= new VastExtension();
     parseCustomTracking(extension, extensions.generic.trackingEvents);
   }

@@ -17,7 +17,7 @@ export function parseVastAds(document: XMLDocument): VastAd[] {
   const root = document.documentElement;
   const version = Number.parseInt(root.getAttribute('version') ?? '', 10) || 0;
   if (version < 1 || version > NEWEST_VERSION) throw createAdLoadError(adErrors.invalidVersion);
-  // Servers without an ad may leave only an address for errors.
+  // Without an ad, the response may still contain an address for errors.
   const [firstAd] = getChildrenNamed(root, 'Ad');
   if (!firstAd) throw createAdLoadError(adErrors.emptyVast);
   if (getChildrenNamed(getAdBody(firstAd), 'AdSystem').length !== 1) throw createAdLoadError(adErrors.malformedVast);
@@ -26,7 +26,7 @@ export function parseVastAds(document: XMLDocument): VastAd[] {
   return ads;
 }
 
-/** The last counts. */
+/** Returns the last child if there are several. */
 function getAdBody(ad: Element): Element | undefined {
   readChildren(ad, ad, { InLine: null, Wrapper: null }, refuseElement);
   return ad.lastElementChild ?? undefined;
@@ -38,7 +38,7 @@ function parseAd(element: Element, version: number): VastAd {
   ad.id = element.getAttribute('id') ?? '';
   ad.sequence = Number(element.getAttribute('sequence')) || -1;
   readChildren(getAdBody(element) ?? refuseElement(element), ad, adReaders);
-  // What becomes of them depends on the rest of the ad.
+  // Must come last, because it depends on the rest of the ad which companions are used.
   ad.setCompanionGroups(ad.companionGroups);
   return ad;
 }
@@ -85,7 +85,7 @@ function parseCreatives(element: Element, ad: VastAd): void {
   ad.companionGroups = parsed.companionGroups;
 }
 
-/** The forms of a creative, of which it has one. */
+/** Parsers for the forms of a creative. It may have only one of them. */
 const creativeParsers: Readonly<Record<string, (element: Element, sequence: number) => Partial<ParsedCreatives>>> = {
   Linear: (element) => ({ creatives: [parseLinear(element)] }),
   NonLinearAds: (element) => ({ creatives: parseNonLinearAds(element) }),

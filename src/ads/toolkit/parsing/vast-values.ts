@@ -3,10 +3,10 @@ import type { TimeOffset } from '../model/time-offset';
 
 export const readText = (element: Element): string => getNodeText(element) ?? '';
 
-/** Of texts that carry their character references a second time. */
+/** For texts whose special characters are escaped twice. */
 export const readDecodedText = (element: Element): string => getNodeText(element, true) ?? '';
 
-/** NaN for what is no number, and for an empty text. */
+/** Returns NaN if the text is empty or not a number. */
 export function parseNumberText(text: string | null | undefined): number {
   return text?.trim() ? Number(text) : Number.NaN;
 }
@@ -16,13 +16,13 @@ export function parseBooleanText(text: string | null | undefined, defaultValue: 
   return /^(false|0)$/i.test(text ?? '') ? false : defaultValue;
 }
 
-/** Seconds of "hh:mm:ss" with fractions, -1 for any other text. */
+/** Returns the seconds of a text such as "00:01:05.5", and -1 for any other text. */
 export function parseClockTime(text: string): number {
   const parts = text.split(':').map((part) => Number(part) || 0);
   return parts.length === 3 ? parts[0] * 3600 + parts[1] * 60 + parts[2] : -1;
 }
 
-/** "00:00:05" or "25%". */
+/** Reads a text such as "00:00:05" or "25%". */
 export function parseTimeOffset(text: string | null): TimeOffset | undefined {
   const percentage = /^(.+?)%/.exec(text ?? '');
   const value = percentage ? parseNumberText(percentage[1]) : parseClockTime(text ?? '');
@@ -39,7 +39,7 @@ export function parseAdParameters(element: Element): AdParameters {
   return { adParameters: parseAdParameterText(rawAdParameters), rawAdParameters };
 }
 
-/** "a=1, b=2". Pieces of any other form are left out. */
+/** Reads a text such as "a=1, b=2". Invalid pieces are left out. */
 function parseAdParameterText(text: string): Record<string, string> {
   const parameters: Record<string, string> = {};
   for (const piece of text.split(',')) {
@@ -49,7 +49,7 @@ function parseAdParameterText(text: string): Record<string, string> {
   return parameters;
 }
 
-/** Whoever writes addresses into an ad by hand leaves some out. */
+/** Returns false if the text is empty or invalid, as some addresses in ads are. */
 export function isParseableUrl(text: string): boolean {
   try {
     return text !== '' && Boolean(new URL(text, location.href));

@@ -20,7 +20,7 @@ const breakTypes: ReadonlyMap<string, number> = new Map([
   ['independent', AdBreakKind.Independent],
 ]);
 
-/** Reads a video's ad breaks, each with an address or an answer that stands in it. */
+/** Reads a video's ad breaks. Each has the address of its ads, or contains them. */
 export function parseVmap({ documentElement }: XMLDocument, request: AdsRequest): CuePointSchedule {
   const schedule = new CuePointSchedule();
   for (const adBreak of getChildrenNamed(documentElement, 'vmap:AdBreak')) {
@@ -39,7 +39,7 @@ function parseBreakOffset(text: string): number {
   return offset;
 }
 
-/** In seconds. Percentages and numbers of breaks aren't known here. */
+/** In seconds. Returns nothing for percentages and numbers of breaks, which aren't supported. */
 function getBreakOffset(text: string): number | undefined {
   if (text === 'start') return PREROLL_OFFSET;
   if (text === 'end') return POSTROLL_OFFSET;
@@ -49,7 +49,7 @@ function getBreakOffset(text: string): number | undefined {
 
 const getOwnTimeOffset = (element: Element) => getLowerCaseAttribute(element, 'timeOffset') ?? '';
 
-/** The service repeats a break at the times that an extension lists. */
+/** Returns the times at which the break starts. An extension of the service can list several. */
 function getVmapBreakTimeOffsets(adBreak: Element): string[] {
   const [extensions] = getChildrenNamed(adBreak, 'vmap:Extensions');
   if (extensions) readChildren(extensions, extensions, { 'vmap:Extension': null }, refuseElement);
@@ -77,7 +77,7 @@ function parseBreakSources(adBreak: Element, request: AdsRequest): AdBreakSource
   ];
 }
 
-/** The first answer in the break, else the last address. */
+/** Uses the first ad response in the break, otherwise the last ad tag. */
 function createBreakRequest(adBreak: Element, request: AdsRequest): AdsRequest | undefined {
   let adTagUrl = '';
   let inlineVast: Element | undefined;
@@ -102,7 +102,7 @@ function findInlineVast(source: Element): Element | undefined {
   return getChildrenNamed(data, 'VAST')[0];
 }
 
-/** In ms, -1 after the video. */
+/** In ms; -1 means after the video. */
 function getStartDelay(adBreak: Element): number {
   const offset = getBreakOffset(getOwnTimeOffset(adBreak)) ?? POSTROLL_OFFSET;
   return offset === POSTROLL_OFFSET ? POSTROLL_OFFSET : offset * 1000;
@@ -121,7 +121,7 @@ function readVmapBreakProperties(
   };
 }
 
-/** What the service says of a break holds only at its first time. */
+/** The service's additional properties of a break only apply to its first time. */
 function copyBreakSources(sources: readonly AdBreakSource[]): AdBreakSource[] {
   return sources.map(({ request, isBumper, showBumper }) => ({
     request: request.clone(),

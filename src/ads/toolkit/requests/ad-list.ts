@@ -14,17 +14,17 @@ import { computeRequestFingerprint } from './fingerprint';
 
 const [TIMEOUT] = adErrors.requestTimeout;
 const [NETWORK_ERROR] = adErrors.networkError;
-/** What the servers of a wrapper hear as it is. Any other error means to them that no ad came. */
+/** Errors that are reported to a wrapper's servers unchanged. For all others, the wrapper counts as empty. */
 const wrapperErrors: readonly number[] = [200, 300, TIMEOUT, 302, 303, NETWORK_ERROR];
 
-/** The ads of one answer, in the order in which they play. What a wrapper leads to takes the wrapper's place. */
+/** The ads of one response, in playing order. Ads behind a wrapper take the wrapper's place. */
 export class AdList {
   private multipleAdsAllowed = true;
   private followWrappers = true;
   protected ads = this.selectAds();
-  /** Of the ad that was tried last. */
+  /** Index of the ad that was tried last. */
   protected index = -1;
-  /** What that ad leads to, when it is a wrapper. */
+  /** The ads behind the current ad, if that is a wrapper. */
   protected childList: AdList | undefined;
   handedOutCount = 0;
   failedCount = 0;
@@ -37,7 +37,7 @@ export class AdList {
     for (const ad of answeredAds) ad.adList = this;
   }
 
-  /** Ads with a number belong together; the others are for those who show only one. */
+  /** Returns the ads that belong to a series, in its order. If there are none, returns the single ads. */
   protected selectAds(): readonly VastAd[] {
     const podAds = this.answeredAds.filter((ad) => getPodSequence(ad) > 0);
     const standaloneAds = this.answeredAds.filter(isStandaloneAd);
@@ -53,7 +53,7 @@ export class AdList {
     return this.index + 1 < this.ads.length;
   }
 
-  /** Passes over ads that can't be had. Rejects when none is left, with the last one's error. */
+  /** Skips ads that can't be loaded. If none is left, rejects with the last error. */
   async nextAd(): Promise<VastAd> {
     while (this.hasNextAd() || this.childList) {
       try {
@@ -67,7 +67,7 @@ export class AdList {
     throw createAdLoadError(adErrors.noAdsLeft);
   }
 
-  /** Answers nothing when the next ad is a wrapper: its list comes first. */
+  /** Returns nothing if the next ad is a wrapper: `childList` then contains its ads. */
   private async advance(): Promise<VastAd | undefined> {
     this.index++;
     const ad = this.ads[this.index];
@@ -85,7 +85,7 @@ export class AdList {
   }
 
   protected async followWrapper(ad: VastAd, request: AdsRequest): Promise<void> {
-    // The server may have sent along what it leads to.
+    // The response may contain the ad to which the wrapper leads.
     request.adsResponse = ad.extensions.LocalRedirect?.inlineAd;
     try {
       const response = await this.fetcher.fetch(request);
@@ -97,7 +97,7 @@ export class AdList {
     }
   }
 
-  /** The answer to a wrapper obeys the wrapper. What another ad leads to stands for that one ad. */
+  /** Applies the wrapper's restrictions to this list. If `wrapper` is an ad, only one ad may replace it. */
   private adopt(wrapper: VastAd, multipleAdsAllowed: boolean): void {
     for (const ad of this.answeredAds) ad.wrapperParent = wrapper;
     this.multipleAdsAllowed = multipleAdsAllowed && wrapper.isWrapper() && wrapper.allowMultipleAds;
@@ -122,7 +122,7 @@ export class AdList {
     return undefined;
   }
 
-  /** An ad passes through the lists of all its wrappers. */
+  /** Called in this list, then in the lists of all wrappers above it. */
   protected takeAd(ad: VastAd): VastAd {
     if (!ad.selectedCreative) this.selectCreative(ad);
     this.handedOutCount++;
@@ -137,7 +137,7 @@ export class AdList {
     addCardCompanions(ad);
   }
 
-  /** A timeout leaves no time for the rest. Without any ad it rejects with the last one's error. */
+  /** Returns all ads that can be loaded. Rejects after a timeout, or if there are none. */
   async collectAllAds(): Promise<VastAd[]> {
     const collected: VastAd[] = [];
     let lastError: AdError | undefined;
@@ -161,7 +161,7 @@ function getPodSequence({ extensions, sequence }: VastAd): number {
 
 export const isStandaloneAd = (ad: VastAd) => getPodSequence(ad) === -1;
 
-/** Each counts as an ad that could have been shown. */
+/** Reports an impression for each reserved place, because an ad could have been shown there. */
 function reportReservedPlaces(ad: VastAd): void {
   const urls = flatMap(getReservedPlaces(ad), () => ad.impressionUrls);
   if (urls.length === 0) return;
@@ -181,12 +181,12 @@ function describeWrapperError(error: unknown): AdError {
   return isTold ? error : createAdLoadError(adErrors.emptyWrapper);
 }
 
-/** Outside the toolkit, a broken connection is no different from a slow one. */
+/** Reports a broken connection in the same way as a timeout. */
 function toToldError(error: AdError): AdError {
   return error.code === NETWORK_ERROR ? createAdLoadError(adErrors.requestNetwork) : error;
 }
 
-/** The service counts the breaks that stay empty by itself. Answers the error. */
+/** Reports the error to the ad's servers, and returns it. The service already counts empty wrappers itself. */
 function pingAdErrorUrls(ad: VastAd, error: AdError): AdError {
   if (error.isIntended) return error;
   const isCounted = adsSdkSettings.servicePlayerMode && error.code === adErrors.emptyWrapper[0];

@@ -28,12 +28,12 @@ import {
   setTagParams,
 } from './request-parameters';
 
-/** Completes the address of an ad tag with what its server wants to know. Throws when nothing can be asked. */
+/** Adds the parameters that an ad server needs to its ad tag. Throws if no request is possible. */
 export interface AdRequestBuilder {
   build(): string | Promise<string>;
 }
 
-/** Servers of other companies bring everything in their tags. */
+/** Ad tags of other companies aren't changed. */
 class ThirdPartyRequestBuilder implements AdRequestBuilder {
   constructor(protected readonly request: AdsRequest) {}
 
@@ -63,7 +63,7 @@ class BiddingRequestBuilder implements AdRequestBuilder {
   }
 }
 
-/** What the service's list of breaks may learn of the player. */
+/** Macros with data about the player, for requests of the service's list of breaks. */
 const midrollMacros =
   'CA_TYPE,CPN,DT,FLASH,FRM,LACT,MT,P_H,P_W,TSLA,U_AH,U_AW,U_CD,U_H,U_HIS,U_JAVA,U_NMIME,U_NPLUG,U_TZ,U_W,VIS'.split(
     ',',
@@ -78,7 +78,7 @@ class MidrollInfoRequestBuilder implements AdRequestBuilder {
       this.fetchIdentifier('[WAFREL_ID]', wafrelIdSource),
       this.fetchIdentifier('[ANID]', ketraIdSource),
     ]);
-    // A caller that tells nothing of the player wants the tag as it is.
+    // If the caller has no data about the player, the tag isn't changed.
     if (Object.keys(macroValues).length === 0) return forceHttps(adTagUrl);
     const values: Record<string, unknown> = {};
     for (const name of midrollMacros) values[name] = readMacro(macroValues[name]);
@@ -87,7 +87,7 @@ class MidrollInfoRequestBuilder implements AdRequestBuilder {
     return forceHttps(fillUrlMacros(adTagUrl, values));
   }
 
-  /** Nobody is asked for an identifier that the tag has no place for. */
+  /** Requests the identifier only if the ad tag has a macro for it. */
   private async fetchIdentifier(macro: string, source: IdentifierSource | undefined): Promise<string> {
     if (!source || !this.request.adTagUrl.includes(macro)) return '';
     try {
@@ -102,12 +102,12 @@ class MidrollInfoRequestBuilder implements AdRequestBuilder {
 
 interface BuilderRule {
   readonly matches: (url: string, request: AdsRequest) => boolean;
-  /** What the ad network's log calls the server; "third_party" without one. */
+  /** Name of the ad server in the ad network's log. The default is "third_party". */
   readonly label?: string;
   readonly builder: new (request: AdsRequest, companionSlots?: CompanionSlotSource) => AdRequestBuilder;
 }
 
-/** The ad server may also show ads of the contextual network. */
+/** Whether the ad server may also show ads of the contextual network. */
 const takesContextualAds = (url: string, { contextualAdTypes }: AdsRequest) =>
   Boolean(contextualAdTypes?.trim()) && url.includes('zeltbase=');
 

@@ -32,7 +32,7 @@ enum LogId {
   Failed = 18,
 }
 
-/** Why a request failed, as the ad network counts it. */
+/** Codes for failed requests in the ad network's log. */
 enum FailureCode {
   HttpError = 6,
   Timeout = 8,
@@ -40,24 +40,24 @@ enum FailureCode {
 
 type ResponseParser = (document: XMLDocument, request: AdsRequest) => ParsedAdResponse;
 
-/** Readers of answers, by the name of the root element. */
+/** Parsers for responses, by the name of the root element. */
 const responseParsers: Readonly<Record<string, ResponseParser>> = {
   VAST: (document) => ({ ads: parseVastAds(document) }),
   'vmap:VMAP': (document, request) => ({ schedule: parseVmap(document, request) }),
   Playlist: (document, request) => ({ schedule: parseAdRules(document, request) }),
 };
 
-/** What the page around the toolkit may add to requests. The player needs none of it. */
+/** What a page with the toolkit can add to ad requests. The player doesn't need it. */
 export interface RequestSurroundings {
   readonly companionSlots?: CompanionSlotSource;
-  /** Once for each break, the page's own ad library must know of the video before its ad server is asked. */
+  /** Tells the page's ad library about the video, before its ad server is asked. Called once for each break. */
   readonly startPublisherTagSync?: (request: AdsRequest) => Promise<void>;
 }
 
-/** Gets the answers for one break: that of its ad tag and those of all wrappers on the way, within one time limit. */
+/** Gets the responses for one break: that of its ad tag and those of all wrappers. They share one time limit. */
 export class AdResponseFetcher {
   private deadline = 0;
-  /** When the last answer was asked for. */
+  /** When the last response was requested. */
   private requestTime = Date.now();
   private publisherTagSync: Promise<void> | undefined;
   private isGivenUp = false;
@@ -74,7 +74,7 @@ export class AdResponseFetcher {
     this.deadline = performance.now() + this.timeout;
   }
 
-  /** Nobody hears of an answer or an error any more. */
+  /** Cancels the request. It then reports neither a response nor an error. */
   giveUp(): void {
     this.isGivenUp = true;
     this.cancelRequest();
@@ -86,7 +86,7 @@ export class AdResponseFetcher {
     const answer = isGiven ? adsResponse! : await this.fetchAdTagResponse(request);
     const { ads, schedule } = parseResponse(answer, request);
     if (schedule) {
-      // Only the way to a single ad is measured.
+      // Times are only measured for single ads, not for schedules.
       getLatencyLogger().stopLatencyLogging();
       return schedule;
     }
@@ -118,7 +118,7 @@ export class AdResponseFetcher {
     }
   }
 
-  /** A server that lets every page read its answers can't get cookies. */
+  /** Tries again without cookies: browsers refuse them for servers that accept requests from all sites. */
   private async sendWithRetry(options: SentRequest): Promise<string> {
     try {
       return await this.send(options, true);
@@ -137,7 +137,7 @@ export class AdResponseFetcher {
       format: 'RAW',
       timeout,
       withCredentials,
-      // The page's token is nothing for ad servers.
+      // Ad servers must not get the page's security token.
       skipXsrf: true,
     });
     this.cancelRequest = () => answer.cancel();
@@ -145,7 +145,7 @@ export class AdResponseFetcher {
   }
 }
 
-/** What the page tells of itself, if anybody there knows. */
+/** Returns the measurement's description of the place where the ad will show, or an empty text. */
 function fetchEngagement(): Promise<string> {
   if (!adsSdkSettings.activityMonitorEnabled) return Promise.resolve('');
   return new Promise((resolve) => getActivityMonitor().fetchAdTagUrl(resolve));
@@ -161,14 +161,14 @@ async function buildRequestUrl(request: AdsRequest, companionSlots?: CompanionSl
 
 type SentRequest = { readonly url: string } & Pick<RequestOptions, 'method' | 'headers' | 'postBody'>;
 
-/** Some servers want to read their parameters, or a part of them, in the request's body. */
+/** Some servers expect their parameters, or some of them, in the request's body. */
 function buildSentRequest(url: string, { midrollHeaders, usePost }: AdsRequest): SentRequest {
   if (usePost && postRequestPattern.test(url)) {
     const { query, ...address } = splitUrl(url);
     return { url: joinUrl(address), method: 'POST', postBody: query };
   }
   if (!isMidrollInfoUrl(url)) return { url };
-  // They hold the viewer's token.
+  // These headers contain the viewer's token, so they are only sent by https.
   const headers = isSecureUrl(url) ? midrollHeaders : undefined;
   const { post_data: postData } = adsSdkSettings.servicePlayerMode ? readUrlParams(url) : {};
   if (!postData) return { url, headers };
@@ -184,7 +184,7 @@ function completeAd(ad: VastAd, request: AdsRequest, requestTime: number): void 
 function parseResponse(answer: string | XMLDocument, request: AdsRequest): ParsedAdResponse {
   const document = typeof answer === 'string' ? parseXmlDocument(answer) : answer;
   const name = document.documentElement?.tagName;
-  // Some browsers put the error into the part that they could read.
+  // Some browsers return the part that they could read, with an error inside.
   const isBroken = document.getElementsByTagName('parsererror').length > 0;
   if (isBroken || !hasOwn(responseParsers, name)) throw createAdLoadError(adErrors.notUnderstood);
   try {

@@ -25,11 +25,11 @@ import {
   toHex,
 } from './request-parameters';
 
-/** What servers may still call the form of answers that the toolkit reads best. */
+/** Old names of the output format, which are replaced by the current one. */
 const oldOutputs = ['vast', 'xml_vast2'];
 const OUTPUT = 'xml_vast3';
 
-/** Its tags have their parameters in the path. The publisher's own stay. */
+/** For ad tags with parameters in the path. Those of the publisher aren't removed. */
 export class AdServingRequestBuilder {
   constructor(
     protected readonly request: AdsRequest,
@@ -66,7 +66,7 @@ export class AdServingRequestBuilder {
   }
 }
 
-/** Lets the contextual network compete for the place. */
+/** Lets the contextual network compete with the server's own ads. */
 export class AdServerContextualRequestBuilder extends AdServingRequestBuilder {
   private readonly settings = createCompetitionSettings(this.request);
 
@@ -78,7 +78,7 @@ export class AdServerContextualRequestBuilder extends AdServingRequestBuilder {
   }
 }
 
-/** Its tags are plain addresses. The publisher's own parameters stay, unless the toolkit knows better. */
+/** For ad tags with parameters in the query. The toolkit's values replace those of the publisher. */
 export class PublisherAdServerRequestBuilder {
   constructor(
     protected readonly request: AdsRequest,
@@ -116,7 +116,7 @@ export class PublisherAdServerRequestBuilder {
       ...(submodel && { submodel }),
       ...(sizes && { ciu_szs: joinSlotSizes(sizes) }),
       ...(isOutputOld && { output: OUTPUT }),
-      // The server would count the request as an impression.
+      // With this parameter, the server would count the request as an impression.
       impl: undefined,
       unviewed_position_start: 1,
     };
@@ -137,7 +137,7 @@ export class PublisherAdServerContextualRequestBuilder extends PublisherAdServer
   }
 }
 
-/** The request says what the network may show, not the tag. */
+/** Takes the allowed types of ads from the request, not from the ad tag. */
 function createCompetitionSettings({ contextualAdTypes, contextualExperimentIds }: AdsRequest): ContextualTagSettings {
   const settings = createContextualTagSettings();
   settings.adTypes = resolveContextualAdTypes(settings.adTypes, contextualAdTypes);
@@ -145,7 +145,7 @@ function createCompetitionSettings({ contextualAdTypes, contextualExperimentIds 
   return settings;
 }
 
-/** Only one request tells it. */
+/** Returns the position in the waterfall, which only one request may send. */
 function takeFallbackIndex(): RequestParams {
   const { fallbackIndex } = adsSdkSession;
   adsSdkSession.fallbackIndex = undefined;

@@ -1,19 +1,19 @@
 import { flatMap } from '../../../base/values/flat-map';
 
-/** The address of an ad tag whose parameters stand in its path: "//host/ad/site;sz=300x250;ord=42". */
+/** An ad tag with parameters in its path, such as "//host/ad/site;sz=300x250;ord=42". */
 export class AdTagUrl {
   private readonly address: string;
-  /** As they stand in the address. */
+  /** Values as they are written in the address, still encoded. */
   private readonly pathParams = new Map<string, readonly string[]>();
 
-  /** What follows the path is left out. */
+  /** Ignores the query and the fragment. */
   constructor(url: string) {
     const [address, ...params] = url.replace(/[?#][\s\S]*$/, '').split(';');
     this.address = address;
     for (const param of params) this.readParam(param);
   }
 
-  /** Texts without a name or a value are dropped, as are values that came before. */
+  /** Ignores parameters without a name or "=", and repeated values. */
   private readParam(text: string): void {
     const mark = text.indexOf('=');
     if (mark < 1) return;
@@ -30,7 +30,7 @@ export class AdTagUrl {
     if (name.trim()) this.pathParams.set(name, values.map(encodeValue));
   }
 
-  /** "ord", by which servers tell one request from the next, stands at the end and stays the same. */
+  /** "ord" makes each request unique. It comes last, and is the same in later calls. */
   toString(): string {
     const ord = this.pathParams.get('ord') ?? [String(Date.now())];
     this.pathParams.delete('ord');

@@ -12,7 +12,7 @@ import { findWaterfallWithAdsLeft, markAdFailed } from './waterfall-list';
 
 let pings: string[];
 let loader: PlayerAdsLoader;
-/** Of the last answer. */
+/** The ads of the last response. */
 let ads: readonly VastAd[];
 
 beforeEach(() => {
@@ -34,7 +34,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** An address that answers with the text. */
+/** Returns an address with this response. */
 const serve = (text: string) => URL.createObjectURL(new Blob([text]));
 const vast = (...ads: string[]) => `<VAST version="3.0">${ads.join('')}</VAST>`;
 
@@ -48,7 +48,7 @@ const wrapper = (id: string, tag: string, attributes = '') =>
   <VASTAdTagURI>${tag}</VASTAdTagURI><Creatives><Creative><Linear><TrackingEvents><Tracking event="start">${id}</Tracking>
   </TrackingEvents></Linear></Creative></Creatives></Wrapper></Ad>`;
 
-/** Answers the error's code, 0 when there are ads. */
+/** Returns the error's code, or 0 if there are ads. */
 function load(adTagUrl: string): Promise<number> {
   return new Promise((resolve) => {
     loader.listen('adsManagerLoaded', () => resolve(0));
@@ -67,7 +67,7 @@ test('an ad behind two wrappers', async () => {
   const started = ad.selectedCreative!.getChainTrackingEntries('start');
   expect(started.map(({ url }) => url)).toEqual(['outer', 'inner']);
   expect(ad.getAdFormat()).toBe('1_2_1');
-  // The service shortens the time until a skip, unless it says otherwise.
+  // In the service's player, ads can be skipped after 5 seconds, unless a flag allows their own offset.
   expect(ad.getSkipOffsetSeconds(30)).toBe(5);
   setAdsSdkFlags({
     isEnabled: (name) => name === 'enable_skip_button_offset_mutation',

@@ -19,21 +19,21 @@ import { getPageUrl } from '../tracking/log-ping';
 import { AdResponseFetcher, type RequestSurroundings } from './ad-response-fetcher';
 import { computeRequestFingerprint } from './fingerprint';
 
-/** Milliseconds for an answer with all its wrappers. */
+/** Time limit in ms for a response with all its wrappers. */
 const REQUEST_TIMEOUT = 8000;
-/** Some pages try out how little is enough. */
+/** Shorter time limits, which are tested by experiments. */
 const shortTimeouts: readonly (readonly [experiment: number, timeout: number])[] = [
   [41351074, 5000],
   [41351075, 2000],
 ];
 
-/** Makes what plays the answers. The managers of schedules ask the loader for each break. */
+/** Creates the ads manager for a response. The manager of a schedule requests the ads of each break from the loader. */
 export interface AdsManagerFactory<Manager extends AdsManager = AdsManager> {
   createAdsManager(ads: readonly VastAd[]): Manager;
   createScheduleManager?(schedule: CuePointSchedule, loader: AdsLoader): Manager;
 }
 
-/** The page around the toolkit. */
+/** What the page around the toolkit provides. */
 export interface LoaderSurroundings extends RequestSurroundings {
   readonly companionManager?: CompanionManager;
 }
@@ -41,7 +41,7 @@ export interface LoaderSurroundings extends RequestSurroundings {
 export class AdsManagerLoadedEvent<Manager extends AdsManager = AdsManager> extends Event {
   constructor(
     readonly adsManager: Manager,
-    /** What came with the request. */
+    /** The context that was given with the request. */
     readonly userRequestContext: unknown,
   ) {
     super('adsManagerLoaded');
@@ -53,10 +53,10 @@ export class AdsManagerLoadedEvent<Manager extends AdsManager = AdsManager> exte
   }
 }
 
-/** Answers a break of a schedule: "adsLoaderSdkAdLoaded" has ads, "adsLoaderSdkAdError" an error. */
+/** The result of a request for a break: "adsLoaderSdkAdLoaded" contains ads, "adsLoaderSdkAdError" an error. */
 export class AdBreakAnswerEvent extends Event {
   constructor(
-    /** The one that was asked. */
+    /** The source to which the request was sent. */
     readonly source: AdBreakSource,
     readonly ads: readonly VastAd[],
     readonly error?: AdError,
@@ -65,7 +65,7 @@ export class AdBreakAnswerEvent extends Event {
   }
 }
 
-/** The content is over. The manager of a schedule may still play ads after it, and keeps the session till then. */
+/** The content has ended. If a schedule still has ads, it sets `resetsSession` to false, and resets it later. */
 export class ContentCompleteEvent extends Event {
   resetsSession = true;
 
@@ -74,14 +74,14 @@ export class ContentCompleteEvent extends Event {
   }
 }
 
-/** Pages in which the session goes on with the next content. */
+/** With this experiment, the session continues with the next content. */
 const LASTING_SESSION_EXPERIMENT = 420706009;
 
 type AdsAnswer = readonly VastAd[] | CuePointSchedule;
 
-/** Where ads come from: answers each request with an event, one after the other. */
+/** Loads ads. Requests run one after the other, and each raises an event with its result. */
 export class AdsLoader extends EventDispatcher {
-  /** While a schedule plays, only its breaks are asked for. */
+  /** False while a schedule plays: only its breaks can request ads then. */
   acceptsPublicRequests = true;
   private queue = Promise.resolve();
 
@@ -96,8 +96,8 @@ export class AdsLoader extends EventDispatcher {
   }
 
   /**
-   * "adsManagerLoaded" or "adError" will carry `context`. What it returns gives the request up, so that the next one
-   * needn't wait for it.
+   * Raises "adsManagerLoaded" or "adError", which contain `context`. The returned function cancels the request, so that
+   * the next one doesn't wait for it.
    */
   requestAds(request: AdsRequest, context: unknown = {}): () => void {
     if (!this.acceptsPublicRequests) return () => {};
@@ -138,7 +138,7 @@ export class AdsLoader extends EventDispatcher {
     if (!isAdsExperimentActive(LASTING_SESSION_EXPERIMENT)) adsSdkSession.clearRequestState();
   }
 
-  /** The next request starts when the listeners have heard of this one. */
+  /** Starts the request when listeners have handled the result of the one before. */
   private enqueue(
     getAnswer: (fetcher: AdResponseFetcher) => Promise<Event>,
     beforeAnswer = (_event: Event) => {},
@@ -152,7 +152,7 @@ export class AdsLoader extends EventDispatcher {
       if (!isWanted) return;
       const fetcher = new AdResponseFetcher(getRequestTimeout(), this.surroundings);
       const event = await Promise.race([givenUp, getAnswer(fetcher)]);
-      // The browser has a request wait for an earlier one with the same address.
+      // Cancels the old request, because browsers would delay a new one to the same address.
       if (!event) fetcher.giveUp();
       if (!event || !isWanted || this.isDisposed()) return;
       beforeAnswer(event);
@@ -179,20 +179,20 @@ export class AdsLoader extends EventDispatcher {
     return manager;
   }
 
-  /** What an earlier ad has left beside the video goes. */
+  /** Removes companions that an earlier ad has left beside the video. */
   private emptyCompanionSlots(): void {
     if (adsSdkSettings.companionBackfill !== 'always') return;
     this.surroundings.companionManager?.fillCompanionSlots(makeEmptyCompanionAd());
   }
 }
 
-/** The companions of ads go where the page has places for them. */
+/** Lets ads use the page's slots for companions. */
 export function createPageSurroundings() {
   const companionManager = new CompanionManager();
   return { companionManager, companionSlots: companionManager.getCompanionService() };
 }
 
-/** The loader of a page or player, which tells ad servers where their ads will show. */
+/** The loader for a page or player. It tells ad servers where on the page their ads will show. */
 export class PlayerAdsLoader extends AdsLoader {
   constructor(
     factory: AdsManagerFactory,
@@ -233,7 +233,7 @@ function passViewabilityExperiments(): void {
   getDirectActivityMonitor().setExperimentIds(getAdsExperimentRegistry().getViewabilityExperimentIds());
 }
 
-/** Has no companions: whoever shows those of an ad shows nothing. */
+/** Returns an ad without companions, which is used to empty the companion slots. */
 export function makeEmptyCompanionAd(): VastAd {
   return Object.assign(new VastAd(), { id: 'empty-ad', adSystem: 'TRESK', sequence: 0 });
 }

@@ -31,10 +31,10 @@ import {
   writeTagParams,
 } from './request-parameters';
 
-/** Lengths are wishes: a little more is fine. */
+/** Allows ads that are 10 % longer than requested. */
 const stretch = (duration: number) => Math.round(1.1 * duration);
 
-/** Asks the network whose ads fit the content. Its tag holds the publisher's wishes: the address is written anew. */
+/** For the network whose ads fit the content. Reads the settings in the ad tag, and writes a new query. */
 export class ContextualAdRequestBuilder {
   private readonly settings: ContextualTagSettings;
 
@@ -48,11 +48,11 @@ export class ContextualAdRequestBuilder {
 
   build(): string {
     const address = forceHttps(this.request.adTagUrl.replace(/[?#][\s\S]*$/, ''));
-    // A port of http has no https.
+    // Removes a port for http, which wouldn't accept https.
     return writeTagParams(address.replace(/^(https:\/\/[^/:]+):\d+/i, '$1'), this.collectParameters());
   }
 
-  /** In the order that the network knows. Whatever has no value is left out. */
+  /** Returns the parameters in the order that the network expects. Those without a value aren't sent. */
   private collectParameters(): RequestParams {
     const { companionSlots, request, settings } = this;
     const { servicePlayerMode } = adsSdkSettings;
@@ -120,7 +120,7 @@ export class ContextualAdRequestBuilder {
     return client.startsWith('ca-video-') ? 0 : -1;
   }
 
-  /** A slot that no image fits isn't offered to images. */
+  /** If no image fits into the slot, images are removed from the requested types. */
   private getImageParams(): RequestParams {
     const { request, settings } = this;
     if (!hasImageType(settings.adTypes)) return {};
@@ -129,7 +129,7 @@ export class ContextualAdRequestBuilder {
     return params;
   }
 
-  /** The network shows less of the same on a page that asks again and again. */
+  /** Tells the network how often in a row ads were requested for this page, because it then varies them. */
   private getPageCountParams(): RequestParams {
     const { ad_block, description_url } = this.settings;
     if (!description_url) return {};
@@ -146,7 +146,7 @@ export class ContextualAdRequestBuilder {
     return playsWebm ? 43 : 18;
   }
 
-  /** What only the service's own player tells. */
+  /** Parameters that only the service's own player sends. */
   private getPlayerParams(): RequestParams {
     const { request, settings } = this;
     return {
@@ -177,7 +177,7 @@ function getImageSizeParams(request: AdsRequest, { overlay }: ContextualTagSetti
   return { ea: 0, image_size: buildImageSizeList(overlay, nonLinearSlotWidth, nonLinearSlotHeight, nonLinearFullSlot) };
 }
 
-/** What another ad server hands on to the network, so that both compete for the same place. */
+/** Parameters that another ad server passes on to the contextual network. */
 export function buildContextualBaseParams(
   request: AdsRequest,
   settings: ContextualTagSettings,
@@ -203,7 +203,7 @@ function getFlashVersion(): string | undefined {
   return description && /\d+(\.\d+)*/.exec(description)?.[0];
 }
 
-/** "en-us" as "en_US" would be another language to the network. */
+/** The network expects "en-us", not "en_us". */
 function getLanguage({ language }: AdsRequest): string | undefined {
   return (language || navigator.language || '').trim().replace('_', '-') || undefined;
 }

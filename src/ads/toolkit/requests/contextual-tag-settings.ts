@@ -8,7 +8,7 @@ import { adsSdkSettings } from '../core/settings';
 import { readUrlParams } from '../core/url-params';
 import { sendAdsSdkLogPing } from '../tracking/log-ping';
 
-/** Reads the text of a parameter; nothing when it can't be understood. */
+/** Converts a parameter's text into its value. Returns undefined if the text is invalid. */
 type ValueReader = (text: string) => unknown;
 
 const readText: ValueReader = (text) => text;
@@ -23,7 +23,7 @@ const readOneOf =
   (text) =>
     values.find((value) => String(value) === text);
 
-/** What a publisher may write into the tag of the contextual network. */
+/** Parameters that publishers may set in an ad tag of the contextual network. */
 const settingReaders: Readonly<Record<string, ValueReader>> = {
   adsafe: readOneOf('ultrahigh', 'high', 'medium'),
   cust_age: readOneOf(1000, 1001, 1002, 1003, 1004, 1005, 1006),
@@ -66,7 +66,7 @@ const settingReaders: Readonly<Record<string, ValueReader>> = {
   adsid: readText,
 };
 
-/** By the name of the parameter. */
+/** Settings by the name of the parameter. */
 export interface ContextualTagSettings {
   adTypes: readonly string[];
   adsafe: string;
@@ -109,7 +109,7 @@ export function createContextualTagSettings(): ContextualTagSettings {
   };
 }
 
-/** Whether the publisher wants only images that lie over the video. */
+/** Whether the publisher only wants images that lie over the video. */
 export const readOverlayFlag = (adTagUrl: string) =>
   readFlag(String(readUrlParams(adTagUrl).overlay)) as boolean | undefined;
 
@@ -133,7 +133,7 @@ const BUMPER_EXPERIMENT = 413051060;
 export const hasImageType = (types: readonly string[]) => types.some((type) => imageTypes.includes(type));
 export const hasVideoType = (types: readonly string[]) => types.some((type) => videoTypes.includes(type));
 
-/** `text` replaces the types that are known so far. */
+/** If there is a `text`, its types replace `types`. */
 export function resolveContextualAdTypes(
   types: readonly string[],
   text: string | undefined,
@@ -150,7 +150,7 @@ export function resolveContextualAdTypes(
 
 const INLINE_LOG_ID = 53;
 
-/** Pages in other programs' web views may not be able to play ads in their place. */
+/** Logs requests from iOS: web views in other programs may not be able to play ads inside the page. */
 function logInlineSupport(types: readonly string[]): void {
   if (!isIos() || adsSdkSettings.servicePlayerMode) return;
   sendAdsSdkLogPing(INLINE_LOG_ID, {
@@ -163,7 +163,7 @@ function logInlineSupport(types: readonly string[]): void {
   });
 }
 
-/** "video" would include ads that can be skipped. */
+/** Replaces types that include skippable ads, such as "video". */
 function replaceSkippableTypes(types: readonly string[]): readonly string[] {
   const hasBumpers = !adsSdkSettings.servicePlayerMode && isAdsExperimentActive(BUMPER_EXPERIMENT);
   const videos = hasBumpers ? ['standardvideo', 'bumpervideo'] : ['standardvideo'];
@@ -172,7 +172,7 @@ function replaceSkippableTypes(types: readonly string[]): readonly string[] {
   return replaced;
 }
 
-/** Width and height of the images that the network has. */
+/** Width and height of the images that the network offers. */
 const imageSizes = [
   [200, 200],
   [250, 250],
@@ -183,10 +183,10 @@ const imageSizes = [
   [480, 70],
   [728, 90],
 ] as const;
-/** No image over a video is higher. */
+/** Maximum height of images that lie over a video. */
 const MAX_OVERLAY_HEIGHT = 90;
 
-/** The sizes that fit the slot; outside the player the page's own controls need some room. */
+/** Returns the sizes that fit into the slot. Outside the player, the page's controls need some space. */
 export function buildImageSizeList(
   isOverlay: boolean | undefined,
   width: number,

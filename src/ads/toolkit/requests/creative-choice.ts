@@ -5,7 +5,7 @@ import type { Creative, LinearCreative } from '../model/creatives';
 import { CompanionCreative } from '../model/resource-creatives';
 import type { VastAd } from '../model/vast-ad';
 
-/** Of the forms in which an ad can be shown, the one for this request. */
+/** Returns the creative that fits the request best. */
 export function chooseCreative(ad: VastAd, request: AdsRequest): Creative | undefined {
   const video = getPlayableVideo(ad);
   if (prefersVideo(ad)) return video;
@@ -19,18 +19,18 @@ function getPlayableVideo(ad: VastAd): LinearCreative | undefined {
   return (ad.getRedirectedCreative() ?? linear)?.mediaFiles.length ? linear : undefined;
 }
 
-/** The contextual network's own ads are overlays, whatever else they bring. */
+/** Ads of the contextual network are shown as overlays, even if they also have a video. */
 function prefersVideo(ad: VastAd): boolean {
   return getPlayableVideo(ad) !== undefined && (ad.isWrapper() || !ad.isContextualNetworkAd());
 }
 
-/** What the ad's server shows there, if anything, is its own business. */
+/** Whether the ad server has reserved the place, and decides itself what to show there. */
 const isReserved = ({ adParameters }: Creative) => getFlagIgnoreCase(adParameters, 'rm');
 
-/** Places for overlays that the ad's server wants to know of, though it leaves them empty. */
+/** Returns reserved places for overlays. The ad server counts them, though nothing is shown. */
 export const getReservedPlaces = (ad: VastAd) => (prefersVideo(ad) ? [] : ad.creatives.filter(isReserved));
 
-/** The one that leaves the least of the slot empty. */
+/** Returns the overlay that leaves the least of the slot empty. */
 function chooseNonLinearCreative(ad: VastAd, request: AdsRequest): Creative | undefined {
   let chosen: Creative | undefined;
   let smallestRest = request.nonLinearSlotWidth + request.nonLinearSlotHeight;
@@ -49,8 +49,8 @@ function chooseNonLinearCreative(ad: VastAd, request: AdsRequest): Creative | un
 }
 
 /**
- * What a creative leaves of the slot, if it can be shown there. A slot without a size takes all. One in which there is
- * nothing to see may still stand for what is shown elsewhere.
+ * Returns how much of the slot the creative leaves empty, or undefined if it doesn't fit. A slot without a size takes
+ * any creative. An invisible one comes last: its content may be shown elsewhere.
  */
 function measureRest(
   creative: CompanionCreative,
@@ -65,7 +65,7 @@ function measureRest(
   return isAnySize ? 0 : slotWidth - width + slotHeight - height;
 }
 
-/** Of two creatives of the same size. */
+/** Whether the creative is better than the chosen one, which has the same size. */
 function isPreferred(creative: CompanionCreative, chosen: Creative): boolean {
   const isFlashChosen = chosen instanceof CompanionCreative && chosen.creativeKind === 'Flash';
   return (isFlashChosen && creative.creativeKind === 'Javascript') || creative.sequence < chosen.sequence;

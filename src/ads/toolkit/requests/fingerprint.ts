@@ -1,18 +1,18 @@
 import { readUrlParams } from '../core/url-params';
 
-/** Deeper pages don't differ further up. */
+/** Only this many levels of elements and frames are used. */
 const MAX_DEPTH = 25;
-/** What makes an ad tag one of its own, besides the break's position. */
+/** Parameters that distinguish ad tags, besides the position of the break. */
 const tagParameters = ['ad_type', 'channel', 'client', 'description_url', 'iu', 'slotname', 'sz', 'url'];
 
-/** Names the place of a page that ads are asked for. The same place has the same one, whatever it shows. */
+/** Returns an id for a place on the page and the ad tag that is used for it. */
 export function computeRequestFingerprint(adTagUrl: string | undefined, element: Element | undefined): string {
   const path = element ? getElementPath(element) : '';
   const framePath = element ? getFramePath(element.ownerDocument.defaultView) : '';
   return String(hashText([path, framePath, ...readTagValues(adTagUrl)].join(':')));
 }
 
-/** Each element with its number among those of the same name. */
+/** Describes the path to the element: its parents' names, each with its index among siblings of that name. */
 function getElementPath(element: Element): string {
   const items: string[] = [];
   for (let node: Element | null = element; node && items.length < MAX_DEPTH; node = node.parentElement) {
@@ -34,7 +34,7 @@ function getFramePath(start: Window | null): string {
       frame = parent;
     }
   } catch {
-    // The rest of the way belongs to another site.
+    // The parent frames of another site can't be read.
   }
   return indexes.join();
 }

@@ -7,15 +7,15 @@ import { adsSdkSettings } from '../core/settings';
 import type { AdsRequest } from '../model/ads-request';
 import { getDirectActivityMonitor } from '../tracking/direct-monitor';
 
-/** In the order in which they stand in the address. */
+/** Parameters in the order in which the address contains them. */
 export type RequestParams = Record<string, unknown>;
 
-/** Knows the places for companions on the page around the toolkit. */
+/** Knows the sizes of the page's slots for companions. */
 export interface CompanionSlotSource {
   getSlotSizes(): readonly (readonly SlotSize[])[];
 }
 
-/** What the toolkit can do, in bits. */
+/** Returns what the toolkit can do, as a sum of bits. */
 export function getCapabilityBits(): number {
   const { capabilityBit8, servicePlayerMode } = adsSdkSettings;
   return 1 + (canShowSkippableAds() ? 4 : 0) + (servicePlayerMode ? 0 : 15360 + (capabilityBit8 ? 8 : 0));
@@ -23,12 +23,12 @@ export function getCapabilityBits(): number {
 
 export const toHex = (bits: number) => bits.toString(16);
 
-/** Values without a text take the tag's own away. */
+/** Sets parameters of an ad tag. An empty value removes the parameter. */
 export function setTagParams(url: string, params: RequestParams): string {
   return writeTagParams(url, params, (text) => text.trim() !== '');
 }
 
-/** Leaves out what has no value. Empty texts are values, too, unless `isKept` says otherwise. */
+/** Leaves out parameters without a value. Empty texts are kept, unless `isKept` returns false for them. */
 export function writeTagParams(url: string, params: RequestParams, isKept = (_text: string) => true): string {
   const texts: Record<string, string | undefined> = {};
   for (const name of Object.keys(params)) {
@@ -38,7 +38,7 @@ export function writeTagParams(url: string, params: RequestParams, isKept = (_te
   return addUrlParams(url, texts);
 }
 
-// Groups that several ad servers want
+// Groups of parameters that several ad servers expect
 
 export function getProgramParams({ versionDetail = '', versionName }: AdsRequest): RequestParams {
   const { appName, nativeSdkVersion } = adsSdkSession;
@@ -49,7 +49,7 @@ export function getProgramParams({ versionDetail = '', versionName }: AdsRequest
   };
 }
 
-/** One bit of "osd" tells that ads can't be measured. On a TV the page is always visible. */
+/** In "osd", one bit means that ads can't be measured. It is never set on TVs, where the page is always visible. */
 export function getEnvironmentParams(): RequestParams {
   const { msValue, topFrameRelation } = adsSdkSession;
   const isUnmeasurable = !isTvOrConsoleDevice() && getDirectActivityMonitor().isVisibilityUnknown();
@@ -81,7 +81,7 @@ export function getCompanionSizeParams(companionSlots: CompanionSlotSource | und
   return { ca_type: hasFlashPlugin() ? 'flash' : 'image', ...(size && { ca_w: size[0], ca_h: size[1] }) };
 }
 
-/** Milliseconds since the viewer did something. */
+/** Milliseconds since the viewer's last action. */
 export function getLastActivityValue({ lastActivity, macroValues }: AdsRequest): number | undefined {
   const text = readMacro(macroValues.LACT);
   return text ? Number(text) : lastActivity;
@@ -91,11 +91,11 @@ export function getVisibilityValue({ macroValues }: AdsRequest): string | undefi
   return adsSdkSettings.servicePlayerMode ? readMacro(macroValues.VIS) : undefined;
 }
 
-/** A function is asked now: the request may have waited. */
+/** Calls a function only now, because its value may have changed while the request waited. */
 export function readMacro(value: unknown): string | undefined {
   const current = typeof value === 'function' ? value() : value;
   return current === undefined || current === null ? undefined : String(current);
 }
 
-/** How often in a row ads were asked for the same page. */
+/** Returns how often in a row ads were requested for this page. */
 export const countRequestsForPage = (url: unknown) => adsSdkSession.requestRepeats.countRepeatedValue(url);

@@ -3,7 +3,7 @@ import type { AdsRequest } from '../model/ads-request';
 import type { VastAd } from '../model/vast-ad';
 import { AdList, isStandaloneAd } from './ad-list';
 
-/** Ads that stand in for each other: the next one is there only for the case that all before have failed. */
+/** Ads that replace each other: the next one is only used if all before it have failed. */
 export class WaterfallAdList extends AdList {
   protected override selectAds(): readonly VastAd[] {
     return this.answeredAds.filter(isStandaloneAd);
@@ -23,25 +23,25 @@ export class WaterfallAdList extends AdList {
     return super.followWrapper(ad, request);
   }
 
-  /** An ad may fail long after the answer's time limit: those that stand in for it get time of their own. */
+  /** Starts a new time limit for replacements, because an ad may fail long after the response. */
   override collectAllAds(): Promise<VastAd[]> {
     if (this.failedCount > 0) this.fetcher.restartTimeLimit();
     return super.collectAllAds();
   }
 
-  /** Ads that weren't tried yet. */
+  /** Returns the number of ads that haven't been tried yet. */
   getAdsLeft(): number {
     const { ads, childList, index } = this;
     return ads.length - index - 1 + (childList instanceof WaterfallAdList ? childList.getAdsLeft() : 0);
   }
 }
 
-/** -1 for an ad that stands in for no other. */
+/** Position of an ad in its waterfall. Returns -1 for an ad that isn't part of one. */
 export function getWaterfallIndex({ extensions }: VastAd): number {
   return extensions.waterfall?.fallbackIndex ?? -1;
 }
 
-/** Lets the lists through which the ad came offer another one. */
+/** Marks the ad and its wrappers as failed, so that their lists offer a replacement. */
 export function markAdFailed(ad: VastAd): void {
   for (let failed: VastAd | undefined = ad; failed && !failed.hasFailed; failed = failed.wrapperParent) {
     failed.hasFailed = true;
@@ -49,7 +49,7 @@ export function markAdFailed(ad: VastAd): void {
   }
 }
 
-/** The innermost list that can replace the ad. */
+/** Returns the innermost list that has a replacement for the ad. */
 export function findWaterfallWithAdsLeft(ad: VastAd): WaterfallAdList | undefined {
   for (const { adList } of [ad, ...ad.getWrappers()]) {
     if (adList instanceof WaterfallAdList && adList.getAdsLeft() > 0) return adList;

@@ -32,18 +32,18 @@ const LOAD_TIMEOUT_LOG_ID = 16;
 const DEFAULT_LOAD_TIMEOUT = 10_000;
 const FULLSCREEN_CHECK_MS = 1000;
 const RESUME_CHECK_MS = 250;
-/** Seconds that playback may jump ahead by itself. */
+/** If playback jumps ahead by more than this many seconds, the viewer has caused it. */
 const MAX_JUMP = 1.5;
-/** Seconds that must be there before playback goes on. */
+/** Playback only resumes when this many seconds are buffered. */
 const ENOUGH_BUFFERED = 2;
 const SAMPLES = 4;
 
-/** Says that it plays before it does. */
+/** These devices fire "playing" too early. */
 const startsWithFirstUpdate = () => isIos() || isPlayStation3();
-/** Shows ads in a player of its own, with a progress bar that the viewer can drag. */
+/** These devices play ads in their own player, where viewers can drag the progress bar. */
 const mustSeekBack = () => isIos() || isWiiU();
 
-/** Plays ads in a media element, and makes up for what some devices tell wrongly of it. */
+/** Plays ads in a media element, and corrects wrong events and states of some devices. */
 export class AdVideoElement extends AdVideoPlayer {
   private readonly sources = this.registerDisposable(new ListenerGroup(this));
   private clickCapture: ClickCapture | undefined;
@@ -53,13 +53,13 @@ export class AdVideoElement extends AdVideoPlayer {
   private resumeTimer: TimerHandle | undefined;
   private isPausedByCall = false;
   private lastLook = this.look();
-  // Of one file
+  // State of the current file
   private hasStarted = false;
   private isLoaded = false;
   private isNudged = false;
   private isSeekingBack = false;
   private furthestTime = 0;
-  /** The newest first. */
+  /** The last playback positions, newest first. */
   private recentTimes: readonly number[] = [];
 
   constructor(readonly element: HTMLVideoElement) {
@@ -70,7 +70,7 @@ export class AdVideoElement extends AdVideoPlayer {
     this.dispatchEvent(event);
   }
 
-  // One file
+  // Playing a file
 
   selectMediaFile(
     files: readonly MediaFile[],
@@ -118,7 +118,7 @@ export class AdVideoElement extends AdVideoPlayer {
 
   play(): void {
     this.isPausedByCall = false;
-    // Where nothing plays by itself, the time limit ends the wait.
+    // If the browser blocks autoplay, the load timeout ends the ad.
     this.element.play()?.catch(() => {});
     if (!this.hasStarted) this.loadTimer.startTimerIfIdle(this.loadTimeout);
   }
@@ -135,13 +135,13 @@ export class AdVideoElement extends AdVideoPlayer {
     this.raise('mediaLoadTimeout');
   }
 
-  // How the element stands
+  // State of the element
 
   isPlaying(): boolean {
     return this.hasStarted && !this.element.paused && !this.isEnded();
   }
 
-  /** Some browsers pause what has ended. */
+  /** Some browsers pause a video when it ends. This doesn't count. */
   isPaused(): boolean {
     const { currentTime, duration, paused } = this.element;
     return paused && (!(isIos() || isBrisaBrowser()) || currentTime < duration);
@@ -176,7 +176,7 @@ export class AdVideoElement extends AdVideoPlayer {
     return this.element.currentTime;
   }
 
-  /** An element that has ended may stand at 0 again. */
+  /** Ignores positions of 0, because some elements return to the start when they have ended. */
   hasPlayedTo(time: number): boolean {
     return (this.recentTimes.find((sample) => sample > 0) ?? -1) >= time;
   }
@@ -210,7 +210,7 @@ export class AdVideoElement extends AdVideoPlayer {
     return undefined;
   }
 
-  // What the element tells
+  // Events of the element
 
   startTracking(): void {
     this.stopTracking();
@@ -246,7 +246,7 @@ export class AdVideoElement extends AdVideoPlayer {
     this.raise('loaded');
   }
 
-  /** Safari shows the first picture only after a seek. */
+  /** Seeks by a tiny step, because Safari shows the first picture only after a seek. */
   private nudge(): void {
     if (this.isNudged || !isSafari() || userAgentContains('smart-tv') || userAgentContains('smarttv')) return;
     this.isNudged = true;
@@ -263,7 +263,7 @@ export class AdVideoElement extends AdVideoPlayer {
     this.hasStarted = true;
     this.loadTimer.stop();
     this.raise('start');
-    // These play every video that way.
+    // These devices play all videos in fullscreen.
     if (dravonVersion() < 3) this.raise('beginFullscreen');
   }
 
@@ -299,7 +299,7 @@ export class AdVideoElement extends AdVideoPlayer {
     if (isWhole && !this.isSeekingBack) this.raise('end');
   }
 
-  /** The system itself pauses for want of data, and leaves it at that. */
+  /** iOS pauses when it runs out of data, and doesn't resume by itself. */
   private onPause(): void {
     const isShort = this.isSeekingBack || this.getBufferedTime() - this.getCurrentTime() < ENOUGH_BUFFERED;
     if (!this.hasStarted || !isIos() || this.isPausedByCall || !isShort) {
@@ -319,7 +319,7 @@ export class AdVideoElement extends AdVideoPlayer {
     if (!ended && paused) this.play();
   }
 
-  /** Not every browser tells of it. */
+  /** Checked by a timer, because not every browser fires fullscreen events. */
   private checkFullscreen(): void {
     const last = this.lastLook;
     const look = this.look();

@@ -36,7 +36,7 @@ const playCommands: PlayerCommands = {
   setVolume: (player, { volume }) => player.setVolume(volume),
 };
 
-/** Events of the player that the other frame knows by another name. */
+/** Events of the player that have another name in messages to the frame. */
 const toldNames: Readonly<Partial<Record<string, string>>> = {
   beginFullscreen: 'fullscreen',
   endFullscreen: 'exitFullscreen',
@@ -81,19 +81,19 @@ export class SdkBridgeFrame extends Disposable implements DisplayBridge {
     super();
     const { frame, listeners } = this;
     const name = makeHexNonce();
-    // A frame doesn't load the address of one around it.
+    // Browsers don't load a frame with the address of one around it, so the address gets a parameter.
     const isNested = [...getFrameAddresses(), document.referrer].some((address) => address.startsWith(bridgeUrl));
     frame.src = `${bridgeUrl}${isNested ? `?f=${name}` : ''}#${name}`;
     frame.allowFullscreen = true;
     frame.style.cssText = 'border:0; opacity:0; margin:0; padding:0; position:absolute;';
-    // Below the videos: while one shows, it takes the clicks.
+    // Placed below the videos: a visible video must get the clicks.
     container.prepend(frame);
 
     this.channel = this.registerDisposable(new SdkFrameChannel(name, '*'));
-    // Nobody else may speak for it.
+    // Only messages of this frame are accepted.
     this.channel.targetWindow = frame.contentWindow!;
     listeners.listenOnce(frame, 'load', () => {
-      // Outside the page, it had no window yet.
+      // If the container wasn't in the page yet, the frame has a window only now.
       this.channel.targetWindow = frame.contentWindow!;
       this.channel.connect();
     });

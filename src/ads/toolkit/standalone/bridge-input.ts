@@ -3,7 +3,7 @@ import { isIos, isSafari } from '../../../base/page/user-agent';
 
 type ModifierKeys = Pick<MouseEventInit, 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey'>;
 
-/** What the viewer did in a frame, in the frame's own coordinates. */
+/** A mouse event inside a frame, with positions relative to the frame. */
 export interface MouseData extends ModifierKeys {
   readonly detail: number;
   readonly screenX: number;
@@ -24,13 +24,13 @@ export interface TouchData extends ModifierKeys {
 
 const common = { bubbles: true, cancelable: true, view: window };
 
-/** Lets the page around a frame see what the viewer does there, as if the frame were an element like others. */
+/** Repeats a mouse event from inside a frame on the frame's element, so that the page can handle it. */
 export function replayMouseEvent(frame: HTMLIFrameElement, type: string, data: MouseData): void {
   const { left, top } = frame.getBoundingClientRect();
   const { altKey, button, clientX, clientY, ctrlKey, detail, metaKey, screenX, screenY, shiftKey } = data;
   const keys = { altKey, ctrlKey, metaKey, shiftKey };
   const place = { screenX, screenY, clientX: clientX + left, clientY: clientY + top };
-  // Keys that follow are meant for the page. Safari would leave fullscreen.
+  // Gives the page the focus, so that it gets the next key presses. In Safari, this would end fullscreen.
   if (!isSafari() || isIos() || !getFullscreenElement()) {
     frame.blur();
     window.focus();

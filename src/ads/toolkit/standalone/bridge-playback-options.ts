@@ -2,7 +2,7 @@ import type { AdPlaybackOptions } from '../display/ad-playback-options';
 
 type OptionName = keyof AdPlaybackOptions;
 
-/** Under which names the options travel between frames. */
+/** Names of the options in messages between frames. */
 const valueNames: Readonly<Partial<Record<OptionName, string>>> = {
   adFormat: 'adFormat',
   contextualCreativeId: 'adlumeAgcid',
@@ -25,7 +25,7 @@ const flagNames: Readonly<Partial<Record<OptionName, string>>> = {
   isSkippableAction: 'isPaxonAction',
 };
 
-/** What a frame doesn't tell of is off or unknown. */
+/** Options that the message doesn't contain are false or undefined. */
 export function parsePlaybackOptions(given: Readonly<Record<string, unknown>> = {}): AdPlaybackOptions {
   const options: Partial<Record<OptionName, unknown>> = { slotPosition: -1, extraPlayerVars: {} };
   for (const [option, name] of Object.entries(valueNames)) options[option as OptionName] = given[name];

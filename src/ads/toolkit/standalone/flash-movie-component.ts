@@ -2,7 +2,7 @@ import { buildQueryString } from '../../../base/net/query-strings';
 import { DomComponent } from '../../../ui/dom-component';
 import { FLASH_MIME_TYPE } from '../core/flash-plugin';
 
-/** Methods are those that the movie offers. */
+/** A Flash movie. It may have more methods, which depend on the movie. */
 export type FlashMovieElement = HTMLEmbedElement & {
   readonly readyState?: unknown;
   PercentLoaded?(): number;
@@ -11,9 +11,9 @@ export type FlashMovieElement = HTMLEmbedElement & {
 
 const LOADED = 4;
 
-/** A movie of the plug-in, in the page. */
+/** Shows a Flash movie in the page. */
 export class FlashMovieComponent extends DomComponent {
-  /** What the movie reads when it starts. */
+  /** Variables that the movie reads when it starts. */
   readonly flashVars = new Map<string, string>();
   windowMode = 'window';
   scriptAccess = 'sameDomain';

@@ -8,10 +8,10 @@ import { FlashMovieComponent } from './flash-movie-component';
 
 const loaderMovieUrl = `${serviceProtocol}://${toolkitHost}/flash/sdkloader/flashinhtml.swf`;
 
-/** What the movie answers before the creative is there. */
+/** Methods that can be called before the creative has loaded. */
 const earlyMethods = ['handshakeVersion', 'initAd'];
 
-/** The creative tells of something. */
+/** An event of the creative. */
 export class VpaidEvent extends Event {
   constructor(
     readonly eventName: string,
@@ -21,12 +21,12 @@ export class VpaidEvent extends Event {
   }
 }
 
-/** Runs a creative inside a movie of the toolkit, which passes calls and events on. */
+/** Runs a creative inside a Flash movie of the toolkit, which passes on calls and events. */
 export class FlashVpaidLoader extends EventDispatcher {
   private movie: FlashMovieComponent | undefined;
   private isLoaded = false;
   private readonly loadTimer = this.registerDisposable(new OneShotTimer(() => this.dispatchEvent('loadError')));
-  /** The movie can only call functions of the page by their names. */
+  /** Name of a global function, because the movie can call functions only by name. */
   private readonly callbackName = `vpaid_${makeHexNonce()}`;
 
   constructor(private readonly container: HTMLElement) {
@@ -55,7 +55,7 @@ export class FlashVpaidLoader extends EventDispatcher {
     this.dispatchEvent(new VpaidEvent(eventName, data ?? undefined));
   }
 
-  /** What fails answers nothing. */
+  /** Returns undefined if the call fails. */
   call(methodName: string, ...args: unknown[]): unknown {
     const element = this.movie?.getFlashObjectElement();
     const method = element?.[methodName];

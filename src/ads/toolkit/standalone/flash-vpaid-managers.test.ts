@@ -10,7 +10,7 @@ import { FlashVpaidAdsManager, SwfVpaidAdsManager } from './flash-vpaid-managers
 const MOVIE = 'https://ads.example/ad.swf';
 let container: HTMLElement;
 let display: AdDisplayContainer;
-/** Calls into the movie, and what the manager raises. */
+/** Calls of the movie's methods, and events of the manager. */
 let heard: unknown[];
 
 beforeEach(() => {

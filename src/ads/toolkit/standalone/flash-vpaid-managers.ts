@@ -11,11 +11,11 @@ import { openUrlInNewWindow } from '../tracking/tracking-urls';
 import { FlashVpaidLoader, type VpaidEvent } from './flash-vpaid-loader';
 
 const CLOCK_MS = 250;
-/** Seconds for an overlay that doesn't say how long it stays. */
+/** Seconds after which an overlay ends if it reports no time. */
 const DEFAULT_STAY = 30;
 const HOST_DELEGATED = 2;
 
-/** Events of the creative that are told as they are, to the ad's servers and the listeners. */
+/** Events of the creative that are reported unchanged to the ad's servers and to listeners. */
 const reportedEvents: Readonly<Record<string, Exclude<AdEventType, keyof AdEventData>>> = {
   AdPaused: 'pause',
   AdPlaying: 'resume',
@@ -27,15 +27,15 @@ const reportedEvents: Readonly<Record<string, Exclude<AdEventType, keyof AdEvent
   AdSkippableStateChange: 'skippableStateChanged',
 };
 
-/** What comes with some of the events. */
+/** Data of some of the events. */
 interface CreativeEventData {
   readonly message?: string;
   readonly url?: string;
-  /** The creative leaves it to the toolkit to open the advertiser's page. */
+  /** True if the toolkit must open the advertiser's page, because the creative doesn't. */
   readonly playerHandles?: boolean;
 }
 
-/** Plays a creative that is a movie with a program: turns its events into the toolkit's, and has a clock for it. */
+/** Plays a Flash creative with a program: translates its events, and measures its time. */
 abstract class FlashVpaidManager extends ProgramAdsManager {
   override readonly kind = 'flash_vpaid';
   protected width = 0;
@@ -77,7 +77,7 @@ abstract class FlashVpaidManager extends ProgramAdsManager {
       this.tracker.trackEvent(this.isLinear() ? 'acceptinvitationlinear' : 'acceptinvitation'),
     AdVideoComplete: () => this.reportVpaidCompleteOnce(),
     AdStopped: () => {
-      // One that was told to stop isn't complete.
+      // If the toolkit has stopped the creative, it doesn't count as complete.
       if (!this.isStopped) this.reportVpaidCompleteOnce();
       this.tracker.trackEvent('stop');
       this.stop();
@@ -86,7 +86,7 @@ abstract class FlashVpaidManager extends ProgramAdsManager {
     AdError: ({ message }) => this.endWithProgramError(message ?? 'AdError'),
   };
 
-  /** Has the movie loaded. */
+  /** Starts to load the movie. */
   protected abstract openMovie(url: string): void;
   protected abstract closeMovie(): void;
   protected abstract callMovie(methodName: string, args: readonly unknown[]): unknown;
@@ -121,7 +121,7 @@ abstract class FlashVpaidManager extends ProgramAdsManager {
     if (this.isStartRequested) this.start();
   }
 
-  /** Too early, it waits for the creative. */
+  /** If the creative hasn't loaded yet, it starts as soon as it has. */
   override start(): void {
     this.isStartRequested = !this.isLoaded;
     if (this.isStartRequested || this.isDisposed()) return;
@@ -139,7 +139,7 @@ abstract class FlashVpaidManager extends ProgramAdsManager {
     this.call('startAd');
   }
 
-  // While it plays
+  // During playback
 
   private startClock(): void {
     clearInterval(this.clock);
@@ -150,7 +150,7 @@ abstract class FlashVpaidManager extends ProgramAdsManager {
     }, CLOCK_MS);
   }
 
-  /** An overlay may stay for ever by itself. */
+  /** Stops an overlay when its time is over, because it may not end by itself. */
   private scheduleAutoStop(): void {
     if (this.linear || this.isDisposed()) return;
     const remaining = this.getRemainingTime();
@@ -177,7 +177,7 @@ abstract class FlashVpaidManager extends ProgramAdsManager {
     this.reportAdEvent('complete');
   }
 
-  // How it stands
+  // State of the creative
 
   override isLinear(): boolean {
     const answer = this.call('getAdLinear');
@@ -208,7 +208,7 @@ abstract class FlashVpaidManager extends ProgramAdsManager {
     return remaining >= 0 ? this.getCurrentTime() + remaining : -2;
   }
 
-  // What the owner asks for
+  // Called by the owner
 
   override setVolume(volume: number): void {
     super.setVolume(volume);
@@ -246,7 +246,7 @@ abstract class FlashVpaidManager extends ProgramAdsManager {
     this.call('skipAd');
   }
 
-  /** The creative may answer at once that it has stopped. */
+  /** The creative may report at once that it has stopped, which must not call this again. */
   override stop(): void {
     if (this.isStopped) return;
     this.isStopped = true;
@@ -262,7 +262,7 @@ abstract class FlashVpaidManager extends ProgramAdsManager {
   }
 }
 
-/** Has the movie in the toolkit's own page. */
+/** Loads the movie into the toolkit's own page. */
 export class SwfVpaidAdsManager extends FlashVpaidManager {
   private loader: FlashVpaidLoader | undefined;
 
@@ -292,10 +292,10 @@ export class SwfVpaidAdsManager extends FlashVpaidManager {
   }
 }
 
-/** Where the toolkit mustn't run programs, the page around it has the movie: both talk through events. */
+/** If the toolkit must not run programs, the host page runs the movie. Calls and results are sent as events. */
 export class FlashVpaidAdsManager extends SwfVpaidAdsManager {
   private readonly isHostDelegated = adsSdkSettings.vpaidMode === HOST_DELEGATED;
-  /** The page answers later: the last result of each method counts. */
+  /** The last result of each method, because the host page returns results later. */
   private readonly results = new Map<string, unknown>();
 
   protected override openMovie(url: string): void {

@@ -3,7 +3,7 @@ import { nowMs } from '../../../base/page/page-clock';
 import { getPageGlobal } from '../../../base/page/page-globals';
 import { setGuardedInterval, type TimerHandle } from '../../../base/timing/timers';
 
-/** A page that tests the toolkit says here what it wants. */
+/** Settings that a page for tests of the toolkit can provide. */
 interface TestConfig {
   readonly useVideoElementMock?: boolean;
   /** In seconds. */
@@ -18,14 +18,14 @@ const TICK_MS = 10;
 const FILLED = 'position:absolute;width:100%;height:100%;top:0px;left:0px;';
 const playableTypes: Readonly<Record<string, string>> = { 'video/mp4': 'probably', 'video/ogg': 'maybe' };
 
-/** What users of a media element find there. */
+/** Members of a media element that the mock has, too. */
 const methods = ['canPlayType', 'load', 'pause', 'play'] as const;
 const properties = [
   ...['autoplay', 'buffered', 'controls', 'currentTime', 'duration', 'loop', 'muted', 'paused', 'playbackRate'],
   ...['src', 'volume'],
 ] as const;
 
-/** Plays nothing, but takes its time and tells of it like a media element. Its element shows how it stands. */
+/** Imitates a media element, but plays nothing: only time passes and events fire. The element shows its state. */
 export class MockVideoElement extends Disposable {
   readonly element = document.createElement('div') as unknown as HTMLVideoElement;
   autoplay = false;
@@ -128,7 +128,7 @@ export class MockVideoElement extends Disposable {
     this.playbackRate = 1;
   }
 
-  /** Once it has ended, it always starts from the beginning. */
+  /** Once the video has ended, each call starts it from the beginning. */
   play(): void {
     if (this.hasEnded) {
       this.time = 0;

@@ -3,7 +3,7 @@ import { dravonVersion, isDravonDevice, isIos } from '../../../base/page/user-ag
 const iosStreamTypes = ['application/x-mpegurl', 'application/vnd.apple.mpegurl'];
 const dravonTypes = ['video/mp4', 'video/3gpp'];
 
-/** Some devices play more than they know of, or less than they say. */
+/** Whether the type can be played. Some devices return a wrong answer from `canPlayType`. */
 export function isPlayableType(mimeType: string, element: HTMLVideoElement): boolean {
   const type = mimeType.toLowerCase();
   const isOneOf = (types: readonly string[]) => types.some((name) => type.includes(name));

@@ -9,19 +9,19 @@ const MESSAGES = 'vexa';
 interface RequestData {
   readonly scope?: 'proxy' | 'pubads' | 'companionAds' | 'console' | null;
   readonly args?: readonly unknown[];
-  /** Of the answer. */
+  /** Only set in the answer. */
   returnValue?: unknown;
 }
 
 type Methods = Readonly<Record<string, unknown>> | undefined;
 
-/** Functions of the page that hand out and fill the slots for companions. */
+/** Functions of the page that return and fill the companion slots. */
 const slotFunctions = ['norbixGetCompanionAdSlots', 'norbixSetCompanionAdContents'];
 
-/** Lets the toolkit's own frames use the page's ad library, which they can't reach by themselves. */
+/** Lets frames of the toolkit use the page's ad library, which they can't access directly. */
 export class PublisherTagProxy extends ListenerGroup {
   private readonly frames = this.registerDisposable(new SdkFrameMessageRouter(MESSAGES, true));
-  /** Leads to the page around a frame that has no library. */
+  /** If this frame has no ad library, passes requests on to the page around it. */
   private readonly relay: SdkFrameMessageRouter | undefined;
 
   constructor() {
@@ -45,14 +45,14 @@ export class PublisherTagProxy extends ListenerGroup {
     const answer = attempt(() => answerRequest(request.messageType, data));
     if (answer === undefined) return;
     data.returnValue = answer;
-    // Objects of the library may be more than a message can carry.
+    // This fails if the answer contains objects that can't be sent in a message.
     attempt(() => this.frames.send(request));
   }
 }
 
 const isToolkitOrigin = (origin: string) => attempt(() => new URL(origin).host) === toolkitHost;
 
-/** Without an answer, nothing goes back. */
+/** Returns undefined if no answer is to be sent. */
 function answerRequest(method: string, { args = [], scope }: RequestData): unknown {
   const page = window as PublisherWindow;
   const { vexatag } = page;
@@ -71,5 +71,5 @@ function callMethod(owner: Methods, name: string, args: readonly unknown[]): unk
   return typeof method === 'function' ? method.apply(owner, args) : undefined;
 }
 
-/** One serves the whole page. */
+/** Returns the same proxy for all scripts of the page. */
 export const getPublisherTagProxy = () => adoptPageGlobal('norb.vak.vexaProxyInstance', () => new PublisherTagProxy());

@@ -9,10 +9,10 @@ import type { AdsRequest } from '../model/ads-request';
 const LIMIT_MS = 1000;
 const POLL_MS = 100;
 
-/** Of the last request that the page's library was told of. */
+/** The last video that the page's ad library was told about. */
 let lastVideo = '';
 
-/** Tells the page's own ad library of the video, and gives it a moment to ask for its ads: both then fit together. */
+/** Tells the page's ad library about the video, and waits a moment until it has requested ads that match. */
 export class PublisherTagSyncStep extends Disposable {
   private readonly sources = this.registerDisposable(new ListenerGroup(this));
   private readonly limit = this.registerDisposable(new OneShotTimer(() => this.dispose(), LIMIT_MS));

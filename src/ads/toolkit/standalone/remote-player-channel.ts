@@ -6,7 +6,7 @@ const CHANNEL = 'remoteplayer';
 const MAX_WAITING = 100;
 
 interface RemoteMessage {
-  /** "syn" opens the channel, "ack" answers it. */
+  /** "syn" opens the channel, "ack" confirms that. */
   readonly event: 'syn' | 'ack' | 'command';
   readonly func?: string;
   readonly args?: readonly unknown[];
@@ -17,7 +17,7 @@ interface RemoteMessage {
 // biome-ignore lint/suspicious/noExplicitAny: each command has arguments of its own.
 export type RemoteCommands = Readonly<Record<string, (...args: any[]) => void>>;
 
-/** Takes the commands of one other frame of the page: the first that knows the session. Nobody else is heard then. */
+/** Gets commands from one other frame of the page: the first one that knows the session id. All others are ignored. */
 export class RemotePlayerChannel extends Disposable {
   private peer: Window | undefined;
   private origin = '*';
@@ -32,7 +32,7 @@ export class RemotePlayerChannel extends Disposable {
     this.registerDisposable(new ListenerGroup(this)).listen(window, 'message', this.receive);
   }
 
-  /** Before anybody listens, only so much is kept. */
+  /** Before the channel is connected, a limited number of commands is kept. */
   sendCommand(func: string, ...args: unknown[]): void {
     const message: RemoteMessage = { event: 'command', func, ...(args.length > 0 && { args }) };
     if (this.isConnected) this.send(message);
@@ -43,7 +43,7 @@ export class RemotePlayerChannel extends Disposable {
     try {
       this.peer?.postMessage(JSON.stringify({ ...message, id: this.sessionId, channel: CHANNEL }), this.origin);
     } catch {
-      // The frame has gone.
+      // The frame no longer exists.
     }
   }
 
@@ -66,7 +66,7 @@ export class RemotePlayerChannel extends Disposable {
   }
 
   private connect(peer: Window, origin: string): void {
-    // A sandboxed frame has no origin to send to.
+    // The origin of a sandboxed frame is "null", which can't be used as an address for messages.
     if (origin !== 'null') this.origin = origin;
     this.peer = peer;
     this.isConnected = true;

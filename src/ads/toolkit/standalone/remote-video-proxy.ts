@@ -4,7 +4,7 @@ import { adsSdkSession } from '../core/session';
 import type { RemoteProxy } from '../display/standalone-display';
 import { RemotePlayerChannel } from './remote-player-channel';
 
-/** How the element stands when it tells of something. */
+/** State of the media element, sent with each of its events. */
 interface RemoteVideoState {
   readonly duration: number;
   readonly currentTime: number;
@@ -25,7 +25,7 @@ export class RemoteVideoProxy extends Disposable implements RemoteProxy {
   constructor(private element: HTMLVideoElement) {
     super();
     const sessionId = Math.floor(2_147_483_646 * Math.random()) + 1;
-    // The player in the other frame gets it with its arguments.
+    // The player in the other frame gets this id as an argument.
     adsSdkSession.remoteVideoElement = sessionId;
     this.channel = this.registerDisposable(
       new RemotePlayerChannel(sessionId, {
@@ -55,7 +55,7 @@ export class RemoteVideoProxy extends Disposable implements RemoteProxy {
     this.sources.listen(this.element, type, this.notify);
   }
 
-  /** The other frame needn't know that it is another one. */
+  /** Replaces the media element, without any change for the other frame. */
   setElement(element: HTMLVideoElement): void {
     this.sources.removeAll();
     this.element = element;

@@ -31,7 +31,7 @@ managerCombinations.waterfall = createWaterfallAdsManager;
 
 exportActivityBridge();
 
-/** The place for ads in a page that has another player, or one whose API it hands over. */
+/** Creates the place for ads in a page. If the page uses the service's player, `playerApi` is its API. */
 export function createStandaloneDisplay(
   container: HTMLElement,
   clickElement: HTMLElement | null = null,
@@ -46,7 +46,7 @@ export function createStandaloneDisplay(
   );
 }
 
-/** Where such a page gets its ads from. */
+/** Creates the loader for ads in such a page. */
 export function createStandaloneLoader(container: HTMLElement): PlayerAdsLoader {
   startLatencyLogging();
   const surroundings = createPageSurroundings();

@@ -7,7 +7,7 @@ import { isMockWanted, MockVideoElement } from './mock-video-element';
 
 const filled = 'position:absolute;width:100%;height:100%;';
 
-/** The toolkit's own media element, hidden until an ad plays, and above it what takes the clicks. */
+/** The toolkit's own media element, which is hidden until an ad plays, and a layer above it for clicks. */
 export class VideoDisplay extends Disposable implements VideoDisplayBox {
   readonly videoElement = this.createVideoElement();
   readonly clickElement = document.createElement('div');

@@ -9,7 +9,7 @@ import type { AdList } from '../requests/ad-list';
 import { AdResponseFetcher } from '../requests/ad-response-fetcher';
 import { createWaterfallAdsManager } from './waterfall-ads-manager';
 
-/** Does what the test says. */
+/** An ad whose events are raised by the test. */
 class FakeProgram extends ProgramAdsManager {
   override readonly kind = 'vpaid';
 }

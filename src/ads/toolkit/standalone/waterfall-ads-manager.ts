@@ -6,11 +6,11 @@ import { ProxyAdsManager } from '../managers/proxy-ads-manager';
 import type { VastAd } from '../model/vast-ad';
 import { findWaterfallWithAdsLeft, markAdFailed } from '../requests/waterfall-list';
 
-/** Plays an ad that others stand in for: one that fails before it has started is replaced by the next. */
+/** Plays an ad that has replacements. If it fails before it has started, the next one replaces it. */
 export class WaterfallAdsManager extends ProxyAdsManager {
   readonly kind = 'waterfall';
   private hasStarted = false;
-  /** The viewer has had an ad, even if it never told of a start. */
+  /** Whether the viewer has seen an ad. Some ads never raise "start". */
   private wasShown = false;
   private isLoadedSent = false;
 
@@ -47,14 +47,14 @@ export class WaterfallAdsManager extends ProxyAdsManager {
     else void this.replaceDelegate(event.error);
   }
 
-  /** One that fails before its start may tell that it has ended, too. */
+  /** Ignored before the start: an ad that fails there may also report its end, and is replaced. */
   protected override onDelegateEnd(): void {
     if (!this.hasStarted) return;
     this.dispatchAdEvent('contentResumeRequested');
     this.destroy();
   }
 
-  /** A program may stop by itself, without an error. */
+  /** Handles ads that stop by themselves, without an error. */
   private onDelegateOver(delegate: AdsManager): void {
     if (delegate !== this.delegate || this.currentAd?.hasFailed) return;
     if (this.wasShown) this.stop();

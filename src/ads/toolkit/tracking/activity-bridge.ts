@@ -1,7 +1,7 @@
 import { adoptPageGlobal } from '../../../base/page/page-globals';
 import { getActivityMonitor } from './activity-monitor';
 
-/** What native apps and other scripts of the page may call. An app may have put its own functions there. */
+/** Provides functions for native apps and other scripts of the page. Those that an app has defined stay. */
 export function exportActivityBridge(): void {
   const monitor = getActivityMonitor();
   const functions = {

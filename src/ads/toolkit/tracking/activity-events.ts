@@ -3,14 +3,14 @@ import { AdEvent } from '../core/ad-event';
 
 /** Data of the events below. */
 export interface ActivityEventData {
-  /** The instance id of the ad. */
+  /** The ad's `instanceId`. */
   readonly queryId: string;
   readonly viewabilityString: string;
-  /** Only of "externalActivityEvent". */
+  /** Only set for "externalActivityEvent". */
   readonly eventName?: string;
 }
 
-/** Where whoever measures the ads tells how they were seen. */
+/** Raises the events by which the measurement reports how ads were seen. */
 export class ActivityEventSource extends EventDispatcher {
   raiseMeasurableImpression(queryId: string, viewabilityString: string): void {
     this.raise('measurable_impression', { queryId, viewabilityString });

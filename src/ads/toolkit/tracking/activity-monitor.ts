@@ -8,7 +8,7 @@ import { ActivityEventSource } from './activity-events';
 import type { ActivityChannel, VideoMetadataProvider, ViewabilityReport } from './direct-monitor';
 import { isLoggingEnabled, sendAdsSdkLogPing } from './log-ping';
 
-/** Nothing waits longer for an answer, in ms. */
+/** Time limit in ms for answers. */
 const ANSWER_TIMEOUT = 200;
 const LOG_ID = 43;
 
@@ -23,17 +23,17 @@ interface ActivityMessage extends Event {
   readonly data: Readonly<Record<string, unknown>>;
 }
 
-/** Asks the page how its ads are seen, for a toolkit that runs in a frame of its own. */
+/** Asks the page how its ads are seen. For a toolkit in a frame of its own. */
 export class ActivityMonitor extends ActivityEventSource {
   private channel: ActivityChannel | undefined;
   private readonly pending = new Map<number, PendingRequest>();
   private lastEventId = 0;
-  /** Names the ad's element to the page. */
+  /** Id by which the page finds the ad's element. */
   osdId = '';
   overlayElement: Element | undefined;
-  /** Of the ad that plays. */
+  /** Returns the state of the ad that plays. */
   videoMetadataProvider: VideoMetadataProvider | undefined;
-  /** What the page lets tracking addresses tell of it. */
+  /** Descriptions of the page for tracking addresses. */
   pageSignals: readonly string[] | undefined;
   private engagement: { readonly text: string; readonly time: number } | undefined;
   private loggedSendTime = -1;
@@ -43,7 +43,7 @@ export class ActivityMonitor extends ActivityEventSource {
     channel.listen('activityMonitor', (message: ActivityMessage) => this.handleActivityMessage(message));
   }
 
-  /** Answers what ad servers get to know of the place where their ad will show. */
+  /** Gets a description of the place where the ad will show, for ad servers. */
   fetchAdTagUrl(onAnswer: (engagement: string) => void): void {
     const { channel, engagement, osdId } = this;
     if (!channel) onAnswer('');
@@ -79,7 +79,7 @@ export class ActivityMonitor extends ActivityEventSource {
     });
   }
 
-  /** Whichever comes first, answer or timeout, takes the request away. */
+  /** `onAnswer` is called once: with the answer or, after the time limit, with `lateAnswer`. */
   private addRequest<Answer>(onAnswer: (answer: Answer) => void, lateAnswer: Answer): number {
     const eventId = ++this.lastEventId;
     const timer = setGuardedTimeout(() => this.answerRequest(eventId, lateAnswer), ANSWER_TIMEOUT);

@@ -1,7 +1,7 @@
 import { Disposable } from '../../../base/events/disposable';
 import { addUrlParams } from '../../../base/net/query-strings';
 
-/** What the ad network wants to know of a click, as bits of its mask. */
+/** Details of a click. The ad network selects them by a mask of these bits. */
 enum ClickSignal {
   MouseEnters = 1,
   LinkKind = 2,
@@ -14,7 +14,7 @@ export interface ClickLink {
   readonly kind: number;
 }
 
-/** Writes into an ad's links how they were clicked, so that the ad network can tell people from programs. */
+/** Adds details of a click to the ad's links, so that the ad network can recognise clicks by programs. */
 export class AdClickSignalRecorder extends Disposable {
   private readonly signals: Record<string, number> = {};
   private enterCount = 0;
@@ -35,7 +35,7 @@ export class AdClickSignalRecorder extends Disposable {
     }
   }
 
-  /** Before anybody else hears of the event. */
+  /** Listens in the capture phase, so that it runs before other listeners. */
   private watch(
     target: HTMLElement,
     type: 'mousedown' | 'mouseenter' | 'mouseup',
@@ -61,7 +61,7 @@ export class AdClickSignalRecorder extends Disposable {
   }
 }
 
-/** The number 0 would lose its value. */
+/** Converts the numbers into texts, because a number 0 would be written without its value. */
 function toTexts(signals: Readonly<Record<string, number>>): Record<string, string> {
   return Object.assign({}, ...Object.keys(signals).map((name) => ({ [name]: String(signals[name]) })));
 }

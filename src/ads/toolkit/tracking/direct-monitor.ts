@@ -6,7 +6,7 @@ import { getPageUrlSignals } from '../core/page-signals';
 import { adsSdkSettings } from '../core/settings';
 import { ActivityEventSource } from './activity-events';
 
-/** What is known of an ad at one of its events, as texts for tracking addresses. */
+/** How much of an ad was seen at one of its events, as texts for tracking addresses. */
 export interface ViewabilityReport {
   readonly viewability?: string;
   readonly norbixViewability?: string;
@@ -16,7 +16,7 @@ export interface ViewabilityReport {
   readonly doubleVerifyViewability?: string;
 }
 
-/** Where the ad is to be looked for at an event. */
+/** Where the measurement finds the ad. */
 export interface VastEventOptions {
   opt_fullscreen?: boolean;
   opt_adElement?: Element;
@@ -24,7 +24,7 @@ export interface VastEventOptions {
   opt_bounds?: ElementBounds;
 }
 
-/** How an ad's video stands at the moment. */
+/** The current state of an ad's video. */
 export interface AdActivitySnapshot {
   readonly currentTime: number;
   readonly duration: number;
@@ -36,44 +36,44 @@ export interface AdActivitySnapshot {
 
 export type VideoMetadataProvider = () => AdActivitySnapshot;
 
-/** Carries messages to the toolkit when it runs in a frame of its own. */
+/** Sends messages to a toolkit in another frame. */
 export interface ActivityChannel extends EventDispatcher {
   send(name: string, type: string, data?: object): void;
 }
 
-/** Measures how much of an ad is seen. Its errors are told to the ad network; the ad plays on. */
+/** Measures how much of an ad is seen. Its errors are reported to the ad network, and don't stop the ad. */
 export interface ViewabilityMeasurement {
-  /** The first ads are about to be asked for. */
+  /** Called before the first ads are requested. */
   start?(channel: ActivityChannel | undefined): void;
   handleVastEvent(eventName: string, queryId: string, options: VastEventOptions): ViewabilityReport | undefined;
-  /** Ad servers get to know it before they send an ad. */
+  /** Returns a text about the place where an ad will show. Ad servers get it before they choose an ad. */
   computeEngagementString?(getElement: () => Element | undefined, options: { fullscreen?: boolean }): string;
   setExperimentIds(ids: readonly number[]): void;
-  /** 0 on pages that don't tell whether they are visible. */
+  /** Returns 0 if the page can't tell whether it is visible. */
   getMeasurementState?(): number;
-  /** The ad is over, whatever its last event was. */
+  /** Called when the ad has ended, whatever its last event was. */
   releaseAd?(queryId: string): void;
 }
 
-/** Where the toolkit asks how much of an ad was seen. Without a measurement, nobody knows. */
+/** Asks the measurement how much of an ad was seen. Without a measurement, all reports are empty. */
 export class DirectActivityMonitor extends ActivityEventSource {
   private measurement: ViewabilityMeasurement | undefined;
   private channel: ActivityChannel | undefined;
   private isInitialized = false;
   private readonly metadataProviders = new Map<string, VideoMetadataProvider>();
-  /** The elements in which ads show, by the id that a toolkit in a frame of its own has for them. */
+  /** The elements in which ads show, by the id that a toolkit in another frame uses. */
   readonly adElements = new Map<string, Element>();
   overlayElement: Element | undefined;
-  /** Answers in place of the measurement. */
+  /** If this is set, it replaces the measurement's method. */
   customHandler: ViewabilityMeasurement['handleVastEvent'] | undefined;
 
-  /** Before or after `init`. */
+  /** Can be called before or after `init`. */
   setMeasurement(measurement: ViewabilityMeasurement): void {
     this.measurement = measurement;
     if (this.isInitialized) this.startMeasurement();
   }
 
-  /** Until then every report is empty. */
+  /** Until this is called, all reports are empty. */
   init(channel?: ActivityChannel): void {
     if (this.isInitialized) return;
     this.isInitialized = true;
@@ -92,7 +92,7 @@ export class DirectActivityMonitor extends ActivityEventSource {
     if (pageSignals) this.channel?.send('activityMonitor', 'pageSignals', { pageSignals });
   }
 
-  /** Of an ads manager. It plays one ad at a time: the one before is over. */
+  /** `provider` belongs to an ads manager. If it had another ad before, that one has ended. */
   setVideoMetadataProvider(adInstanceId: string, provider: VideoMetadataProvider): void {
     this.removeVideoMetadataProvider(provider);
     this.metadataProviders.set(adInstanceId, provider);
@@ -110,7 +110,7 @@ export class DirectActivityMonitor extends ActivityEventSource {
     return this.metadataProviders.get(adInstanceId);
   }
 
-  /** The report of an ad at one of its events. */
+  /** Returns the report about an ad at one of its events. */
   handleVastEventDirectly(
     eventName: string,
     queryId: string,
@@ -143,7 +143,7 @@ export class DirectActivityMonitor extends ActivityEventSource {
     return osdId ? this.adElements.get(osdId) : adsSdkSettings.contentElement;
   }
 
-  /** What ad servers get to know of the place where their ad will show. */
+  /** Returns a description of the place where the ad will show, for ad servers. */
   getEngagementString(osdId?: string, isFullscreen?: boolean): string {
     if (!adsSdkSettings.activityMonitorEnabled) return '';
     const options = isFullscreen === undefined ? {} : { fullscreen: isFullscreen };
@@ -155,12 +155,12 @@ export class DirectActivityMonitor extends ActivityEventSource {
     }
   }
 
-  /** Then ad servers can't expect reports. */
+  /** If this returns true, ad servers can't expect reports. */
   isVisibilityUnknown(): boolean {
     return runGuarded('tavrel::state', () => this.measurement?.getMeasurementState?.()) === 0;
   }
 
-  /** Of the toolkit's own experiments, those that concern the measurement. */
+  /** Tells the measurement which experiments of the toolkit are active. */
   setExperimentIds(ids: readonly number[]): void {
     runGuarded('tavrel::experiments', () => this.measurement?.setExperimentIds(ids));
   }

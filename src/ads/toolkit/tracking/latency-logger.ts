@@ -5,9 +5,9 @@ import { readUrlParams } from '../core/url-params';
 
 const MARK = 4;
 
-/** Knows who publishes the page, and how long the toolkit's steps take where `startLatencyLogging` has asked for it. */
+/** Knows the page's publisher. After `startLatencyLogging`, it also measures how long the toolkit's steps take. */
 class AdsSdkLatencyLogger {
-  /** The toolkit's log pings carry it, too. */
+  /** Also part of the toolkit's log. */
   publisherId = '0';
   private reporter: LatencyReporter | undefined;
 
@@ -28,7 +28,7 @@ class AdsSdkLatencyLogger {
     this.reporter.recordTiming({ label, type: MARK, value: this.reporter.getTime(), duration: 0 });
   }
 
-  /** There are ads whose way to the screen can be measured. */
+  /** Call this when there are ads to measure. */
   allowLatencySending(): void {
     this.reporter?.allowSending();
   }

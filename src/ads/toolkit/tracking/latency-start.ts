@@ -9,7 +9,7 @@ import { getLatencyLogger } from './latency-logger';
 
 const LATENCY_EXPERIMENT = 21592081;
 
-/** For pages that use the toolkit without the player, which measures itself. Some of them tell how long its steps take. */
+/** Measures how long the toolkit's steps take, in some pages. The service's player has its own measurement. */
 export function startLatencyLogging(): void {
   const logger = getLatencyLogger();
   if (adsSdkSettings.servicePlayerMode || logger.isLoggingEnabled()) return;

@@ -4,14 +4,14 @@ import { getAdsExperimentRegistry } from '../core/experiments';
 import { adsSdkSession, drawRandomId } from '../core/session';
 import { sendTrackingPing } from './tracking-urls';
 
-/** One page in a hundred tells everything, the others only what is forced. */
+/** One page in a hundred sends the whole log, all others only entries with `isForced`. */
 const isSampled = /* @__PURE__ */ Math.random() < 0.01;
 const loggerId = /* @__PURE__ */ drawRandomId();
 
-/** Whether it pays to gather what only the log wants to know. */
+/** Whether data should be collected that only the log needs. */
 export const isLoggingEnabled = () => isSampled;
 
-/** Tells the ad network how the toolkit gets on. */
+/** Adds an entry to the ad network's log about the toolkit. */
 export function sendAdsSdkLogPing(
   logId: number,
   fields: Readonly<Record<string, unknown>> = {},
@@ -41,7 +41,7 @@ function writeLogValues(values: Readonly<Record<string, unknown>>): Record<strin
   return texts;
 }
 
-/** In a frame, the page around it is what counts. */
+/** In a frame, returns the address of the page around it. */
 export function getPageUrl(): URL | Location {
   const isFramed = window.parent !== window && document.referrer;
   return isFramed ? new URL(document.referrer) : location;

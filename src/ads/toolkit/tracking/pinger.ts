@@ -5,13 +5,13 @@ import { adNetworkHost } from '../../../base/page/service-settings';
 import { setGuardedTimeout } from '../../../base/timing/timers';
 
 export interface PingTransport {
-  /** Some browsers load no images: looks first whether this one does. */
+  /** Some browsers load no images: tests this first. */
   readonly probesImages: boolean;
-  /** Beacons survive the page's end. */
+  /** Uses beacons, which are sent even if the page is closed. */
   readonly usesBeacon: boolean;
 }
 
-/** Measurement companies must not learn on which page an ad is shown. */
+/** Hides the page's address from measurement companies. */
 export function sendAutomatic(url: string, transport: PingTransport): void {
   if (isVendorUrl(url)) sendPrivately(url);
   else sendPlain(url, transport);
@@ -23,7 +23,7 @@ export function sendPlain(url: string, { probesImages, usesBeacon }: PingTranspo
   else probeImageLoading().then((loadsImages) => (loadsImages ? sendImagePing(url) : sendObject(url)));
 }
 
-/** The request names no page. Old browsers need a document without an address for that. */
+/** Sends the request without the page's address. In old browsers, this takes an empty document. */
 export function sendPrivately(url: string): void {
   if ('referrerPolicy' in HTMLImageElement.prototype) sendImagePing(url, undefined, 'no-referrer');
   else sendPing(url, undefined, true);
@@ -43,7 +43,7 @@ const PROBE = 'data:image/gif;base64,R0lGODlhAQABAIAAAP///wAAACH5BAEAAAAALAAAAAA
 const PROBE_TIMEOUT = 300;
 let imageProbe: Promise<boolean> | undefined;
 
-/** Asked once for the whole page. */
+/** The test runs only once in a page. */
 function probeImageLoading(): Promise<boolean> {
   imageProbe ??= new Promise((resolve) => {
     setGuardedTimeout(() => resolve(false), PROBE_TIMEOUT);

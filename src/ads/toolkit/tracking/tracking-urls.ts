@@ -10,10 +10,10 @@ import { adsSdkSettings } from '../core/settings';
 import type { ViewabilityReport } from './direct-monitor';
 import { type PingTransport, sendAutomatic, sendPlain, sendPrivately } from './pinger';
 
-/** Values by the name of the macro. One with a text form of its own is asked anew for each address. */
+/** Values by the name of the macro. One with its own `toString` is computed anew for each address. */
 export type MacroValues = Readonly<Record<string, unknown>>;
 
-/** In the player, a page that came over https loads nothing else; the service has it everywhere. */
+/** Uses https for the service. In a page with https, the player uses it for all addresses, others for known hosts. */
 export function upgradeToHttpsIfAllowed(url: string): string {
   if (plainHttpPattern.test(url)) return url;
   const isPageSecure = location.protocol === 'https:';
@@ -21,10 +21,10 @@ export function upgradeToHttpsIfAllowed(url: string): string {
   return isAllowed || isServiceUrl(url) ? forceHttps(url) : url;
 }
 
-/** Also for addresses that leave the scheme to the page. */
+/** Also changes addresses that start with "//". */
 export const forceHttps = (url: string) => upgradeToHttps(url.replace(/^\/\//, `${serviceProtocol}://`));
 
-/** Whether an ad leads to the service itself. */
+/** Whether the address belongs to the service. */
 export const isServiceUrl = (url: string) => servicePattern.test(url);
 
 /** Whether the address can be the page on which ads are shown. */
@@ -33,20 +33,20 @@ export function isUsableHttpUrl(url: string): boolean {
   return /^https?$/i.test(scheme ?? '') && host.includes('.') && /[^\d.]/.test(host);
 }
 
-/** Tells the hosts that ask for it how the page treats its ads. */
+/** Adds a description of how the page treats its ads, if the host expects it. */
 export function addGedParameter(url: string, ged: string): string {
   return ged.trim() && splitUrl(url).host?.endsWith(engagementHostSuffix) ? addUrlParams(url, { ged }) : url;
 }
 
 export interface TrackingDetails {
   readonly viewability?: ViewabilityReport;
-  /** What the page lets ads tell of it, else its own script is asked. */
+  /** Descriptions of the page. If they are missing, they are read from this page. */
   readonly pageSignals?: readonly string[];
-  /** The receiver must not learn of the page, whoever it is. */
+  /** The server must not get the page's address. */
   readonly isPrivate?: boolean;
 }
 
-/** Calls the addresses that ad servers have left for an event. Nobody waits for them. */
+/** Calls tracking addresses of an ad. The result doesn't matter. */
 export function sendTrackingPings(
   urls: readonly string[],
   macros: MacroValues = {},
@@ -67,7 +67,7 @@ export function sendTrackingPing(url: string, macros?: MacroValues, details: Tra
 const PROBING_EXPERIMENT = 41351089;
 const BEACON_EXPERIMENT = 634360102;
 
-/** The service's own player needs no detours. */
+/** The service's own player sends images without testing them, and no beacons. */
 function getPingTransport(): PingTransport {
   const { servicePlayerMode } = adsSdkSettings;
   const experiments = getAdsExperimentRegistry();
@@ -77,7 +77,7 @@ function getPingTransport(): PingTransport {
   };
 }
 
-/** What a viewer did with one element of an ad. */
+/** Reports what a viewer did with one element of an ad. */
 export function sendLabeledPing(url: string, label: string, values?: readonly unknown[]): void {
   if (url) sendTrackingPing(addUrlParams(url, { label, ...(values && { value: values.join(';') }) }));
 }
@@ -86,7 +86,7 @@ export function prepareTrackingUrl(url: string, macros: MacroValues = {}, detail
   return addPageSignals(addViewability(fillUrlMacros(url, macros), details.viewability), details.pageSignals);
 }
 
-/** Only addresses with a label want the report. */
+/** Adds the report only to addresses with a "label". */
 function addViewability(url: string, report: ViewabilityReport | undefined): string {
   const label = report?.viewability ?? 'na';
   if (!report || !label.trim() || !/[?&]label=/.test(url)) return url;
@@ -94,10 +94,10 @@ function addViewability(url: string, report: ViewabilityReport | undefined): str
 }
 
 const SIGNALS = 'URL_SIGNALS';
-/** What every server takes. */
+/** Every server accepts addresses of this length. */
 const MAX_URL_LENGTH = 2048;
 
-/** The page is described in texts of several lengths: the first that fits is sent. */
+/** Fills in the first description of the page with which the address isn't too long. */
 function addPageSignals(url: string, pageSignals: readonly string[] | undefined): string {
   if (!url.includes(`[${SIGNALS}]`)) return url;
   const signals = pageSignals ?? getPageUrlSignals() ?? [];
@@ -105,7 +105,7 @@ function addPageSignals(url: string, pageSignals: readonly string[] | undefined)
   return filled.find(({ length }) => length < MAX_URL_LENGTH) ?? url;
 }
 
-/** The advertiser's page can't reach back to this one. */
+/** The new window can't access this one. */
 export function openUrlInNewWindow(url: string): void {
   if (url.trim() && isSafeUrl(url)) window.open(url, '_blank', 'noopener');
 }

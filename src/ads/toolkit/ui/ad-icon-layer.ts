@@ -6,7 +6,7 @@ import type { VastIcon } from '../model/vast-icon';
 import { sendTrackingPings } from '../tracking/tracking-urls';
 import { ClickCapture } from './click-capture';
 
-/** Places the small marks that an ad brings along. Raises "videoIconClicked". */
+/** Shows the icons of an ad at their positions. Raises "videoIconClicked". */
 export class AdIconLayer extends EventDispatcher {
   private icons: readonly VastIcon[] = [];
 
@@ -40,20 +40,20 @@ export class AdIconLayer extends EventDispatcher {
   }
 }
 
-/** Screen readers tell the marks apart by their programs. */
+/** Labels the icon with its program, for screen readers. */
 function nameContent(element: HTMLElement, { program }: VastIcon): void {
   element.querySelector('img')?.setAttribute('alt', program);
   element.querySelector('iframe')?.setAttribute('title', program);
 }
 
-/** Pictures are links already. Of a click in a frame nobody hears, so the link lies over it. */
+/** Puts a link over icons that have none, because the page doesn't notice clicks inside a frame. */
 function addLink(element: HTMLElement, { program, settings: { clickThroughUrl } }: VastIcon): void {
   if (!clickThroughUrl?.trim() || element.querySelector('a[href]')) return;
   const attributes = { 'aria-label': '{{program}}', style: 'position:absolute;top:0;right:0;bottom:0;left:0' };
   element.appendChild(renderTemplateToElement(makeLink(clickThroughUrl, { attributes }), { program }));
 }
 
-/** From the edges that the ad names, so that it holds when the player changes its size. */
+/** Positions the icon from the edges that the ad names, so that it stays there when the player changes its size. */
 function getIconPosition({ settings: { xPosition, yPosition } }: VastIcon): Partial<CSSStyleDeclaration> {
   const toPixels = (position: string) => `${Number.parseFloat(position) || 0}px`;
   return {

@@ -11,7 +11,7 @@ import type { MuteAdInfo, WhyThisAdInfo } from '../model/vast-extensions';
 import { sendTrackingPing } from '../tracking/tracking-urls';
 import { muteConfirmPopupTemplate, muteSurveyPopupTemplate, whyThisAdPopupTemplate } from './popup-templates';
 
-/** Tells over the player why an ad is shown, and lets the viewer stop it. Its events reach whoever has opened it. */
+/** The dialog that explains why an ad is shown, and lets the viewer mute it. The opener gets its events. */
 export class AdInfoPopup {
   private popup: UiElement | undefined;
   private events: EventDispatcher | undefined;
@@ -25,7 +25,7 @@ export class AdInfoPopup {
 
   openAdInfoPopup(player: Element | null, opener: EventDispatcher): void {
     if (!player) return;
-    // The keyboard reaches the opener meanwhile. Told twice, its owner would take the ad for one that the viewer has paused.
+    // The button can be pressed again by keyboard. A second event would keep the ad paused when the dialog closes.
     if (this.popup) {
       focusAnswer(this.popup);
       return;
@@ -85,7 +85,7 @@ export class AdInfoPopup {
     });
   }
 
-  /** By then the ad is as good as muted: only "undo" takes that back. */
+  /** Asks for the reason. The ad counts as muted already, unless the viewer clicks "undo". */
   private showSurvey({ goneText, questionText, surveyOptions, trackingEvents, undoText }: MuteAdInfo): void {
     this.tell('mute_url');
     const canUndo = trackingEvents.getTrackingUrls('mute_undo_url').length > 0;
@@ -125,7 +125,7 @@ export class AdInfoPopup {
     popup.listenOn(popup.namedElements[name], 'click', handler);
   }
 
-  /** Takes the place of the one before. */
+  /** Shows a popup in place of the current one. */
   private showPopup(template: UiTemplate, values: Readonly<Record<string, UiValue>>): UiElement {
     this.popup?.dispose();
     const popup = new UiElement(template);
@@ -134,7 +134,7 @@ export class AdInfoPopup {
     this.onClick(popup, 'videoAdUiPopupCloseIcon', () => this.close());
     popup.listen('keydown', (event: KeyboardEvent) => {
       const closes = event.key === 'Escape';
-      // The player would seek at the keys that lead from one answer to the next.
+      // The arrow keys select an answer here. The player must not get them, because it would seek.
       if (closes || event.target instanceof HTMLInputElement) event.stopPropagation();
       if (closes) this.close();
       else if (event.key === 'Tab') keepFocusInside(popup, event);
@@ -146,7 +146,7 @@ export class AdInfoPopup {
   }
 }
 
-/** It covers the player: what lies behind it can't be seen. */
+/** Keeps the keyboard's focus in the dialog, which covers the player. */
 function keepFocusInside({ element, namedElements }: UiElement, event: KeyboardEvent): void {
   const first = namedElements.videoAdUiPopupCloseIcon;
   const last = namedElements.videoAdUiPopupDefaultButton;
@@ -156,7 +156,7 @@ function keepFocusInside({ element, namedElements }: UiElement, event: KeyboardE
   (event.shiftKey ? last : first).focus();
 }
 
-/** In a small player the popup scrolls: it is read from its top. */
+/** Focuses the default button, but doesn't scroll to it: viewers must see the top of the dialog first. */
 const focusAnswer = ({ namedElements }: UiElement) =>
   namedElements.videoAdUiPopupDefaultButton.focus({ preventScroll: true });
 
@@ -170,7 +170,7 @@ function describeReasons({
   const [before, linkText, after] = genericMessageParts ?? [];
   return {
     heading: targetingReasonHeader,
-    // A bar at the end marks those that have more to say.
+    // A "|" at the end marks reasons that need a "Learn more" link.
     reasons: targetingReasons.map((reason) => {
       const text = reason.replace(/\|[^|]?$/, ' ');
       return makeReason(text === reason ? reason : [text, makeTextLink(adNetworkHelpUrl, learnMoreText)]);

@@ -8,13 +8,13 @@ import { type AdUiConfig, getMessageField, getUxSettings, UxPart } from './ad-ui
 import { type AdUiVariant, formatAdCounterText } from './overlay-templates';
 import { setElementShown } from './template-parts';
 
-/** From so many seconds before the ad's end, its title stays in view. */
+/** The title is always visible for this many seconds before the ad's end. */
 const FINAL_SECONDS = 5;
 
-/** Markups differ in what they have. */
+/** The elements of the ad UI by name. Some templates lack a few of them. */
 export type AdUiParts = Readonly<Partial<Record<string, HTMLElement>>>;
 
-/** What stands above and below an ad. Its texts and what is seen of it go by the configuration. Raises "videoShareShown". */
+/** The bars above and below an ad, with its texts, links and time. Raises "videoShareShown". */
 export class AdUiBars extends EventDispatcher {
   private hasStarted = false;
   private leadsToAdvertiser = false;
@@ -28,7 +28,7 @@ export class AdUiBars extends EventDispatcher {
     super();
   }
 
-  // What is seen
+  // Visibility
 
   private hasTopBarControls(): boolean {
     const { minTopBarDurationMs, showTopBarControls } = this.config;
@@ -71,8 +71,8 @@ export class AdUiBars extends EventDispatcher {
   }
 
   /**
-   * A button above the ad, which outside the player comes with the start, or a text below it. Phones have that text in
-   * place of the link to the advertiser.
+   * The link to the advertiser is a button above the ad, or else a text below it. Outside the player, the button
+   * appears only when the ad starts.
    */
   private updateLearnMoreVisibility(): void {
     const { config, parts } = this;
@@ -126,7 +126,7 @@ export class AdUiBars extends EventDispatcher {
     this.updateAdUiVisibility();
   }
 
-  /** An empty text stands for the usual one. */
+  /** An empty text selects the default text. */
   setVisitAdvertiserText(text: string): void {
     this.leadsToAdvertiser = true;
     this.setText('videoAdUiVisitAdvertiserLinkText', text.trim() || this.config.visitAdvertiserText);

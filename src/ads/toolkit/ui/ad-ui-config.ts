@@ -9,39 +9,39 @@ import type { MacroValues } from '../tracking/tracking-urls';
 import { AdInfoPopup } from './ad-info-popup';
 import { type AdUiData, formatAdCounterText, videoAdUiOverlayTemplate } from './overlay-templates';
 
-/** After the video. */
+/** Break type of ads after the video. */
 export const POSTROLL = 3;
 
-/** The texts and switches from which the UI of an ad is built. */
+/** The texts and switches for the UI of an ad. */
 export class AdUiConfig {
-  /** Until the ad tells its time. */
+  /** Shown until the ad's time is known. */
   adCounterText = formatAdCounterText('', 0, 0);
   learnMoreText = translateMessage('Learn More {$suffix}', { suffix: '' }).trim();
   visitAdvertiserText = translateMessage("Visit Advertiser's Site");
   adInfoTooltip = renderTemplateToElement(renderAdSettingsTooltip());
-  /** Tells why the ad is shown, and hides it. */
+  /** Explains why the ad is shown, and lets the viewer mute it. */
   adInfoPopup: AdInfoPopup | undefined;
   rootTemplate: (data: AdUiData) => UiTemplate = videoAdUiOverlayTemplate;
-  /** Without it the ad must be seen whole. */
+  /** Undefined if the ad can't be skipped. */
   skipOffset: TimeOffset | undefined;
-  /** 3 after the video. */
+  /** 1 before the video, 2 within it, 3 after it. */
   breakType = 0;
 
-  // In place of a skip button
+  // For ads without a skip button
   showPreviewCountdown = false;
   showBumperCountdown = false;
   persistPreviewText = false;
   showContentThumbnail = true;
   contentVideoId = '';
 
-  /** The advertiser's card before the ad, and the one ad that it belongs to. */
+  /** Whether the advertiser's card is shown before the ad. If there is an id, only before the ad with that id. */
   showBrandPrecap = false;
   brandPrecapAdId: string | undefined;
   showBrandInteraction = false;
 
   // Above the ad
   showTopBarControls = true;
-  /** Ads up to this length have nothing there. */
+  /** Shorter ads have no bar above them. */
   minTopBarDurationMs = 6000;
   showTitle = false;
   showAuthorName = false;
@@ -50,7 +50,7 @@ export class AdUiConfig {
   learnMoreWaitsForStart = !adsSdkSettings.skipExperiment;
   showShare = false;
 
-  // Below it
+  // Below the ad
   showAttribution = true;
   showAttributionIcon = false;
   showCountdown = true;
@@ -62,13 +62,13 @@ export class AdUiConfig {
   learnMoreUi = false;
   torvikUi = false;
   allowTouchMove = false;
-  /** Look up the title and the channel of the ad. */
+  /** Looks up the title and the channel of the ad. */
   lookUpAdMetadata = false;
   adUxConfig: unknown;
-  /** For the addresses that hear of the advertiser's card. */
+  /** Macros for the tracking addresses of the advertiser's card. */
   macroValues: MacroValues = {};
 
-  /** Both may be missing: what ads go by in general can always be told. */
+  /** Without `whyThisAdInfo`, the dialog shows general reasons. */
   setAdInfoTooltip(whyThisAdInfo: WhyThisAdInfo | undefined, muteAdInfo: MuteAdInfo | undefined): void {
     this.adInfoPopup = new AdInfoPopup(whyThisAdInfo, muteAdInfo);
     this.adInfoTooltip = renderTemplateToElement(
@@ -101,7 +101,7 @@ export function createAdUiConfig(
   return config;
 }
 
-/** Who can't skip may at least see what follows. */
+/** For ads that can't be skipped: shows which video follows them. */
 function addPreview(config: AdUiConfig, isBumper: boolean): void {
   const flags = getAdsSdkFlags();
   config.showBumperCountdown = isBumper && flags.isEnabled('show_countdown_on_bumper');
@@ -120,7 +120,7 @@ function addBrandPrecap(config: AdUiConfig): void {
   if (config.showBrandPrecap && adId !== undefined) config.brandPrecapAdId = String(adId);
 }
 
-/** What the ad server sets for each part of the UI. */
+/** Parts of the ad UI for which the ad server may send settings. */
 export enum UxPart {
   Skip = 1,
   VideoAdUi = 2,
@@ -132,7 +132,7 @@ export enum UxPart {
 
 export const getUxSettings = ({ adUxConfig }: AdUiConfig, part: UxPart) => getMessageField(adUxConfig, 1, part);
 
-/** Such messages are lists of fields, which count from 1, in lists of fields. */
+/** Reads a value from nested lists. Each of `fields` is a position in a list, counted from 1. */
 export function getMessageField(message: unknown, ...fields: number[]): unknown {
   return fields.reduce((value, field) => (Array.isArray(value) ? (value[field - 1] ?? undefined) : undefined), message);
 }

@@ -1,6 +1,6 @@
 type Rgba = readonly [red: number, green: number, blue: number, alpha: number];
 
-/** Reads "#rrggbbaa", or "#rgba". Throws at anything else. */
+/** Reads a colour such as "#rrggbbaa" or "#rgba". Throws if the text is anything else. */
 function parseAlphaHexColor(text: string): Rgba {
   if (!/^#(?:[\da-f]{4}){1,2}$/i.test(text)) throw new Error(`'${text}' is not a valid alpha hex color`);
   const digits = text.length === 5 ? text.replace(/[^#]/g, '$&$&') : text;

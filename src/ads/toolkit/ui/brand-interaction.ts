@@ -12,7 +12,7 @@ import { keepClicksFromPage, setElementShown } from './template-parts';
 const FADE_MS = 500;
 const CONFIRMATION_MS = 3000;
 
-/** Fields of the settings. */
+/** Positions in the list of settings that the ad server sends. */
 enum Field {
   Placement = 6,
   Layout = 7,
@@ -22,7 +22,7 @@ enum Field {
   Toast = 15,
 }
 
-/** The only layout with messages. It leaves once the viewer has chosen. */
+/** The only layout with messages. It disappears when the viewer has chosen. */
 const HORIZONTAL = 1;
 
 const placementClasses: Readonly<Record<string, readonly string[]>> = {
@@ -68,7 +68,7 @@ export class BrandInteractionUnit extends EventDispatcher {
     return this.element.querySelector<HTMLElement>(`.${name}`)!;
   }
 
-  /** Comes many times a second: the first time counts. */
+  /** Called many times a second. Only the first call has an effect. */
   update(): void {
     if (this.isShown) return;
     this.isShown = true;

@@ -22,7 +22,7 @@ export class BrandPrecapOverlay extends EventDispatcher {
   private readonly hideTimer = this.registerDisposable(new OneShotTimer(() => this.fadeAway()));
   private readonly endTimer = this.registerDisposable(new OneShotTimer(() => this.finish(), 1000 * FADE_SECONDS));
 
-  /** Throws at colours that are none. */
+  /** Throws if the ad server has sent an invalid colour. */
   constructor(
     private readonly config: AdUiConfig,
     container: HTMLElement,

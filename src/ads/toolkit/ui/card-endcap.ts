@@ -9,16 +9,16 @@ import { ClickCapture } from './click-capture';
 import { div, keepClicksFromPage } from './template-parts';
 import { TimedAdDisplay } from './timed-display';
 
-/** The length of the ring's inner circle. */
+/** Circumference of the ring's inner circle. */
 const ENDCAP_RING_LENGTH = 32;
-/** Pixels. In such a player there is room for the other cards beside this one. */
+/** If the player has at least this width in pixels, the ad's other cards are shown, too. */
 const DRAWER_WIDTH = 780;
 
 interface EndcapCard {
   readonly headline: string;
   readonly description: string;
   readonly imageUrl: string;
-  /** A click beside the card leads to its target, too. */
+  /** Whether a click beside the card also opens its link. */
   readonly isBackgroundClickable?: boolean;
 }
 
@@ -44,7 +44,7 @@ const endcapRenderers: Partial<Record<CardTypeCode, (card: AdCard) => EndcapCard
 
 export const canShowCardEndcap = (card: AdCard) => endcapRenderers[card.getCardType()] !== undefined;
 
-/** Shows a card of an ad when its video is over, in a ring that closes. Raises "click", too. */
+/** Shows a card and a countdown ring after an ad's video. Raises "click", too. */
 export class VideoCardEndcap extends TimedAdDisplay {
   private readonly element: HTMLElement | undefined;
   private readonly ring: HTMLElement | null | undefined;

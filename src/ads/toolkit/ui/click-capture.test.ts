@@ -17,7 +17,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Fingers by number, each at its place. */
+/** `touches` are the fingers on the element, with their ids and positions. */
 function touch(type: string, touches: [identifier: number, clientX: number][], changed = touches): void {
   const toList = (list: typeof touches) => list.map(([identifier, clientX]) => ({ identifier, clientX, clientY: 0 }));
   element.dispatchEvent(

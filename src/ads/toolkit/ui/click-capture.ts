@@ -3,19 +3,19 @@ import { ListenerGroup } from '../../../base/events/listener-group';
 import { getIosVersion, isIos } from '../../../base/page/user-agent';
 import { OneShotTimer } from '../../../base/timing/timers';
 
-/** Within this time a second tap makes a double tap, which is no click. */
+/** A second tap within this time makes a double tap, which doesn't count as a click. */
 const DOUBLE_TAP_MS = 300;
-/** Pixels that a finger may slip. */
+/** A finger may move by this many pixels during a tap. */
 const SLIP = 5;
 
-/** Raises "click" once for each click on an element. Over a video some devices only tell of touches. */
+/** Raises "click" for each click on an element. On iOS, it uses touch events: a video may fire no others. */
 export class ClickCapture extends EventDispatcher {
   private readonly sources = this.registerDisposable(new ListenerGroup(this));
   private readonly clickTimer = this.registerDisposable(
     new OneShotTimer(() => this.dispatchEvent('click'), DOUBLE_TAP_MS),
   );
   private isAttached = false;
-  // The touches since the first finger came down
+  // State of the current touch
   private hasStarted = false;
   private hasMoved = false;
   private isDoubleTap = false;
@@ -24,7 +24,7 @@ export class ClickCapture extends EventDispatcher {
   private knownTouches: number[] = [];
   private start = { x: 0, y: 0 };
 
-  /** `isImmediate`: a finger that leaves the element has clicked it, whatever it did before. */
+  /** `isImmediate`: each time a finger is lifted, this counts as a click, even after a movement. */
   constructor(private readonly isImmediate = false) {
     super();
   }

@@ -5,7 +5,7 @@ type Styles = Partial<Record<'opacity' | 'visibility', string>>;
 
 interface CssTransition {
   readonly property: string;
-  /** Seconds, like the delay. */
+  /** In seconds, like the delay. */
   readonly duration: number;
   readonly timing: string;
   readonly delay: number;
@@ -18,7 +18,7 @@ function setCssTransition({ style }: HTMLElement, transitions: readonly CssTrans
   style.transition = items.join();
 }
 
-/** Takes an element from some styles to others. Those it ends with stay. */
+/** Animates an element from some styles to others. At the end, the new styles stay. */
 export class CssTransitionAnimation extends AnimationBase {
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.runStep()));
   private isTransitionSet = false;
@@ -33,7 +33,7 @@ export class CssTransitionAnimation extends AnimationBase {
     super();
   }
 
-  /** Answers false while it runs already. */
+  /** Returns false if the animation is running already. */
   play(): boolean {
     if (this.isPlaying()) return false;
     this.onBegin();
@@ -56,7 +56,7 @@ export class CssTransitionAnimation extends AnimationBase {
       return;
     }
     this.isTransitionSet = true;
-    // Only from styles that were drawn once does a browser lead over to others.
+    // Makes the browser apply the first styles now: without them, it wouldn't animate the change.
     void this.element.offsetWidth;
     setCssTransition(this.element, this.transitions);
     Object.assign(this.element.style, this.endStyles);
@@ -79,7 +79,7 @@ export class CssTransitionAnimation extends AnimationBase {
   }
 }
 
-/** Plays once it is told to. */
+/** Creates an animation, which begins with `play`. */
 export function opacityFade(
   element: HTMLElement,
   seconds: number,

@@ -6,11 +6,11 @@ import { isDravon444, SkipControl } from './skip-control';
 
 const SINCE_OFFSET_MS = 15_000;
 const SINCE_ACTIVITY_MS = 300_000;
-/** For so long after a hover the button stays as it is. */
+/** For this long after the pointer has left it, the button doesn't change. */
 const HOVER_MS = 5000;
 const DIM_OPACITY = 0.5;
 
-/** Fields of the settings. Of two that say the opposite, each may stand alone. */
+/** Positions in the list of settings from the ad server. Some have an opposite, which may be set instead. */
 enum Field {
   StaysBright = 8,
   DimsLater = 9,
@@ -21,7 +21,7 @@ enum Field {
   Opacity = 26,
 }
 
-/** Its button steps back when nobody has wanted it for a while. */
+/** A skip button that becomes more transparent if nobody has used it for a while. */
 export class FadingSkipControl extends SkipControl {
   private readonly staysBright = this.isOn(Field.StaysBright);
   private readonly brightensLater = this.isOn(Field.BrightensLater) || this.isOff(Field.DimsLater);
@@ -46,7 +46,7 @@ export class FadingSkipControl extends SkipControl {
     return Number(getMessageField(this.settings, Field.Threshold) ?? usual);
   }
 
-  /** Milliseconds. Pages without a clock for the viewer's activity answer none. */
+  /** Milliseconds since the ad can be skipped, or since the viewer's last action if the page can tell that. */
   private measureSkipElapsed(time: number): number | undefined {
     if (!this.countsActivity) return 1000 * (time - (this.getOffset() ?? 0));
     const getTimeSinceActive = getPageGlobal<() => unknown>('zv.util.activity.getTimeSinceActive');

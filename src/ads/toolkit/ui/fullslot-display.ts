@@ -13,26 +13,26 @@ import { TimedAdDisplay } from './timed-display';
 
 type FullslotMode = 'endslate' | 'fullslot';
 
-/** Up to these sizes, in pixels, there is room for small controls only. */
+/** Up to these sizes in pixels, the controls are small. */
 const SMALL_WIDTH = 400;
 const SMALL_MARGIN = { x: 165, y: 65 };
-/** What the controls below take. */
+/** Height of the controls below the creative. */
 const CONTROLS_HEIGHT = 65;
 const MIN_TOP = 5;
 
 interface FullslotOptions {
   readonly attribution?: { readonly url: string; readonly text: string };
-  /** Tells when it closes by itself. */
+  /** Shows the seconds until the display closes by itself. */
   readonly hasCountdown?: boolean;
 }
 
-/** Fills the player with a creative: after an ad's video, or in its place. Raises "skip", too. */
+/** Fills the player with a creative, after an ad's video or in place of it. Raises "skip", too. */
 export class FullslotAdDisplay extends TimedAdDisplay {
   private readonly skipControl: SkipControl;
   private readonly countdown: HTMLElement | undefined;
   private readonly sources = this.registerDisposable(new ListenerGroup(this));
 
-  /** The caller has put the creative into the element. */
+  /** `element` must contain the creative already. */
   constructor(
     private readonly element: HTMLElement,
     private readonly settings: ContextualAdUiSettings,
@@ -92,7 +92,7 @@ export class FullslotAdDisplay extends TimedAdDisplay {
     this.countdown.textContent = translateMessage('Ad will close in {$xSeconds}', { xSeconds });
   }
 
-  /** Within the element. */
+  /** Relative to the element. */
   getSkipButtonPosition(): { x: number; y: number } {
     const button = this.element.querySelector('.videoAdUiSkipButton');
     if (!button) return { x: 0, y: 0 };

@@ -4,7 +4,7 @@ import { translateMessage } from '../../../base/page/message-table';
 import { UiElement } from '../../../ui/ui-component';
 import { muteToggleTemplate } from './overlay-templates';
 
-/** Asks for silence, or for sound. Its owner tells what became of it. */
+/** A button to mute or unmute the ad. It changes its icon only when the owner calls `setMuted`. */
 export class MuteToggleButton extends EventDispatcher {
   private readonly ui = this.registerDisposable(new UiElement(muteToggleTemplate()));
   readonly element = this.ui.element;

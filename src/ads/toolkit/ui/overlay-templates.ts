@@ -19,7 +19,7 @@ const INFO_GLYPH =
   'M8 1a7 7 0 1 0 0 14A7 7 0 0 0 8 1zM8 2.2a5.8 5.8 0 1 1 0 11.6A5.8 5.8 0 0 1 8 2.2zM7.3 7h1.4v4.6H7.3zM7.3 4.5h1.4v1.4H7.3z';
 const SHARE_GLYPH = 'M9.5 2L15 7.3l-5.5 5.3V9.5C5.6 9.5 3 10.7 1 13.5 1.8 9.3 4.3 6 9.5 5.3z';
 
-// What lies over a video ad
+// The UI over a video ad
 
 export function videoAdUiOverlayTemplate(data: AdUiData): UiTemplate {
   return videoAdUiTemplates[data.variant](data);
@@ -93,7 +93,7 @@ function makeAttribution(data: AdUiData, dirAttribute: DirAttribute): UiTemplate
   ]);
 }
 
-/** A pointer over it brings the tooltip. */
+/** An icon that shows the tooltip while the pointer is over it. */
 function makeAdInfoIcon(
   tooltip: HTMLElement,
   classes: string,
@@ -129,13 +129,13 @@ function makeAdUnitUi({ adCounterText }: AdUiData, learnMore: UiTemplate | null)
   ]);
 }
 
-/** `timeLeft` brings the sign that parts it from the rest. */
+/** `timeLeft` starts with its own separator, such as " · ". */
 export function formatAdCounterText(timeLeft: string, adPosition: number, totalAds: number): string {
   if (totalAds < 2 || adPosition < 1) return translateMessage('Ad {$timeLeft}', { timeLeft });
   return translateMessage('Ad {$adPosition} of {$totalAds} {$timeLeft}', { adPosition, totalAds, timeLeft });
 }
 
-// The way past an ad
+// The skip button, and the countdown before it
 
 export const preSkipTemplate = () =>
   div('videoAdUiPreSkipContainer', [
@@ -145,7 +145,7 @@ export const preSkipTemplate = () =>
     ]),
   ]);
 
-/** Counts down on the picture of the video. */
+/** Shows the countdown on a picture of the video. */
 export const preSkipLineBreakTemplate = () =>
   div('videoAdUiPreSkipContainer videoAdUiPreSkipContainerPlainThumbnailCountdown', [
     div('videoAdUiPreSkipButton', [
@@ -168,7 +168,7 @@ const makeSkipButton = (classes: string, children: readonly UiChild[]): UiTempla
 
 const makeSkipIcon = () => makeGlyph('videoAdUiSkipIcon', 12, SKIP_GLYPH);
 
-// Their label is data: an ad server may have another one.
+// The label is passed as data, because ad servers may send their own.
 
 export const skipButtonTemplate = () =>
   makeSkipContainer('', [makeSkipButton('', [{ tag: 'span', text: '{{label}}' }, makeSkipIcon()])]);
@@ -178,14 +178,14 @@ export const skipButtonTextTemplate = () =>
     makeSkipButton('', [div('videoAdUiSkipButtonExperimentalText', ['{{label}}']), makeSkipIcon()]),
   ]);
 
-/** Shows what follows the ad. */
+/** A skip button on a picture of the video that follows. */
 export const skipButtonThumbnailTemplate = () =>
   makeSkipContainer(' videoAdUiSkipContainerWithThumbnail', [
     div('videoAdUiSkipText', ['{{label}}']),
     makeSkipButton(' videoAdUiSkipButtonWithThumbnail', [div('videoAdUiSkipIconContainer', [makeSkipIcon()])]),
   ]);
 
-// The advertiser's brand. What the ad server says of it comes as data.
+// The advertiser's brand. Texts of the ad server are passed as data.
 
 const makePicture = (className: string, url: string): UiTemplate => ({
   tag: 'img',

@@ -31,7 +31,7 @@ function popupTemplate({ heading, message, buttons, isPhone }: PopupParts): UiTe
         },
       ]),
     ],
-    // A click into it must not lead the keyboard out of it.
+    // With `tabindex`, the focus stays in the dialog after a click on its text.
     { role: 'dialog', 'aria-modal': true, 'aria-label': '{{label}}', tabindex: -1 },
   );
 }
@@ -43,7 +43,7 @@ const makeButton = (classes: string, binding: string): UiTemplate => ({
   text: `{{${binding}}}`,
 });
 
-/** Looks like a link, and does something here. */
+/** A button that looks like a link. */
 const makeActionLink = (classes: string, binding: string): UiTemplate => ({
   tag: 'a',
   classes: classes.split(' '),

@@ -10,10 +10,10 @@ import { preSkipTemplate } from './overlay-templates';
 import { setElementShown } from './template-parts';
 import { addContentThumbnail } from './thumbnail';
 
-/** Seconds for which the text stays without a countdown. */
+/** Without a countdown, the text disappears after this many seconds. */
 const TEXT_SECONDS = 5;
 
-/** Tells during an ad that can't be skipped what follows it, and when. */
+/** Shows what follows an ad that can't be skipped, and when. */
 export class AdPreviewPanel extends EventDispatcher {
   private readonly element = renderTemplateToElement(preSkipTemplate());
   readonly button = this.find('videoAdUiPreSkipButton');
@@ -41,7 +41,7 @@ export class AdPreviewPanel extends EventDispatcher {
         addElementClasses(this.button, ['videoAdUiPreSkipButtonNoThumbnail']);
         addElementClasses(this.text, ['videoAdUiPreSkipTextOnlyCentered']);
       } else {
-        // Only hidden, it would come when the popup that hides all buttons closes.
+        // Removed rather than hidden: the ad info dialog shows all hidden buttons when it closes.
         this.button.remove();
       }
     }

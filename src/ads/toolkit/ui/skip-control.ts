@@ -20,7 +20,7 @@ import {
 import { setElementShown } from './template-parts';
 import { addContentThumbnail } from './thumbnail';
 
-/** Fields of the settings that the ad server may send. */
+/** Positions in the list of settings that the ad server sends. */
 enum Field {
   Color = 1,
   HoverColor = 2,
@@ -47,12 +47,12 @@ const preSkipTexts: Partial<Record<PreSkipTextVariant, string>> = {
   postrollforcedlinebreak: 'You can skip{$newline}ad in {$xSeconds}',
 };
 
-/** Its browser draws half-transparent buttons wrongly. */
+/** The browser of this version draws half-transparent buttons wrongly. */
 export const isDravon444 = () => userAgentContains('android 4.4.4');
 
 /**
- * Counts down beside a picture of the video, then offers to skip the ad. Raises "skipshown", and once "skip" or, where
- * the page has asked for it, "PUBLISHER_INVOKED_SKIP".
+ * Shows a countdown, then the skip button. Raises "skipshown" with the button. Skipping raises "skip" after a click,
+ * and "PUBLISHER_INVOKED_SKIP" after a call of `skip`.
  */
 export class SkipControl extends EventDispatcher {
   variant: AdUiVariant = '';
@@ -66,7 +66,7 @@ export class SkipControl extends EventDispatcher {
   private isSkipped = false;
   protected readonly sources = this.registerDisposable(new ListenerGroup(this));
 
-  /** Throws at colours that are none. */
+  /** Throws if the ad server has sent an invalid colour. */
   constructor(
     protected readonly config: AdUiConfig,
     protected readonly container: HTMLElement,
@@ -182,14 +182,14 @@ export class SkipControl extends EventDispatcher {
     ];
   }
 
-  /** Another part of the UI has their place for a while. */
+  /** Hides the buttons while the dialog about the ad is open. */
   setSkipControlVisible(isVisible: boolean): void {
     for (const button of this.getButtons()) setElementShown(button, isVisible);
   }
 
   // Skipping
 
-  /** Answers false while the ad can't be skipped, and once it was. */
+  /** Returns false if the ad can't be skipped yet, or was skipped already. */
   skip(): boolean {
     return this.raiseSkip('PUBLISHER_INVOKED_SKIP');
   }
@@ -207,13 +207,13 @@ export class SkipControl extends EventDispatcher {
 
   // Time
 
-  /** In seconds; none while it is a percentage of a duration that nobody knows. */
+  /** In seconds. Undefined while it is a percentage of an unknown duration. */
   protected getOffset(): number | undefined {
     const { skipOffset } = this.config;
     return skipOffset && !skipOffset.isPercent ? skipOffset.value : undefined;
   }
 
-  /** An ad that is over before it can be skipped never says that it could be. */
+  /** Updates the countdown. If the ad ends before it can be skipped, there is none. */
   update(time: number, duration: number): void {
     const offset = this.getOffset();
     if (offset === undefined || !(duration > offset) || this.isSkippable()) return;

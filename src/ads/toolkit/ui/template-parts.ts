@@ -1,15 +1,15 @@
 import type { UiChild, UiTemplate } from '../../../ui/ui-component';
 import { adsSdkSettings } from '../core/settings';
 
-/** Each of the classes names the element. */
+/** `classes` are separated by spaces. Each of them is a name of the element in `namedElements`. */
 export function div(classes: string, children?: readonly UiChild[], attributes?: UiTemplate['attributes']): UiTemplate {
   return { tag: 'div', classes: classes.split(' '), children, attributes };
 }
 
-/** For elements that only look like buttons: the keyboard reaches them, too. */
+/** For elements that only look like buttons. They can be reached by keyboard, too. */
 export const buttonRole = { role: 'button', tabindex: 0 };
 
-/** Coloured by the style sheet. `size`: of the square on which it is drawn. */
+/** An icon in the colour of the text. `d` is its path in a square with the side `size`. */
 export function makeGlyph(classes: string, size: number, d: string): UiTemplate {
   return div(classes, [drawGlyph(size, d)]);
 }
@@ -24,12 +24,12 @@ export function drawGlyph(size: number, d: string): UiTemplate {
 
 export const CLOSE_CROSS = 'M6.4 5L5 6.4l5.6 5.6L5 17.6 6.4 19l5.6-5.6 5.6 5.6 1.4-1.4-5.6-5.6L19 6.4 17.6 5 12 10.6z';
 
-/** Markups differ in what they have: without the element there is nothing to do. */
+/** `element` may be undefined, because some templates don't have every part. */
 export function setElementShown(element: HTMLElement | undefined, isShown: boolean): void {
   if (element) element.style.display = isShown ? '' : 'none';
 }
 
-/** In the service's player they go on: it counts them. */
+/** Hides clicks from the rest of the page, except in the service's player, which counts them. */
 export function keepClicksFromPage(element: HTMLElement): void {
   element.addEventListener('click', (event) => {
     if (!adsSdkSettings.servicePlayerMode) event.stopPropagation();

@@ -5,7 +5,7 @@ import type { EndcapDisplay } from '../display/endcap-display';
 const TICK_SECONDS = 0.2;
 const TICK_MS = 1000 * TICK_SECONDS;
 
-/** Something of an ad that isn't a video and stays for some seconds. Raises "timeUpdate", then "end". */
+/** A part of an ad that isn't a video and is shown for some seconds. Raises "timeUpdate", then "end". */
 export abstract class TimedAdDisplay extends EventDispatcher implements EndcapDisplay {
   private elapsed = 0;
   private readonly ticker = this.registerDisposable(new OneShotTimer(() => this.tick(), TICK_MS));
@@ -44,7 +44,7 @@ export abstract class TimedAdDisplay extends EventDispatcher implements EndcapDi
 
   protected abstract showProgress(elapsed: number): void;
 
-  /** Listeners may pause or dispose the display. A page in the background leaves out most ticks: they count, too. */
+  /** In the background, browsers run timers less often. The ticks that were missed count, too. */
   private tick(): void {
     const ticks = Math.floor((performance.now() - this.tickStart) / TICK_MS);
     this.elapsed += Math.max(ticks, 1) * TICK_SECONDS;

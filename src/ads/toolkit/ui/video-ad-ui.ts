@@ -22,9 +22,9 @@ import { AdPreviewPanel } from './preview-panel';
 import { SkipControl } from './skip-control';
 import { setElementShown } from './template-parts';
 
-/** Such an ad is over before anyone has read what follows it. */
+/** Shorter ads after the video don't show what follows them. */
 const SHORT_POSTROLL_MS = 3500;
-/** Up to this width, in pixels, there is room for small texts only. */
+/** Up to this width in pixels, the texts are small. */
 const SMALL_WIDTH = 400;
 
 const clickEvents: Readonly<Record<string, string>> = {
@@ -34,7 +34,7 @@ const clickEvents: Readonly<Record<string, string>> = {
   videoAdUiVisitAdvertiserLink: 'click',
 };
 
-/** Lies over an ad: how long it lasts, who it is from, why it is shown, and the way past it. */
+/** The UI over an ad: how much time is left, who advertises, why the ad is shown, and how to skip it. */
 export class VideoAdUi extends EventDispatcher implements AdUi {
   private readonly variant = chooseVariant(this.config);
   private readonly ui: UiElement;
@@ -50,7 +50,7 @@ export class VideoAdUi extends EventDispatcher implements AdUi {
   private readonly muteToggle: MuteToggleButton | undefined;
   private clickLayer: HTMLElement | undefined;
 
-  /** Throws when the ad server's settings make no sense. */
+  /** Throws if the ad server's settings are invalid. */
   constructor(
     readonly config: AdUiConfig,
     private readonly container: HTMLElement,
@@ -88,7 +88,7 @@ export class VideoAdUi extends EventDispatcher implements AdUi {
 
   // Building
 
-  /** Its events reach the owner of the UI. */
+  /** Passes the part's events on to listeners of the UI, and disposes the part with it. */
   private adopt<Part extends EventDispatcher>(part: Part): Part {
     part.setParentDispatcher(this);
     return this.registerDisposable(part);
@@ -114,7 +114,7 @@ export class VideoAdUi extends EventDispatcher implements AdUi {
     return toggle;
   }
 
-  /** Where no link leads to the advertiser, the whole ad does. */
+  /** If there is no link to the advertiser, a click anywhere on the ad leads there. */
   private addClickLayer(): HTMLElement | undefined {
     const { learnMoreUi, useClickLayer } = this.config;
     if (learnMoreUi || !useClickLayer || this.variant === 'redesign2014q4') return undefined;
@@ -130,7 +130,7 @@ export class VideoAdUi extends EventDispatcher implements AdUi {
     for (const name of Object.keys(clickEvents)) this.captureClicks(parts[name], clickEvents[name]);
     this.captureClicks(this.bars.getShareControl(), 'videoShareClicked');
     const isImmediate = !getAdsSdkFlags().isEnabled('mweb_disable_click_on_all_touches_for_visit_advertiser');
-    // Only where the configuration knows of the button does its event count as a click on the ad.
+    // "videoLearnMoreClicked" counts as a click on the ad only if `showLearnMore` is set.
     const learnMoreEvent = config.showLearnMore ? 'videoLearnMoreClicked' : 'click';
     for (const name of ['videoAdUiLearnMore', 'videoAdUiLearnMoreText']) {
       this.captureClicks(parts[name], learnMoreEvent, isImmediate);
@@ -182,7 +182,7 @@ export class VideoAdUi extends EventDispatcher implements AdUi {
     setElementShown(this.previewPanel?.button, areShown);
   }
 
-  // What the owner calls
+  // Called by the owner
 
   show(): void {
     this.ui.show();
@@ -192,7 +192,7 @@ export class VideoAdUi extends EventDispatcher implements AdUi {
     return this.skipControl?.skip() ?? false;
   }
 
-  /** Comes many times a second. */
+  /** Called many times a second. */
   update(time: number, bufferedTime: number, duration: number, adPosition: number, totalAds: number): void {
     this.bars.showTime(time, duration, adPosition, totalAds);
     if (duration > 0) {
@@ -276,7 +276,7 @@ export class VideoAdUi extends EventDispatcher implements AdUi {
 
   protected override releaseResources(): void {
     this.ui.dispose();
-    // Its owner still hears that it closes.
+    // Closed before the listeners are removed, so that they get its event.
     this.config.adInfoPopup?.close();
     super.releaseResources();
   }
@@ -288,7 +288,7 @@ function chooseVariant({ torvikUi }: AdUiConfig): AdUiVariant {
   return fixedDirectionality ? 'fixedDirectionality' : '';
 }
 
-/** The service's page for phones and tablets tells which of them it is for. */
+/** Returns classes for the service's mobile page, which tells phones from tablets. */
 function describeMobilePage(): string[] {
   const settings = getPageGlobal<{ isTablet?: boolean; customControls?: boolean }>('settings');
   if (!settings?.isTablet && !getConfigValueOrUndefined('IS_TABLET')) return ['phone'];

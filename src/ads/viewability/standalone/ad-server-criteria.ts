@@ -2,7 +2,7 @@ import { hasOwn } from '../../../base/values/own-properties';
 import { ImpressionCriterion, type ImpressionThresholds } from '../impression-criteria';
 import type { MeasuredAd } from '../measured-ad';
 
-/** Half of the ad was seen whole and heard. */
+/** Met if the ad was fully visible and audible for half of its length. */
 export class AudibleHalfDurationCriterion extends ImpressionCriterion {
   constructor(thresholds: ImpressionThresholds) {
     super('fully_viewable_audible_half_duration_impression', thresholds);
@@ -13,7 +13,7 @@ export class AudibleHalfDurationCriterion extends ImpressionCriterion {
   }
 }
 
-/** A time that an ad server wants to know of. */
+/** Describes a viewing time that an ad server wants to know. */
 export interface CustomMetricSpec {
   /** The share of the ad that must be in view. */
   threshold?: number;
@@ -21,7 +21,7 @@ export interface CustomMetricSpec {
   /** Milliseconds; -1 for no maximum. */
   minimum: number;
   maximum: number;
-  /** All of the time, or the longest without a break. */
+  /** "tos" is the total time, "mtos" the longest one without a break. */
   metric: 'tos' | 'mtos';
 }
 
@@ -35,7 +35,7 @@ const specValidators: Readonly<Record<keyof CustomMetricSpec, (value: string) =>
   metric: (value) => /^m?tos$/.test(value),
 };
 
-/** Reads "threshold=0.5,audible=1". One wrong entry spoils all. */
+/** Parses a text such as "threshold=0.5,audible=1". Returns null if any entry is invalid. */
 export function parseCustomMetricSpec(text: string): Record<string, string> | null {
   const entries = text.split(',');
   if (entries.length > Object.keys(specValidators).length) return null;

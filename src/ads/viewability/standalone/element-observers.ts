@@ -7,17 +7,17 @@ import type { ReportRecord } from '../report-encoding';
 import type { ElementSource, TrackedElement } from '../tracked-element';
 import type { MeasurementEnvironment, PageSample } from './measurement-environments';
 
-/** How an element was seen last. */
+/** The latest measurement of an element. */
 interface ElementSample {
   readonly page: PageSample;
   readonly position: Rect;
-  /** The part that shows, as seen from the element's corner. */
+  /** The visible part, relative to the element's top left corner. */
   readonly visible: Rect;
   readonly exposure: number;
   readonly viewportShare: number;
   readonly screenShare: number;
   readonly time: number;
-  /** Not just taken over from somebody else. */
+  /** Whether this observer has measured the values itself. */
   readonly isOwnMeasure: boolean;
 }
 
@@ -28,7 +28,7 @@ type ObserverOwner = Pick<TrackedElement, 'element' | 'flags' | 'onFailure'>;
 /** Measures one element inside an environment. */
 export abstract class ElementObserver implements ElementSource {
   protected sample: ElementSample;
-  /** The one whose data count. */
+  /** The environment whose data are used. */
   protected active = this.environment;
 
   constructor(
@@ -43,7 +43,7 @@ export abstract class ElementObserver implements ElementSource {
   startObserving(): void {}
   stopObserving(): void {}
 
-  /** The latest sample, tied to what the page shows now. */
+  /** Returns the latest sample, with the current data of the page. */
   refreshSample(): ElementSample {
     this.sample = { ...this.sample, page: this.active.sample };
     return this.sample;
@@ -72,7 +72,7 @@ export abstract class ElementObserver implements ElementSource {
   }
 }
 
-/** Compares where the element lies with what the page shows. */
+/** Compares the element's position with the visible part of the page. */
 export class GeometryElementObserver extends ElementObserver {
   override refreshSample(): ElementSample {
     const page = this.active.sample;
@@ -108,13 +108,13 @@ const START_ERROR = 298;
 const ENTRIES_ERROR = 299;
 const thresholds = [0, 0.25, 0.5, 0.75, 1];
 
-/** Lets the browser watch the element. */
+/** Measures an element with the browser's IntersectionObserver. */
 export class IntersectionElementObserver extends ElementObserver {
   private observer: IntersectionObserver | undefined;
   private startTime: number | undefined;
   private firstCallbackTime: number | undefined;
 
-  /** Reads at each look what the browser hasn't told yet. */
+  /** `readsSynchronously`: each update also reads the entries that the browser hasn't delivered yet. */
   constructor(
     owner: ObserverOwner,
     environment: MeasurementEnvironment,

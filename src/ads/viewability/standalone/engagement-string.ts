@@ -3,7 +3,7 @@ import { getDocumentSize, getTopViewport, getWindowSize, listSize } from '../pag
 import { areaRatio, findPagePosition, intersectRects, truncateDecimals } from '../rectangles';
 import { encodeReport } from '../report-encoding';
 
-/** What can be told of the place where an ad will show, before anyone is asked for it. */
+/** Describes the place where an ad will show, for the request to the ad server. */
 export function computeEngagementString(
   getElement: () => Element | undefined,
   { fullscreen }: { fullscreen?: boolean },

@@ -16,7 +16,7 @@ import {
 } from './measurement-environments';
 import { getStaticFrameMonitor } from './static-frame-monitor';
 
-/** Chooses, once for the page, who tells what it shows. Once that one fails, the page's own methods take over. */
+/** Chooses the source that reports what the page shows. If that source fails, the default methods take over. */
 export class EnvironmentChooser implements PageEnvironments, EnvironmentListener {
   private provider: EnvironmentProvider | undefined;
 
@@ -37,7 +37,7 @@ export class EnvironmentChooser implements PageEnvironments, EnvironmentListener
     return true;
   }
 
-  /** The first candidate that can start. */
+  /** Takes the first candidate that can start. Returns false if there is none. */
   private chooseEnvironment(): boolean {
     const forget = () => {
       this.provider = undefined;
@@ -74,7 +74,7 @@ export class EnvironmentChooser implements PageEnvironments, EnvironmentListener
     observer?.startObserving();
   }
 
-  // The environment that was chosen
+  // Events of the chosen environment
 
   onEnvironmentStateChange(environment: MeasurementEnvironment): void {
     const { methods, state, tracker } = this.measurement;

@@ -7,7 +7,7 @@ import type { ElementSource } from '../tracked-element';
 import type { ViewabilityState } from '../viewability-state';
 import { PageActivityMonitor, PresenceCounters } from './page-activity';
 
-/** What an outside measurer tells of an ad. */
+/** Data on an ad from another measurement program. */
 export interface ExternalViewabilityData {
   readonly nativeVolume?: number;
   readonly exposure?: number;
@@ -21,13 +21,13 @@ export interface ExternalViewabilityData {
   readonly screenShare?: number;
 }
 
-/** What an outside measurer has told of an ad, as far as reports count it. */
+/** Collects the data that another measurement program sends on an ad, for the ad's reports. */
 export class ExternalMeasurement implements ElementSource {
   private readonly firstTime = getMeasurementTime();
   private readonly firstPlayTime = this.ad.stats.measuredTimer.total;
   private count = 0;
   private unmeasurableCount = 0;
-  /** Counts in place of times. */
+  /** Contains numbers of updates instead of milliseconds. */
   private readonly exposures = new ThresholdTimerSet();
   presence: PresenceCounters | undefined;
   private activity: PageActivityMonitor | undefined;
@@ -61,7 +61,7 @@ export class ExternalMeasurement implements ElementSource {
   }
 }
 
-/** That of an ad, made when its first numbers come. */
+/** Returns the ad's external measurement. The first call creates it. */
 export function getExternalMeasurement(ad: MeasuredAd): ExternalMeasurement {
   if (ad.source instanceof ExternalMeasurement) return ad.source;
   const external = new ExternalMeasurement(ad);
@@ -69,7 +69,7 @@ export function getExternalMeasurement(ad: MeasuredAd): ExternalMeasurement {
   return external;
 }
 
-/** What this measurement would tell another one of an ad. */
+/** Returns this measurement's data on an ad, in the form in which another program would get them. */
 export function getMeasurementSnapshot(ad: MeasuredAd, state: ViewabilityState): ExternalViewabilityData {
   const { currentState, isUnmeasurable, position, source } = ad;
   return {

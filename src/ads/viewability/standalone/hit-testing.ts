@@ -10,10 +10,13 @@ export const updateByHitTest: UpdateElement = (ad, { now, isHidden }) => {
   ad.updateExposure({ viewport, now, isHidden, isConservative: true, isMeasurable: true });
 };
 
-/** Whether a point of the window shows an element. */
+/** Returns whether the window shows an element at this point. */
 type HitTest = (x: number, y: number) => boolean;
 
-/** The share of a rectangle that lies in the window, found with few looks. The inset keeps them off the far edges. */
+/**
+ * Returns the share of a rectangle that is inside the window, found with few hit tests. `inset` keeps these away from
+ * the right and bottom edges.
+ */
 export function hitTestFraction(position: Rect, scroll: { x: number; y: number }, inset: number, hit: HitTest): number {
   const left = Math.floor(position.left - scroll.x) + 1;
   const top = Math.floor(position.top - scroll.y) + 1;
@@ -24,7 +27,7 @@ export function hitTestFraction(position: Rect, scroll: { x: number; y: number }
   if (isTopLeftHit && hit(right, bottom)) return 1;
 
   const total = (bottom - top) * (right - left);
-  /** From a hit point: how far the window goes on up or down, and to a side. */
+  /** Returns the visible area between a visible corner and the opposite one. */
   const measureFrom = (x: number, y: number, toX: number, toY: number) =>
     Math.abs(searchBoundary(x, toX, (other) => hit(other, y)) - x) *
     Math.abs(searchBoundary(y, toY, (other) => hit(x, other)) - y);
@@ -33,7 +36,7 @@ export function hitTestFraction(position: Rect, scroll: { x: number; y: number }
   if (hit(left, bottom)) return measureFrom(left, bottom, right, top) / total;
   if (hit(right, bottom)) return measureFrom(right, bottom, left, top) / total;
 
-  // The window may lie inside the rectangle.
+  // If no corner is visible, the middle may still be.
   const x = Math.floor((left + right) / 2);
   const y = Math.floor((top + bottom) / 2);
   if (!hit(x, y)) return 0;
@@ -44,7 +47,7 @@ export function hitTestFraction(position: Rect, scroll: { x: number; y: number }
   return (height * width) / total;
 }
 
-/** The last number on the way that passes the test. The first one does. */
+/** Returns the last number between `from` and `to` that passes the test. `from` itself must pass it. */
 export function searchBoundary(from: number, to: number, test: (value: number) => boolean): number {
   if (test(to)) return to;
   let last = from;

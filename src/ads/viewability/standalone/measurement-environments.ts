@@ -12,14 +12,14 @@ export enum EnvironmentState {
 
 /** What an environment knows of the page at one moment. */
 export interface PageSample {
-  /** -1 as long as nobody has told anything. */
+  /** -1 until the first data have come. */
   readonly time: number;
   readonly topSize?: Size;
   readonly ownSize?: Size;
   readonly isVisible: boolean;
   readonly environment: MeasurementEnvironment;
   readonly viewportSize?: Size;
-  /** In coordinates of the page. */
+  /** The visible part, in coordinates of the page. */
   readonly viewport?: Rect;
 }
 
@@ -28,7 +28,7 @@ export interface EnvironmentListener {
   onEnvironmentData?(sample: PageSample): void;
 }
 
-/** A source of what the page shows. It may leave the work to another one, to which it listens. */
+/** A source that reports what the page shows. It can listen to another source, and leave the work to that one. */
 export class MeasurementEnvironment implements EnvironmentListener {
   readonly listeners = new Set<EnvironmentListener>();
   sample: PageSample = { time: -1, isVisible: getPageVisibilityCode() <= 1, environment: this };
@@ -109,7 +109,7 @@ export class MeasurementEnvironment implements EnvironmentListener {
     };
   }
 
-  /** The other one takes over if it can do at least as much. */
+  /** The other environment takes over if it works at least as well as this one. */
   onEnvironmentStateChange(other: MeasurementEnvironment): void {
     const state = other.getState();
     const takesOver = state >= this.level;
@@ -126,7 +126,7 @@ export class MeasurementEnvironment implements EnvironmentListener {
   }
 }
 
-/** Offers an environment and measures elements in it. */
+/** Provides an environment, and the observers for elements in it. */
 export abstract class EnvironmentProvider {
   constructor(readonly environment: MeasurementEnvironment) {}
 
@@ -138,7 +138,7 @@ export abstract class EnvironmentProvider {
 
   abstract create(element: TrackedElement): ElementObserver;
 
-  /** Answers whether it can start. Whoever calls learns when it can't go on. */
+  /** Returns whether the environment can start. The callback runs if it fails later. */
   init(_onFailure: () => void): boolean {
     return true;
   }
@@ -152,7 +152,7 @@ export abstract class EnvironmentProvider {
   }
 }
 
-/** The browser watches each element. */
+/** Measures each element with the browser's IntersectionObserver. */
 export class IntersectionObserverProvider extends EnvironmentProvider {
   constructor(private readonly state: ViewabilityState) {
     super(new MeasurementEnvironment(window, EnvironmentState.Ready, 'nio'));

@@ -68,7 +68,7 @@ test('a native app is asked for what it shows', () => {
   const start = sendEvent('start', { opt_adElement: undefined });
   expect([start.get('sdk'), start.get('nnut'), start.get('c')]).toEqual(['n', '1', '0']);
   expect(sendEvent('firstquartile').get('c')).toBe('0.4');
-  // An answer without a time takes none away.
+  // An answer without a time leaves the measured time unchanged.
   for (const event of ['midpoint', 'thirdquartile']) expect(sendEvent(event).get('vpt')).toBe('2000');
 });
 

@@ -13,7 +13,7 @@ interface NativeBounds {
   height?: number;
 }
 
-/** What a native app tells of an ad that it shows itself. */
+/** Data of a native app on an ad that the app itself shows. */
 export interface NativeViewabilityData {
   opt_nativeTime?: number;
   opt_nativeViewBounds?: NativeBounds;
@@ -23,16 +23,16 @@ export interface NativeViewabilityData {
   opt_nativeVolume?: number;
 }
 
-/** Longer than that nobody waits for an answer. */
+/** After so many milliseconds without an answer, the app is asked again. */
 const ANSWER_TIMEOUT = 1000;
 
 type NativeQuery = (queryId: string, callback?: (data: NativeViewabilityData) => void) => void;
 
-/** Asks the app around the page how much of an ad shows. */
+/** Asks the app around the page how much of an ad is visible. */
 class NativeViewability implements ElementSource {
-  /** Answers that said nothing. */
+  /** Number of answers without data. */
   private emptyAnswers = 0;
-  /** Whether the app has its view on the screen. */
+  /** Whether the ad's view is on the screen. */
   private isAttached: boolean | undefined;
   private isPending = false;
   private lastRequestTime = -1;
@@ -40,7 +40,7 @@ class NativeViewability implements ElementSource {
 
   constructor(private readonly ad: MeasuredAd) {}
 
-  /** The app answers at once or soon. */
+  /** Asks the app for its data, which it returns by a callback. */
   requestNativeViewability(now: number): void {
     if (this.isPending && now - this.lastRequestTime <= ANSWER_TIMEOUT) return;
     const query = getPageGlobal<NativeQuery>('vak.bridge.getNativeViewability');
@@ -54,7 +54,7 @@ class NativeViewability implements ElementSource {
     });
   }
 
-  /** The app pushes its numbers later, at most once in a period. */
+  /** Asks the app to send its data later, unless some have come within the last `period` milliseconds. */
   requestPushedViewability(now: number, period: number): void {
     if (this.lastDataTime !== -1 && now - this.lastDataTime <= period) return;
     getPageGlobal<NativeQuery>('vak.mobvane.getViewability')?.(this.ad.queryId);
@@ -88,7 +88,7 @@ class NativeViewability implements ElementSource {
   dispose(): void {}
 }
 
-/** That of an ad, made when it is first needed. */
+/** Returns the ad's connection to the app. The first call creates it. */
 export function getNativeViewability(ad: MeasuredAd): NativeViewability {
   if (ad.source instanceof NativeViewability) return ad.source;
   const native = new NativeViewability(ad);
@@ -96,7 +96,7 @@ export function getNativeViewability(ad: MeasuredAd): NativeViewability {
   return native;
 }
 
-/** Some events bring the app's numbers along. */
+/** Whether an event already contains the app's data. */
 export const hasNativeData = (options: AdEventOptions) => options.opt_nativeViewBounds !== undefined;
 
 function toNativeRect({ left = 0, top = 0, width = 0, height = 0 }: NativeBounds = {}): Rect {

@@ -2,7 +2,7 @@ import { DomListenerGroup } from '../../../base/dom/dom-listener-group';
 import { isWindowAccessible } from '../../library/page-windows';
 import { runGuarded } from '../../library/shared-reporting';
 
-/** What the viewer did while an ad was there. */
+/** Counts what the viewer did while an ad was there. */
 export class PresenceCounters {
   keydown = 0;
   mousedown = 0;
@@ -31,10 +31,10 @@ const countedEvents: readonly (readonly [name: string, activity: Activity, error
   ['keydown', 'keydown', 305],
 ];
 
-/** Nobody needs to know it better. */
+/** Counters stop here. */
 const MAX_COUNT = 100_000;
 
-/** Counts what the viewer does, in the page and in those around it. It hears every mouse move. */
+/** Counts the viewer's actions in this window, and in those around it if they belong to the same site. */
 export class PageActivityMonitor extends DomListenerGroup {
   constructor(private readonly counters: PresenceCounters) {
     super();
@@ -46,7 +46,7 @@ export class PageActivityMonitor extends DomListenerGroup {
         this.watchWindow(current);
       }
     } catch {
-      // Pages of other sites keep their events.
+      // Windows of other sites can't be watched.
     }
   }
 

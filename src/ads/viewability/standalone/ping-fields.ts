@@ -1,6 +1,6 @@
 import type { ReportRecord } from '../report-encoding';
 
-/** What must not be cut off comes first, what is long comes last. */
+/** These fields come first, because the end of a long ping may be cut off. Long fields come last. */
 const firstFields = ['adk', 'r', 'tt', 'error', 'mtos', 'tos', 'p', 'bs', 'aio', 'nio', 'iem'];
 const lastFields = ['req', 'url', 'referrer', 'iframe_loc'];
 
@@ -18,7 +18,7 @@ interface EventRecord {
   equals(other: EventRecord): boolean;
 }
 
-/** Drops every event that is told in two ways; it may be told twice in the same. */
+/** Drops all events of a name if they differ. Equal ones stay. */
 export function dropConflictingEvents(records: EventRecord[]): void {
   const first = new Map<string, EventRecord>();
   const conflicting = new Set<string>();

@@ -5,11 +5,11 @@ import { type AdsToolkit, ToolkitEventHandler } from '../toolkit-event-handler';
 import { EnvironmentChooser } from './environment-chooser';
 import { type ExternalViewabilityData, getExternalMeasurement } from './external-measurement';
 
-/** Measures ads that others show or measure, too. */
+/** Also measures ads that a native app shows, or that another program measures. */
 export class StandaloneEventHandler extends ToolkitEventHandler {
-  /** Somebody else decides about impressions. */
+  /** True if impressions are decided elsewhere. */
   isImpressionsDisabled = false;
-  /** Undefined as long as nobody knows them: then no impression counts. */
+  /** Undefined until they are known. Until then, no impression counts. */
   thresholds: ImpressionThresholds | undefined = noThresholds;
   private nativeVolume: number | undefined;
 
@@ -18,7 +18,7 @@ export class StandaloneEventHandler extends ToolkitEventHandler {
     this.measurement.methods.environments = new EnvironmentChooser(this.measurement);
   }
 
-  /** A native app or an outside measurer knows where an ad without an element is. */
+  /** Accepts an ad without an element only if a native app or another program measures it. */
   protected override createTrackedAd(queryId: string, options: AdEventOptions): MeasuredAd | undefined {
     if (options.opt_adElement) return super.createTrackedAd(queryId, options);
     const { method } = this.measurement.state;
@@ -31,7 +31,7 @@ export class StandaloneEventHandler extends ToolkitEventHandler {
     return isImpressionsDisabled || !thresholds ? {} : super.createCriteria(thresholds);
   }
 
-  /** For impressions that are decided when they are asked for. */
+  /** Decides on an impression at the moment of the call. */
   checkImpression(ad: MeasuredAd, name: AdEventName): boolean {
     const NO_THRESHOLDS = 4;
     const bits = this.thresholds ? this.thresholds.evaluate(name, ad) : NO_THRESHOLDS;
@@ -44,12 +44,12 @@ export class StandaloneEventHandler extends ToolkitEventHandler {
     return () => ({ volume: this.nativeVolume, ...getState?.() });
   }
 
-  /** The app around the ads goes to sleep or comes back. */
+  /** Called when the app around the ads goes to the background, or comes back. */
   onAppStateChanged(appState: string): void {
     for (const ad of this.measurement.tracker.allTracked()) ad.isSuspended = appState === 'background';
   }
 
-  /** Takes over what an outside measurer has found out. */
+  /** Takes over the data of another measurement program. */
   onExternalMeasurement(queryId: string, data: ExternalViewabilityData): void {
     const { state } = this.measurement;
     if (state.method !== 'exc') return;

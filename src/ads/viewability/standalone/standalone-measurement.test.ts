@@ -4,7 +4,7 @@ import { adsSdkSettings } from '../../toolkit/core/settings';
 import { type ActivityChannel, getDirectActivityMonitor } from '../../toolkit/tracking/direct-monitor';
 import { StandaloneMeasurement } from './standalone-measurement';
 
-/** The toolkit's frame, from which the page is asked. */
+/** A fake channel between the toolkit's frame and the page. */
 class Channel extends EventDispatcher implements ActivityChannel {
   readonly sent: [type: string, data: object | undefined][] = [];
 

@@ -52,7 +52,7 @@ interface ActivityMessage extends Event {
   readonly data: Readonly<Record<string, unknown>>;
 }
 
-/** For a toolkit that may run in a frame of its own, beside outside measurers and in native apps. */
+/** The measurement for a toolkit outside the service's player: in a frame of its own, or in a native app. */
 export class StandaloneMeasurement extends ToolkitMeasurement {
   computeEngagementString = computeEngagementString;
 
@@ -67,7 +67,7 @@ export class StandaloneMeasurement extends ToolkitMeasurement {
     return super.getHandler() as StandaloneEventHandler;
   }
 
-  /** The first ads are about to be asked for. */
+  /** Must be called before the first ad request. */
   start(channel: ActivityChannel | undefined): void {
     channel?.listen(ACTIVITY, (message: ActivityMessage) => this.handlePageActivityMessage(channel, message));
     if (!adsSdkSettings.activityMonitorEnabled || getPageGlobal('vak.video.client.tagged')) return;
@@ -75,7 +75,7 @@ export class StandaloneMeasurement extends ToolkitMeasurement {
     loadScriptOnce(adClientTagUrl);
   }
 
-  /** Questions of the toolkit, asked from its frame. */
+  /** Handles requests that the toolkit sends from its own frame. */
   private handlePageActivityMessage(channel: ActivityChannel, { data, messageType }: ActivityMessage): void {
     const monitor = getDirectActivityMonitor();
     const { eventId, isFullscreen, loggingId, osdId, queryId, vastEvent } = data;
@@ -101,7 +101,7 @@ export class StandaloneMeasurement extends ToolkitMeasurement {
     }
   }
 
-  /** Takes what outside measurers and native apps send to the toolkit's frame. */
+  /** Receives the data that other measurement programs and native apps send to the toolkit's frame. */
   listenToMeasurers(channel: ActivityChannel): void {
     channel.listen(ACTIVITY, ({ data, messageType }: ActivityMessage) => {
       if (messageType === 'appStateChanged') this.getHandler().onAppStateChanged(String(data.appState));
@@ -112,5 +112,5 @@ export class StandaloneMeasurement extends ToolkitMeasurement {
   }
 }
 
-/** Has the ads of a page without the service's player measured. */
+/** Starts the measurement of ads on a page without the service's player. */
 export const startStandaloneViewability = () => startViewability(undefined, StandaloneMeasurement);

@@ -6,7 +6,7 @@ import { OsdFrameMonitor, parseFrameMessage } from './static-frame-monitor';
 type NetworkWindow = Window & { norbix_osd_static_frame?: { postMessage(text: string): void } };
 
 let monitor: OsdFrameMonitor;
-/** What the frame higher up in the page has heard. */
+/** Messages that the frame higher up in the page has received. */
 let heard: string[];
 let samples: PageSample[];
 let states: number[];

@@ -4,7 +4,7 @@ import type { Rect, Size } from '../rectangles';
 import type { FrameIdentity, ViewabilityState } from '../viewability-state';
 import { EnvironmentState, MeasurementEnvironment } from './measurement-environments';
 
-/** Fields of a message go by numbers. */
+/** The numbers of the fields in a message. */
 enum Field {
   Type = 0,
   IdentityNumber = 4,
@@ -54,7 +54,7 @@ function decodeText(text: string): string {
   }
 }
 
-/** One field a line: "9=10-20-110-220". */
+/** Parses a message with one field in each line, such as "9=10-20-110-220". */
 export function parseFrameMessage(text: string): FrameMessage | undefined {
   const message: Record<number, unknown> = {};
   for (const line of text.split('\n')) {
@@ -72,7 +72,7 @@ const encodeFrameMessage = (message: FrameMessage) =>
     .map((field) => `${field}=${message[Number(field)]}`)
     .join('\n');
 
-/** Two texts are compared if there are any, else two numbers. */
+/** Compares the texts if there are any, else the numbers. */
 function isSameIdentity(own: FrameIdentity, message: FrameMessage): boolean {
   const text = message[Field.IdentityText] ?? '';
   const number = message[Field.IdentityNumber] ?? 0;
@@ -90,18 +90,20 @@ const MAX_TRIES = 10;
 const MESSAGE_ERROR = 118;
 const TICK_ERROR = 197;
 const REPLY_ERROR = 406;
-/** Says what this monitor is. */
+/** Identifies this monitor as the sender of a message. */
 const CLIENT = 4;
 const MAX_LEVELS = 5;
 
-/** What frames of the ad network offer each other. */
+/** Globals by which frames of the ad network find each other. */
 type NetworkWindow = Window & {
   Norb_Adlume_getAdAdapterInstance?: unknown;
   norbix_osd_static_frame?: Window;
   trelmo_0?: NetworkWindow;
 };
 
-/** Asks a frame higher up in the page, which sees more than a frame of another site, what the page shows. */
+/**
+ * Asks a frame higher up in the page what is visible. This frame can't see that, because it is on another site's page.
+ */
 export class OsdFrameMonitor extends MeasurementEnvironment {
   readonly messageListeners = new Set<(message: FrameMessage) => void>();
   private tries = 0;
@@ -133,7 +135,7 @@ export class OsdFrameMonitor extends MeasurementEnvironment {
     if (this.viewability.flags.getFlagValue('srmi') === 1) this.tick();
   }
 
-  /** The other frame may still tell of changes: whoever disposes the monitor no longer hears of them. */
+  /** Asks the other frame to stop. Messages that it still sends are handled until `dispose`. */
   override stopMonitoring(): void {
     if (!this.isInitialized || this.hasFailed()) return;
     this.postToStaticFrame(this.makeMessage('norb_stop_monitoring'));
@@ -155,7 +157,7 @@ export class OsdFrameMonitor extends MeasurementEnvironment {
     return number !== 0 || text !== '';
   }
 
-  // Asking
+  // Requests
 
   private tick(): void {
     runGuarded(TICK_ERROR, () => {
@@ -178,7 +180,7 @@ export class OsdFrameMonitor extends MeasurementEnvironment {
     return this.makeMessage(type, { [Field.Client]: CLIENT, [Field.Domain]: domain, [Field.IsPassive]: false });
   }
 
-  /** The frame is known to the windows around this one, or to a child of theirs. */
+  /** Looks for the frame in this window, in those around it, and in one child of each. */
   findStaticFrame(): Window | undefined {
     let current = this.window as NetworkWindow;
     if (current.Norb_Adlume_getAdAdapterInstance) return current;
@@ -196,12 +198,12 @@ export class OsdFrameMonitor extends MeasurementEnvironment {
     for (const target of frame ? [frame] : [this.window.parent, this.window]) this.post(target, message);
   }
 
-  /** Any site may hold the frame; nothing in the messages is secret. */
+  /** Sends to any origin, because the frame may belong to any site. The messages contain nothing secret. */
   private post(target: Window | undefined, message: FrameMessage): void {
     try {
       target?.postMessage(encodeFrameMessage(message), '*');
     } catch {
-      // Nobody is there any more.
+      // The frame was removed meanwhile.
     }
   }
 
@@ -252,7 +254,7 @@ function readSize(message: FrameMessage, widthField: Field, heightField: Field):
   return Number.isFinite(width) && Number.isFinite(height) ? ({ width, height } as Size) : undefined;
 }
 
-/** Windows of other sites keep theirs. Frames inside them may belong to this one. */
+/** Returns undefined for windows of other sites, which can't be read. */
 function readFrame(read: () => Window | undefined): Window | undefined {
   try {
     return read();

@@ -23,10 +23,10 @@ import { OverlayFrame, RotatingOverlayFrame, StackedOverlayFrame } from './overl
 
 const logIds = { shown: 33, closed: 35, built: 37 };
 const frameTimings = { hoverHold: 100, firstHideDelay: 45_000, laterHideDelay: 6000 };
-/** What the buttons of a large overlay need around it. */
+/** Space in pixels that the buttons of a large overlay need around it. */
 const LARGE_MARGIN = { width: 15, height: 65 };
 
-/** One of the ads that are shown together. Each has servers of its own. */
+/** One of several ads that are shown together. Each reports to its own servers. */
 interface OverlayItem {
   readonly ad: VastAd;
   readonly creative: CompanionCreative;
@@ -34,8 +34,8 @@ interface OverlayItem {
 }
 
 /**
- * Shows the overlays of the contextual ad network: one or several texts or pictures, with a word on whose they are. Large
- * ones stop the content, fill the player and go by themselves.
+ * Shows overlays of the contextual ad network: texts or pictures, with a link to the network. Large ones pause the
+ * content, fill the player and close by themselves.
  */
 export class OverlayAdsManager extends NonlinearAdsManager {
   private readonly items: OverlayItem[] = [];
@@ -101,7 +101,7 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     return this.showOverlay(elements);
   }
 
-  /** An ad without anything to show is passed over. */
+  /** Leaves out ads without anything to show, and reports an error to their servers. */
   private collectItems(): void {
     for (const ad of this.ads) {
       const creative = getOverlayCreative(ad);
@@ -120,7 +120,7 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     return frame;
   }
 
-  /** Several ads never close by themselves. */
+  /** A frame with several ads never closes by itself. */
   private chooseFrame(elements: readonly HTMLElement[], close: (() => void) | undefined): OverlayFrame {
     const { servicePlayerMode } = adsSdkSettings;
     const isSingle = elements.length === 1 || (servicePlayerMode && this.isText());
@@ -190,9 +190,9 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     };
   }
 
-  // What happens to it
+  // Events of the overlay
 
-  /** Counts once. */
+  /** Reports the impression and the start, only the first time. */
   private onItemView({ creative, tracker }: OverlayItem): void {
     creative.setCreativeViewHandler(() => {});
     this.dispatchAdEvent('impression');
@@ -204,7 +204,7 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     });
   }
 
-  /** The link opens by itself. */
+  /** Only reports the click: the browser opens the link. */
   private onCreativeClick({ ad, creative, tracker }: OverlayItem, event: MouseEvent): void {
     const { conversionUrl } = ad.extensions.Adlume ?? {};
     if (conversionUrl) sendLabeledPing(conversionUrl, 'elementclick', this.describeClick(creative, event));
@@ -243,7 +243,7 @@ export class OverlayAdsManager extends NonlinearAdsManager {
     this.resumeContent();
   }
 
-  /** Nothing follows an ad that has stopped the content. */
+  /** Resumes the content after a large overlay, which is always the last ad. */
   private resumeContent(): void {
     if (!this.isContentPaused) return;
     this.isContentPaused = false;

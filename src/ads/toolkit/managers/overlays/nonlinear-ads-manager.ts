@@ -21,7 +21,7 @@ import { AdsManager, type ViewMode } from '../ads-manager';
 import { OverlayFrame } from './overlay-frames';
 
 const UNFIT_LOG_ID = 38;
-/** Overlays from that width on have no room for buttons beside them. */
+/** From this width in pixels on, an overlay leaves no room for buttons beside it. */
 const WIDE_OVERLAY = 728;
 
 /** Shows an ad over the content, which plays on. */
@@ -29,7 +29,7 @@ export class NonlinearAdsManager extends AdsManager {
   readonly kind = 'overlay';
   protected frame: OverlayFrame | undefined;
   protected isShown = false;
-  /** What happens to the overlay counts only once it is in the page. */
+  /** Reports that wait until the overlay is in the page. */
   private deferredActions: (() => void)[] = [];
   private adInfoPopup: AdInfoPopup | undefined;
   private readonly adInfoEvents = this.registerDisposable(new EventDispatcher());
@@ -41,7 +41,7 @@ export class NonlinearAdsManager extends AdsManager {
     this.events.listen(getActivityEvents(), types, this.onActivityMonitorEvent);
   }
 
-  /** Throws when there is nothing to show, or no room for it. */
+  /** Throws if there is nothing to show, or if the overlay doesn't fit into the player. */
   override start(): void {
     super.start();
     this.tracker.trackEvent('show_ad');
@@ -55,14 +55,14 @@ export class NonlinearAdsManager extends AdsManager {
   }
 
   private placeOverlay(element: HTMLElement): void {
-    // An overlay whose server hasn't told its size has that of its picture.
+    // An overlay without a size gets that of its picture, so this checks again when the picture has loaded.
     element.addEventListener('load', () => this.endWithError(this.findMisfit()), true);
     element.addEventListener('error', () => this.onPictureMissing(), true);
     this.display.getCreativeContainer().appendChild(element);
     this.checkOverlayFits();
   }
 
-  /** Nothing but the buttons would be left. */
+  /** Ends the ad if its only picture can't be loaded: just the buttons would be left. */
   private onPictureMissing(): void {
     const isPicture = getOverlayCreative(this.currentAd)?.creativeKind === 'Image';
     if (!this.frame || !isPicture || this.ads.length > 1) return;
@@ -155,7 +155,7 @@ export class NonlinearAdsManager extends AdsManager {
       popup.openAdInfoPopup(button.closest('.html5-video-player'), this.adInfoEvents),
     );
     for (const type of adInfoEvents) this.adInfoEvents.listen(type, () => this.onAdInfoEvent(type));
-    // The viewer doesn't want to see it any more.
+    // The viewer has muted the ad.
     this.adInfoEvents.listen('MUTE_AD', () => this.closeOverlay(true));
   }
 
@@ -164,7 +164,7 @@ export class NonlinearAdsManager extends AdsManager {
     else this.tracker.trackEvent(type);
   }
 
-  /** An overlay that is too large goes. */
+  /** Ends the ad and throws if the overlay is too large. */
   protected checkOverlayFits(): void {
     const error = this.findMisfit();
     if (!error) return;
@@ -172,7 +172,7 @@ export class NonlinearAdsManager extends AdsManager {
     throw error;
   }
 
-  /** The ad's servers hear of it. */
+  /** Returns an error if the overlay is too large, and reports it to the ad's servers. */
   protected findMisfit(extraWidth = 0, extraHeight = 0): AdError | undefined {
     const { currentAd, frame } = this;
     if (!frame) return undefined;
@@ -192,9 +192,9 @@ export class NonlinearAdsManager extends AdsManager {
     return this.pingAdErrorUrls(createAdPlayError(adErrors.nonLinearTooLarge));
   }
 
-  // What happens to it
+  // Events of the overlay
 
-  /** Counts once. */
+  /** Reports the impression only once. */
   protected onCreativeView(ad: VastAd, creative: CompanionCreative): void {
     creative.setCreativeViewHandler(() => {});
     this.runOnceShown(() => this.recordOverlayImpression(ad, creative));
@@ -231,7 +231,7 @@ export class NonlinearAdsManager extends AdsManager {
     frame.dispose();
   }
 
-  // What the owner asks for
+  // Called by the owner
 
   override expand(): void {
     this.frame?.show();
@@ -258,7 +258,7 @@ export class NonlinearAdsManager extends AdsManager {
   }
 }
 
-/** None that nobody could see. */
+/** Returns nothing for a creative that can't be seen, unless the page shows its content elsewhere. */
 export function getOverlayCreative(ad: VastAd | undefined): CompanionCreative | undefined {
   const creative: Creative | undefined = ad?.selectedCreative;
   const isShown = creative instanceof CompanionCreative && (creative.canBeSeen() || ad?.isShownElsewhere);

@@ -25,7 +25,7 @@ test('an overlay fades and closes, unless a pointer rests on it', () => {
   point(frame, 'mouseout');
   vi.advanceTimersByTime(45_000);
   expect(isDimmed(frame)).toBe(true);
-  // In time to keep it, too briefly to stay its next end.
+  // Moving the pointer over a faded frame shows it again, and a new countdown starts.
   vi.advanceTimersByTime(399);
   point(frame, 'mouseover');
   point(frame, 'mouseout');

@@ -3,16 +3,16 @@ import { addElementClasses, removeElementClasses } from '../../../../base/dom/el
 import { Disposable } from '../../../../base/events/disposable';
 import { OneShotTimer } from '../../../../base/timing/timers';
 
-/** From the fading of a frame until it closes, in ms. */
+/** Time in ms between fading and closing. */
 const CLOSE_DELAY = 400;
 const ROTATION_INTERVAL = 15_000;
-/** The height on which the selectors of a rotating frame stand, and half of one, in px. */
+/** Height of the column of dots beside rotating overlays, and the radius of a dot, in px. */
 const SELECTORS_HEIGHT = 63;
 const SELECTOR_RADIUS = 5;
 
 /** Times in ms. */
 export interface FrameTimings {
-  /** A pointer that rests on the frame for so long keeps it. */
+  /** If the pointer rests on the frame for this long, the frame doesn't fade. */
   readonly hoverHold: number;
   readonly firstHideDelay: number;
   readonly laterHideDelay: number;
@@ -26,7 +26,7 @@ const makeDiv = (...classes: string[]) => {
   return element;
 };
 
-/** Shows an overlay. After a while it fades and, if its owner wants that, closes. */
+/** Shows an overlay, which fades after a while. If there is a `close` callback, it closes, too. */
 export class OverlayFrame extends Disposable {
   readonly displayElement = makeDiv('adDisplay');
   private element: HTMLElement | undefined;
@@ -45,7 +45,7 @@ export class OverlayFrame extends Disposable {
     super();
   }
 
-  /** Built when it is first asked for: the overlays hear then that they are seen. */
+  /** Builds the frame on the first call, which also counts as the first view of the overlay. */
   getElement(): HTMLElement {
     if (this.element) return this.element;
     const controls = makeDiv('controls');
@@ -65,7 +65,7 @@ export class OverlayFrame extends Disposable {
 
   protected addOverlay(overlay: HTMLElement, place: Node | null = null): void {
     this.displayElement.insertBefore(overlay, place);
-    // Whoever counts the overlay's views listens to it.
+    // The ads manager counts views by this event.
     overlay.dispatchEvent(new Event('creativeview', { bubbles: true, cancelable: true }));
   }
 
@@ -107,7 +107,7 @@ export class OverlayFrame extends Disposable {
   }
 }
 
-/** Shows several overlays in turn. The viewer may choose one, too. */
+/** Shows several overlays in turn. The viewer can also select one. */
 export class RotatingOverlayFrame extends OverlayFrame {
   private readonly selectorList = this.displayElement.appendChild(document.createElement('span'));
   private readonly selectors: HTMLElement[] = [];

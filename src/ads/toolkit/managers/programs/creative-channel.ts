@@ -6,8 +6,8 @@ import { parseFrameMessage } from '../../display/frame-channel';
 export type CreativeMessage = Readonly<Record<string, unknown>> & { readonly type: string };
 
 /**
- * Talks to an ad's program in a frame of the toolkit. Where the page around the toolkit runs the program, that page passes
- * the messages on.
+ * Exchanges messages with an ad that is a program. It runs in a frame of the toolkit or in the host page, which then
+ * passes the messages on.
  */
 export class CreativeChannel extends Disposable {
   readonly sessionId = makeHexNonce();
@@ -15,7 +15,7 @@ export class CreativeChannel extends Disposable {
   private waiting: [type: string, members?: object][] = [];
 
   constructor(
-    /** Nobody else may speak for the program. */
+    /** Returns the program's window. Messages of all other windows are ignored. */
     private readonly getTarget: () => Window | null | undefined,
     private readonly isRelayed: boolean,
     private readonly onMessage: (message: CreativeMessage) => void,
@@ -28,7 +28,7 @@ export class CreativeChannel extends Disposable {
     this.getTarget()?.postMessage(JSON.stringify({ ...members, session: this.sessionId, type }), '*');
   }
 
-  /** Waits until the program is asked to begin. */
+  /** Sends a message after `begin`, and keeps it until then. */
   queue(type: string, members?: object): void {
     if (this.isReady) this.post(type, members);
     else this.waiting.push([type, members]);

@@ -7,9 +7,9 @@ import { parseCompanionAdsXml } from '../../parsing/resource-parser';
 import { getActivityEvents } from '../activity-link';
 import { type AdContent, AdsManager, type ViewMode } from '../ads-manager';
 
-/** Plays a creative that is a program: it draws the ad and tells by itself what happens to it. */
+/** Base for creatives that are programs: they draw the ad and report its events themselves. */
 export abstract class ProgramAdsManager extends AdsManager {
-  /** In place of the content; else over it. */
+  /** True if the ad replaces the content, false if it lies over it. */
   protected linear = true;
 
   override configure(
@@ -21,7 +21,7 @@ export abstract class ProgramAdsManager extends AdsManager {
     this.linear = this.currentAd?.selectedCreative instanceof LinearCreative;
   }
 
-  /** The program tells when it is. */
+  /** Reports nothing: the program itself reports when it has loaded. */
   protected override onLoaded(): void {}
 
   override init(viewMode?: ViewMode): void {
@@ -30,14 +30,14 @@ export abstract class ProgramAdsManager extends AdsManager {
     this.events.listen(getActivityEvents(), activityTypes, this.onActivityMonitorEvent);
   }
 
-  /** Of its files, the program counts as the one that plays. */
+  /** Selects the program among the creative's files. */
   protected selectProgramFile(url: string): void {
     const creative = this.currentAd?.selectedCreative;
     if (!(creative instanceof LinearCreative)) return;
     creative.selectedMediaFile = creative.mediaFiles.find((file) => file.url === url) ?? creative.selectedMediaFile;
   }
 
-  /** A program may know some when its ad server has sent none. */
+  /** Uses the companions that the program names if the ad server has sent none. */
   protected takeCompanions(xml: unknown): void {
     const ad = this.currentAd;
     if (!ad || ad.companionGroups.length > 0 || typeof xml !== 'string') return;
@@ -45,7 +45,7 @@ export abstract class ProgramAdsManager extends AdsManager {
     if (groups.length > 0) ad.setCompanionGroups(groups);
   }
 
-  /** Answers false when the ad is over because its companions can't be shown. */
+  /** Returns false if the ad has ended because required companions can't be shown. */
   protected showCompanions(): boolean {
     const ad = this.currentAd;
     try {
@@ -61,7 +61,7 @@ export abstract class ProgramAdsManager extends AdsManager {
     return this.linear;
   }
 
-  /** Answers whether it was different before. */
+  /** Returns whether the value has changed. */
   protected setLinear(isLinear: boolean): boolean {
     const hasChanged = isLinear !== this.linear;
     this.linear = isLinear;
@@ -88,7 +88,7 @@ export abstract class ProgramAdsManager extends AdsManager {
     this.failCurrentAd(createAdPlayError(adErrors.mediaLoadTimeout, undefined, seconds));
   }
 
-  /** The content goes on only now: whoever hears of it may start the next manager. */
+  /** Resumes the content only at the very end, because a listener may start the next manager. */
   protected override releaseResources(): void {
     if (this.isConfigured()) this.display.hide();
     if (this.linear) this.dispatchAdEvent('contentResumeRequested');

@@ -6,7 +6,7 @@ import { readUrlParams } from '../../core/url-params';
 import type { VastAd } from '../../model/vast-ad';
 import type { VastExtension, WhyThisAdInfo } from '../../model/vast-extensions';
 
-/** What the survey's page can be asked for, by the flag that asks for it. */
+/** Options of the survey page, by the experiment flag that selects them. */
 const surveyOptions: Readonly<Record<string, string>> = {
   use_fast_fade_in_0s: 'ffi-0',
   use_fast_fade_in_1s: 'ffi-1',
@@ -45,7 +45,7 @@ const trackedSurveyEvents = [
   'survey_question_displayed',
 ];
 
-/** The page that shows the service's surveys, in the viewer's language. Other pages stay as they are. */
+/** Returns the English version of a survey page, with its options. Other addresses stay unchanged. */
 export function localizeSurveyUrl(url: string, contentId: string): string {
   if (!surveyScriptPattern.test(url)) return url;
   const values = {
@@ -62,7 +62,7 @@ function listSurveyOptions(known: unknown): string {
   return [...new Set(options)].join(' ');
 }
 
-/** What the ad's server has written for its program. A survey in the player also learns why it is shown. */
+/** Returns the ad server's data for its program. A survey in the player also gets the reasons for which it is shown. */
 export function buildCreativeData(ad: VastAd, url: string, { surveyCreativeData }: AdsRenderingSettings): string {
   const sent = ad.selectedCreative?.rawAdParameters ?? '';
   const data = adsSdkSettings.servicePlayerMode ? completeCreativeData(ad, sent) : sent;
@@ -70,7 +70,7 @@ export function buildCreativeData(ad: VastAd, url: string, { surveyCreativeData 
   return isReplaced ? surveyCreativeData : data;
 }
 
-/** Data that is no XML stays as it is. */
+/** Adds the survey's texts and tracking addresses to the data. Data that isn't XML stays unchanged. */
 function completeCreativeData(ad: VastAd, data: string): string {
   const whyThisAd = ad.getExtension('why_this_ad', true);
   const survey = ad.getExtension('survey', true);
@@ -89,7 +89,7 @@ function completeCreativeData(ad: VastAd, data: string): string {
   return serializeXml(document);
 }
 
-/** The names are those of the survey's page. */
+/** The survey page defines these attribute names. */
 function describeWhyThisAd(info: WhyThisAdInfo): Record<string, string | undefined> {
   const { genericMessageParts, gotItText, menuText, targetingReasonHeader, targetingReasons, trackingEvents } = info;
   const [prefix, link, suffix] = genericMessageParts ?? [];

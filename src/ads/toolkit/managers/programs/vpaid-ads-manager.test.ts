@@ -42,7 +42,7 @@ beforeEach(() => {
   vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation((url) => {
     if (!url.includes('gen_204')) pings.push(url.replace('http://ads.test/', ''));
   });
-  // An empty page stands for the survey's.
+  // The frame stays empty: the test sends the survey page's messages.
   vi.spyOn(HTMLIFrameElement.prototype, 'src', 'set').mockImplementation((url) => {
     frameUrl = url;
   });
@@ -80,7 +80,7 @@ function openSurvey(url = SURVEY_URL): void {
   getFrame().contentWindow!.addEventListener('message', ({ data }) => received.push(JSON.parse(data)));
 }
 
-/** What the survey's page tells, unless somebody else does. */
+/** Sends a message to the manager, as from the survey's page or from another `source`. */
 function tell(type: string, members: object = {}, source: Window = getFrame().contentWindow!): void {
   const data = JSON.stringify({ ...members, type, session: received[0].session });
   window.dispatchEvent(new MessageEvent('message', { data, source }));
@@ -111,7 +111,7 @@ test('a survey is loaded, answered and counted, and listens only to its own page
   expect(getFrame()).toBeNull();
 });
 
-/** One in each second; the last one again and again. */
+/** Reports a remaining time each second, then repeats the last one. */
 function tellTimes(...times: number[]): void {
   tell('returnDuration', { duration: 5 });
   for (let second = 0; second < times.length + 10 && getFrame(); second++) {

@@ -19,18 +19,18 @@ import { ProgramAdsManager } from './program-ads-manager';
 import { buildCreativeData, localizeSurveyUrl } from './survey-creative';
 
 const POLL_MS = 500;
-/** A program that lets ten seconds of questions pass has died, and one whose time stands still that long won't end. */
+/** After this many polls (10 seconds) without an answer or progress, the program counts as failed. */
 const MAX_IDLE_POLLS = 20;
-/** What a program answers whose end depends on the viewer. */
+/** Remaining time that a program reports if its end depends on the viewer. */
 const TIME_UNKNOWN = -2;
-/** The page around the toolkit runs the program. */
+/** The value of `vpaidMode` with which the host page runs the program. */
 const HOST_DELEGATED = 2;
-/** Runs programs that bring no page of their own. */
+/** Programs that are only a script run in this page. */
 const loaderPagePath = '/sitead/js/loader13.html';
 
 const logIds = { start: 29, impression: 51, started: 52, incomplete: 56 };
 
-/** What is told as it is, to the ad's servers and the listeners. */
+/** Events of the program that are reported to the ad's servers and to listeners. */
 const reportedEvents: Readonly<Record<string, Exclude<AdEventType, keyof AdEventData>>> = {
   AdClickThru: 'click',
   AdSkippableStateChange: 'skippableStateChanged',
@@ -40,7 +40,7 @@ const reportedEvents: Readonly<Record<string, Exclude<AdEventType, keyof AdEvent
   AdVideoThirdQuartile: 'thirdquartile',
 };
 
-/** Events of the player's video, in the words of a media element. The others keep their names. */
+/** Translates events of the ad player into those of a media element. All others have the same name. */
 const mediaEventNames: Readonly<Record<string, string>> = {
   end: 'ended',
   loaded: 'loadstart',
@@ -60,7 +60,7 @@ const playerEvents = [
   'volumeChange',
 ];
 
-/** Plays a program of an ad server in a frame. It may ask for videos, which the player of ads shows. */
+/** Runs an ad's program in a frame. The program may ask for videos, which the ad player plays. */
 export class VpaidAdsManager extends ProgramAdsManager {
   readonly kind = 'vpaid';
   private readonly isHostDelegated = adsSdkSettings.vpaidMode === HOST_DELEGATED;
@@ -82,9 +82,9 @@ export class VpaidAdsManager extends ProgramAdsManager {
   private isVideoStartSeen = false;
   private duration = -1;
   private remainingTime = -1;
-  /** Some programs never tell how much time is left. */
+  /** Whether the program has ever reported how much time is left. Some never do. */
   private isTimeTold = false;
-  /** The program's, unless it comes as a page. */
+  /** Host of the program's script. Empty if the program is a page. */
   private domain = '';
   private mediaSource = '';
 
@@ -199,7 +199,7 @@ export class VpaidAdsManager extends ProgramAdsManager {
     return this.currentAd?.getJavaScriptVpaidUrl() ?? '';
   }
 
-  /** A program may ask for it again. */
+  /** Sends the program its data. It may ask for them more than once. */
   private initCreative(): void {
     const ad = this.currentAd;
     if (!ad) return;
@@ -253,7 +253,7 @@ export class VpaidAdsManager extends ProgramAdsManager {
     this.channel.queue('getAdDuration');
   }
 
-  /** Nobody else would bring the content back. */
+  /** Asks for the remaining time, and ends a program that has stopped working, so that the content resumes. */
   private pollCreative(): void {
     this.idlePolls++;
     if (this.linear && this.idlePolls > MAX_IDLE_POLLS) this.endWithProgramError('The program has stopped working.');
@@ -291,7 +291,7 @@ export class VpaidAdsManager extends ProgramAdsManager {
     if (!this.isHostDelegated) this.channel.post('wrapperCall', { ...members, messageType });
   }
 
-  // What the program tells
+  // Messages from the program
 
   private onMessage(message: CreativeMessage): void {
     if (this.isDisposed()) return;
@@ -303,7 +303,7 @@ export class VpaidAdsManager extends ProgramAdsManager {
     if (!tellsTime || !this.isStuckAt(timeBefore)) this.idlePolls = 0;
   }
 
-  /** Whoever has no time left may go on counting. A survey may wait for its answer. */
+  /** Whether the remaining time makes no progress. Surveys may stand still while they wait for an answer. */
   private isStuckAt(time: number): boolean {
     const { duration, isPaused, remainingTime } = this;
     this.isTimeTold ||= remainingTime >= 0;
@@ -350,7 +350,7 @@ export class VpaidAdsManager extends ProgramAdsManager {
     this.dispatchAdEvent('linearChanged');
   }
 
-  // What the owner asks for
+  // Called by the owner
 
   override pause(): void {
     if (!this.isPaused) this.channel.queue('pauseAd');

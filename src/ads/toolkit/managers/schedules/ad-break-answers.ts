@@ -6,21 +6,21 @@ import type { VastAd } from '../../model/vast-ad';
 import type { AdBreakAnswerEvent, AdsLoader } from '../../requests/ads-loader';
 import { getPlayedAds } from '../create-ads-manager';
 
-/** So many answers may lie ready, the one that plays among them. */
+/** At most this many answers are kept ready, including the one that plays. */
 const MAX_WAITING = 2;
 
 interface AdBreakAnswer {
   readonly source: AdBreakSource;
-  /** Those that will play: whoever asks for the first must get the one that comes first. */
+  /** Only the ads that will play, so that the first one here is also the first one shown. */
   readonly ads: readonly VastAd[];
-  /** An ad server may leave its place empty on purpose. */
+  /** The ad server has left its place empty on purpose. */
   readonly isLeftEmpty: boolean;
 }
 
-/** Asks the sources of a break one after the other. What they answer plays in the same order. */
+/** Requests ads from a break's sources, one after the other. The answers play in the same order. */
 export class AdBreakAnswers extends Disposable {
   private answers: AdBreakAnswer[] = [];
-  /** Of the answer that plays. */
+  /** Index of the answer that plays. */
   private index = 0;
   private askedCount = 0;
   private awaitedSource: AdBreakSource | undefined;
@@ -30,7 +30,7 @@ export class AdBreakAnswers extends Disposable {
   constructor(
     private readonly sources: readonly AdBreakSource[],
     private readonly loader: AdsLoader,
-    /** Hears of each answer, be it ads or not. */
+    /** Called after each answer, with or without ads. */
     private readonly onAnswer: (hasFailed: boolean) => void,
   ) {
     super();
@@ -45,7 +45,7 @@ export class AdBreakAnswers extends Disposable {
     this.giveUpRequest = this.loader.requestAdsForBreak(source.request, source);
   }
 
-  /** The loader serves all breaks. */
+  /** Ignores answers for other breaks, which use the same loader. */
   private onLoaderAnswer({ ads, error, source }: AdBreakAnswerEvent): void {
     if (source !== this.awaitedSource) return;
     this.awaitedSource = undefined;
@@ -82,7 +82,7 @@ export class AdBreakAnswers extends Disposable {
     }
   }
 
-  /** The ads that play now, or next. */
+  /** Returns the ads that play now, or next. */
   getCurrentAds(): readonly VastAd[] {
     return this.answers[this.index]?.ads ?? [];
   }
@@ -95,7 +95,7 @@ export class AdBreakAnswers extends Disposable {
     this.index++;
   }
 
-  /** Counts through the whole break. A source that hasn't answered stands for one ad. */
+  /** Sets the ad's number in the whole break. A source that hasn't answered yet counts as one ad. */
   numberAd({ podInfo }: VastAd): void {
     const countAds = (answers: readonly AdBreakAnswer[]) => answers.reduce((sum, { ads }) => sum + ads.length, 0);
     podInfo.totalAds = countAds(this.answers) + this.sources.length - this.askedCount;

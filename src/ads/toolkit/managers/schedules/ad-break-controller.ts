@@ -19,14 +19,14 @@ import type { AdsManager, ViewMode } from '../ads-manager';
 import { createAdsManager } from '../create-ads-manager';
 import { AdBreakAnswers } from './ad-break-answers';
 
-/** Under which the ad network counts what becomes of schedules. */
+/** Id of log entries about schedules. */
 export const SCHEDULE_LOG_ID = 44;
-/** Seconds that an overlay stays when its server names none. */
+/** Seconds after which an overlay closes if its server gives no duration. */
 const OVERLAY_TIME = 15;
 
 const numberedEvents = ['loaded', 'start', 'adMetadata', 'companionBackfill', 'firstquartile'];
 
-/** What a schedule shares with its breaks. */
+/** What a schedule provides for its breaks. */
 export interface AdBreakOwner {
   readonly loader: AdsLoader;
   readonly display: DisplayContainerView;
@@ -39,8 +39,8 @@ export interface AdBreakOwner {
 }
 
 /**
- * One break of a schedule. Raises "adBreakInitialized" when its ads are there, then what their managers raise, and
- * "allAdsCompleted" at its end. The content stops once for all its ads and goes on after the last.
+ * One break of a schedule. Raises "adBreakInitialized" when its ads have loaded, then the events of their managers, and
+ * "allAdsCompleted" at its end. The content is paused only once for all ads of the break.
  */
 export class AdBreakController extends EventDispatcher {
   private readonly answers = this.registerDisposable(
@@ -48,7 +48,7 @@ export class AdBreakController extends EventDispatcher {
   );
   private readonly managerEvents = this.registerDisposable(new ListenerGroup(this));
   private readonly overlayTimer = this.registerDisposable(new OneShotTimer(() => this.endOverlay()));
-  /** Plays the current answer. */
+  /** Plays the ads of the current answer. */
   manager: AdsManager | undefined;
   private isAnnounced = false;
   private isStarted = false;
@@ -56,9 +56,9 @@ export class AdBreakController extends EventDispatcher {
 
   constructor(
     readonly sources: readonly AdBreakSource[],
-    /** In seconds; -1 after the content. */
+    /** In seconds; -1 means after the content. */
     readonly timeOffset: number,
-    /** 0 before the content, -1 after it, else its number. */
+    /** 0 before the content, -1 after it, otherwise the number of the break within it. */
     readonly podIndex: number,
     private readonly owner: AdBreakOwner,
   ) {
@@ -73,12 +73,12 @@ export class AdBreakController extends EventDispatcher {
     return this.isStarted;
   }
 
-  /** Of those that play now, or next. */
+  /** Returns the first of the ads that play now, or next. */
   getFirstAd(): VastAd | undefined {
     return this.answers.getCurrentAds()[0];
   }
 
-  /** An overlay of the contextual network mustn't lie on the first seconds of the content. */
+  /** Whether the break has an overlay that must not cover the first seconds of the content. */
   hasDelayedOverlay(): boolean {
     const ad = this.getFirstAd();
     if (!ad || !adsSdkSettings.servicePlayerMode || this.timeOffset !== PREROLL_OFFSET) return false;
@@ -86,7 +86,7 @@ export class AdBreakController extends EventDispatcher {
     return isOverlay && !ad.getJavaScriptVpaidUrl() && ad.getAdSystemList()[0].toUpperCase() === 'ADLUME';
   }
 
-  // Asking for ads
+  // Requesting ads
 
   init(): void {
     this.continueLoading();
@@ -95,7 +95,7 @@ export class AdBreakController extends EventDispatcher {
   private onAnswer(hasFailed: boolean): void {
     if (hasFailed) {
       this.logMissingAds();
-      // Whoever hears of it gives the whole break up.
+      // This error means that no source of the break has any ads.
       if (this.answers.isEmpty() && !this.answers.hasSourceLeft()) {
         this.dispatchEvent(new AdErrorEvent(createAdLoadError(adErrors.noValidAds)));
       }
@@ -137,7 +137,7 @@ export class AdBreakController extends EventDispatcher {
     this.endBreak();
   }
 
-  /** What can't be played is passed over. */
+  /** Plays the ads of the current answer. If they can't be played, the next answer follows. */
   private playNextAnswer(): void {
     this.releaseManager();
     if (this.isDisposed()) return;
@@ -151,7 +151,7 @@ export class AdBreakController extends EventDispatcher {
       this.play(ads);
     } catch (error) {
       if (!(error instanceof AdError)) logError(error);
-      // Unless the next ones play already.
+      // A listener may have started the next answer already.
       if (this.answers.getCurrentAds() === ads) this.onAnswerPlayed();
     }
     if (!this.isDisposed()) this.answers.askNextSource();
@@ -168,14 +168,14 @@ export class AdBreakController extends EventDispatcher {
     manager.init(viewMode);
     if (volume !== undefined) manager.setVolume(volume);
     if (leavesContentPlaying(manager)) this.dispatchEvent('contentResumeRequested');
-    // Listeners may have had enough.
+    // A listener may have disposed this manager.
     if (this.manager !== manager) return;
     const overlayTime = this.getOverlayTime(manager);
     manager.start();
     if (this.manager === manager && overlayTime > 0) this.limitOverlay(manager, 1000 * overlayTime);
   }
 
-  /** While the viewer reads why it is shown, the content stands still: it goes on only when they are done. */
+  /** Closes the overlay after this time. The timer stops while the viewer reads why the ad is shown. */
   private limitOverlay(manager: AdsManager, milliseconds: number): void {
     this.overlayTimer.start(milliseconds);
     this.managerEvents.listen(manager, 'why_this_ad_url', () => this.overlayTimer.stop());
@@ -188,12 +188,12 @@ export class AdBreakController extends EventDispatcher {
     managerEvents.listen(manager, 'adError', this.onManagerError);
     managerEvents.listen(manager, 'contentPauseRequested', this.onPauseRequest);
     managerEvents.listen(manager, 'contentResumeRequested', this.onAnswerPlayed);
-    // All that a program over the content tells: nothing has to go on.
+    // A program over the content ends only with this event: it hasn't paused the content.
     managerEvents.listen(manager, 'allAdsCompleted', this.onAnswerPlayed);
     managerEvents.listen(manager, ['userClose', 'autoClose'], ({ type }) => this.dispatchEvent(type));
   }
 
-  /** Seconds after which an overlay goes by itself, 0 for none. */
+  /** Returns the seconds after which the overlay closes by itself, 0 if it doesn't. */
   private getOverlayTime({ kind }: AdsManager): number {
     const ad = this.getFirstAd();
     const creative = ad?.selectedCreative;
@@ -224,7 +224,7 @@ export class AdBreakController extends EventDispatcher {
     this.onAnswerPlayed();
   }
 
-  /** A manager tells it while it ends. */
+  /** Goes on with the next answer. Called while the manager of this one is still ending. */
   private onAnswerPlayed(): void {
     this.answers.advance();
     this.playNextAnswer();
@@ -256,7 +256,7 @@ export class AdBreakController extends EventDispatcher {
   }
 }
 
-/** Programs of ads decide by themselves whether they lie over the content or interrupt it. */
+/** Whether the ads lie over the content. A program can do so, too. */
 function leavesContentPlaying(manager: AdsManager): boolean {
   const isProgram = manager.kind === 'vpaid' || manager.kind === 'flash_vpaid';
   return manager.kind === 'overlay' || (isProgram && !manager.getFirstAd()?.isLinear());

@@ -7,23 +7,23 @@ import type { AdContent } from '../ads-manager';
 import type { AdBreakController } from './ad-break-controller';
 
 const POLL_INTERVAL = 250;
-/** The length of a video is often told in whole seconds. */
+/** The end counts as reached this many seconds earlier, because durations are often rounded. */
 const END_TOLERANCE = 2;
 
-/** Seconds before a break; without them nothing happens before it. */
+/** How early something happens before a break, in seconds. If a value is missing, it doesn't happen. */
 interface CueLead {
   readonly midroll?: number;
   readonly postroll?: number;
 }
 
 export interface CueTrackerConfig {
-  /** When the ads of a break are asked for ahead. */
+  /** How early the ads of a break are requested. */
   readonly prefetch: CueLead;
-  /** When the viewer is told that ads will come. */
+  /** How early the viewer is told that a break follows. */
   readonly notice: CueLead;
 }
 
-/** What has become of a break so far. */
+/** A break, its place in the content, and what has happened to it so far. */
 export class CueEntry {
   isRequested = false;
   isPlayed = false;
@@ -36,7 +36,7 @@ export class CueEntry {
   ) {}
 }
 
-/** "requestAds" and "playAds" of one entry each, "adNotify" of a break that comes soon, "discardAdNotify". */
+/** "requestAds" and "playAds" concern a due break. "adNotify" announces a break, "discardAdNotify" cancels that. */
 export class CueTrackerEvent extends Event {
   constructor(
     type: string,
@@ -46,9 +46,9 @@ export class CueTrackerEvent extends Event {
   }
 }
 
-/** Follows the content and tells which break is due. Each break comes once, however the viewer jumps about. */
+/** Follows the content and reports which break is due. Each break plays once, even if the viewer seeks back. */
 export class CueTracker extends EventDispatcher {
-  /** By time; that after the content stands first. */
+  /** Sorted by time. A break after the content has the time -1, so it comes first. */
   private entries: readonly CueEntry[] = [];
   private timer: TimerHandle | undefined;
   private lastTime: number | undefined;
@@ -91,7 +91,7 @@ export class CueTracker extends EventDispatcher {
     const time = this.content.currentTime;
     this.lastTime = time;
     if (!(time >= 0)) {
-      // There is no content any more.
+      // Without a position, there is no content any more.
       this.pauseCueTracker();
       return;
     }
@@ -103,7 +103,7 @@ export class CueTracker extends EventDispatcher {
     this.updateNotice();
   }
 
-  /** Of the breaks that the content has passed, only the last one counts; those of the service's own come besides. */
+  /** Returns the last of the breaks that the content has passed. Independent breaks are looked at separately. */
   private getDueEntries(): CueEntry[] {
     const passed = this.entries.filter(
       ({ timeOffset }) => timeOffset !== POSTROLL_OFFSET && timeOffset <= this.content.currentTime,
@@ -113,7 +113,7 @@ export class CueTracker extends EventDispatcher {
     );
   }
 
-  /** Where the content is now, beside the service's own. Their ads may be on their way. */
+  /** Returns the breaks that are due at the current position, except for independent ones. */
   getPassedBreaks(): AdBreakController[] {
     return this.getDueEntries()
       .filter((entry) => !isIndependent(entry))
@@ -133,13 +133,13 @@ export class CueTracker extends EventDispatcher {
     this.dispatchEvent(new CueTrackerEvent('playAds', entry));
   }
 
-  /** The content is over. */
+  /** Call this when the content has ended. */
   playPostroll(): void {
     const entry = this.entries.find(({ timeOffset }) => timeOffset === POSTROLL_OFFSET);
     if (entry) this.requestAndPlay(entry);
   }
 
-  /** The viewer may have gone elsewhere while a break's ads were on their way. Such a break waits for its next time. */
+  /** Whether the break is still due after its ads have loaded. If the viewer has left its place, it can play later. */
   isStillDue(entry: CueEntry): boolean {
     const isDue =
       entry.timeOffset === POSTROLL_OFFSET
@@ -149,7 +149,7 @@ export class CueTracker extends EventDispatcher {
     return isDue;
   }
 
-  /** Nobody is interrupted while they pause. Before the content there is nothing to interrupt. */
+  /** While the viewer pauses, no break may play, except for the one before the content. */
   private isFollowing({ timeOffset }: CueEntry): boolean {
     return this.timer !== undefined || timeOffset <= PREROLL_OFFSET;
   }

@@ -8,9 +8,9 @@ interface CappedBreak {
   readonly sources: readonly Pick<AdBreakSource, 'breakType' | 'frequencyCapExempt'>[];
 }
 
-/** Keeps the breaks of a schedule from following one another too closely. */
+/** Skips breaks that follow an ad too soon. */
 export class AdBreakFrequencyCap {
-  /** When the last ad ended, in seconds of the wall clock. Whoever shows the ads tells it. */
+  /** When the last ad ended, in seconds since 1970. Set by the player that shows the ads. */
   lastAdTime = -1;
 
   constructor(
@@ -18,7 +18,7 @@ export class AdBreakFrequencyCap {
     readonly capSeconds: number,
   ) {}
 
-  /** Whether the break would come too early, if the content played on to it from here. */
+  /** Whether the break comes too soon after the last ad, if the content plays on until then. */
   isCapped({ sources: [source], timeOffset }: CappedBreak): boolean {
     if (timeOffset === PREROLL_OFFSET || this.capSeconds <= 0 || this.lastAdTime <= 0) return false;
     if (source.frequencyCapExempt && getAdsSdkFlags().isEnabled('disable_freqcap_for_tessil')) return false;

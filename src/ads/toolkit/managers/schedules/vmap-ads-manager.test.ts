@@ -29,13 +29,13 @@ const overlay = (id: string) =>
     <StaticResource creativeType="image/png">http://ads.test/a.png</StaticResource></NonLinear></NonLinearAds>`,
   );
 
-/** What a source answers. */
+/** A source that returns these ads. */
 function source(answer: string, properties: Partial<AdBreakSource> = {}): AdBreakSource {
   const request = Object.assign(new AdsRequest(), { adsResponse: `<VAST version="3.0">${answer}</VAST>` });
   return { request, isBumper: false, showBumper: false, ...properties };
 }
 
-/** Only tells its owner of itself. */
+/** An overlay that draws nothing and only raises events. */
 class FakeOverlayManager extends AdsManager {
   override readonly kind = 'overlay';
 
@@ -50,7 +50,7 @@ let container: HTMLElement;
 let loader: PlayerAdsLoader;
 let manager: VmapAdsManager;
 let content: { currentTime: number; duration: number };
-/** What the player hears: "pause", "resume", the ids of ads that start, "close" of an overlay, "end". */
+/** What the player is told: "pause", "resume", the id of each ad that starts, "close" of an overlay, "error", "end". */
 let heard: string[];
 let startedAds: VastAd[];
 
@@ -79,7 +79,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** A missing number is 0, as in the player. */
+/** Missing flags have the number 0, as in the player. */
 function setFlags(flags: Record<string, number>): void {
   setAdsSdkFlags({
     isEnabled: (name) => Boolean(flags[name]),
@@ -88,7 +88,7 @@ function setFlags(flags: Record<string, number>): void {
   });
 }
 
-/** Breaks by their time. */
+/** Starts a schedule. Each break consists of its time and its sources. */
 async function start(breaks: [number, AdBreakSource[]][], settings?: Partial<AdsRenderingSettings>): Promise<void> {
   const schedule = new CuePointSchedule();
   for (const [offset, sources] of breaks) schedule.addAdsAtTimeOffset(sources, offset);
@@ -108,7 +108,7 @@ async function start(breaks: [number, AdBreakSource[]][], settings?: Partial<Ads
   await settle();
 }
 
-/** Time for sources to answer and for ads to start. */
+/** Gives sources time to answer, and ads time to start. */
 async function settle(): Promise<void> {
   for (let i = 0; i < 10; i++) await vi.advanceTimersByTimeAsync(1);
 }
@@ -123,7 +123,7 @@ async function takeHeard(): Promise<string> {
   return heard.splice(0).join(' ');
 }
 
-/** Plays the ads that stand ready, one after the other. */
+/** Plays all ads that have loaded, and returns the events. */
 async function watchAds(): Promise<string> {
   await settle();
   let cuedCount = -1;
@@ -152,7 +152,7 @@ test('each break plays once, in its place, while the viewer jumps about', async 
   expect(await watchAds()).toBe('');
   jumpTo(700);
   expect(await watchAds()).toBe('pause at600 resume');
-  // Gone again before the ads are there
+  // The viewer leaves this place before the ads have loaded.
   jumpTo(350);
   jumpTo(100);
   expect(await watchAds()).toBe('');

@@ -20,22 +20,21 @@ import { AdBreakController, type AdBreakOwner, SCHEDULE_LOG_ID } from './ad-brea
 import { CueEntry, CueTracker, type CueTrackerConfig, type CueTrackerEvent } from './cue-tracker';
 import { AdBreakFrequencyCap } from './frequency-cap';
 
-/** Seconds by which a break's ads are asked for ahead, unless somebody knows better. */
+/** By default, the ads of a break are requested this many seconds before it. */
 const PREFETCH_TIME = 4;
 
 /**
- * Plays a schedule: follows the content, has the ads of each break fetched and played when it is due, and ends after
- * the last one. The loader serves only the breaks until then. One thing happens at a time: what the tracker asks for
- * meanwhile waits.
+ * Plays a schedule: follows the content, and loads and plays the ads of each break when it is due. Ends after the last
+ * break; until then, the loader only accepts requests for breaks. Events of the tracker are handled one at a time.
  */
 export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner {
   override readonly kind = 'schedule';
   override viewMode: ViewMode = 'normal';
   override volume: number | undefined;
-  /** Those to come and the one that plays, in the order of the schedule. */
+  /** The breaks that haven't ended yet, in the order of the schedule. */
   private readonly breaks = new Set<AdBreakController>();
   private currentBreak: AdBreakController | undefined;
-  /** Its ads have asked for the content's place, or left it to the content. */
+  /** The break whose ads have already decided whether the content pauses. */
   private settledBreak: AdBreakController | undefined;
   private cueTracker: CueTracker | undefined;
   private frequencyCap: AdBreakFrequencyCap | undefined;
@@ -101,7 +100,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     };
   }
 
-  /** From now on, its owner's ads don't follow one another too closely. */
+  /** From now on, skips breaks that come less than `capSeconds` after an ad. */
   createAdBreakFrequencyCap(content: AdContent, capSeconds: number): AdBreakFrequencyCap {
     this.frequencyCap = new AdBreakFrequencyCap(content, capSeconds);
     return this.frequencyCap;
@@ -110,7 +109,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
   override init(viewMode?: ViewMode): void {
     super.init(viewMode);
     this.startCueTracker();
-    // A break before the content needn't wait for the clock.
+    // A break before the content starts at once, without waiting for the tracker's timer.
     this.cueTracker?.onTimeUpdate();
     if (!this.schedule.breaks.get(PREROLL_OFFSET)?.length) this.resumeContent();
   }
@@ -119,9 +118,9 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     this.dispatchEvent(new AdEvent('cuePoints', undefined, this.getCuePoints()));
   }
 
-  // What is due
+  // Breaks that are due
 
-  /** The player tells when the viewer looks for another place: what lies between isn't due. */
+  /** Call this while the viewer pauses or seeks: no break is due then. */
   pauseCueTracker(): void {
     this.cueTracker?.pauseCueTracker();
   }
@@ -144,7 +143,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
       const isRequest = event.type === 'requestAds';
       if (!this.breaks.has(adBreak)) continue;
       if (this.frequencyCap?.isCapped(adBreak)) {
-        // The viewer may come back when it isn't too soon any more.
+        // The ads can be requested later, if the viewer comes back to this break.
         if (isRequest) entry.isRequested = false;
         continue;
       }
@@ -155,13 +154,13 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     }
   }
 
-  /** Wherever the viewer has jumped meanwhile, the content still waits for the ad before it. */
+  /** The content waits for the break before it, even if the viewer has chosen another position meanwhile. */
   private isDue(entry: CueEntry): boolean {
     const isAwaited = entry.timeOffset === PREROLL_OFFSET && !this.hasContentStarted;
     return isAwaited || this.cueTracker?.isStillDue(entry) === true;
   }
 
-  /** Answers whether ads are on their way that come before the content goes on, or ends. */
+  /** Checks which breaks are due. Returns whether the content must wait for one. */
   followContent(): boolean {
     if (!this.isContentInterrupted && !this.isCompleted) this.cueTracker?.onTimeUpdate();
     return this.hasBreakOnItsWay();
@@ -197,7 +196,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
 
   private playBreak({ adBreak, timeOffset }: CueEntry): void {
     if (this.currentBreak?.isPlaying()) {
-      // An overlay makes room for other ads only.
+      // Without ads, this break doesn't replace the overlay that is still shown.
       if (!adBreak.getFirstAd()) {
         this.onBreakCompleted(adBreak);
         return;
@@ -210,7 +209,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
       laterEntry.isRequested = true;
       this.cueTracker?.addEntry(laterEntry);
       this.releaseEventOf(adBreak);
-      // Without the ad: whoever hears of one makes room for it.
+      // `currentBreak` isn't set, so this event has no ad: with one, the player would make room for it.
       this.resumeContent();
     } else {
       this.currentBreak = adBreak;
@@ -218,7 +217,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     }
   }
 
-  // What becomes of a break
+  // Events of the breaks
 
   private pauseContent(): void {
     this.isContentInterrupted = true;
@@ -237,7 +236,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     this.releaseEventOf(this.currentBreak);
   }
 
-  /** Whoever has jumped ahead while an ad showed has had it for the breaks on the way. */
+  /** Skips breaks over which the viewer has jumped during an ad: this ad counts for them, too. */
   private dropPassedBreaks(): void {
     for (const adBreak of this.cueTracker?.getPassedBreaks() ?? []) {
       if (adBreak !== this.currentBreak) this.disposeBreak(adBreak);
@@ -246,7 +245,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
 
   private onBreakCompleted(adBreak: AdBreakController): void {
     this.disposeBreak(adBreak);
-    // Whatever was due at the start: the content mustn't wait for more.
+    // The content has waited for this break, and must not wait for another one.
     if (!this.hasContentStarted) this.resumeContent();
     const isOver = this.isContentCompleted && !adsSdkSettings.servicePlayerMode;
     if (this.breaks.size === 0 || isOver) this.completeAllAds();
@@ -268,7 +267,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     adBreak.dispose();
   }
 
-  /** Only videos stop the content: an overlay needs no notice. */
+  /** Announces a break only if its ad pauses the content. Overlays don't. */
   private onAdNotify({ entry }: CueTrackerEvent): void {
     const { adBreak, timeOffset: adBreakTime } = entry!;
     if (adBreak.getFirstAd()?.isLinear()) this.dispatchEvent(new AdEvent('adNotify', undefined, { adBreakTime }));
@@ -290,7 +289,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     this.loader.acceptsPublicRequests = true;
     sendAdsSdkLogPing(SCHEDULE_LOG_ID, { cmpl: true });
     this.dispatchAdEvent('allAdsCompleted');
-    // Else the session ends with the content.
+    // Without a break after the content, the session has ended together with the content.
     if (this.schedule.breaks.has(POSTROLL_OFFSET)) this.resetAdSession();
   }
 
@@ -299,7 +298,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     this.companionManager?.getCompanionService().resetVideoSession(adsSdkSession.sessionId);
   }
 
-  /** Ends the break that plays, not the schedule. */
+  /** Ends the current break, not the schedule. */
   override stop(): void {
     const { currentBreak } = this;
     if (!currentBreak) return;
@@ -317,13 +316,13 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     super.releaseResources();
   }
 
-  // What the owner asks for
+  // Called by the owner
 
   get companionManager(): CompanionManager | undefined {
     return this.companions.manager;
   }
 
-  /** Independent breaks aren't the viewer's business. */
+  /** Leaves out independent breaks, which aren't shown to viewers. */
   override getCuePoints(): readonly number[] {
     const offsets = [...this.schedule.breaks].filter(
       ([offset, [source]]) => offset >= POSTROLL_OFFSET && source?.breakType !== AdBreakKind.Independent,
@@ -335,7 +334,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     return [...this.breaks].find(({ timeOffset }) => timeOffset === offset);
   }
 
-  /** The one that plays, or else that whose ads are on their way. */
+  /** Returns the break that plays or, if there is none, the one whose ads are loading. */
   getCurrentAdBreak(): AdBreakController | undefined {
     return this.currentBreak ?? this.eventInHand?.entry?.adBreak;
   }
@@ -355,7 +354,7 @@ export class VmapAdsManager extends DelegatingAdsManager implements AdBreakOwner
     return this.currentBreak?.getFirstAd();
   }
 
-  /** The rest of the break goes, too. */
+  /** Ends the whole break, not only the muted ad. */
   override muteAd(): void {
     const manager = this.getDelegate();
     if (!manager) return;

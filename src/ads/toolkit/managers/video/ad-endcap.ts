@@ -9,7 +9,7 @@ import type { VideoAdPlayback } from './video-ad-playback';
 
 const END_SLATE_LOG_ID = 34;
 
-/** After the ad's video, some seconds belong to a companion or a card. Only then the ad is over. */
+/** Shows a companion or a card for some seconds after the ad's video. The ad ends only after them. */
 export class AdEndcap extends Disposable {
   private display: EndcapDisplay | undefined;
   private slate: HTMLElement | undefined;
@@ -20,7 +20,7 @@ export class AdEndcap extends Disposable {
     super();
   }
 
-  /** Answers false for an ad that has nothing to show there. */
+  /** Returns false if the ad has nothing to show after its video. */
   showEndcap(): boolean {
     const { ad, adUi, manager } = this.playback;
     const { endcapCompanion } = ad;
@@ -66,7 +66,7 @@ export class AdEndcap extends Disposable {
     return manager.endcapDisplays?.createCardEndcap(player, container, ad.endcapCards[0], seconds);
   }
 
-  /** Its links open beside the page, and the seconds wait. */
+  /** Opens the link in a new window, and stops the countdown. */
   private onSlateClick(event: MouseEvent): void {
     const link = (event.target as Element).closest<HTMLAnchorElement>('a[href]');
     if (!link) return;
@@ -85,7 +85,7 @@ export class AdEndcap extends Disposable {
     this.playback.manager.dispatchAdEvent('resume');
   }
 
-  /** The seconds may wait for long: whoever waits for the ad must know. */
+  /** Stops the countdown. Listeners must know this, because the ad may now stay for long. */
   pause(): void {
     this.display?.pause();
     this.playback.manager.dispatchAdEvent('pause');
@@ -95,7 +95,7 @@ export class AdEndcap extends Disposable {
     return this.display?.getElapsedTime() ?? 0;
   }
 
-  /** The first click counts. */
+  /** Reports only the first click. */
   reportAction(): void {
     if (!this.display || this.isActionReported) return;
     this.isActionReported = true;
@@ -111,7 +111,7 @@ export class AdEndcap extends Disposable {
     this.playback.manager.completeAd(event);
   }
 
-  /** The player, which may show the next video already, gets its controls back in any case. */
+  /** Shows the player's controls again, even if the player has already loaded the next video. */
   private remove(): void {
     if (!this.display) return;
     const { adUi, player } = this.playback;

@@ -3,7 +3,7 @@ import type { AdPlaybackOptions } from '../../display/ad-playback-options';
 import type { AdUi } from '../../display/ad-ui';
 import type { VastAd } from '../../model/vast-ad';
 
-/** Of the numbers that are switched on, the last one counts. */
+/** Flags that turn on another timeout, and those with its value. If several are on, the last one counts. */
 const timeoutFlags: readonly (readonly [isUsed: string, milliseconds: string])[] = [
   ['use_variable_load_timeout', 'variable_load_timeout_ms'],
   ['use_variable_load_timeout_ads_backend', 'variable_load_timeout_ms_ads_backend'],
@@ -17,7 +17,7 @@ function getLoadTimeout({ loadTimeout }: AdsRenderingSettings): number {
   );
 }
 
-/** Extensions with addresses for the annotation over an ad. The last one counts. */
+/** Extensions that may have tracking addresses for the annotation over an ad. The last one counts. */
 const annotationExtensions = ['Adlume', 'brenta', 'ULMAR'] as const;
 const annotationEvents: readonly (readonly [name: string, event: string])[] = [
   ['cta_annotation_clicked', 'annotation_click'],
@@ -36,7 +36,7 @@ function getAnnotationTracking({ extensions }: VastAd): Record<string, string> {
   return tracking;
 }
 
-/** What only the manager knows of its ad. */
+/** Properties of the ad that only its manager knows. */
 interface AdTraits {
   readonly isPharma: boolean;
   /** A card of the ad leads to its advertiser's site. */
@@ -44,7 +44,7 @@ interface AdTraits {
   readonly hasOnlyWebsiteCards: boolean;
 }
 
-/** What the player tells of the ad in its requests and statistics. */
+/** Builds the options with which the player loads an ad. */
 export function buildAdPlaybackOptions(
   ad: VastAd,
   settings: AdsRenderingSettings,

@@ -12,7 +12,7 @@ import { type AdUiConfig, createAdUiConfig } from '../../ui/ad-ui-config';
 import { adUnitAdUiLearnMoreTemplate, adUnitAdUiTemplate } from '../../ui/overlay-templates';
 import { getPlayedCreative } from './media-choice';
 
-/** Ads for medicine say more of themselves. */
+/** Whether the ad is for a medicine. Such ads have rules of their own. */
 export function isPharmaAd(ad: VastAd, mediaUrl: string): boolean {
   return isPharmaUrl(mediaUrl) || Boolean(ad.extensions.Adlume?.isPharma);
 }
@@ -22,13 +22,13 @@ export const showsAdvertiserDomain = () => adsSdkSettings.servicePlayerMode && !
 const preSkipExperiments = [324123001, 324123021];
 const SKIP_EXPERIMENT = 420706069;
 
-/** Some pages try out another way to skip. */
+/** Some pages take part in experiments with other skip buttons. */
 export function applySkipExperiments(): void {
   if (preSkipExperiments.some(isAdsExperimentActive)) adsSdkSettings.preSkipLayout = true;
   if (isAdsExperimentActive(SKIP_EXPERIMENT)) adsSdkSettings.skipExperiment = true;
 }
 
-/** Which parts the UI of an ad has. `hasFreeTouch`: phones whose page handles the clicks itself. */
+/** Builds the settings of the ad UI. `hasFreeTouch`: on this phone, the page handles the clicks on the ad. */
 export function buildAdUiConfig(
   ad: VastAd,
   mediaUrl: string,
@@ -41,7 +41,7 @@ export function buildAdUiConfig(
   const learnMore = showsAdvertiserDomain() || isAnnotated || Boolean(ad.extensions.Adlume?.showsAnnotations);
   const isBumper = ad.isBumper();
   const skipOffset = isBumper ? undefined : getSkipOffset(ad);
-  // Outside the player, the UI is the only one that the ad has. It stays so for the ads that follow.
+  // Outside the player, the ad has no other UI. The following ads use these settings, too.
   if (!servicePlayerMode && (learnMore || needsFullUi(ad, settings, hasFreeTouch))) {
     settings.adClickThrough = settings.useFullAdUi = true;
   }
@@ -85,7 +85,7 @@ function addFullUi(config: AdUiConfig, ad: VastAd, mediaUrl: string, settings: A
   });
 }
 
-/** What the link to the advertiser says: its domain, if it is known. */
+/** Returns the text of the link to the advertiser: its domain, or an empty text if that is unknown. */
 export function getAdvertiserDomain({ extensions }: VastAd): string {
   const { host = '', port } = splitUrl(extensions.Adlume?.visibleUrl ?? '');
   return `${host.replace(/^www\./i, '')}${port ? `:${port}` : ''}`.slice(0, 35);

@@ -8,7 +8,7 @@ import type { VideoAdPlayback } from './video-ad-playback';
 const CHANNEL_PREFIX = 'UC';
 const CHANNEL_ID_LENGTH = 24;
 
-/** Where the parts of the ad UI lead to that belong to an ad as a video of the service. */
+/** Opens the video page, the channel or the share dialog of an ad that is a video of the service. */
 export class AdVideoLinks {
   private isStatsPingSent = false;
 
@@ -44,7 +44,7 @@ export class AdVideoLinks {
     this.onShareClicked();
   }
 
-  /** Hears of what viewers share. */
+  /** Returns the address that is called when viewers share the ad. */
   getSharePingUrl(): string {
     const { extensions, selectedCreative } = this.playback.ad;
     return extensions.Adlume?.conversionUrl || selectedCreative?.getChainTrackingEntries('start')[0]?.url || '';
@@ -58,7 +58,7 @@ export class AdVideoLinks {
     sendLabeledPing(this.getSharePingUrl(), 'sharebuttondisplayed');
   }
 
-  /** The service counts a view of its video. In its own player, that counts by itself. */
+  /** Reports a view of the service's video. In its own player, the service counts views without this. */
   sendStatsPing(): void {
     const { ad, manager, player } = this.playback;
     const isCounted = adsSdkSettings.servicePlayerMode || manager.display.prefersServiceVideo();

@@ -22,13 +22,13 @@ interface VideoList {
   }[];
 }
 
-/** What the service knows of an ad that is one of its videos. */
+/** What the service's API returns about an ad that is one of its videos. */
 export class AdVideoMetadata {
   readonly videoId: string | undefined;
   readonly title: string;
   readonly channelId: string;
   readonly isListed: boolean;
-  /** -1 while nobody knows. */
+  /** -1 if unknown. */
   readonly viewCount: number;
 
   constructor({ items }: VideoList) {
@@ -68,13 +68,13 @@ async function sendDataApiRequest(kind: string, id: string, part: string, fields
   return JSON.parse(responseText || '{}');
 }
 
-/** Completes an ad that is a video of the service: its title and channel, its cards and companions. */
+/** Looks up title and channel of an ad that is a video of the service, and completes its cards and companions. */
 export class AdVideoLookup extends Disposable {
   constructor(private readonly playback: VideoAdPlayback) {
     super();
   }
 
-  /** A card of the ad leads to its advertiser's site while the ad plays. */
+  /** Whether a card with a link to the advertiser's site is shown while the ad plays. */
   appliesWebsiteActionCta(): boolean {
     const { ad } = this.playback;
     const isHeldBack = getAdsSdkFlags().isEnabled('website_actions_holdback');
@@ -82,7 +82,7 @@ export class AdVideoLookup extends Disposable {
     return findCallToActionCard(ad) !== undefined;
   }
 
-  /** What can't be looked up costs only itself. */
+  /** Passes the ad's cards to the player. If a lookup fails, only its data is missing. */
   async pushAdInfoCards(): Promise<void> {
     const { ad, adUi, manager } = this.playback;
     const { serviceVideoId } = ad;
@@ -97,7 +97,7 @@ export class AdVideoLookup extends Disposable {
     } catch {}
   }
 
-  /** Each answer may come too late. */
+  /** Throws if the ad has ended before an answer comes. */
   private async fetchAdMetadata(videoId: string): Promise<ChannelInfo | undefined> {
     const video = await lookUpVideoMetadata(videoId);
     this.assertWanted(video.videoId === videoId);
@@ -147,7 +147,7 @@ export class AdVideoLookup extends Disposable {
     if (takesWebsiteCards && !qualifiesForVideoCardEndcap(ad)) fillEndcapWebsiteCard(ad, channel);
   }
 
-  /** A card that is complete needs no channel. */
+  /** If the card is complete, the channel may be missing. */
   private addWebsiteActionsCompanion(channel: ChannelInfo | undefined): void {
     const { ad, manager } = this.playback;
     if (ad.companionEntries[0]?.builtByToolkit) return;
@@ -164,7 +164,7 @@ export class AdVideoLookup extends Disposable {
     let cardsXml = hasCardsBesideDrawer(ad) ? (InfoCards?.xml ?? '') : '';
     if (hasCallToAction && channel) cardsXml = buildWebsiteCardInfoCardsXml(ad, channel);
     const trackingXml = InfoCardsTracking?.xml;
-    // The player waits for something.
+    // The player waits for cards, so it gets at least a blank text.
     if (!cardsXml && !trackingXml && hasCallToAction) cardsXml = ' ';
     player.addInfoCardXml(ad.serviceVideoId!, cardsXml || undefined, trackingXml);
   }

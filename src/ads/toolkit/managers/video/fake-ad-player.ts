@@ -1,12 +1,12 @@
 import { vi } from 'vitest';
 
-/** Stands for the player: plays what it is given when the test says so. */
+/** A player whose state and time are set by the test. */
 export class FakeAdPlayer {
   readonly cued: Record<string, unknown>[] = [];
   private readonly listeners = new Map<string, (event: { data: unknown }) => void>();
   private time = 0;
   muted = false;
-  /** Hears at once of each file that is loaded or given up, like whoever follows the real player. */
+  /** Called as soon as a file is loaded or unloaded, like listeners of the real player. */
   onDataChange = () => {};
 
   readonly api = {
@@ -40,7 +40,7 @@ export class FakeAdPlayer {
     this.tell('onAdStateChange', state);
   }
 
-  /** Long enough for the ad's clock to tick. */
+  /** Moves on to this time, and lets the ad's timer run once. */
   playTo(time: number): void {
     this.time = time;
     vi.advanceTimersByTime(100);

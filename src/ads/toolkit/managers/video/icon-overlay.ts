@@ -7,7 +7,7 @@ import type { VastAd } from '../../model/vast-ad';
 import { createAdUiConfig } from '../../ui/ad-ui-config';
 import { VideoAdUi } from '../../ui/video-ad-ui';
 
-/** An ad that is a program draws its own UI. Only the icons that came with it lie over it. */
+/** Shows an ad's icons over a program, which draws all other parts of the ad UI itself. */
 export function showIconOverlay(
   ad: VastAd,
   player: AdVideoPlayer,

@@ -6,15 +6,15 @@ import { isWebsiteCard } from '../../model/website-cards';
 
 const hasPlacement = (card: AdCard, name: string) => card.getCardPlacement().getCardFlag(name);
 
-/** Leads to the advertiser's site while the ad plays. */
+/** Returns the card that links to the advertiser's site while the ad plays. */
 export const findCallToActionCard = ({ adCards }: VastAd) =>
   adCards.find((card) => isWebsiteCard(card) && hasPlacement(card, 'show_in_cta'));
 
-/** The player shows cards in its drawer by itself. */
+/** Whether any card is shown outside the player's card drawer. */
 export const hasCardsBesideDrawer = ({ adCards }: VastAd) =>
   adCards.some((card) => hasPlacement(card, 'hide_in_drawer'));
 
-/** That card as the player's cards read it. What it lacks comes from the ad's channel. */
+/** Returns the card with the link to the advertiser as XML for the player. The channel fills in what the card lacks. */
 export function buildWebsiteCardInfoCardsXml(ad: VastAd, channel: ChannelInfo): string {
   const card = findCallToActionCard(ad);
   if (!card) return '';

@@ -4,7 +4,7 @@ import { UiElement } from '../../../../ui/ui-component';
 
 const NOTICE_MS = 2000;
 
-/** Tells viewers for a moment that an ad follows. Taken away before its time, it leads to nothing. */
+/** Tells viewers for a moment that an ad follows, then calls `onRead`. Disposing the notice prevents this call. */
 export class InterstitialNotice extends UiElement {
   constructor(onRead: () => void) {
     super({

@@ -15,7 +15,7 @@ enum LogId {
   LoadTimeout = 45,
 }
 
-/** What plays: the contextual network sends its videos with the wrapper. */
+/** Returns the creative that plays. Ads of the contextual network have it in their wrapper. */
 export function getPlayedCreative(ad: VastAd): LinearCreative | undefined {
   const { selectedCreative } = ad;
   return ad.getRedirectedCreative() ?? (selectedCreative instanceof LinearCreative ? selectedCreative : undefined);
@@ -23,7 +23,7 @@ export function getPlayedCreative(ad: VastAd): LinearCreative | undefined {
 
 const getMediaFiles = (ad: VastAd): readonly MediaFile[] => getPlayedCreative(ad)?.mediaFiles ?? [];
 
-/** The file that the player plays best. The choice stays with the ad. */
+/** Returns the file that the player plays best, and stores it in the ad's creative. */
 export function chooseAdMediaFile(
   ad: VastAd,
   player: AdVideoPlayer,

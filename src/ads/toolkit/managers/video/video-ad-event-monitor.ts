@@ -16,7 +16,7 @@ const quartiles: readonly (readonly [event: string, fraction: number])[] = [
   ['thirdquartile', 0.75],
 ];
 
-/** What the service's statistics call the viewer's clicks. */
+/** Codes of the viewer's clicks in the service's statistics. */
 const engageCodes: Readonly<Record<string, number>> = {
   click: 3,
   videoLearnMoreClicked: 3,
@@ -26,9 +26,9 @@ const engageCodes: Readonly<Record<string, number>> = {
   videoAuthorIconClicked: 15,
 };
 
-/** The ad UI's own events that others handle. */
+/** Events of the ad UI that are passed on unchanged. */
 const passedEvents = ['videoIconClicked', 'urlNavigationRequested', 'zv-show-toast'];
-/** Each counts once for an ad. */
+/** Events of the ad UI that are reported only once per ad. */
 const singleUiEvents = [
   'feedbackShown',
   'feedbackLike',
@@ -42,14 +42,14 @@ const singleUiEvents = [
 export interface MonitoredParts {
   readonly player: AdVideoPlayer;
   readonly adUi?: AdUi;
-  /** Tells why an ad is shown where it has no UI of its own. */
+  /** The button that explains why the ad is shown. Only for ads without `adUi`. */
   readonly adInfoButton?: EventDispatcher;
   readonly clickElement: HTMLElement | null;
 }
 
-/** Makes an ad's events out of what its player, its UI and its measurement tell. Each is tracked, then raised. */
+/** Collects the events of an ad from player, UI and measurement. Tells the ad's servers, then raises them. */
 export class VideoAdEventMonitor extends EventDispatcher {
-  /** Whoever watches for so many seconds wanted to; -1 for ads that can't be skipped. */
+  /** The seconds after which a view counts as engaged; -1 for ads that can't be skipped. */
   engagedViewSeconds = -1;
   private readonly sources = this.registerDisposable(new ListenerGroup(this));
   private parts: MonitoredParts | undefined;
@@ -95,7 +95,7 @@ export class VideoAdEventMonitor extends EventDispatcher {
     this.sources.listen(source, types, ({ type }: Event) => emit.call(this, eventAliases[type] ?? type));
   }
 
-  /** Whatever the player told before concerns nobody. */
+  /** Other events of the player count only from now on. */
   private onStart(): void {
     if (!this.parts) return;
     const { adUi, clickElement, player } = this.parts;
@@ -121,11 +121,11 @@ export class VideoAdEventMonitor extends EventDispatcher {
     this.emitVideoAdEvent(type);
   }
 
-  /** Listeners may dispose the monitor. */
+  /** Does nothing after a listener has stopped the monitor. */
   private emitVideoAdEvent(type: string): void {
     if (!this.parts) return;
     const { adUi, player } = this.parts;
-    // There a click beside the link only pauses the ad.
+    // With a "Learn more" button, a click elsewhere only pauses the ad, and isn't reported.
     const hasLearnMore = adUi?.config.showLearnMore;
     if (!hasLearnMore || type !== 'click') {
       if (hasLearnMore && type === 'videoLearnMoreClicked') this.tracker.trackEvent('click');
@@ -183,7 +183,7 @@ export class VideoAdEventMonitor extends EventDispatcher {
     this.emitOnce('complete');
   }
 
-  /** The measurement tells of all ads. */
+  /** Ignores events of other ads, which the measurement reports, too. */
   private onActivityEvent({ type, data }: AdEvent): void {
     const { eventName, queryId, viewabilityString } = data as ActivityEventData;
     const name = viewabilityImpressionNames.find((other) => other === (eventName ?? type));
@@ -198,7 +198,7 @@ export class VideoAdEventMonitor extends EventDispatcher {
   }
 }
 
-/** Players and ad servers have different words for the same. */
+/** Translates the player's events into those of ad servers. */
 const eventAliases: Readonly<Record<string, string>> = {
   skipShown: 'skipshown',
   PUBLISHER_INVOKED_SKIP: 'skip',

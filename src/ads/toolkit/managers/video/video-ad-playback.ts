@@ -28,13 +28,13 @@ import { getPlayedCreative } from './media-choice';
 import { VideoAdEventMonitor } from './video-ad-event-monitor';
 import type { VideoAdsManager } from './video-ads-manager';
 
-/** Seconds after which a viewer who could have skipped the ad wanted to see it. */
+/** After this many seconds, the view of a skippable ad counts as engaged. */
 const ENGAGED_VIEW = 30;
-/** Seconds by which a file may differ from the length that its response has promised. */
+/** Allowed difference in seconds between a file's duration and the one in the ad server's response. */
 const DURATION_TOLERANCE = 2;
 const PRECAP_MS = 2000;
 
-/** What listeners hear as the monitor tells it. */
+/** Events of the monitor that are raised again with the current ad. */
 const passedEvents = [
   'impression',
   'viewable_impression',
@@ -46,10 +46,10 @@ const passedEvents = [
   'videoClicked',
 ] as const satisfies readonly AdEventType[];
 
-/** Other parts of the ad UI's work that go on to the listeners as they are. */
+/** Events of the ad UI that are passed on unchanged. */
 const passedUiEvents = ['urlNavigationRequested', 'zv-show-toast', 'videoIconClicked'];
 
-/** One ad, from its file to its last event: its UI, who hears of it and what the viewer does with it. */
+/** Plays one ad: loads its file, shows its UI, reports its events and handles the viewer's clicks. */
 export class VideoAdPlayback extends Disposable {
   readonly adUi: AdUi | undefined;
   private readonly adInfoButton: AdInfoButton | undefined;
@@ -60,10 +60,10 @@ export class VideoAdPlayback extends Disposable {
   private readonly macros = buildTrackingMacros(this.ad, this.player);
   private readonly monitor = this.registerDisposable(new VideoAdEventMonitor(this.manager.tracker));
   private readonly sources = this.registerDisposable(new ListenerGroup(this));
-  /** The ad's file, as the player writes its address. */
+  /** Address of the ad's file, as the player returns it. */
   private loadedUrl = '';
   hasStarted = false;
-  /** Whatever has to be seen before the ad is over. */
+  /** False while the advertiser's card or a notice is still shown before the ad. */
   mayPlay = false;
   private isDurationChecked = false;
   private wasPausedBeforeAdInfo = false;
@@ -118,7 +118,7 @@ export class VideoAdPlayback extends Disposable {
     return config;
   }
 
-  /** An ad with wrong settings for its UI plays without one. */
+  /** If the ad server's settings for the UI are invalid, the ad plays without one. */
   private createAdUi(): AdUi | undefined {
     const { ad, manager } = this;
     const container = manager.display.getUiContainer();
@@ -137,7 +137,7 @@ export class VideoAdPlayback extends Disposable {
     }
   }
 
-  /** Old phones show the ad in a player of their own, and only before and after it what lies in the page. */
+  /** For phones that play videos only in fullscreen: the button is visible before and after the ad. */
   private createAdInfoButton(): AdInfoButton | undefined {
     const isWanted = getAdsSdkFlags().isEnabled('mweb_add_ad_info_button_on_fullscreen_only_devices');
     if (!isWanted || !isHandheldIos() || getIosVersion() >= 10) return undefined;
@@ -172,7 +172,7 @@ export class VideoAdPlayback extends Disposable {
     this.loadedUrl = player.getVideoUrl();
   }
 
-  // On the screen
+  // Showing the ad
 
   show(): void {
     const { ad, adUi } = this;
@@ -185,7 +185,7 @@ export class VideoAdPlayback extends Disposable {
     adUi.show();
   }
 
-  /** After whatever has to be seen before the ad. */
+  /** Plays the ad, after the advertiser's card if there is one. */
   play(): void {
     const { brandPrecapAdId, showBrandPrecap } = this.adUi?.config ?? {};
     const isForThisAd = brandPrecapAdId === undefined || brandPrecapAdId === this.ad.id;
@@ -214,7 +214,7 @@ export class VideoAdPlayback extends Disposable {
     this.player.showControls();
   }
 
-  /** Some phones show ads in a player of their own: before it takes the screen, viewers read that an ad follows. */
+  /** Phones that play videos only in fullscreen first show a notice that an ad follows. */
   private playAfterNotice(): void {
     const { display, renderingSettings } = this.manager;
     const playsInline = renderingSettings.notFullscreenOnlyDevice && getIosVersion() >= 10;
@@ -236,7 +236,7 @@ export class VideoAdPlayback extends Disposable {
     adUi?.setAdStarted();
   }
 
-  /** Some pages draw the companions by themselves. */
+  /** Tells pages that draw companions by themselves to show this one. */
   showPageCompanion(): void {
     const { servicePlayerMode, pageRendersCompanions } = adsSdkSettings;
     const { companionsAllowed, playerRenderer } = this.ad;
@@ -255,7 +255,7 @@ export class VideoAdPlayback extends Disposable {
     adUi?.update(time, endcap.isShown() ? duration : player.getBufferedTime(), duration, position, totalAds);
   }
 
-  /** Tells the ad's servers of a wrong length; playback goes on. */
+  /** Reports a wrong duration to the ad's servers. The ad plays on. */
   private checkDuration(): void {
     this.isDurationChecked = true;
     const { ad, manager, player } = this;
@@ -270,13 +270,13 @@ export class VideoAdPlayback extends Disposable {
     if (!this.endcap.showEndcap()) this.manager.completeAd();
   }
 
-  // What the viewer does
+  // Actions of the viewer
 
   getClickThroughUrl(): string | undefined {
     return getPlayedCreative(this.ad)?.clickThroughUrl;
   }
 
-  /** Where a link leads to the advertiser, the rest of the ad only stops and goes on. */
+  /** If there is a button that leads to the advertiser, a click on the ad only pauses or resumes it. */
   private onClick(): void {
     if (!this.adUi?.config.showLearnMore) this.openClickThrough();
     else if (this.player.isPaused()) this.manager.resume();
@@ -321,7 +321,7 @@ export class VideoAdPlayback extends Disposable {
     this.sources.removeAll();
   }
 
-  /** The player may belong to another ad by now. */
+  /** Leaves the player alone if it has already loaded another ad. */
   protected override releaseResources(): void {
     this.endBrandPrecap();
     super.releaseResources();

@@ -51,7 +51,7 @@ beforeEach(() => {
   pings = [];
   events = [];
   vi.spyOn(HTMLImageElement.prototype, 'src', 'set').mockImplementation((url) => {
-    // One page in a hundred also tells the toolkit's log.
+    // Leaves out the toolkit's log, which one page in a hundred sends.
     if (!url.includes('gen_204')) pings.push(url.replace('http://ads.test/', ''));
   });
   vi.spyOn(window, 'open').mockReturnValue(null);
@@ -95,7 +95,7 @@ const clickOn = (name: string) => container.querySelector<HTMLElement>(`.${name}
 
 test('an ad that plays through tells its server each step once, in order', () => {
   startAds(makeAd('a'), makeAd('b'));
-  // As the player's own listeners do
+  // The player disposes the manager at this event, too.
   manager.listen('complete', () => manager.destroy());
   expect(player.cued).toMatchObject([
     { type: 2, ad_id: 'a', url_encoded_third_party_media: 'url=http%3A%2F%2Fads.test%2Fa%20b.mp4&type=video%2Fmp4' },
@@ -125,7 +125,7 @@ test('an ad that plays through tells its server each step once, in order', () =>
 
 test('an ad that fails leaves its place to the next one; the last failure is told', () => {
   startAds(makeAd('type', { type: 'video/strange' }), makeAd('early'), makeAd('slow'), makeAd('late'));
-  // Whoever hears of the failure ends the playback.
+  // Listeners may stop the player at an error.
   manager.listen('adError', () => player.reach(0));
   vi.advanceTimersByTime(1);
   player.reach(-1);
@@ -134,7 +134,7 @@ test('an ad that fails leaves its place to the next one; the last failure is tol
   vi.advanceTimersByTime(10_000);
   vi.advanceTimersByTime(1);
   player.reach(1);
-  // What breaks in the middle shows an error before it ends.
+  // If playback breaks off, the player reports the state -1 before it ends.
   player.reach(-1, 5);
   player.reach(0);
   expect(player.cued.flatMap(({ ad_id }) => ad_id ?? [])).toEqual(['early', 'slow', 'late']);

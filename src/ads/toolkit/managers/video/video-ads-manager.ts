@@ -18,7 +18,7 @@ import { VideoAdPlayback } from './video-ad-playback';
 
 const END_SLATE_LOG_ID = 34;
 
-/** Plays video ads in place of the content. Whatever can't be played leaves its place to the next ad. */
+/** Plays video ads in place of the content. If an ad can't be played, the next one starts. */
 export class VideoAdsManager extends AdsManager {
   readonly kind = 'video';
   readonly steps = this.registerDisposable(new ManagerSteps());
@@ -39,7 +39,7 @@ export class VideoAdsManager extends AdsManager {
     latency.setLatencyParameter('qqid', ads[0]?.getViralQueryId() ?? '');
   }
 
-  /** The service's player shows one ad at a time, whatever came with it. */
+  /** Numbers the video ads. The service's player shows only one of them. */
   private numberLinearAds(): void {
     const linearAds = this.ads.filter((ad) => ad.getLinearCreative());
     const totalAds = adsSdkSettings.servicePlayerMode ? Math.min(linearAds.length, 1) : linearAds.length;
@@ -57,7 +57,7 @@ export class VideoAdsManager extends AdsManager {
     this.dispatchAdEvent('adMetadata');
   }
 
-  /** What can't be played fails again, and is told, when its turn comes. */
+  /** Ignores errors: they occur again when the ad starts, and are reported then. */
   private preloadCurrentAd(): void {
     try {
       const ad = this.getCurrentAd();
@@ -66,7 +66,7 @@ export class VideoAdsManager extends AdsManager {
     } catch {}
   }
 
-  /** Unless the ad was skipped by then. */
+  /** Runs the step asynchronously, unless another ad is current by then. */
   private runForAd(ad: VastAd, step: () => void): void {
     this.steps.runAsync(() => {
       if (ad === this.currentAd) step();
@@ -79,7 +79,7 @@ export class VideoAdsManager extends AdsManager {
 
   private loadAd(ad: VastAd, file: MediaFile): VideoAdPlayback {
     const playback = this.playback ?? new VideoAdPlayback(this, ad, file);
-    // Listeners hear of the file at once.
+    // While the file loads, a listener may dispose the manager.
     if (this.isDisposed()) playback.dispose();
     else this.playback = playback;
     return playback;
@@ -124,7 +124,7 @@ export class VideoAdsManager extends AdsManager {
     playback.play();
   }
 
-  /** In the places that the page has for them, unless it draws them by itself. */
+  /** Fills the page's companion slots, unless the page draws companions by itself. */
   showCompanions(): void {
     if (adsSdkSettings.pageRendersCompanions) {
       this.playback?.showPageCompanion();
@@ -145,7 +145,7 @@ export class VideoAdsManager extends AdsManager {
   }
 
   private advanceToNextAd(): void {
-    // Listeners may have had enough.
+    // A listener may have disposed the manager.
     if (this.isDisposed()) return;
     this.hidePageCompanion();
     if (this.hasNextAd()) {
@@ -164,7 +164,7 @@ export class VideoAdsManager extends AdsManager {
     if (isHidden && adsSdkSettings.pageRendersCompanions) this.dispatchAdEvent('zuvioVantorCompanionHide');
   }
 
-  /** The ad's servers hear of the end before the listeners, who may dispose everything. */
+  /** Reports the end to the ad's servers first, because listeners may dispose the manager. */
   completeAd(endcapEvent?: 'video_card_endcap_dismiss' | 'video_card_endcap_collapse'): void {
     if (endcapEvent) this.tracker.trackEvent(endcapEvent);
     this.tracker.trackEvent('instreamAdComplete');
@@ -196,15 +196,15 @@ export class VideoAdsManager extends AdsManager {
     this.failCurrentAd(createAdPlayError(adErrors.mediaLoadTimeout, this.player.getError(), loadTimeout / 1000));
   }
 
-  /** Its listeners hear of the error before the next ad takes its place. */
+  /** Reports the error, then starts the next ad. */
   override failCurrentAd(error: AdError): void {
     if (this.isDisposed()) return;
-    // What the player tells of its end from here on is no further failure.
+    // Events that the player raises while it stops aren't another failure.
     this.playback?.stopMonitoring();
     this.pingAdErrorUrls(error);
     const isLast = !this.hasNextAd();
     if (isLast && !this.hasShownAd) this.companions.emptyCompanionSlots();
-    // Where others have played, one that can't even be loaded costs only itself.
+    // If other ads were shown, a last one that can't even be loaded is only logged.
     if (isLast && (this.playback || !this.hasShownAd)) this.dispatchEvent(new AdErrorEvent(error));
     else this.dispatchAdEvent('log', error);
     if (this.isDisposed()) return;
@@ -216,7 +216,7 @@ export class VideoAdsManager extends AdsManager {
     }
   }
 
-  // What the owner asks for
+  // Called by the owner
 
   get player(): AdVideoPlayer {
     return this.videoPlayer!;
@@ -240,7 +240,7 @@ export class VideoAdsManager extends AdsManager {
     else this.player.pause();
   }
 
-  /** An ad whose turn hasn't come yet starts by itself. */
+  /** Does nothing while a card or a notice is shown before the ad, which starts by itself afterwards. */
   override resume(): void {
     this.assertAdsManagerConfigured();
     const { endcap, mayPlay } = this.playback ?? {};
@@ -268,7 +268,7 @@ export class VideoAdsManager extends AdsManager {
     return this.videoPlayer?.getAdCpn();
   }
 
-  // The volume, which an ad takes from the one before
+  // Volume, which also applies to the next ad
 
   override getVolume(): number {
     this.assertAdsManagerConfigured();
@@ -307,7 +307,7 @@ export class VideoAdsManager extends AdsManager {
     if (volume === 0) this.dispatchAdEvent('mute');
   }
 
-  // For players that draw the ad UI themselves
+  // Called by players that draw the ad UI themselves
 
   override reportSkipShown(): void {
     this.reportAdEvent('skipshown');
@@ -337,7 +337,7 @@ export class VideoAdsManager extends AdsManager {
 
   // The end
 
-  /** Whoever follows the player may fail at that: the next ad and the content come all the same. */
+  /** Logs errors of the player's listeners, so that the next ad or the content follows in any case. */
   private releaseAd(): void {
     const { playback } = this;
     this.playback = undefined;
@@ -348,7 +348,7 @@ export class VideoAdsManager extends AdsManager {
     }
   }
 
-  /** The content goes on only now: whoever hears of it may start the next manager. */
+  /** Resumes the content only at the very end, because a listener may start the next manager. */
   protected override releaseResources(): void {
     this.steps.dispose();
     if (this.hasShownAd && !this.display.usesServicePlayer()) this.releaseOwnElement();
@@ -361,7 +361,7 @@ export class VideoAdsManager extends AdsManager {
     super.releaseResources();
   }
 
-  /** Phones keep showing what has played last. */
+  /** Without this, phones keep showing the last picture of the toolkit's own element. */
   private releaseOwnElement(): void {
     const { player } = this;
     if (!player.isPaused() && !player.isEnded()) player.pause();

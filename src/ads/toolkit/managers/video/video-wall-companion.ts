@@ -10,7 +10,7 @@ import type { VideoAdPlayback } from './video-ad-playback';
 const WIDTH = 300;
 const HEIGHT = 250;
 
-/** Beside an ad without a companion, a frame shows the videos of its channel. The frame says when it is ready. */
+/** Shows videos of the ad's channel in a frame beside the player. For ads without a companion. */
 export class VideoWallCompanion extends Disposable {
   private readonly url: string;
 
@@ -50,7 +50,7 @@ export class VideoWallCompanion extends Disposable {
     };
   }
 
-  /** Any window may send messages: only the frame itself, still at its address, is heard. */
+  /** Accepts messages only from the companion's frame, and only if that still has its original address. */
   private onCompanionFrameMessage({ data, origin, source }: MessageEvent): void {
     if (origin !== new URL(this.url, location.href).origin) return;
     const frame = [...document.querySelectorAll('iframe')].find(({ contentWindow }) => contentWindow === source);
