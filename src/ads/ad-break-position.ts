@@ -1,15 +1,15 @@
 export const AdBreakKind = {
   Preroll: 1,
-  /** At an offset inside the content. */
+  /** At a time within the content. */
   Midroll: 2,
   Postroll: 3,
-  /** At an offset that doesn't depend on the content. */
+  /** At a time that doesn't depend on the content. */
   Independent: 5,
 } as const;
 
-/** Where an ad break stands. */
+/** The position of an ad break. */
 export class AdBreakPosition {
-  /** `offset` in seconds. */
+  /** `offset`: in seconds. */
   constructor(
     readonly kind: number,
     readonly offset?: number,
@@ -19,7 +19,7 @@ export class AdBreakPosition {
     if (!needsOffset && offset !== undefined) throw new Error('Must not have offset');
   }
 
-  /** Breaks without an offset have a number of their own. */
+  /** Returns seconds, or a fixed number for the kinds of breaks that have no offset. */
   getAdBreakOffset(): number {
     if (this.offset !== undefined) return this.offset;
     if (this.kind === AdBreakKind.Preroll) return 0;

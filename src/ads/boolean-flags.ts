@@ -3,7 +3,7 @@ export function parseBooleanFlag(value: unknown): boolean {
   return Boolean(value) && /true|1/i.test(String(value));
 }
 
-/** Without a value under the exact key, the first key that differs at most in letter case decides. */
+/** Reads the flag with this key. If it isn't set, the first key that differs only in upper and lower case counts. */
 export function getFlagIgnoreCase(flags: Readonly<Record<string, unknown>>, key: string): boolean {
   if (flags[key]) return parseBooleanFlag(flags[key]);
   const similar = Object.keys(flags).find((name) => name.toLowerCase() === key.toLowerCase());

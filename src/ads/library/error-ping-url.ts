@@ -4,24 +4,26 @@ const separator = '&';
 
 interface ErrorPingOptions {
   maximumLength?: number;
-  /** Whether a parameter that doesn't fit is cut rather than left out. */
+  /** Whether a parameter that doesn't fit is shortened instead of left out. */
   allowsTruncation?: boolean;
-  /** The parameter that tells the first priority that didn't fit. */
+  /** Name of an extra parameter with the priority of the first one that didn't fit. */
   truncationKey?: string;
 }
 
-/** Fits parameters into an address of limited length, the most important first. */
+/** Builds an address of limited length. The most important parameters come first. */
 export class ErrorPingUrlBuilder {
   private readonly entries = new Map<number, string[]>();
 
   constructor(private readonly options: ErrorPingOptions = {}) {}
 
-  /** Only the first of the alternatives that fits is sent. The lowest priority comes first. */
+  /**
+   * Adds a parameter. Of several alternatives, the first one that fits is sent. The lowest priority number comes first.
+   */
   add(priority: number, ...alternatives: QueryValues[]): void {
     this.entries.set(priority, alternatives.map(buildQueryString));
   }
 
-  /** Answers an empty text when not even the fixed parts fit. */
+  /** Returns an empty text if not even the fixed parts fit. */
   buildPingUrl(scheme: string, host: string, path: string, suffix = ''): string {
     const { maximumLength = 4000, allowsTruncation, truncationKey } = this.options;
     let budget = maximumLength - path.length - suffix.length;
@@ -46,7 +48,7 @@ export class ErrorPingUrlBuilder {
   }
 }
 
-/** Half an escape or a separator without a parameter would make the address unreadable. */
+/** Also cuts off half an escape sequence or a separator at the end, which would make the address unreadable. */
 function cutText(text: string, length: number): string {
   return text.slice(0, length).replace(/(&|%[\dA-F]?)$/, '');
 }

@@ -7,15 +7,15 @@ import type { PerformanceTimer } from './performance-timer';
 
 export type ErrorMetadata = Record<string, unknown>;
 type AddMetadata = (metadata: ErrorMetadata) => void;
-/** Where an error came up: a number or a name. */
+/** Where an error occurred, as a number or a name. */
 type ErrorContext = number | string;
-/** Answers whether the error ends here. */
+/** Returns whether the error is handled. If it isn't, it is thrown again. */
 type ErrorHandler = (context: ErrorContext, error: unknown, addMetadata?: AddMetadata) => boolean;
 
 const GUARDED_CALL = 3;
 const FAILED_REPORT = 217;
 const MAX_MESSAGE_LENGTH = 512;
-/** One error in a hundred is told. */
+/** Share of the errors that are reported. */
 const SAMPLE_RATE = 0.01;
 
 /** Runs code whose errors must not reach the page. */
@@ -27,17 +27,17 @@ abstract class ErrorGuard {
 
   protected abstract handleError(...args: Parameters<ErrorHandler>): boolean;
 
-  /** Adds to every report what the page knows. */
+  /** `addMetadata` adds information about the page to every report. */
   setMetadataCallback(addMetadata: AddMetadata): void {
     this.addPageMetadata = addMetadata;
   }
 
-  /** Whether errors end here after their report. */
+  /** If `isHandled` is false, errors are thrown again after their report. */
   setHandledAnswer(isHandled: boolean): void {
     this.isHandled = isHandled;
   }
 
-  /** Answers what the callback answers, or nothing after an error. */
+  /** Returns the callback's result, or undefined after an error. */
   guardedCall<T>(
     context: ErrorContext,
     callback: () => T,
@@ -68,21 +68,21 @@ abstract class ErrorGuard {
       try {
         add?.(metadata);
       } catch {
-        // The error itself matters more.
+        // If this information can't be collected, the error is reported without it.
       }
     }
     return metadata;
   }
 }
 
-/** Where pings go; the ping's name follows the path. */
+/** The address for pings. The name of a ping is appended to `path`. */
 interface PingEndpoint {
   scheme: string;
   host: string;
   path: string;
 }
 
-/** Tells the ad network of errors, each with its place in the code. */
+/** Reports errors to the ad network, with their places in the code. */
 export class AdPingErrorReporter extends ErrorGuard {
   constructor(
     private readonly endpoint: PingEndpoint,
@@ -118,11 +118,11 @@ export class AdPingErrorReporter extends ErrorGuard {
     try {
       this.send('jserror', { context: 'ecmserr', rctx }, { msg: String(failure) }, { url });
     } catch {
-      // There is nobody left to tell.
+      // If even this report fails, nothing more can be done.
     }
   }
 
-  /** The first parameters are the most important. */
+  /** The first parameters are the most important ones. */
   private send(id: string, ...params: ErrorMetadata[]): void {
     const builder = new ErrorPingUrlBuilder({ allowsTruncation: true });
     for (const [index, param] of params.entries()) builder.add(index + 1, param);
@@ -132,9 +132,9 @@ export class AdPingErrorReporter extends ErrorGuard {
   }
 }
 
-/** Leaves some errors in the page, for a script of the ad network that reads them there. */
+/** Puts some of the errors into a global list, for a script of the ad network that reads them there. */
 export class SampledErrorReporter extends ErrorGuard {
-  /** Without a host no script is fetched. */
+  /** If `scriptHost` is empty, that script isn't loaded. */
   constructor(
     private readonly scriptHost: string,
     timer?: PerformanceTimer,
@@ -170,7 +170,7 @@ interface ErrorDescription {
   line?: string;
 }
 
-/** The innermost call that names a file tells the place. */
+/** Returns the error's text, and the innermost place in its stack that has a file name. */
 function describeError(error: unknown): ErrorDescription {
   const { stack } = Object(error) as Partial<Error>;
   const [, file, line] = /(https?:[^\s)]+?):(\d+)(?::\d+)?\)?$/m.exec(stack ?? '') ?? [];

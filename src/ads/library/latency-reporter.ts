@@ -7,11 +7,11 @@ import { PerformanceTimer, type TimingEvent } from './performance-timer';
 
 const FAILED_BEACON = 358;
 const MAX_URL_LENGTH = 8000;
-/** From here on it is sent, before it gets too long. */
+/** When the address reaches this length, it is sent before it gets too long. */
 const FULL_URL_LENGTH = 6000;
-/** Milliseconds until the first times are sent, whatever the page does. */
+/** Milliseconds until the first times are sent, even if the page hasn't loaded by then. */
 const PATIENCE = 5000;
-/** What happens at the page's load is still to be measured. */
+/** Milliseconds between the page's "load" event and the next report, so that it includes what happens at that event. */
 const LOAD_DELAY = 1100;
 
 interface LatencyReporterOptions {
@@ -21,23 +21,23 @@ interface LatencyReporterOptions {
   path: string;
   service: string;
   maximumSends?: number;
-  /** Nothing is sent before `allowSending`. */
+  /** If true, nothing is sent before `allowSending` is called. */
   startsDisabled?: boolean;
   window: Window;
-  /** What was measured before. */
+  /** Events that were measured before. */
   events?: TimingEvent[];
 }
 
-/** Sends the measured times away, many in one address. */
+/** Measures times and sends them, many in one request. */
 export class LatencyReporter extends PerformanceTimer {
   private sendCount = 0;
   private isSendingAllowed: boolean;
   private readonly fixedParams = new Map<string, string>();
-  /** By type. */
+  /** The texts to send. Keys contain the types of the events. */
   private readonly metrics = new Map<string, string>();
   private readonly unloadCallbacks: (() => void)[] = [];
   private readonly flushTimer = new OneShotTimer(() => this.flushLatencyBeacon());
-  /** Whatever has been sent by then, the page's load brings more. */
+  /** Sends the times measured while the page loads, even if others were sent before. */
   private readonly loadTimer = new OneShotTimer(() => this.flushLatencyBeacon());
   private readonly errors = new SampledErrorReporter(adErrorScriptHost);
   private readonly onLoad = () => this.loadTimer.start(LOAD_DELAY);
@@ -60,12 +60,12 @@ export class LatencyReporter extends PerformanceTimer {
     this.isSendingAllowed = true;
   }
 
-  /** They may still add something before the last times are sent. */
+  /** The callbacks may add times before the last ones are sent. */
   addUnloadCallback(callback: () => void): void {
     this.unloadCallbacks.push(callback);
   }
 
-  /** Sent each time. */
+  /** Sets a parameter that is sent with every request. */
   setFixedParameter(key: string, value: unknown): void {
     this.fixedParams.set(key, String(value));
   }
@@ -150,19 +150,19 @@ export class LatencyReporter extends PerformanceTimer {
       try {
         callback();
       } catch {
-        // The times matter more.
+        // The times are sent even if a callback fails.
       }
     }
     this.flushLatencyBeacon();
   }
 }
 
-/** With the marks around them. */
+/** Includes the "&" and "=" around the key. */
 function measureParam(key: string, value: string): number {
   return key.length + value.length + 2;
 }
 
-/** "label_slot.start_duration", the numbers in base 36. */
+/** Returns "label_slot.start_duration", with the numbers in base 36. */
 function describeTiming({ label, slotId, value, duration }: TimingEvent): string {
   const length = Math.round(duration);
   const slot = slotId ? `_${slotId}` : '';

@@ -5,7 +5,7 @@ import {
   isWindowAccessible,
 } from './page-windows';
 
-/** What all copies of the ads' code on a page share, by name. */
+/** Values that all copies of the ads' code on a page share, by name. */
 type SharedValues = Record<string, unknown>;
 
 interface StateWindow {
@@ -31,7 +31,7 @@ export function getPersistentPageState(): SharedValues {
   return sharedValues;
 }
 
-/** The number by which the reports of one page are known to belong together. */
+/** Returns a number that is the same in all reports from one page. */
 export function getPageCorrelator(): number {
   const state = getPersistentPageState();
   state[CORRELATOR] ??= makePageCorrelator();

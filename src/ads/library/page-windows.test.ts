@@ -6,7 +6,7 @@ import {
   isWindowAccessible,
 } from './page-windows';
 
-/** Windows in each other, the outermost first. Only those whose name is in `readable` show their document. */
+/** Makes nested windows, the outermost first. Only the documents of those in `readable` can be read. */
 function nestWindows(names: string, readable: string, context: Record<string, object> = {}): Window[] {
   const windows: Window[] = [];
   for (const name of names) {

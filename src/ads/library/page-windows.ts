@@ -1,28 +1,31 @@
 import { getConfigValue } from '../../base/page/config-registry';
 
-/** What a page may tell the frames of its ads about itself. */
+/** Information that a page may give to the frames of its ads. */
 export interface PageAdContext {
   pageViewId?: string;
   clientId?: string;
   canonicalUrl?: string;
   /** The one window that all ad frames of the page share. */
   masterWindow?: Window;
-  /** Reports how much of the frame shows; answers what ends it. */
+  /** Reports how much of the frame is visible. Returns a function that ends the reports. */
   observeIntersection?(callback: (entries: unknown) => void): () => void;
 }
 
-/** The page around an ad's frame sets it in the frame, or has it itself. */
+/** Global variable with the context. The page sets it in an ad's frame, or has it itself. */
 const CONTEXT_GLOBAL = 'norbix_ad_context';
 
 let topWindow: Window | undefined;
 
-/** The highest window whose document this script can read: the own one, if no other. */
+/** Returns the highest window whose document this script can read. If there is no other, it is the script's own. */
 export function getTopReachableWindow(): Window {
   topWindow ??= findTopReachableWindow(window, getConfigValue('RELAX_DOCUMENT_DOMAIN', false));
   return topWindow;
 }
 
-/** A shorter document domain opens this document to others, too. So only pages that ask for it get it. */
+/**
+ * `relaxesDomain`: whether the document's domain may be shortened. That opens the document to others, too, so only
+ * pages that ask for it get it.
+ */
 export function findTopReachableWindow(own: Window, relaxesDomain: boolean): Window {
   const highest = findHighestReadableAncestor(own).window;
   if (highest !== own || own.parent === own || !relaxesDomain) return highest;
@@ -30,7 +33,7 @@ export function findTopReachableWindow(own: Window, relaxesDomain: boolean): Win
   return findHighestReadableAncestor(own).window;
 }
 
-/** Shortens the domain label by label until the parent can be read. Two labels always stay. */
+/** Shortens the domain label by label until the parent window can be read. At least two labels stay. */
 function relaxDomain({ document, parent }: Window): void {
   let domain = `.${document.domain}`;
   try {
@@ -39,11 +42,14 @@ function relaxDomain({ document, parent }: Window): void {
       document.domain = domain;
     }
   } catch {
-    // The browser doesn't allow it.
+    // The browser doesn't allow this change.
   }
 }
 
-/** Looks behind windows of other sites: the page around them may be one's own again. The window itself has depth 0. */
+/**
+ * Also looks beyond windows of other sites, because the page around them may be readable again. `start` has the depth
+ * 0.
+ */
 export function findHighestReadableAncestor(start: Window): { window: Window; depth: number } {
   let highest = { window: start, depth: 0 };
   let current = start;
@@ -63,7 +69,7 @@ export function isWindowAccessible(target: Window | null | undefined): target is
   }
 }
 
-/** The addresses of this frame and of those around it, the own one first. What can't be told is left empty. */
+/** Returns the addresses of this frame and those around it, starting with this one. Unknown addresses are empty. */
 export function getFrameAddresses(): string[] {
   const addresses: string[] = [];
   let referrer = '';

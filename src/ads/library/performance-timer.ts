@@ -4,29 +4,29 @@ import { getPageGlobal } from '../../base/page/page-globals';
 export interface TimingEvent {
   label: string;
   type: number | string;
-  /** When it began, in milliseconds of the window's own clock. */
+  /** Start of the step, in milliseconds of the window's clock. */
   value: number;
   duration: number;
   uniqueId?: string;
   slotId?: string;
 }
 
-/** Marks fill the browser's own record of the page, so they are set only on pages that ask to be measured. */
+/** Marks fill the browser's own list of measurements, so they are set only on pages that ask for it. */
 export function arePerformanceMarksAllowed(): boolean {
   return Boolean(getPageGlobal('norbix_measure_js_timing'));
 }
 
 let eventCount = 0;
 
-/** Keeps how long steps took. */
+/** Measures how long steps take. */
 export class PerformanceTimer {
   private isOn: boolean;
 
-  /** The rate is the share of pages that measure. */
+  /** `samplingRate`: share of the pages that measure. */
   constructor(
     samplingRate: number,
     protected readonly window: Window,
-    /** A timer may go on with the list of another one. */
+    /** A timer may continue the list of another one. */
     readonly events: TimingEvent[] = [],
   ) {
     this.isOn = Math.random() < samplingRate;
@@ -36,7 +36,7 @@ export class PerformanceTimer {
     return this.isOn;
   }
 
-  /** For good. */
+  /** Stops all measurements for good. */
   disable(): void {
     this.isOn = false;
   }
@@ -59,7 +59,7 @@ export class PerformanceTimer {
     this.recordTiming(event);
   }
 
-  /** For a step that failed: its time says nothing. */
+  /** Drops a step that has failed, because its duration means nothing. */
   discard(event: TimingEvent | undefined): void {
     if (event) this.window.performance.clearMarks(getMarkName(event, 'start'));
   }

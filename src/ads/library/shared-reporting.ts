@@ -3,7 +3,7 @@ import { AdPingErrorReporter } from './error-reports';
 import { getTopReachableWindow } from './page-windows';
 import { arePerformanceMarksAllowed, PerformanceTimer } from './performance-timer';
 
-/** What all of the ads' code reports errors and times with. */
+/** What all of the ads' code uses to report errors and to measure times. */
 interface SharedReporting {
   reporter: AdPingErrorReporter;
   timer: PerformanceTimer;
@@ -11,20 +11,20 @@ interface SharedReporting {
 
 let shared: SharedReporting | undefined;
 
-/** Makes them when they are first needed. */
+/** Creates the reporter and the timer on the first call. */
 export function initSharedErrorReporting(): SharedReporting {
   if (shared) return shared;
   const timer = new PerformanceTimer(1, getTopReachableWindow());
   endTimingAtLoad(timer);
   const scheme = location.protocol === 'http:' ? 'http:' : 'https:';
   const reporter = new AdPingErrorReporter({ scheme, host: adNetworkHost, path: '/sitead/gen_204?id=' }, timer);
-  // Who looks for a fault wants to see it.
+  // With the debug flag, errors reach the page, so that developers see them.
   reporter.setHandledAnswer(!readDebugFlag(location.href));
   shared = { reporter, timer };
   return shared;
 }
 
-/** Answers what the callback answers, or nothing after an error, which is told to the ad network. */
+/** Returns the callback's result, or undefined after an error. The error is reported to the ad network. */
 export function runGuarded<T>(context: number | string, callback: () => T): T | undefined {
   return initSharedErrorReporting().reporter.guardedCall(context, callback);
 }
@@ -37,7 +37,7 @@ function endTimingAtLoad(timer: PerformanceTimer): void {
   else window.addEventListener('load', end, { once: true });
 }
 
-/** The value of the parameter "norbix_debug": "true" for one without, nothing where it is missing. */
+/** Returns the value of the parameter "norbix_debug": "true" if it has no value, and an empty text if it is missing. */
 export function readDebugFlag(url: string): string {
   try {
     const match = /[&#?]norbix_debug(?:=([^&]*))?(?:&|$)/.exec(decodeURIComponent(url));

@@ -8,7 +8,7 @@ import type { PlayerModuleApi } from '../../player/api/module-api';
 import { getPlayerConfig } from '../../player/modules/player-facade';
 import type { Annotation, AnnotationLink } from './annotation';
 
-/** The service's own pages but for the one that sends viewers on to anywhere. */
+/** Whether the address is a page of the service itself. Its redirect page doesn't count, as that leads to any site. */
 export function isServicePage(url: string): boolean {
   return isServiceUrl(url) && !resolveUrl(url).includes('/redirect?');
 }
@@ -21,7 +21,7 @@ export function getLinkVideoId({ value }: AnnotationLink): string {
   return isServicePage(value) ? getQueryText(parseUrlQuery(value), 'v') : '';
 }
 
-/** 0 for links that name no time. */
+/** Returns 0 if the link has no start time. */
 export function getLinkStartSeconds(link: AnnotationLink): number {
   const { path, fragment = '' } = splitUrl(resolveUrl(link.value));
   if (path !== '/watch' || !getLinkVideoId(link)) return 0;
@@ -29,7 +29,7 @@ export function getLinkStartSeconds(link: AnnotationLink): number {
   return parseTimeText(text) || 0;
 }
 
-/** "1h2m3s", each part of which may be missing; seconds need no letter. */
+/** Reads times such as "1h2m3s". Each part may be missing, and seconds need no letter. Invalid times give NaN. */
 export function parseTimeText(text: string): number {
   const match = /^(?:([\d.]+)h)?(?:([\d.]+)m)?(?:([\d.]+)s?)?$/.exec(text);
   if (!match) return Number.NaN;
@@ -37,7 +37,7 @@ export function parseTimeText(text: string): number {
   return hours * 3600 + minutes * 60 + seconds;
 }
 
-/** Whether the player can follow the link by itself. */
+/** Whether the player itself can open the link, without leaving the page. */
 export function isInPlayerLink(api: PlayerModuleApi, link: AnnotationLink): boolean {
   const id = getLinkVideoId(link);
   const { list, p } = parseUrlQuery(link.value);
@@ -46,7 +46,7 @@ export function isInPlayerLink(api: PlayerModuleApi, link: AnnotationLink): bool
   return id === videoData?.videoId || Boolean(getPlayerConfig(api).isEmbed && videoData?.allowInPlaceSwitch);
 }
 
-/** Follows a link that leads to a moment of this video, to another video, or away. */
+/** Opens a link that leads to a moment of this video, to another video, or to another page. */
 export function openAnnotationLink(api: PlayerModuleApi, { itct }: Annotation, link: AnnotationLink): void {
   if (!isInPlayerLink(api, link)) {
     api.pauseVideo();
@@ -61,7 +61,7 @@ export function openAnnotationLink(api: PlayerModuleApi, { itct }: Annotation, l
   if (!isOtherVideo || (seconds && api.isSeekAllowed())) api.seekTo(seconds);
 }
 
-/** On the community's site the path names the viewer's account and page. */
+/** Adds the viewer's account and page to the path of an address on the community's site. */
 function addAccountPath(api: PlayerModuleApi, url: string): string {
   const parts = splitUrl(resolveUrl(url));
   if (parts.host !== communityHost) return url;

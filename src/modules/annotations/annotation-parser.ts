@@ -27,7 +27,7 @@ const actionTriggers = ['click', 'close', 'hidden', 'rollOut', 'rollOver', 'show
 const conditionStates = ['closed', 'playerControlShow', 'rollOver', 'shown'];
 const scaleDimensions = ['xx', 'xy', 'yx', 'yy'];
 
-/** Null for an element without id or known type. Throws when its data are no JSON. */
+/** Returns null if the element has no id or an unknown type. Throws an error if its data isn't valid JSON. */
 export function parseAnnotation(element: Element): LegacyAnnotation | null {
   const values = new AttributeValues(element);
   const id = values.text('id');
@@ -62,7 +62,7 @@ function isPresent<T>(value: T | null): value is T {
   return value !== null;
 }
 
-/** Elements among the text make it none. */
+/** Returns an empty text if the element contains other elements. */
 function readPlainText(element: Element | undefined): string {
   return element?.firstElementChild ? '' : (element?.textContent ?? '');
 }
@@ -84,7 +84,7 @@ function parseLinkElement(element: Element | undefined): AnnotationLink | null {
   return link && { ...link, showLinkIcon: values.boolean('show_link_icon', true) };
 }
 
-/** Null without an address. */
+/** Returns null if there is no address. */
 export function parseAnnotationLink(value: unknown, target: unknown, pause: unknown): AnnotationLink | null {
   const url = toText(value);
   if (!url) return null;
@@ -167,7 +167,7 @@ function parseAppearance(element: Element | undefined): AnnotationAppearance {
   };
 }
 
-/** All four sides, or none. */
+/** Returns null unless all four sides are given. */
 function parsePadding(element: Element | undefined): AnnotationPadding | null {
   const values = new AttributeValues(element);
   const [top, right, bottom, left] = ['top', 'right', 'bottom', 'left'].map((side) => values.number(side, Number.NaN));

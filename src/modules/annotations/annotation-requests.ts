@@ -8,13 +8,13 @@ import { PlayerListeners } from '../../player/modules/player-listeners';
 import type { VastInfoCard } from '../../videodata/vast-info-cards';
 import type { VideoData } from '../../videodata/video-data';
 
-/** The requests carry the viewer's token, so that only the service gets them. Empty without such an address. */
+/** Returns the address only if it belongs to the service, because the requests carry the viewer's token. */
 function getServiceUrl(videoData: VideoData | null): string {
   const url = videoData?.invideoUrl ?? '';
   return isServiceUrl(url) ? url : '';
 }
 
-/** Fetches what lies over one video. Once disposed, it drops whatever still arrives. */
+/** Fetches the annotations of one video. Answers that arrive after it was disposed are ignored. */
 export class AnnotationRequests extends Disposable {
   private readonly config = getPlayerConfig(this.api);
   private readonly videoId = this.api.getVideoData()?.videoId;
@@ -29,7 +29,7 @@ export class AnnotationRequests extends Disposable {
     super();
   }
 
-  /** At once, or as soon as the video's data name the address. */
+  /** Sends the request now, or as soon as the video's data contain the address. */
   fetchAll(): void {
     if (this.sendFullRequest()) return;
     const key = this.playerEvents.listen('videodatachange', () => {
@@ -47,7 +47,7 @@ export class AnnotationRequests extends Disposable {
     return true;
   }
 
-  /** The cards that came with an ad while the rest was there already. */
+  /** Fetches cards that an ad has brought after the other annotations had loaded. */
   fetchAdCards(): void {
     const card = this.getAdCard();
     if (card) this.send({}, { ic_only: '1', ...toParams(card) });
@@ -61,7 +61,7 @@ export class AnnotationRequests extends Disposable {
     const url = getServiceUrl(this.api.getVideoData());
     if (!url) return;
     const options: RequestOptions = {
-      // What counts is the document, which other formats would take for a record.
+      // Other formats would parse the answer as a record, but it is an XML document.
       format: 'RAW',
       method: 'POST',
       withCredentials: true,
@@ -98,7 +98,7 @@ function toParams(card: VastInfoCard | null) {
   };
 }
 
-/** `position`: of the choice, also when the vote is taken back. */
+/** `position`: index of the choice, even if its vote is taken back. */
 export function sendPollVote(videoData: VideoData, pollId: string, position: number, token: string): void {
   const url = getServiceUrl(videoData);
   if (!url) return;

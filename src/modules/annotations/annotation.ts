@@ -1,24 +1,24 @@
-/** Where a link leads, and how. */
+/** The address of a link, and how it opens. */
 export interface AnnotationLink {
   readonly value: string;
-  /** The page itself, or a new window. */
+  /** Opens in the page itself, or in a new window. */
   readonly target: 'current' | 'new';
   readonly pauseOnNavigation: boolean;
-  /** Of annotations on the picture. */
+  /** Set only for annotations on the picture. */
   readonly showLinkIcon?: boolean;
 }
 
 export interface AnnotationAction {
   readonly type: string;
-  /** What the action waits for: "click", "shown" ... */
+  /** The event that starts the action, such as "click" or "shown". */
   readonly trigger: string;
   readonly link: AnnotationLink | null;
 }
 
-/** Values from the service, read with care: any of them may be missing or of another type. */
+/** Values from the service. Any of them may be missing or of another type. */
 export type AnnotationData = Readonly<Record<string, unknown>>;
 
-/** One element of the document that describes what lies over a video. */
+/** One element of the document that describes a video's annotations. */
 export interface Annotation {
   readonly id: string;
   readonly type: string;
@@ -26,38 +26,41 @@ export interface Annotation {
   readonly data: AnnotationData;
   /** Describes the annotation in reports, as a query text. */
   readonly logData: string;
-  /** Names the annotation to the page behind its link. */
+  /** Identifies the annotation to the page that its link opens. */
   readonly itct: string;
   readonly actions: readonly AnnotationAction[];
 }
 
-/** A place on the picture at one time. Measures are percents of a picture of 640 by 360. */
+/** A place on the picture at one time. Sizes are percents of a picture of 640 by 360. */
 export interface AnnotationRegion {
   readonly x: number;
   readonly y: number;
   readonly w: number;
   readonly h: number;
-  /** In seconds. */
+  /** Time in seconds. */
   readonly t: number;
-  /** Higher ones lie in front. */
+  /** Annotations with higher numbers are in front. */
   readonly d: number;
-  /** A fixed place in pixels, from the right or bottom edge when negative. 0 leaves it to `x` and `y`. */
+  /**
+   * A fixed distance in pixels: from the left or top, or if negative, from the right or bottom. If 0, `x` and `y`
+   * apply.
+   */
   readonly px: number;
   readonly py: number;
-  /** From 0 for a size that stays to 1 for one that grows with the picture. */
+  /** If 0, the size never changes. If 1, it grows with the picture. */
   readonly scaleSlopeX: number;
   readonly scaleSlopeY: number;
-  /** The side of the picture that each axis follows: "xy", "xx", "yy" or "yx". */
+  /** Which side of the picture determines the scale of each axis: "xy", "xx", "yy" or "yx". */
   readonly scaleDimension: string;
 }
 
 export interface AnchoredRegion extends AnnotationRegion {
-  /** The point that a speech bubble comes from. */
+  /** The point that a speech bubble points to. */
   readonly sx: number;
   readonly sy: number;
 }
 
-/** One place in the course of time. Only one of the lists is followed. */
+/** The places of an annotation over time. Only the first list that isn't empty counts. */
 export interface MovingRegion {
   readonly rectRegions: readonly AnnotationRegion[];
   readonly anchoredRegions: readonly AnchoredRegion[];
@@ -65,13 +68,13 @@ export interface MovingRegion {
 }
 
 export interface AnnotationSegment {
-  /** Id of the annotation from whose corner the place is measured. */
+  /** Id of the annotation from whose corner places are measured. */
   readonly spaceRelative: string;
   readonly movingRegions: readonly MovingRegion[];
 }
 
 export interface AppearanceGradient {
-  /** In percent of the shape. */
+  /** Start and end in percent of the shape. */
   readonly x1: number;
   readonly y1: number;
   readonly x2: number;
@@ -82,7 +85,7 @@ export interface AppearanceGradient {
   readonly opacity2: number;
 }
 
-/** In percent of a picture of 640 by 360. */
+/** Padding in percent of a picture of 640 by 360. */
 export interface AnnotationPadding {
   readonly top: number;
   readonly right: number;
@@ -110,7 +113,7 @@ export interface AnnotationAppearance {
 
 export interface TriggerCondition {
   readonly state: string;
-  /** Id of the annotation whose state counts. Empty for the player's. */
+  /** Id of the annotation whose state counts. If empty, the player's state counts. */
   readonly ref: string;
 }
 
@@ -122,13 +125,13 @@ export interface AnnotationTrigger {
   readonly hideDelay: boolean;
 }
 
-/** A note, bubble, highlight or marker that belongs to a place on the picture or a span of time. */
+/** A note, bubble, highlight or marker, shown at a place on the picture or for a span of time. */
 export interface LegacyAnnotation extends Annotation {
   readonly text: string;
   readonly segment: AnnotationSegment | null;
   readonly triggers: readonly AnnotationTrigger[];
   readonly appearance: AnnotationAppearance;
-  /** Measured against the whole player instead of the picture. */
+  /** Whether places are relative to the whole player instead of the picture. */
   readonly isPlayerRelative: boolean;
   readonly closeable: boolean;
 }
@@ -149,7 +152,7 @@ export function firstMovingRegion({ segment }: LegacyAnnotation): MovingRegion |
   return segment?.movingRegions[0] ?? null;
 }
 
-/** The places that the annotation takes, in the order of the document. */
+/** Returns the annotation's places in the order of the document. */
 export function getRegions(annotation: LegacyAnnotation): readonly AnnotationRegion[] {
   const moving = firstMovingRegion(annotation);
   const lists = moving ? [moving.rectRegions, moving.anchoredRegions, moving.shapelessRegions] : [];
@@ -164,7 +167,7 @@ export function toText(value: unknown): string {
   return value === undefined || value === null ? '' : String(value);
 }
 
-/** `fallback`: for what is missing or no number. */
+/** Returns `fallback` if the value is missing or isn't a number. */
 export function toNumber(value: unknown, fallback = 0): number {
   const number = Number(value ?? fallback);
   return Number.isFinite(number) ? number : fallback;

@@ -25,10 +25,10 @@ import { LegacyAnnotations } from './legacy/legacy-annotations';
 import type { AnnotationsHost, CardTeaser, OverlayContext } from './overlay-context';
 import { PromotionAnnotation } from './promotion';
 
-/** Pages with these styles bring annotations of their own. */
+/** Player styles of pages on which creators edit annotations. These pages pass them to the module. */
 const editorStyles: readonly (string | null)[] = ['annotation-editor', 'live-dashboard'];
 
-/** Fetches what creators have put over the video, and hands each piece to its handler. */
+/** Fetches the video's annotations, and passes each to the handler of its type. */
 export class AnnotationsModule extends PlayerModule implements AnnotationsModuleContract, AnnotationsHost {
   private readonly config = getPlayerConfig(this.api);
   private readonly root = getPlayerRootElement(this.api);
@@ -41,7 +41,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
   private drawer: CardsDrawer | null = null;
   private legacyAnnotations: LegacyAnnotations | null = null;
 
-  /** By the annotation's type. All others lie on the picture itself. */
+  /** Keys are types of annotations. All other types are shown on the picture itself. */
   private readonly handlers = new Map<string, (annotation: Annotation) => void>([
     ['branding', (annotation) => this.addBranding(annotation)],
     ['promotion', (annotation) => this.addPromotion(annotation)],
@@ -98,7 +98,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
     setElementClass(this.root.element, 'iv-module-loaded', false);
   }
 
-  /** Pages for creators bring annotations to a module that was never loaded, too. */
+  /** Removes annotations even if the module was never loaded: editing pages add theirs without that. */
   protected override releaseResources(): void {
     this.removeAnnotations();
     super.releaseResources();
@@ -117,7 +117,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
     this.raiseTeaserEvent();
   }
 
-  /** Also before the module is loaded: pages for creators bring their annotations without that. */
+  /** Also called before the module has loaded, as editing pages add annotations without that. */
   private updateVisibility(state: PlayerState): void {
     const isShown = !state.isNotStarted() && !state.hasStateFlag(StateFlag.PausedByPage);
     this.playerContent.setComponentVisible(isShown);
@@ -126,7 +126,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
 
   // The document
 
-  /** `isTimed`: what lies on the picture follows the video. */
+  /** `isTimed`: whether annotations on the picture show at their times in the video. */
   private processAnnotationDocument(document: Document, isTimed = false): void {
     this.logDocumentVisualElement(document);
     const onPicture: LegacyAnnotation[] = [];
@@ -138,7 +138,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
         if (handler) handler(annotation);
         else onPicture.push(annotation);
       } catch {
-        // One that can't be read doesn't keep the others away.
+        // An annotation that can't be read is skipped.
       }
     }
     if (onPicture.length) this.getOrCreateLegacyAnnotations().addAnnotations(onPicture, isTimed);
@@ -174,7 +174,7 @@ export class AnnotationsModule extends PlayerModule implements AnnotationsModule
   }
 
   private addBranding(annotation: Annotation): void {
-    // The controls show the service's own mark in its place.
+    // The controls show the service's own watermark instead.
     if (this.config.showWatermark) return;
     const branding = new BrandingAnnotation(this.createContext(), annotation);
     branding.attachTo(this.playerContent.element);

@@ -1,13 +1,13 @@
-/** Attributes of one element of the document. What is missing or can't be read takes the fallback. */
+/** Reads the attributes of one element. If an attribute is missing or invalid, the fallback is returned. */
 export class AttributeValues {
-  /** Without an element, everything is missing. */
+  /** If `element` is undefined, all attributes count as missing. */
   constructor(private readonly element: Element | undefined) {}
 
   text(name: string): string {
     return this.element?.getAttribute(name) ?? '';
   }
 
-  /** The number that the text begins with: "12px" is 12. */
+  /** Reads the number at the start of the text: "12px" gives 12. */
   number(name: string, fallback = 0): number {
     const number = Number.parseFloat(this.text(name));
     return Number.isFinite(number) ? number : fallback;
@@ -32,14 +32,14 @@ export class AttributeValues {
     return choices.includes(text) ? text : fallback;
   }
 
-  /** A decimal number, or a hexadecimal one after "0x". */
+  /** Reads a colour, which is a decimal number, or a hexadecimal one after "0x". */
   color(name: string, fallback: string): string {
     const text = this.text(name);
     const number = Number.parseInt(text, /^\s*0x/i.test(text) ? 16 : 10);
     return number >= 0 && number <= 0xffffff ? `#${number.toString(16).padStart(6, '0')}` : fallback;
   }
 
-  /** Seconds of "hours:minutes:seconds", whose first parts may be missing. Below 0 for "never". */
+  /** Reads "hours:minutes:seconds", whose first parts may be missing, as seconds. "never" gives -1. */
   time(name: string): number {
     const text = this.text(name);
     if (text === 'never') return -1;

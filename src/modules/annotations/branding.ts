@@ -6,17 +6,17 @@ import { toNumber, toRecord, toText } from './annotation';
 import { CustomAnnotation } from './custom-overlay';
 import { makeTextElement } from './outside-text';
 
-/** Who leaves the image for a moment finds its panel still open. */
+/** Milliseconds that the panel stays open after the pointer or the focus has left. */
 const FOLD_MS = 500;
 
-/** The channel's watermark. Under the pointer or the focus it unfolds the channel's name and a subscribe button. */
+/** The channel's watermark. Under the pointer or with the focus, it shows the channel's name and a subscribe button. */
 export class BrandingAnnotation extends CustomAnnotation {
   private readonly foldTimer = this.registerDisposable(new OneShotTimer(() => this.collapseContext(), FOLD_MS));
   private isBuilt = false;
 
   override show(): void {
     if (this.visible) return;
-    // Before that its picture isn't wanted.
+    // Built when it is first shown, so that its image doesn't load earlier.
     if (!this.isBuilt) this.build();
     this.isBuilt = true;
     super.show();

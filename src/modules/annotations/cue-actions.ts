@@ -4,7 +4,7 @@ import { CueRange, type CueRangeOptions } from '../../player/cues/cue-range';
 import { addPlayerCueRanges, removePlayerCueRanges } from '../../player/modules/player-facade';
 import type { PlayerType } from '../../player/video/player-context';
 
-/** Times are milliseconds of the video. */
+/** An action for one part of the video. Times are in milliseconds. */
 export interface CueAction extends CueRangeOptions {
   readonly start: number;
   readonly end: number;
@@ -12,18 +12,18 @@ export interface CueAction extends CueRangeOptions {
   readonly onExit?: () => void;
 }
 
-/** What its owner does when playback enters and leaves parts of one video. */
+/** Runs actions when playback enters and leaves parts of one video. */
 export class CueActions implements DisposableLike {
   private ranges: CueRange[] = [];
 
-  /** `playerType`: of the player that has the video. */
+  /** `playerType`: the player that plays the video. */
   constructor(
     private readonly api: PlayerModuleApi,
     private readonly playerType: PlayerType,
     private readonly namespace = 'annotations_module',
   ) {}
 
-  /** Where playback is inside already, the action runs at once. */
+  /** If playback is already in that part of the video, the action runs at once. */
   add(...actions: readonly CueAction[]): void {
     const { namespace } = this;
     const added = actions.map(({ start, end, onEnter, onExit, ...options }) => {
@@ -36,7 +36,7 @@ export class CueActions implements DisposableLike {
     addPlayerCueRanges(this.api, added, this.playerType);
   }
 
-  /** Those with this id, else all of them. */
+  /** Removes the actions with this id. Without an id, removes all. */
   remove(id?: string): void {
     const removed = this.ranges.filter((range) => id === undefined || range.id === id);
     this.ranges = this.ranges.filter((range) => !removed.includes(range));

@@ -9,17 +9,17 @@ import { CueActions } from './cue-actions';
 import { reportClicked, toVisualElement } from './element-reports';
 import type { OverlayContext } from './overlay-context';
 
-/** A link, and what is told about a click on it. */
+/** A link, and what to report about a click on it. */
 export interface LinkAction {
   readonly link: AnnotationLink | null;
   readonly logData: string;
-  /** For the page behind the link. */
+  /** Passed to the page that the link opens. */
   readonly sessionData: QueryValues;
   readonly trackingUrls?: readonly string[];
   readonly engageType?: number;
 }
 
-/** Something that an annotation puts over the video. */
+/** Something that an annotation shows over the video. */
 export class CustomOverlay extends PlayerElement {
   private shownTime = 0;
   protected readonly cues = this.registerDisposable(new CueActions(this.api, this.context.playerType));
@@ -35,12 +35,12 @@ export class CustomOverlay extends PlayerElement {
     this.shownTime = nowMs();
   }
 
-  /** In milliseconds of the video. */
+  /** `start` and `end` are milliseconds of the video. */
   protected addOverlayCueRange(start: number, end: number, id: string, onEnter: () => void, onExit?: () => void): void {
     this.cues.add({ id, start, end, onEnter, onExit });
   }
 
-  /** `owner`: holds the element. */
+  /** `owner`: the component that contains the element. The listener ends with it. */
   bindLinkClick(element: Element, action: LinkAction, owner: UiElement = this): void {
     if (action.link) owner.listenOn(element, 'click', (event: Event) => this.onLinkClick(action, event));
   }
@@ -58,7 +58,7 @@ export class CustomOverlay extends PlayerElement {
       openWindow(link.value, isInPage ? '_top' : undefined, sessionData);
     };
     const isInPage = link.target === 'current';
-    // A new window opens only during the click. The page itself goes once the reports are out.
+    // Browsers allow a new window only during the click. If the page itself changes, the reports are sent first.
     if (!isInPage) navigate();
     const interval = { interval: Math.round(nowMs() - this.shownTime) };
     const { logger } = this.context;
@@ -67,10 +67,10 @@ export class CustomOverlay extends PlayerElement {
   }
 }
 
-/** Of clicks on promotions, by their style. */
+/** Types of the "engage" pings for clicks on promotions. Keys are the promotions' styles. */
 const engageTypes: Readonly<Record<string, number>> = { cta: 6, video: 7, playlist: 7 };
 
-/** Comes and goes with its time in the video. */
+/** An annotation that shows and hides at its times in the video. */
 export abstract class CustomAnnotation extends CustomOverlay {
   protected readonly data = this.annotation.data;
   protected readonly action: LinkAction = {
@@ -88,7 +88,7 @@ export abstract class CustomAnnotation extends CustomOverlay {
     super.hide();
   }
 
-  /** To be called once the annotation stands in the player. */
+  /** Makes the annotation show and hide at its times. Called once it is in the player. */
   follow(): void {
     const start = toNumber(this.data.start_ms, Number.NaN);
     const end = toNumber(this.data.end_ms, Number.NaN);

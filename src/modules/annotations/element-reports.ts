@@ -3,7 +3,7 @@ import { getCurrentCsn } from '../../base/logging/screen-state';
 import { type VisualElement, visualElementFromTrackingParams } from '../../base/logging/visual-elements';
 import { toText } from './annotation';
 
-/** Null for what the service doesn't want to hear about. */
+/** Returns null without tracking parameters: the service wants no reports about such an element. */
 export function toVisualElement(trackingParams: unknown): VisualElement | null {
   const text = toText(trackingParams);
   return text ? visualElementFromTrackingParams(text) : null;

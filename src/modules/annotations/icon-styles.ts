@@ -2,7 +2,7 @@ const CROSS = 'M2 2 18 18M18 2 2 18';
 const ARROW = 'M7 3 14 10 7 17';
 const LEAVE = 'M8 3H3V17H17V12M12 3H17V8M17 3 9 11';
 
-/** A drawing on a field of 20 by 20, in the colour of its surroundings. */
+/** The icon of all elements that match `selector`. `path` is drawn on a field of 20 by 20. */
 type IconStyle = readonly [selector: string, path: string, color: string, size: number];
 
 export const LIST_ICON = 'M2 4H18M2 9H18M2 14H10M13 12V18L18 15Z';
@@ -17,7 +17,7 @@ const annotationIcons: readonly IconStyle[] = [
   ['.iv-ad-info-icon', 'M10 9V15M10 5V6.5M10 1A9 9 0 1 0 10 19 9 9 0 1 0 10 1', '%23767676', 12],
 ];
 
-/** Puts them into the page, as only videos with annotations need them. Answers how to take them out again. */
+/** Adds the icons to the page, as only videos with annotations need them. Returns a function that removes them. */
 export function addIconStyles(icons = annotationIcons): () => void {
   const style = document.createElement('style');
   style.textContent = icons

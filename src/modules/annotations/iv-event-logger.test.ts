@@ -7,7 +7,7 @@ import { IvEventLogger } from './iv-event-logger';
 let application: FakeApplication;
 let logger: IvEventLogger;
 let events: Record<string, unknown>[];
-/** Ends the player's own report. */
+/** Simulates that the player's own report was sent. */
 let endEvent: () => void;
 
 beforeEach(() => {
@@ -46,7 +46,7 @@ test.each([
   ['after a second', () => void vi.advanceTimersByTime(1000)],
 ])('whoever waits for the reports goes on once, %s', (_when, finish) => {
   const callback = vi.fn();
-  // The engage report isn't wanted, so that it ends at once.
+  // This player sends no "engage" pings, so that report ends at once.
   logger.logAnnotationClicked('a-id=x', callback, {}, [], 5);
   expect(callback).not.toHaveBeenCalled();
   finish();

@@ -6,7 +6,7 @@ import type { PlayerModuleApi } from '../../player/api/module-api';
 import { getPlayerConfig, logPlayerEvent } from '../../player/modules/player-facade';
 import { runAfterAll } from './run-after-all';
 
-/** Numbers by which the service knows what happened. */
+/** The service's numbers for the reported events. */
 export enum IvEvent {
   Unload = 1,
   ShownWithLink = 2,
@@ -15,17 +15,17 @@ export enum IvEvent {
   Shown = 7,
   TeaserShown = 8,
   TeaserClicked = 9,
-  /** The button beside which no teaser stood. */
+  /** A click on the cards' button without a teaser beside it. */
   IconClicked = 12,
 }
 
 type IvParams = Record<string, unknown>;
 type ConversionLabel = 'cta_annotation_shown' | 'cta_annotation_clicked' | 'cta_annotation_closed';
 
-/** The viewer who follows a link waits no longer than this for the reports about the click. */
+/** Milliseconds that a viewer who follows a link waits at most for the reports about the click. */
 const CALLBACK_LIMIT = 1000;
 
-/** `a-type` of promotions, and of the drawer. */
+/** Values of `a-type` for promotions and for the drawer. */
 const PROMOTION_TYPE = '30';
 const DRAWER_TYPE = 51;
 
@@ -33,15 +33,15 @@ const ID_PLACEHOLDER = /\[ANNOTATION_ID\]|%5BANNOTATION_ID%5D/;
 
 /**
  * Reports what viewers see and do with annotations. `logData` describes the element: a query text from the service,
- * whose values go back to it. Elements without one aren't reported.
+ * whose values are sent back to it. Elements without `logData` aren't reported.
  */
 export class IvEventLogger {
-  /** When each element was last shown, by its log data. */
+  /** The video's time when each element was last shown. Keys are the elements' log data. */
   private readonly shownTimes = new Map<string, string>();
 
   constructor(private readonly api: PlayerModuleApi) {}
 
-  /** `macros` fill names in brackets in the tracking addresses. */
+  /** `macros`: values for the names in brackets in the tracking addresses. */
   logAnnotationShown(logData: string, trackingUrls?: readonly string[], macros?: Record<string, unknown>): void {
     if (!logData) return;
     const params = this.buildIvEventParams(logData);
@@ -52,7 +52,7 @@ export class IvEventLogger {
     this.sendIvEvent(params, macros ? urls.map((url) => fillUrlMacros(url, macros)) : urls);
   }
 
-  /** `callback` runs once the reports are out, or after a second. */
+  /** `callback` runs when the reports have been sent, or after a second at the latest. */
   logAnnotationClicked(
     logData: string,
     callback?: () => void,
@@ -97,7 +97,7 @@ export class IvEventLogger {
     const given = parseLooseQuery(logData);
     for (const key of Object.keys(given)) {
       const value = given[key];
-      // The service reads these in the browsers' old encoding.
+      // The service expects these values in the old encoding of `escape`.
       params[key] = escape(typeof value === 'string' ? value : value[0]);
     }
     params['p-time'] = this.api.getCurrentTime().toFixed(2);
@@ -110,7 +110,7 @@ export class IvEventLogger {
     return { ...this.buildIvEventParams(logData), 'iv-event': event, 'i-time': shownTime };
   }
 
-  /** What is clicked on a promoted video counts as a success of the promotion. */
+  /** Returns the addresses to ping. For promotions, one that counts the promotion's success is added. */
   private getConversionTrackingUrls(
     label: ConversionLabel,
     params: IvParams,
@@ -136,7 +136,7 @@ export class IvEventLogger {
     engageType?: number,
   ): void {
     const track = callback ? runAfterAll(callback, CALLBACK_LIMIT) : () => undefined;
-    // Taken first: the others may end before it is sent.
+    // Registered first: the callback runs as soon as all registered requests have ended.
     const onEventSent = track();
     for (const url of urls) sendPing(url, track());
     if (engageType) this.api.sendVideoStatsEngageEvent(engageType, track());

@@ -1,6 +1,6 @@
 import { estimateTextDirection, TextDirectionContext } from '../../base/dom/text-direction';
 
-/** An element whose text comes from outside. In a template such a text could pass for a binding. */
+/** Makes an element for a text that isn't the player's own. In a template, such a text could be taken for a binding. */
 export function makeTextElement(tag: string, className: string, text: string): { element: HTMLElement } {
   const element = document.createElement(tag);
   if (className) element.className = className;

@@ -6,20 +6,20 @@ import type { IvEventLogger } from './iv-event-logger';
 
 export type CardTeaser = PlayerEventMap['cardsteasershow'][0];
 
-/** What the cards tell the module about themselves. */
+/** What the cards report to the module. */
 export interface AnnotationsHost {
-  /** There are other cards, or the drawer opened or closed. */
+  /** Called when cards were added or removed, and when the drawer has opened or closed. */
   raiseCardStateChange(): void;
-  /** Without a teaser, the one on the screen goes. */
+  /** Shows a teaser. Without one, hides the current teaser. */
   raiseTeaserEvent(teaser?: CardTeaser): void;
 }
 
-/** What everything that one annotation document puts over the video has in common. */
+/** Shared by everything that the annotations of one video show. */
 export interface OverlayContext {
   readonly api: PlayerModuleApi;
   readonly host: AnnotationsHost;
   readonly logger: IvEventLogger;
   readonly videoData: VideoData;
-  /** Of the player whose video this is. Another one may present by now. */
+  /** The player that plays the annotated video. Another player may present by now. */
   readonly playerType: PlayerType;
 }

@@ -8,17 +8,17 @@ import { CustomAnnotation } from './custom-overlay';
 import { makeTextElement } from './outside-text';
 
 const COLLAPSE_MS = 5000;
-/** After the pointer came, at least. */
+/** Milliseconds that the box stays open at least after the pointer has entered it. */
 const HOVER_MS = 500;
-/** As long as the style sheet's movement. */
+/** After this time, the style sheet's folding transition has ended. */
 const FOLD_MS = 700;
 
-/** A box that advertises something, and folds away to its picture after some seconds. */
+/** A box that advertises something. After some seconds, it folds until only its image is left. */
 export class PromotionAnnotation extends CustomAnnotation {
   private content: UiElement | null = null;
   private isHovered = false;
   private isCollapsed = false;
-  /** While it runs, the box stays open. */
+  /** The box stays open while this timer runs. */
   private readonly collapseTimer = this.registerDisposable(new OneShotTimer(() => this.collapse()));
   private readonly foldTimer = this.registerDisposable(new OneShotTimer(() => this.setTextReachable(false), FOLD_MS));
 
@@ -32,7 +32,7 @@ export class PromotionAnnotation extends CustomAnnotation {
     this.collapseTimer.start(toNumber(this.data.collapse_delay_ms, COLLAPSE_MS));
   }
 
-  /** A call to action with a button folds instead of closing. */
+  /** Whether the close button only folds the box. It does in a call to action with a button. */
   private get foldsOnClose(): boolean {
     return this.annotation.style === 'cta' && Boolean(this.data.text_line_3);
   }
@@ -97,13 +97,13 @@ export class PromotionAnnotation extends CustomAnnotation {
       'iv-promo-expand': expandButton,
       'iv-promo-close': closeButton,
     } = content.namedElements;
-    // All of it leads to one place, unless there is a question in it.
+    // The whole box is a link. If it asks a question, only its image is.
     if (!isVote) this.bindPromotionLink(element);
     else if (picture) this.bindPromotionLink(picture);
     if (isVote && button) content.listenOn(button, 'click', this.onVoteClick, this);
     content.listenOn(expandButton, 'click', this.onExpandClick, this);
     content.listenOn(closeButton, 'click', this.foldsOnClose ? this.onCollapseClick : this.onCloseClick, this);
-    // Not for each of its parts: they move under the pointer while the box folds.
+    // Unlike "mouseover", this doesn't fire for parts of the box that move under the pointer while it folds.
     this.listen('mouseenter', this.onMouseOver);
     this.listen('mouseleave', this.onMouseOut);
     this.listen('touchend', this.onTouchEnd);
@@ -139,7 +139,7 @@ export class PromotionAnnotation extends CustomAnnotation {
   private bindPromotionLink(target: Element): void {
     if (!this.action.link) return;
     addElementClasses(target, ['iv-click-target']);
-    // What unfolds the box does nothing else.
+    // A click that unfolds the box doesn't open the link.
     this.listenOn(target, 'click', (event: Event) => {
       if (this.isCollapsed) this.onExpandClick(event);
       else this.onLinkClick(this.action, event);
@@ -191,7 +191,7 @@ export class PromotionAnnotation extends CustomAnnotation {
     this.collapseTimer.startTimerIfIdle(delay);
   }
 
-  /** The button goes: the focus moves on to what it has brought. */
+  /** Moves the focus to the text that appears, because the clicked button disappears. */
   private onExpandClick(event: Event): void {
     event.preventDefault();
     event.stopPropagation();
@@ -209,7 +209,7 @@ export class PromotionAnnotation extends CustomAnnotation {
     this.collapse();
   }
 
-  /** Without its click, the tap that unfolds the box opens no link. */
+  /** Suppresses the click after a tap that unfolds the box, as it would open the link. */
   private onTouchEnd(event: TouchEvent): void {
     if (!this.isCollapsed) return;
     event.preventDefault();

@@ -1,8 +1,8 @@
 import { clearGuardedTimeout, setGuardedTimeout } from '../../base/timing/timers';
 
 /**
- * Runs `callback` once, when everything that was started has ended, but after `limit` at the latest. Each
- * call of the answer gives the function by which one of the started things tells its end.
+ * Runs `callback` once, when all registered requests have ended, or after `limit` milliseconds at the latest. Each call
+ * of the returned function registers a request, and returns a function to call at the request's end.
  */
 export function runAfterAll(callback: () => void, limit: number): () => () => void {
   let pendingCount = 0;

@@ -28,16 +28,16 @@ const windowClasses = {
   [WindowType.RollUp]: RollUpCaptionWindow,
 };
 
-/** Shows the cues whose time it is, as windows over the picture. */
+/** Shows the current cues, as windows over the picture. */
 export class CaptionRenderer extends Disposable {
-  /** Left out while there is other text. */
+  /** The sample shown while the viewer changes the captions' look. Hidden while other captions show. */
   sampleCues: readonly CaptionCue[] = [];
   private activeCues: CaptionCue[] = [];
-  /** By the id of their cues. */
+  /** Keys are the ids of the window cues. */
   private readonly windows = new Map<string, CaptionWindow>();
   private readonly renderTimer = this.registerDisposable(new AnimationFrameTimer(() => this.renderCaptions()));
 
-  /** `dropsEndedCues`: nobody comes back to them. */
+  /** `dropsEndedCues`: removes each cue from the player when it ends, as in a live stream. */
   constructor(
     private readonly api: PlayerModuleApi,
     private readonly settings: DisplaySettings,
@@ -60,7 +60,7 @@ export class CaptionRenderer extends Disposable {
     this.renderTimer.startIfIdle();
   }
 
-  /** Only the sample stays. */
+  /** Removes all cues except the sample. */
   removeAllCues(): void {
     removeCueRangeNamespace(this.api, CAPTION_NAMESPACE);
     this.activeCues = [];
@@ -69,7 +69,7 @@ export class CaptionRenderer extends Disposable {
   }
 
   private onCueEnter(cue: CaptionCue): void {
-    // After a busy moment the player tells of cues that are over, too.
+    // After a busy moment, the player may report cues that have ended already.
     if (cue.end < 1000 * this.api.getCurrentTime()) return;
     this.activeCues.push(cue);
     this.renderTimer.startIfIdle();
@@ -81,13 +81,13 @@ export class CaptionRenderer extends Disposable {
     this.renderTimer.startIfIdle();
   }
 
-  /** All sizes are measured again. */
+  /** Replaces all windows by new ones, which measure their sizes again. */
   rebuildWindows(): void {
     this.disposeWindows(() => true);
     this.renderCaptions();
   }
 
-  /** Text without its window draws nothing, nor does a window without text. */
+  /** Shows each window that has text. Text whose window isn't active stays hidden. */
   private renderCaptions(): void {
     this.renderTimer.stop();
     const windowCues = new Map<string, CaptionWindowCue>();
@@ -104,11 +104,11 @@ export class CaptionRenderer extends Disposable {
     this.keepWindowsApart();
   }
 
-  /** Those for which the file has chosen no place make room for the others, and for earlier ones. */
+  /** Moves windows apart. Those whose place is set by the file or the viewer stay, and the others give way. */
   private keepWindowsApart(): void {
     const windows = Array.from(this.windows.values());
     const placed = windows.filter((window) => window.hasOwnPlace());
-    // The bars must not push them out of the player.
+    // Without neighbours, this only keeps the windows inside the player when the bars push them.
     for (const window of placed) window.standClearOf([]);
     for (const window of windows) {
       if (placed.includes(window)) continue;
@@ -136,7 +136,7 @@ export class CaptionRenderer extends Disposable {
     return window;
   }
 
-  /** Null while no picture is seen. */
+  /** Returns null while the picture has no height. */
   private createCaptionWindow(cue: CaptionWindowCue): CaptionWindow | null {
     const root = getPlayerRootElement(this.api);
     const contentHeight = root.computeVideoContentRect().height;

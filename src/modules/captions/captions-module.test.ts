@@ -38,7 +38,7 @@ afterEach(() => {
   localStorage.clear();
 });
 
-/** Another video in another player, as after a new visit. */
+/** Opens a video in a new player, as on a new visit. */
 function openVideo(
   args: PlayerArgs = {},
   tracks = [english, british, german, automatic],
@@ -54,7 +54,7 @@ function openVideo(
   return application;
 }
 
-/** Also as after an ad, while which there is none. */
+/** Replaces the module by a new one, as after an ad. */
 function startModule(application: FakeApplication): void {
   module?.dispose();
   module = new CaptionsModule(new PlayerModuleApi(application));
@@ -71,7 +71,7 @@ test('the video keeps the track that the viewer chose; later ones know only that
   expect([module.loaded, FakeRequest.sent.length]).toEqual([false, 0]);
   module.toggleCaptions();
   expect([getTrack(), getLastUrl()]).toEqual(['English', '/en?fmt=srv1']);
-  // Nothing of it came.
+  // The captions haven't arrived, so the choice isn't remembered.
   const application = openVideo();
   expect(module.loaded).toBe(false);
   module.toggleCaptions();

@@ -18,15 +18,18 @@ import { TrackChoice } from './track-choice';
 import { type CaptionDisplaySettings, DisplaySettings } from './windows/display-settings';
 import { makeSegmentLabel, SampleAndHint } from './windows/sample-and-hint';
 
-/** Who shows the captions: the module; the module, while the browser's controls offer the tracks; or the media element. */
+/**
+ * Who shows the captions: the module ("drawn"), the module while the browser's controls list the tracks ("native
+ * list"), or the media element ("native tracks").
+ */
 type CaptionMode = 'drawn' | 'native list' | 'native tracks';
 
-/** What the page itself has brought for tracks of its own. They outlive the module, which goes while an ad plays. */
+/** The texts of tracks that the host page provides. Kept outside the module, which is disposed while an ad plays. */
 const pageDocuments = /* @__PURE__ */ new WeakMap<CaptionTrack, string>();
 
-/** Brings the captions of one video: chooses the track, fetches it and has it shown in time. */
+/** The captions of one video: chooses a track, fetches it, and shows its text in time. */
 export class CaptionsModule extends PlayerModule {
-  /** None before the first load. */
+  /** Null before the first load. */
   source: CaptionTrackSource | null = null;
   readonly config = getPlayerConfig(this.api);
   private readonly videoData = this.api.getVideoData()!;
@@ -50,7 +53,7 @@ export class CaptionsModule extends PlayerModule {
     return !!manifest && (isLivePlayback || (this.config.isLiveTvClient() && !!manifest.streams[RAW_STREAM]));
   }
 
-  /** Hours of a live stream would pile up. */
+  /** Whether ended cues are removed, as in live streams, where they would pile up for hours. */
   private dropsEndedCues(): boolean {
     return this.isInStream && !this.config.experiments.isEnabled('disable_remove_displayed_close_caption_cue');
   }
@@ -189,20 +192,20 @@ export class CaptionsModule extends PlayerModule {
 
   // Choosing a track
 
-  /** The viewer's choice, or the page's. Null: no captions. */
+  /** Shows the track that the viewer or the page has chosen. Null switches captions off. */
   chooseTrack(track: CaptionTrack | null): void {
     if (!track) this.choice.refuse();
     this.selectTrack(track, track !== null);
   }
 
-  /** `isChoice`: the viewer's or the page's. */
+  /** `isChoice`: whether the viewer or the page has chosen the track. */
   selectTrack(track: CaptionTrack | null, isChoice?: boolean): void {
     if (this.loaded) this.unload();
     this.choice.setTrack(track, isChoice);
     this.load();
   }
 
-  /** Captions that the page brings itself. */
+  /** Shows captions whose text the host page provides. */
   showDocument(languageName: string, document: string): void {
     const track = new CaptionTrack({ languageName });
     pageDocuments.set(track, document);
@@ -229,7 +232,7 @@ export class CaptionsModule extends PlayerModule {
     return this.loaded ? this.choice.getOptionalTrack() : null;
   }
 
-  /** Told for the first time as soon as playback knows its formats. */
+  /** First called as soon as the formats of the playback are known. */
   private onAudioTrackChange(): void {
     const { choice } = this;
     const former = choice.audioTrack;
@@ -241,7 +244,7 @@ export class CaptionsModule extends PlayerModule {
       return;
     }
     if (this.loaded) this.unload();
-    // Its list belongs to the former sound. Who has seen that one needs the new one.
+    // The track list belonged to the previous audio track. If it was in use, the new one has to load, too.
     const wasListed = this.source !== null;
     this.source?.dispose();
     this.source = null;
@@ -249,7 +252,7 @@ export class CaptionsModule extends PlayerModule {
     if (wasListed || this.shouldLoadOnCreate()) this.load();
   }
 
-  // What the page, the menus and the reports hear
+  // Options and reports
 
   applyOption(name: string, value?: unknown): unknown {
     return applyModuleOption(this, this.config.isTrustedEmbedder, name, value);
@@ -286,7 +289,7 @@ export class CaptionsModule extends PlayerModule {
     this.api.application.events.raiseApiEvent(event, ...args);
   }
 
-  /** So that the reports tell from when to when there were captions. */
+  /** Begins a new segment in the statistics, because each segment has one caption language. */
   private cutWatchTimeSegment(): void {
     this.api.application.players.presentingPlayer?.statsReporter?.watchTime.cutWatchTimeSegment();
   }

@@ -6,14 +6,14 @@ import { nameSettings, readFontSize, readNamedSettings } from './windows/setting
 type Values = Readonly<Record<string, unknown>>;
 
 interface ModuleOption {
-  /** Only for pages that the service trusts. */
+  /** Whether only pages that the service trusts may use the option. */
   readonly isTrusted?: boolean;
-  /** Options that can't be set may get a value, too, which says what is wanted. */
+  /** Returns the option's value. `value` may hold parameters, such as `includeAsr` for the track list. */
   read?(module: CaptionsModule, value: unknown): unknown;
   set?(module: CaptionsModule, value: unknown): unknown;
 }
 
-/** By the names that pages use, in the order in which they are told. */
+/** Keys are the names that pages use. Pages get the list of options in this order. */
 const moduleOptions: ReadonlyMap<string, ModuleOption> = /* @__PURE__ */ new Map<string, ModuleOption>([
   [
     'reload',
@@ -94,7 +94,7 @@ function isRecord(value: unknown): value is Values {
   return typeof value === 'object' && value !== null;
 }
 
-/** An empty record switches captions off. */
+/** Shows the track that the page describes. An empty record switches captions off. */
 function chooseTrack(module: CaptionsModule, value: unknown): unknown {
   const { source } = module;
   if (!source) return {};
@@ -105,7 +105,7 @@ function chooseTrack(module: CaptionsModule, value: unknown): unknown {
   return '';
 }
 
-/** Set-top clients have no menu for the look of captions. */
+/** Works only on TV clients, which have no menu of their own for the look of captions. */
 function applyNamedSettings(module: CaptionsModule, value: Values): void {
   if (!module.config.isTvClient()) return;
   if (value.reset) module.resetDisplaySettings();
@@ -117,7 +117,7 @@ function showDocument(module: CaptionsModule, value: unknown): void {
   module.showDocument(String(value.name), String(value.xml));
 }
 
-/** A track as the page sees it. */
+/** Describes a track for the host page. */
 export function trackToApiObject(track: CaptionTrack): Record<string, unknown> {
   const { translationLanguage } = track;
   return {

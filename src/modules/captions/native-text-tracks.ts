@@ -3,11 +3,11 @@ import { Disposable } from '../../base/events/disposable';
 import type { MediaElement } from '../../media/element/media-element';
 import type { CaptionTrack } from '../../media/language-tracks';
 
-/** Hands the tracks to the media element, whose own controls offer them. */
+/** Adds the tracks to the media element, so that the browser's own controls list them. */
 export class NativeTextTracks extends Disposable {
   private readonly textTracks = this.mediaElement.getElement().textTracks;
 
-  /** `onChange` hears the id of the track that the viewer has chosen there; undefined when none is shown. */
+  /** `onChange` gets the id of the track that the viewer has chosen in these controls; undefined if none is shown. */
   constructor(
     private readonly mediaElement: MediaElement,
     onChange?: (id: string | undefined) => void,
@@ -20,7 +20,7 @@ export class NativeTextTracks extends Disposable {
     });
   }
 
-  /** Without an address the element has nothing to show: it only lists the track. */
+  /** If `getUrl` returns an empty text, the controls list the track, but the element has nothing to show. */
   offerTracks(
     tracks: readonly CaptionTrack[],
     first: CaptionTrack | null,

@@ -4,21 +4,21 @@ import type { PlayerConfig } from '../../videodata/player-config';
 import type { VideoData } from '../../videodata/video-data';
 import type { CaptionTrackSource } from './sources/track-source';
 
-/** Videos whose viewer has switched captions off. They outlive the module, which goes while an ad plays. */
+/** Videos whose viewer has switched captions off. Kept outside the module, which is disposed while an ad plays. */
 const silencedVideos = /* @__PURE__ */ new WeakSet<VideoData>();
 
 /**
- * Which captions a video has, and whose choice they are: the viewer's or the page's, the video's, or nobody's. The last
- * are the forced ones, which everybody gets who has no others.
+ * The caption track of a video, and whether the viewer or the page has chosen it. Some videos have a forced track,
+ * which shows whenever no other does.
  */
 export class TrackChoice {
-  /** The one to show. */
+  /** The track to show. */
   track: CaptionTrack | null = null;
-  /** The viewer or the page has chosen, and no caption has come since. */
+  /** Whether the viewer or the page has chosen, and no captions have arrived since. */
   isPending = false;
   private readonly prefersAutomatic: boolean;
 
-  /** `audioTrack`: the sound that the captions belong to. */
+  /** `audioTrack`: the audio track that the captions belong to. */
   constructor(
     private readonly config: PlayerConfig,
     private readonly videoData: VideoData,
@@ -27,7 +27,7 @@ export class TrackChoice {
     this.prefersAutomatic = [videoData.playerArgs, config.args].some(({ cc_auto_caps }) => cc_auto_caps === '1');
   }
 
-  /** Without `isChoice` it stays open whose choice the last one was: the viewer's or the page's, or not. */
+  /** `isChoice`: whether the viewer or the page has chosen the track. If missing, `isPending` doesn't change. */
   setTrack(track: CaptionTrack | null, isChoice?: boolean): void {
     if (isChoice) {
       writeModuleData('module-enabled', track !== null);
@@ -37,19 +37,19 @@ export class TrackChoice {
     this.track = track ?? this.audioTrack.forcedCaptionTrack;
   }
 
-  /** The viewer or the page wants no captions, whatever was chosen before. */
+  /** Remembers that the viewer or the page has switched captions off. */
   refuse(): void {
     writeModuleData('module-enabled', false);
     silencedVideos.add(this.videoData);
     this.isPending = false;
   }
 
-  /** Null for forced captions: menus and pages don't tell of them. */
+  /** Returns null if the track is the forced one, which menus and pages don't show. */
   getOptionalTrack(): CaptionTrack | null {
     return this.track === this.audioTrack.forcedCaptionTrack ? null : this.track;
   }
 
-  /** Captions have come. Answers whether they are the first after a choice: then it holds, also for later videos. */
+  /** Called when captions arrive. Returns whether they are the first since a choice, which is then remembered. */
   confirm(): boolean {
     const track = this.isPending ? this.getOptionalTrack() : null;
     this.isPending = false;
@@ -65,7 +65,9 @@ export class TrackChoice {
     return isOn ? this.chooseDefaultTrack(source, isPending) : audioTrack.forcedCaptionTrack;
   }
 
-  /** For who wants captions: forced ones are there without that, and count only if there are no others. */
+  /**
+   * Returns the track to show when captions are switched on. The forced track comes last: it shows even without that.
+   */
   chooseDefaultTrack(source: CaptionTrackSource, includeAutomatic: boolean): CaptionTrack | null {
     const { chosenCaptionTrack, defaultCaptionTrack, forcedCaptionTrack } = this.audioTrack;
     const candidates = source.trackList
@@ -93,7 +95,7 @@ export class TrackChoice {
     return [videoData.ccLangPref ?? '', config.captionLanguagePreference, fromKeyword ?? ''].filter(Boolean);
   }
 
-  /** In which the service tells the names of tracks. */
+  /** Returns the language in which the service names the tracks. */
   getListLanguage(): string {
     return this.getPreferredLanguages()[0] ?? this.config.interfaceLanguage;
   }

@@ -1,7 +1,7 @@
 import type { PlayerModuleApi } from '../../player/api/module-api';
 import { type UiChild, UiElement } from '../../ui/ui-component';
 
-/** Covers the picture when the video has ended. This one is empty. */
+/** Covers the picture when the video has ended. This base class shows nothing. */
 export class BaseEndscreen extends UiElement {
   created = false;
 
@@ -13,7 +13,7 @@ export class BaseEndscreen extends UiElement {
     super({ tag: 'div', classes: ['html5-endscreen', 'zvp-player-content', variantClass], children });
   }
 
-  /** Shortly before it is shown. */
+  /** Called shortly before the end screen is shown. */
   create(): void {
     this.created = true;
   }

@@ -24,7 +24,7 @@ const NAMESPACE = 'endscreen';
 const PRELOAD_SECONDS = 10;
 const LOAD_PRIORITY = 6;
 
-/** Builds the end screen shortly before the video ends, and shows it for as long as the video stays ended. */
+/** Builds the end screen shortly before the video ends, and shows it while the video is at its end. */
 export class EndscreenModule extends PlayerModule implements EndscreenModuleApi {
   private readonly config = getPlayerConfig(this.api);
   private readonly endscreen = this.registerDisposable(this.makeEndscreen());
@@ -55,12 +55,17 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
     return this.config.isProfilePage() ? new SubscribeCardEndscreen(this.api) : new BaseEndscreen(this.api);
   }
 
-  /** Something has come, or never will, for which the end screen may have waited at the end. */
+  /**
+   * Called when the controls or the style sheet have loaded, or have failed. The end screen may have waited for them.
+   */
   private tryAgain(): void {
     if (!this.loaded && this.ranges.length) this.awaitVideoEnd();
   }
 
-  /** The end may be here already: then the end screen shows at once, and asks the player about this module. */
+  /**
+   * If the video has ended already, the end screen shows at once. So the player must have this module in its slots by
+   * now.
+   */
   awaitVideoEnd(): void {
     this.pictureWait?.dispose();
     this.removeRanges();
@@ -80,11 +85,11 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
   private onRangeEntered({ id }: CueRange): void {
     if (!this.willHandleVideoEnd()) return;
     if (id === 'load') {
-      // The end screen lies between the bars. Some players have none.
+      // The end screen is between the bars, so it waits until they are there. Some players have none.
       const areBarsKnown = getPlayerChrome(this.api) || !getModuleManager(this.api).areControlsExpected;
       if (this.isStyled && areBarsKnown) this.load();
     }
-    // Who jumps to the last seconds waits for their picture.
+    // If the viewer jumps to the last seconds, their picture loads first.
     else
       this.pictureWait = this.registerDisposable(new FirstPictureWait(this.api, () => this.create(), PICTURE_PATIENCE));
   }
@@ -93,7 +98,7 @@ export class EndscreenModule extends PlayerModule implements EndscreenModuleApi 
     if (!this.endscreen.created) this.endscreen.create();
   }
 
-  /** A list goes on by itself, and an empty wall shows nothing. */
+  /** False if a list moves to its next video by itself, or if there is nothing to show. */
   willHandleVideoEnd(): boolean {
     const hasContent = Boolean(this.api.getVideoData()?.suggestions?.length) || !usesVideoWall(this.config);
     return hasContent && !this.api.application.playlists.hasNextVideo();

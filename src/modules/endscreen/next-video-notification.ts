@@ -6,8 +6,8 @@ import { getCurrentVideo, type Suggestion } from './suggestion-view';
 const SHOWN_MS = 5000;
 
 /**
- * Tells viewers who are elsewhere on their desktop what begins to play. The first time it only asks for permission.
- * The notification belongs to nobody: the end screen goes as soon as the next video comes.
+ * Tells viewers who are using another window which video starts. The first time, it only asks for permission. The
+ * notification stays when the end screen disappears, which is as soon as the next video comes.
  */
 export function notifyOfNextVideo(suggestion: Suggestion, config: PlayerConfig): void {
   if (!('Notification' in window)) return;
@@ -23,7 +23,7 @@ export function notifyOfNextVideo(suggestion: Suggestion, config: PlayerConfig):
   setGuardedTimeout(() => notification.close(), SHOWN_MS);
 }
 
-/** Phones only let service workers notify, and throw. */
+/** Returns null on phones: only service workers may notify there, and the constructor throws an error. */
 function tryToNotify(options: NotificationOptions): Notification | null {
   try {
     return new Notification(translateMessage('Up Next'), options);

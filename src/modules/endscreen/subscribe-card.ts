@@ -4,7 +4,7 @@ import type { PlayerModuleApi } from '../../player/api/module-api';
 import { UiElement } from '../../ui/ui-component';
 import { BaseEndscreen } from './base-endscreen';
 
-/** After the trailer on a channel's page: subscribe to it. */
+/** Shown after the trailer on a channel's page. Offers to subscribe to the channel. */
 export class SubscribeCardEndscreen extends BaseEndscreen {
   constructor(api: PlayerModuleApi) {
     super(api, 'subscribecard-endscreen');

@@ -15,12 +15,12 @@ function isPlaylist(suggestion: Suggestion): suggestion is Playlist {
   return 'getVideoDataAt' in suggestion;
 }
 
-/** A list stands for its current video; it may not know it yet. */
+/** Returns the current video of a list, which may be unknown yet, or the suggested video itself. */
 export function getCurrentVideo(suggestion: Suggestion): VideoData | null {
   return isPlaylist(suggestion) ? suggestion.getVideoDataAt() : suggestion;
 }
 
-/** Fills the bindings of a view that shows another video or a list. */
+/** Fills the bindings of a view with the data of a suggested video or list. */
 export function updateSuggestionView(
   view: UiElement,
   suggestion: Suggestion,
@@ -54,7 +54,7 @@ function getAriaLabel(suggestion: Suggestion): string {
   return ownLabel || getLocalizedMessage('ZVP_WATCH_VIDEO_OR_PLAYLIST', { TITLE: suggestion.title }, suggestion.title);
 }
 
-/** Browsers fetch no background of an element that isn't displayed. */
+/** Loads the image in advance, because browsers don't load the background of a hidden element. */
 export function preloadThumbnail(suggestion: Suggestion, config: PlayerConfig, name = TILE_THUMBNAIL): void {
   const url = suggestion.getThumbnailUrlByName(config, name);
   if (url) new Image().src = url;

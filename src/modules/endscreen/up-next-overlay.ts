@@ -22,10 +22,13 @@ import { getCurrentVideo, type Suggestion, updateSuggestionView } from './sugges
 const PAUSED_CLASS = 'zvp-upnext-autoplay-paused';
 const DEFAULT_COUNTDOWN_MS = 10_000;
 const REFRESH_MS = 25;
-/** A lower player has no room for a column above its bar. The bar of a browser is higher, and texts aren't smaller there. */
+/**
+ * Lower players have no room for a column above the bar. The second height is for the browser's own controls, whose bar
+ * is higher.
+ */
 const MINIMUM_HEIGHT_OF_COLUMN = 180;
 const MINIMUM_HEIGHT_WITHOUT_CONTROLS = 280;
-/** The length of the ring's line. */
+/** Length of the ring's line. */
 const RING_LENGTH = 211;
 
 export const UP_NEXT_THUMBNAIL = 'hqdefault.jpg';
@@ -99,7 +102,7 @@ function makeRing(): UiTemplate {
   };
 }
 
-/** Says what plays next, and starts it when its countdown is over. */
+/** Shows what plays next, and starts it at the end of a countdown. */
 export class UpNextOverlay extends PlayerElement {
   private suggestion: Suggestion | null = null;
   private countdownTimer: OneShotTimer | null = null;
@@ -170,7 +173,7 @@ export class UpNextOverlay extends PlayerElement {
     return this.countdownTimer !== null;
   }
 
-  /** The countdown is that of a second screen. */
+  /** Whether the countdown is that of a second screen. */
   isScreenCountingDown(): boolean {
     return this.isCountdownRunning() && this.isOnSecondScreen();
   }
@@ -194,7 +197,7 @@ export class UpNextOverlay extends PlayerElement {
   private updateCountdown(duration: number): void {
     const fraction = Math.min((nowMs() - this.startTime) / duration, 1);
     this.drawRing(fraction);
-    // A second screen starts the next video by itself.
+    // A second screen starts the next video itself.
     if (fraction === 1 && !this.isOnSecondScreen()) this.autoplayNextVideo(true);
     else this.countdownTimer?.start();
   }
@@ -215,7 +218,7 @@ export class UpNextOverlay extends PlayerElement {
     this.countdownTimer = null;
   }
 
-  /** `byItself`: the viewer hasn't asked for it. */
+  /** `byItself`: whether the video starts without an action of the viewer. */
   autoplayNextVideo(byItself = false): void {
     const config = getPlayerConfig(this.api);
     if (byItself && this.suggestion && config.experiments.isEnabled('autonav_notifications')) {

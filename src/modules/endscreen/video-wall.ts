@@ -28,15 +28,18 @@ import { VideoWallTile } from './wall-tile';
 
 const SHOW_TILES_CLASS = 'zvp-show-tiles';
 
-/** Room for the button that turns the pages, on either side. */
+/** Width of the buttons that turn the pages, one on either side. */
 const PAGE_BUTTON_WIDTH = 32;
 const BIG_PAGE_BUTTON_WIDTH = 48;
 
-/** What the bars will take, above and below the wall, once the controls are there. Until then the player's first bar does. */
+/**
+ * Height of the bars above and below the wall. Reserved until the controls have loaded, while the player has only its
+ * first bar.
+ */
 const BARS_HEIGHT = 98;
 const BIG_BARS_HEIGHT = 141;
 
-/** Half the height of the play button that some browsers show in the middle of the picture. Others have it below. */
+/** Half the height of the play button that some browsers show in the middle of the picture. */
 const BROWSER_BUTTON_ROOM = 40;
 
 const VISIBILITY_BACKGROUND = 3;
@@ -50,21 +53,21 @@ function makePageButton(className: string, messageKey: string, icon: UiTemplate)
   });
 }
 
-/** The videos that the service suggests. The first of them starts by itself where the viewer likes that. */
+/** Shows the videos that the service suggests. If automatic playback is on, the first of them starts by itself. */
 export class VideoWallEndscreen extends BaseEndscreen {
   private readonly content = new UiElement({ tag: 'div', class: 'zvp-endscreen-content' });
   private readonly overlay = this.registerDisposable(new UpNextOverlay(this.api));
   private readonly showTilesTimer = this.registerDisposable(new OneShotTimer(() => this.showTiles(true)));
   private createdListeners: PlayerListeners | null = null;
   private tiles: VideoWallTile[] = [];
-  /** Which suggestion stands first. */
+  /** Index of the suggestion on the first tile. */
   private pageOffset = 0;
   private suggestions: Suggestion[] = [];
-  /** Whose suggestions they are. */
+  /** The video that the suggestions belong to. */
   private videoData: VideoData | null = null;
-  /** The playback after which the viewer wants no next video. */
+  /** Id of the playback after which the viewer wants no next video. */
   private cancelledNonce = '';
-  /** The viewer has asked for automatic playback since. */
+  /** Whether the viewer has asked for automatic playback since then. */
   private isAutonavRequested = false;
   private wasAutoplayShown = false;
 
@@ -127,7 +130,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
     this.layoutTiles();
   }
 
-  /** Only what is seen first. The tiles behind a countdown have time until it is cancelled. */
+  /** Loads only the images that are seen first. During a countdown, those of the tiles aren't needed yet. */
   private preloadThumbnails(): void {
     const config = getPlayerConfig(this.api);
     if (this.isCountdownEligible()) {
@@ -253,7 +256,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
     if (!count) return;
     const area = this.getArea();
     const { width, height, tiles: places } = computeWallLayout(area, count);
-    // They stand in for those of the player, and nothing may lie over them.
+    // Leaves the browser's own controls uncovered.
     this.element.style.height = getPlayerRootElement(this.api).usesBrowserControls ? `${area.height}px` : '';
     const { style } = this.content.element;
     style.width = `${width}px`;
@@ -275,7 +278,7 @@ export class VideoWallEndscreen extends BaseEndscreen {
     });
   }
 
-  /** Then the last picture stays. Without its controls the player keeps that by itself. */
+  /** If the wall is empty, the last picture stays. Without controls, the player keeps it anyway. */
   private setEmpty(isEmpty: boolean): void {
     setElementClass(this.element, 'zvp-endscreen-empty', isEmpty);
     const rootView = getPlayerRootElement(this.api);

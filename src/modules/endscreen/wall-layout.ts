@@ -1,30 +1,30 @@
 import type { Size } from '../../base/values/geometry';
 
-/** Where a tile lies in the wall, in pixels. */
+/** The place of a tile in the wall, in pixels. */
 export interface TilePlace {
   left: number;
   top: number;
   width: number;
   height: number;
-  /** Seconds. The tiles appear along the diagonals. */
+  /** Seconds until the tile appears. The tiles appear diagonal by diagonal. */
   delay: number;
 }
 
 export interface WallLayout extends Size {
-  /** Column by column. */
+  /** Sorted by columns. */
   tiles: TilePlace[];
 }
 
-/** The smallest tile where there are several. */
+/** The smallest size of a tile if there are several. */
 const TILE: Size = { width: 192, height: 108 };
-/** Nobody could read what a lower one says. */
+/** In pixels. The text on a lower tile couldn't be read. */
 const MINIMUM_HEIGHT = 45;
 const GAP = 4;
 const MAX_SCALE = 2;
-/** How far one side may grow beyond the other one to fill the area. */
+/** The factor by which one side may grow more than the other to fill the area. */
 const MAX_STRETCH = 1.21;
 
-/** As many tiles as fit the area, never more than `count`; none where even one would be too small. */
+/** Returns as many tiles as fit into the area, but at most `count`. If even one would be too small, there are none. */
 export function computeWallLayout(area: Size, count: number): WallLayout {
   const { columns, rows } = chooseGrid(area, count);
   const grid = { width: columns * TILE.width, height: rows * TILE.height };
@@ -44,7 +44,7 @@ export function computeWallLayout(area: Size, count: number): WallLayout {
   return { width, height, tiles };
 }
 
-/** Adds columns and rows in turn, so that the grid keeps the shape of the area. */
+/** Adds columns and rows in turn, so that the grid gets about the shape of the area. */
 function chooseGrid(area: Size, count: number): { columns: number; rows: number } {
   const shape = area.width / area.height;
   const tileShape = TILE.width / TILE.height;
@@ -67,7 +67,7 @@ function stretch(side: number, available: number): number {
   return Math.floor(Math.min(available, side * factor));
 }
 
-/** Start and length of one of `parts` equal parts, with gaps between them. */
+/** Divides a length into equal parts with gaps between them. Returns start and length of the part at `index`. */
 function divide(length: number, parts: number, index: number): [start: number, length: number] {
   const start = Math.floor(((length + GAP) * index) / parts);
   return [start, Math.floor(((length + GAP) * (index + 1)) / parts) - start - GAP];

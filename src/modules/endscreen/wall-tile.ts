@@ -66,7 +66,7 @@ function makeTemplate({ isMobile, isEmbed }: PlayerConfig): UiTemplate {
   };
 }
 
-/** Another video or a list, which plays in this player. */
+/** A tile for a suggested video or list. */
 export class VideoWallTile extends UiElement {
   private suggestion: Suggestion | null = null;
   private readonly config = getPlayerConfig(this.api);
@@ -103,7 +103,9 @@ export class VideoWallTile extends UiElement {
     if (handleVideoLinkClick(event, this.api, opensWindow, sessionData)) this.playSuggestion();
   }
 
-  /** Before the browser makes a click of it, which would leave an embedded player. */
+  /**
+   * Handles the key before the browser turns it into a click, which would open a new window from an embedded player.
+   */
   private onKeyDown(event: KeyboardEvent): void {
     const keyCode = getEventKeyCode(event);
     if (event.defaultPrevented || (keyCode !== KeyCode.Enter && keyCode !== KeyCode.Space)) return;

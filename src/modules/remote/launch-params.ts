@@ -3,7 +3,7 @@ import type { PlayerModuleApi } from '../../player/api/module-api';
 import { getVideoIdFromArgs } from '../../videodata/argument-parsers';
 import type { LocationInfo as DeviceLocation } from '../../videodata/video-record-types';
 
-/** What a screen that was just chosen shall play. */
+/** What a newly chosen screen has to play. */
 export interface LaunchParams {
   videoIds: string[];
   listId?: string;
@@ -11,15 +11,15 @@ export interface LaunchParams {
   playerParams?: string;
   clickTrackingParams?: string;
   index: number;
-  /** Seconds; left out at the start of the video. */
+  /** In seconds. Left out at the start of the video. */
   currentTime?: number;
-  /** Where a viewer of live TV is. */
+  /** Location of the viewer, for live TV. */
   locationInfo?: LocationInfo;
 }
 
 export type LocationInfo = { locationOverrideToken: string } | { latitudeE7: number; longitudeE7: number };
 
-/** The page's video and list, from where the viewer is. */
+/** Describes the page's video and list. `currentTime`: second at which the screen starts. */
 export function makeLaunchParams(api: PlayerModuleApi, currentTime: number): LaunchParams {
   const videoData = api.getVideoData(PlayerTypes.Main);
   const playlist = api.getPlaylist();
@@ -27,7 +27,7 @@ export function makeLaunchParams(api: PlayerModuleApi, currentTime: number): Lau
   const listedIds = playlist?.items.map((item) => (item && getVideoIdFromArgs(item)) ?? '').filter(Boolean);
   return {
     videoIds: listedIds?.length ? listedIds : [videoId],
-    // Screens know nothing of the order in which a shuffled list plays.
+    // Screens don't know the order of a shuffled list, so they don't get its id.
     listId: (!playlist?.shuffle && api.getPlaylistId()) || undefined,
     videoId,
     playerParams: videoData?.playerParams || undefined,

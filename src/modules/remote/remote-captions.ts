@@ -11,11 +11,11 @@ const comparedFields = ['trackName', 'languageCode', 'languageName', 'format', '
 
 const isEmpty = (record: unknown) => !record || Object.keys(record).length === 0;
 
-/** Keeps the captions of the screen and those of the player's menu the same, from whichever end they are chosen. */
+/** Keeps the captions on the screen and in the player's menu the same, whichever side they are chosen on. */
 export class RemoteCaptions extends Disposable {
-  /** What both ends agreed on last; undefined before that. */
+  /** The last track that was the same on both sides; undefined before that. */
   private trackData: RemoteTrackData | null | undefined;
-  /** The player's list of tracks is on its way, and what the screen shows waits for it. */
+  /** Whether the player's list of tracks is loading. The screen's track is chosen in it afterwards. */
   private isLoading = false;
   private readonly changes = this.registerDisposable(
     new Debouncer((track: CaptionChoice | null) => this.sendTrack(track), 0),
@@ -39,7 +39,7 @@ export class RemoteCaptions extends Disposable {
     return isEmpty(track) ? null : (track as CaptionChoice);
   }
 
-  /** With the look that the viewer has chosen. */
+  /** Sends the track together with the look that the viewer has chosen. */
   private sendShownTrack(): void {
     const track = this.getShownTrack();
     if (track) this.sendTrack(track);
@@ -49,7 +49,7 @@ export class RemoteCaptions extends Disposable {
     const { api, proxy } = this;
     if (this.isLoading || !this.isMainVideoRemote()) return;
     if (proxy.state === ProxyState.Reconnecting) {
-      // The choice is lost: what the screen shows comes back with the connection.
+      // The choice is lost. When the connection is back, the player takes over the screen's track.
       this.trackData = undefined;
       return;
     }
@@ -58,7 +58,7 @@ export class RemoteCaptions extends Disposable {
     this.trackData = proxy.getContext().values.trackData;
   }
 
-  /** What the screen shows now. */
+  /** Takes over the track that the screen shows now. */
   follow(trackData: RemoteTrackData | null): void {
     if (this.trackData !== undefined && isSameTrack(trackData, this.trackData)) return;
     this.trackData = trackData;
@@ -68,7 +68,7 @@ export class RemoteCaptions extends Disposable {
   private applyTrack(trackData: RemoteTrackData | null): void {
     const { api } = this;
     if (!trackData) {
-      // Switching off what is off would count as the viewer's choice.
+      // If captions are off already, switching them off would count as the viewer's choice.
       if (this.getShownTrack()) api.setOption('captions', 'track', {});
       return;
     }

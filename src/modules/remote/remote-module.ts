@@ -27,10 +27,12 @@ import { PlayOnMenuItem } from './play-on-menu-item';
 import { RemotePlayerController, type RemotePresentation } from './remote-player-controller';
 import { describeStatus, RemoteStatusOverlay } from './status-overlay';
 
-/** Lets the viewer choose a screen. While one plays, the module is loaded and the player is its remote control. */
+/**
+ * Lets the viewer choose a screen. While a screen plays, the module is loaded, and the player is its remote control.
+ */
 export class RemoteModule extends PlayerModule implements RemoteModuleSlot, RemotePresentation {
   presentingState = new PlayerState();
-  /** Seconds. */
+  /** In seconds. */
   currentTime = 0;
 
   private readonly localReceiver: Receiver = { key: makeClientNonce(), name: 'This computer' };
@@ -40,9 +42,9 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   private readonly cast = new CastFacade();
   private readonly client = this.registerDisposable(new SecondScreenClient(this.cast));
   private readonly topicKeys: number[] = [];
-  /** Of the connection to the chosen screen, which may not have answered yet. */
+  /** For the connection to the chosen screen, which may not have answered yet. */
   private proxy: RemotePlayerProxy | null = null;
-  /** Exactly while the module is loaded. */
+  /** Exists exactly while the module is loaded. */
   private controller: RemotePlayerController | null = null;
   private menuItem: PlayOnMenuItem | null = null;
 
@@ -60,7 +62,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     this.addMenuItem();
   }
 
-  /** The menus may come later than this module. */
+  /** Called again when the menus have loaded, which may be later than this module. */
   private addMenuItem(): void {
     const settingsMenu = getPlayerChrome(this.api)?.getSettingsMenu();
     if (settingsMenu) this.menuItem ??= this.registerDisposable(new PlayOnMenuItem(this.api, settingsMenu));
@@ -72,7 +74,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     const subscribe = (topic: string, callback: (argument: never) => void) =>
       this.topicKeys.push(subscribeGlobalTopic(topic, callback));
     subscribe('zv-remote-before-disconnect', (reason: DisconnectReason) => {
-      // The page ends: its video has nowhere to go on.
+      // When the page ends, its video doesn't continue in this player.
       if (reason === DisconnectReason.PageUnload) this.leaveScreen();
     });
     subscribe('zv-remote-connection-change', () => this.onConnectionChange());
@@ -98,7 +100,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     return describeStatus(new PlayerState(StateFlag.Error), this.currentReceiver.name);
   }
 
-  /** The video of a page that comes back to its screen waits until it is known whether that screen still plays. */
+  /** Lets the page's video start. After a reload, it waits until it is known whether its screen still plays. */
   private releaseHold(): void {
     releasePlaybackHold(this.api, 'remote', PlayerTypes.Main);
   }
@@ -108,12 +110,12 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
   private refreshReceivers(): void {
     const { client } = this;
     this.receivers = [this.localReceiver, ...client.getReceivers()];
-    // A device of the cast platform turns out to be one of the screens once it is connected.
+    // The viewer may have chosen "Cast...". Which screen that is becomes known only with the connection.
     if (this.loaded) this.currentReceiver = client.getCurrentReceiver() ?? this.currentReceiver;
     this.api.application.events.raiseApiEvent('onQrxReceiversChange');
   }
 
-  /** An earlier page of the tab has chosen the screen, or the viewer has in the cast platform's list. */
+  /** Uses the screen that an earlier page of the tab had, or that the viewer has chosen in the cast platform's list. */
   private goOnWithClient(): void {
     const receiver = this.client.getCurrentReceiver();
     if (receiver) this.playOn(receiver);
@@ -139,7 +141,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     } else {
       const wasPlayingOnScreen = this.loaded && getPresentingPlayerState(api).isEffectivelyPlaying();
       client.stopConnection();
-      // The next screen may take long to answer, or never do.
+      // The next screen may take long to answer, or never do. Until then, the video plays here.
       if (wasPlayingOnScreen) api.playVideo();
       this.currentReceiver = receiver;
       client.setConnectData(video);
@@ -148,12 +150,12 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     }
   }
 
-  /** For a screen that goes on with it from here. */
+  /** Describes the page's video, for a screen that continues it at the current position. */
   private describeVideo(): LaunchParams | null {
     const { api } = this;
     if (!api.getPlaylistId() && !this.mainVideo.videoId) return null;
     const { playerType } = api.application.cameras;
-    // One that has ended here starts anew, as with "play".
+    // A video that has ended starts at the beginning, as with "play".
     const hasEnded = getPresentingPlayerState(api, playerType).hasStateFlag(StateFlag.Ended);
     const time = this.loaded ? this.getReturnTime() : hasEnded ? 0 : api.getCurrentTime(playerType);
     return makeLaunchParams(api, time ?? 0);
@@ -165,13 +167,13 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     const { client } = this;
     const connection = client.getConnection();
     if (!connection || !client.hasConnection()) this.comeBack();
-    // Otherwise another script of the page has made it for itself.
+    // If no screen was chosen here, another script of the page has made the connection for itself.
     else if (this.currentReceiver !== this.localReceiver) this.awaitScreen(connection);
     this.refreshReceivers();
     this.api.application.events.raiseInternalEvent('videodatachange', 'newdata', this.mainVideo, PlayerTypes.Remote);
   }
 
-  /** The video stays here until the screen has answered. */
+  /** Waits for the screen's answer. Until then, the video stays here. */
   private awaitScreen(connection: DivanixConnection): void {
     if (this.loaded) this.unload();
     this.proxy?.dispose();
@@ -185,7 +187,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     return this.proxy?.state === ProxyState.Connecting;
   }
 
-  /** `askedVideoId`: what the screen was asked for. The viewer may have gone on to another video since. */
+  /** `askedVideoId`: the video that the screen was asked for. The viewer may have chosen another one since. */
   private followScreen(askedVideoId: string | undefined): void {
     if (this.isAwaitingScreen()) return;
     if (!this.loaded) {
@@ -195,7 +197,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     this.releaseHold();
   }
 
-  /** The screen is gone: its video goes on here. */
+  /** Called when the connection has ended. The screen's video continues here. */
   private comeBack(): void {
     const time = this.loaded ? this.getReturnTime() : null;
     this.leaveScreen();
@@ -213,20 +215,20 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     api.application.events.raiseInternalEvent('presentingplayerstatechange', change);
   }
 
-  /** Seconds at which the page's video goes on here; null when the screen hasn't played it. */
+  /** Returns the second at which the page's video continues here, or null if the screen hasn't played it. */
   private getReturnTime(): number | null {
     const { mainVideo } = this;
     const context = this.proxy?.getContext();
-    // The screen has moved on to another video. One that is switched off stops its video first.
+    // The screen plays another video by now. Or it was switched off, and stopped its video before that.
     if (!context || context.values.videoId !== mainVideo.videoId) return this.controller?.stoppedAt ?? null;
     const { playerState } = context.values;
     if (playerState === RemotePlayerState.Ended) return 0;
     if (playerState === RemotePlayerState.Refused) return mainVideo.startSeconds;
-    // A video that was sent a moment ago stays in the context when the screen drops it, but without its time.
+    // If the screen drops a video that was just sent, the context still has the video, but not its time.
     return context.getCurrentTime() || this.currentTime;
   }
 
-  /** The page's list stays, and so does the language of the captions. */
+  /** Loads the page's video here again. The page's list and the language of the captions stay. */
   private cueVideo(startSeconds: number): void {
     const { author, title, videoId } = this.mainVideo;
     const captions = this.api.getOption('captions', 'track') as { languageCode?: string } | null;
@@ -241,7 +243,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     super.load();
     this.presentingState = new PlayerState();
     this.currentTime = proxy.getContext().getCurrentTime();
-    // First: the player's parts ask it who presents.
+    // Done first, because the player's other parts ask for the state of the application.
     api.application.states.setAppState(AppStates.Remote);
     this.controller = new RemotePlayerController(this, api, proxy);
     const { events } = api.application;
@@ -259,7 +261,7 @@ export class RemoteModule extends PlayerModule implements RemoteModuleSlot, Remo
     states.setAppState(AppStates.Ready);
   }
 
-  // What the player asks and tells while the screen plays
+  // While the screen plays
 
   sendControlCommand(command: string, ...args: unknown[]): void {
     this.controller?.dispatchControlCommand(command, ...args);

@@ -17,20 +17,20 @@ import type { RemotePlayerProxy } from './connection/remote-player-proxy';
 import { makeLaunchParams } from './launch-params';
 import { RemoteCaptions } from './remote-captions';
 
-/** What the player shows of the screen. The module keeps it, because the player asks there. */
+/** The screen's playback as the player shows it. The module holds these values, because the player asks it for them. */
 export interface RemotePresentation {
   presentingState: PlayerState;
   currentTime: number;
-  /** Says on which screen it was. */
+  /** Returns an error text that names the screen. */
   describeError(): string;
 }
 
 const PROGRESS_MS = 500;
 const SEEK_MS = 1000;
-/** For so long after a change here the screen's reports of its volume are older than that change. */
+/** Milliseconds after a change here in which the screen may still report the old volume. */
 const VOLUME_MS = 1000;
 
-/** The screen's other states leave the player's as it is. */
+/** The player's state for each state of the screen. In all other states of the screen, the player's doesn't change. */
 const presentedFlags: ReadonlyMap<number, number> = /* @__PURE__ */ new Map([
   [RemotePlayerState.Unstarted, StateFlag.Unstarted],
   [RemotePlayerState.Ended, StateFlag.Ended],
@@ -50,14 +50,14 @@ interface QueueItem {
   url: string;
 }
 
-/** While a screen plays: shows its playback as the player's own, and passes the viewer's commands on. */
+/** While a screen plays, shows its playback as the player's own, and sends it the viewer's commands. */
 export class RemotePlayerController extends Disposable {
-  /** What the screen plays next. */
+  /** The video that the screen plays next. */
   suggestion: VideoData | null = null;
-  /** Seconds at which the page's video goes on once the screen has left it; null before that. */
+  /** Second at which the page's video continues when the screen has gone on to another one. Null before that. */
   stoppedAt: number | null = null;
   private suggestionRequest: XMLHttpRequest | undefined;
-  /** The id of `suggestion`, as soon as the screen has told it. */
+  /** Id of the next video. It is known before `suggestion` has loaded. */
   private upNextId: string | undefined;
 
   private readonly refusedState = new PlayerState(StateFlag.Error, {
@@ -67,7 +67,7 @@ export class RemotePlayerController extends Disposable {
   });
   private readonly progressTimer = this.registerDisposable(new OneShotTimer(this.followProgress, PROGRESS_MS, this));
   private readonly volumeTimer = this.registerDisposable(new OneShotTimer(this.followVolume, VOLUME_MS, this));
-  /** What follows the end comes after all that tells of it. */
+  /** Runs after all events that report the end of the video. */
   private readonly endTimer = this.registerDisposable(new OneShotTimer(this.onVideoEnd, 0, this));
   private readonly seeks = this.registerDisposable(new Throttle(this.seek, SEEK_MS, this));
   private readonly captions: RemoteCaptions;
@@ -87,13 +87,13 @@ export class RemotePlayerController extends Disposable {
   private listenToPlayer(): void {
     const playerEvents = this.registerDisposable(new PlayerListeners(this.api));
     playerEvents.listen('videoplayerreset', () => {
-      // The host was faster.
+      // The host has loaded another video before the timer could.
       this.endTimer.stop();
       this.followQueue();
-      // That was another video's.
+      // The old value belonged to another video.
       this.stoppedAt = this.getMainVideo()?.startSeconds ?? null;
     });
-    // The page has loaded another video to play at once.
+    // This state means that the page has loaded another video, which plays at once.
     playerEvents.listen('appstatechange', (state) => {
       if (state === AppStates.Started) this.startMainVideo();
     });
@@ -134,7 +134,7 @@ export class RemotePlayerController extends Disposable {
 
   // From the player to the screen
 
-  /** What comes while the connection is being mended is dropped: later it would come as a surprise. */
+  /** Ignores commands while the connection is interrupted. If they took effect later, the viewer wouldn't expect it. */
   dispatchControlCommand(command: string, ...args: unknown[]): void {
     if (this.proxy.state === ProxyState.Reconnecting) return;
     if (this.isRemotePlayingMainVideo()) this.controlMainVideo(command, args);
@@ -158,16 +158,16 @@ export class RemotePlayerController extends Disposable {
     }
   }
 
-  /** A drag moves nothing on the screen before its end. */
+  /** While the viewer drags the progress bar, the screen doesn't seek. It does so when the drag ends. */
   private seek(time: number, allowSeekAhead: boolean): void {
     const context = this.proxy.getContext();
-    // The way to the head of a live stream is a seek without end.
+    // A seek to the head of a live stream has an infinite time.
     const target = context.isLive() ? Math.min(time, context.getSeekableEnd()) : time;
     if (context.values.playerState === RemotePlayerState.Unstarted) this.sendVideoToReceiver(target);
     else if (allowSeekAhead) this.proxy.seekTo(target);
   }
 
-  /** It may be the one that the screen plays already, from another place. */
+  /** Sends the page's video to the screen, even if that plays it already: the start may be different. */
   startMainVideo(): void {
     if (this.proxy.state !== ProxyState.Reconnecting) this.sendVideoToReceiver(this.getMainVideo()?.startSeconds ?? 0);
   }
@@ -191,7 +191,7 @@ export class RemotePlayerController extends Disposable {
       ...(others.clickTrackingParams && { clickTrackingParams: others.clickTrackingParams }),
       ...(others.locationInfo && { locationInfo: JSON.stringify(others.locationInfo) }),
     });
-    // Of a list the screen tells itself where it is.
+    // If there is a list, the screen itself reports its position in it.
     if (!listId) proxy.setContext(context);
     this.present(new PlayerState(StateFlag.Buffering));
   }
@@ -214,7 +214,7 @@ export class RemotePlayerController extends Disposable {
     if (!this.isRemotePlayingMainVideo()) this.resetPresentation();
   }
 
-  /** The screen moves through the page's list: the player here shows the same video. */
+  /** If the screen moves to another video of the page's list, the player here shows that one, too. */
   private followList(): void {
     const { api } = this;
     const { index = -1, listId, videoId } = this.proxy.getContext().values;
@@ -256,13 +256,13 @@ export class RemotePlayerController extends Disposable {
     }
   }
 
-  /** From the page's video to what the screen has announced itself, as with its own "Next". */
+  /** Whether the screen has gone on from the page's video to the one that it had announced, as with its own "Next". */
   private hasScreenMovedOn(): boolean {
     const wasPlaying = !this.presentation.presentingState.hasStateFlag(StateFlag.Unstarted);
     return wasPlaying && !this.isRemotePlayingMainVideo() && this.proxy.getContext().values.videoId === this.upNextId;
   }
 
-  /** The screen goes on by itself, but not through a list that only the page knows. */
+  /** Starts the next video of a list that only the page knows. Through all other lists the screen moves by itself. */
   private onVideoEnd(): void {
     const { playlists, reactions } = this.api.application;
     const hasEnded = this.presentation.presentingState.hasStateFlag(StateFlag.Ended);
@@ -270,7 +270,7 @@ export class RemotePlayerController extends Disposable {
     if (isOver && !playlists.isQueueOnScreen() && playlists.playlist?.hasNext()) reactions.moveOn();
   }
 
-  /** Between the screen's reports the time goes on by itself. */
+  /** Updates the time between the screen's reports. */
   private followProgress(): void {
     this.syncProgress(this.proxy.getContext().getCurrentTime());
     this.progressTimer.start();
@@ -286,7 +286,7 @@ export class RemotePlayerController extends Disposable {
   private resetPresentation(): void {
     this.progressTimer.stop();
     const { currentTime, presentingState } = this.presentation;
-    // Whoever has seen the video whole starts anew.
+    // If the video was played to its end, it starts at the beginning.
     if (currentTime) this.stoppedAt = presentingState.hasStateFlag(StateFlag.Ended) ? 0 : currentTime;
     this.syncProgress(0);
     this.present(new PlayerState());

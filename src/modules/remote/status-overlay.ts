@@ -12,7 +12,7 @@ import type { Receiver } from './client/second-screen-client';
 
 const FADE_MS = 250;
 
-/** Says over the still picture on which screen the video runs. */
+/** Shows over the still picture on which screen the video plays. */
 export class RemoteStatusOverlay extends PlayerElement {
   private readonly fade = this.registerDisposable(new FadeAnimation(this, FADE_MS));
 

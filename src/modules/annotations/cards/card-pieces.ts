@@ -7,7 +7,7 @@ import type { LinkAction } from '../custom-overlay';
 import { makeTextElement } from '../outside-text';
 import type { InfoCard, SimpleCard } from './info-card';
 
-/** On cards that ask the viewer to sign in first. */
+/** Class of cards that the viewer can use only after signing in. */
 export const UNAVAILABLE = 'iv-card-unavailable';
 
 export function getHref({ link }: LinkAction): string | undefined {
@@ -36,7 +36,7 @@ export function describeActionLine({ customMessage, buttonIconUrl, showLinkIcon 
   };
 }
 
-/** Null for cards that everybody can use. */
+/** Returns null if the card needs no sign-in. */
 export function describeSignIn({ signInAction }: InfoCard, title: string, message = ''): UiTemplate | null {
   if (!signInAction.link) return null;
   return {

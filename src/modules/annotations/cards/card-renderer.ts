@@ -28,7 +28,7 @@ import {
 } from './info-card';
 import { PollElement } from './poll-card';
 
-/** Functions of pages that sell something. */
+/** Functions that a page provides if something can be bought there. */
 type PurchaseFlows = Partial<
   Record<'loadOffersForCorewireRequestParams' | 'loadOffers', (...args: readonly unknown[]) => void>
 >;
@@ -37,7 +37,7 @@ const SPONSORED_REASON =
   'You are seeing this product because we think it is relevant to the video. ' +
   'Norbix may be compensated by the merchant.';
 
-/** Draws cards and makes them lead where they should. `drawer` follows the links. */
+/** Creates the elements of cards, with their links. `drawer` opens the links. */
 export class CardRenderer {
   constructor(
     private readonly context: OverlayContext,
@@ -62,7 +62,7 @@ export class CardRenderer {
     return element;
   }
 
-  /** Where the page doesn't sell anything, the card is a link like any other. */
+  /** If the page has no function for purchases, the card's link opens instead. */
   private onPurchaseClick(card: DonationCard | TipCard, event: Event): void {
     const flow = findPurchaseFlow(card);
     if (!flow) {
@@ -72,7 +72,7 @@ export class CardRenderer {
     event.preventDefault();
     event.stopPropagation();
     const { api, logger, videoData } = this.context;
-    // Who gives to somebody on the air goes on watching.
+    // Donations don't pause a live video.
     if (card instanceof TipCard || !videoData.isLivePlayback) api.pauseVideo();
     if (api.isFullscreen()) toggleFullscreen(api);
     const { logData, trackingUrls, engageType } = card.action;
@@ -86,7 +86,7 @@ function findPurchaseFlow(card: DonationCard | TipCard): (() => void) | null {
   return flows?.[name] ? () => flows[name]?.(...card.purchaseArguments) : null;
 }
 
-/** The class that tells the kind of card, and what stands on its picture. */
+/** Returns the class for the kind of card, and the badge on its image. */
 function describeKind(card: InfoCard): { kind?: string; badge?: UiChild } {
   if (card instanceof CollaboratorCard) return { kind: 'channel' };
   if (card instanceof PlaylistCard) {
@@ -149,7 +149,9 @@ function describeCard(card: InfoCard): UiTemplate {
   };
 }
 
-/** The reason for a sponsored product can't stand inside a link, so that here the picture and the title are two. */
+/**
+ * The image and the title are separate links here, because the reason for a sponsored product can't be inside a link.
+ */
 function describeProduct(card: ProductListingCard): UiTemplate {
   const href = getHref(card.action);
   const offer = card.offers[0];

@@ -19,21 +19,24 @@ import { CardRenderer } from './card-renderer';
 import { DrawerScrolling } from './drawer-scrolling';
 import { createCard, type InfoCard } from './info-card';
 
-/** Why the drawer opens, for the reports. */
+/** Reported as the reason if the drawer opens without the viewer's action. */
 export const OPENED_BY_ITSELF = 'ZUVIO_DRAWER_AUTO_OPEN';
 
-/** As long as the fade in the style sheet. */
+/** Duration of the fade in the style sheet. */
 const FADE_MS = 330;
-/** In a smaller player there is no room for it. */
+/** Players must be larger than this to have the drawer. In pixels. */
 const MINIMUM_SIZE = 173;
 const SMALL_WIDTH = 426;
 const BIG_WIDTH = 1280;
 
-/** A card that starts in this part of the video has its teaser even if it, or the controls, come late. */
+/**
+ * In these first milliseconds of the video, a teaser still shows if the card or the controls have loaded too late for
+ * it.
+ */
 const LATE_TEASER_MS = 5000;
-/** A teaser's time on the screen beside the one that the card asks for. */
+/** Milliseconds that a teaser's fades add to the duration that the card asks for. */
 const TEASER_FADE_MS = 910;
-/** Engage type of clicks on the teaser or the button of the cards. */
+/** Type of the "engage" ping for clicks on the teaser or the cards' button. */
 const TEASER_CLICK = 4;
 
 interface DrawerEntry {
@@ -52,9 +55,9 @@ export class CardsDrawer extends CustomOverlay {
   private readonly scrolling = this.registerDisposable(
     new DrawerScrolling(this, this.list, getPlayerConfig(this.api).useTabletControls),
   );
-  /** By their time in the video. */
+  /** Sorted by their times in the video. */
   private readonly entries: DrawerEntry[] = [];
-  /** Whose teaser was shown last, or that opened the drawer. */
+  /** The entry whose teaser was shown last, or that opened the drawer. */
   private currentEntry: DrawerEntry | null = null;
   private playerSize = this.api.getPlayerSize();
   private reopensInRange = false;
@@ -106,7 +109,7 @@ export class CardsDrawer extends CustomOverlay {
     this.followVideo();
   }
 
-  /** Where the video ends, or an ad interrupts it, the drawer steps aside for as long. */
+  /** Closes the drawer when the video ends or an ad interrupts it, and opens it again afterwards. */
   private followVideo(): void {
     const onEnter = () => {
       if (this.reopensInRange) this.openDrawer(OPENED_BY_ITSELF);
@@ -141,7 +144,7 @@ export class CardsDrawer extends CustomOverlay {
 
   // Cards
 
-  /** Takes the place of a card with the same id. */
+  /** Adds a card, or replaces the one with the same id. */
   addCard({ id, data, logData }: Annotation): void {
     const card = createCard(id, data, logData);
     if (!card) return;
@@ -174,7 +177,7 @@ export class CardsDrawer extends CustomOverlay {
     if (now < LATE_TEASER_MS && now > entry.card.startMs) this.showTeaser(entry);
   }
 
-  /** On a slow line they come after the cards, and have missed what was meant for them. */
+  /** On a slow network, the controls may load after the cards. They still get the title, and a teaser that is due. */
   private onControlsReady(): void {
     this.setButtonTitle();
     for (const entry of this.entries) if (!entry.card.autoOpen) this.showLateTeaser(entry);
@@ -200,7 +203,7 @@ export class CardsDrawer extends CustomOverlay {
     this.updateShoppingClass();
   }
 
-  /** Chooses between the two forms of the button. */
+  /** Sets the class that gives the cards' button its form for products. */
   private updateShoppingClass(): void {
     const { currentEntry, entries } = this;
     const isActive = (currentEntry ? [currentEntry] : entries).some(({ card }) => card.type === 'productListing');
@@ -210,7 +213,7 @@ export class CardsDrawer extends CustomOverlay {
   // Settings
 
   applyDrawerSettings({ data }: Annotation): void {
-    // The time may have come already, while the cards are still to follow in the same document.
+    // Delayed, because the drawer may be due already, while its cards follow later in the same document.
     this.registerDisposable(new OneShotTimer(() => this.followSettings(data))).start();
     this.header = toText(data.headerText);
     this.updateValue('header', this.header);
@@ -232,7 +235,7 @@ export class CardsDrawer extends CustomOverlay {
 
   // Open and closed
 
-  /** `entry`: at whose time the drawer opens by itself. */
+  /** `entry`: the card at whose time the drawer opens by itself. */
   openDrawer(trigger: string, takesFocus = false, entry?: DrawerEntry): void {
     if (this.isOpen || !this.isAvailable()) return;
     this.isOpen = true;
@@ -263,7 +266,7 @@ export class CardsDrawer extends CustomOverlay {
     if (!this.isOpen) return;
     this.isOpen = false;
     this.focusTimer.stop();
-    // A focus that vanished with the drawer would leave the keyboard to the page.
+    // Moves the focus to the cards' button. If it vanished with the drawer, the player would get no more keys.
     if (this.element.contains(document.activeElement)) this.returnTimer.start();
     this.fader.hide();
     this.setRootClass('zvp-iv-drawer-open', false);
@@ -292,7 +295,7 @@ export class CardsDrawer extends CustomOverlay {
     this.openDrawer(OPENED_BY_ITSELF, false, entry);
   }
 
-  // Teasers. The controls show them.
+  // Teasers, which the controls show
 
   private showTeaser(entry: DrawerEntry): void {
     if (this.api.getRootNode().classList.contains('zvp-cards-teaser-shown')) return;
@@ -313,7 +316,7 @@ export class CardsDrawer extends CustomOverlay {
     const { api } = this;
     if (api.getPresentingPlayerType() === PlayerTypes.Ad) return getModuleManager(api).slots.ad?.getAdState() === 1;
     const state = api.getPlayerState();
-    // A replay still counts as ended when it starts.
+    // When a replay starts, the state is still that of an ended video.
     return state === 1 || (state === 0 && api.getCurrentTime() === 0);
   }
 
@@ -324,7 +327,7 @@ export class CardsDrawer extends CustomOverlay {
     reportShown(card.visualElements.teaser, card.visualElements.icon);
   }
 
-  /** `hadTeaser`: else it was the button alone. */
+  /** `hadTeaser`: whether a teaser was beside the button. */
   private onTeaserClicked(hadTeaser: boolean): void {
     const card = this.getCurrentCard();
     const { logger } = this.context;

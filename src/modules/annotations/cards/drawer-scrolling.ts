@@ -5,11 +5,11 @@ import { EasedValueAnimator } from '../../../ui/eased-value-animator';
 import type { UiElement } from '../../../ui/ui-component';
 
 const SCROLL_MS = 600;
-/** For so long after the viewer has scrolled, the list stays where it is. */
+/** Milliseconds after the viewer has scrolled in which the list doesn't scroll by itself. */
 const REST_MS = 3000;
 const TABLET_REST_MS = 4000;
 
-/** Brings the card of the moment into view, unless the viewer is looking around. */
+/** Scrolls the list to the current card. Also knows whether the viewer has just scrolled it. */
 export class DrawerScrolling extends Disposable {
   private readonly restTimer: OneShotTimer;
   private readonly animator = this.registerDisposable(
@@ -42,7 +42,7 @@ export class DrawerScrolling extends Disposable {
     setElementClass(this.panel.element, 'iv-drawer-scrolled', this.list.scrollTop > 0);
   }
 
-  /** A hidden list can't be scrolled: it is shown for the moment. */
+  /** A hidden list can't be scrolled, so it is displayed for a moment. */
   scrollToCard(card: HTMLElement): void {
     const { animator, list, panel } = this;
     if (panel.visible) {

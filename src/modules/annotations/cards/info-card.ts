@@ -3,12 +3,12 @@ import { parseAnnotationLink } from '../annotation-parser';
 import type { LinkAction } from '../custom-overlay';
 import { toVisualElement } from '../element-reports';
 
-/** Engage type of clicks on cards. */
+/** Type of the "engage" ping for clicks on cards. */
 const CARD_CLICK = 5;
 
 export type CardTracking = 'impression' | 'click' | 'close' | 'teaser_impression' | 'teaser_click';
 
-/** Something related to the video, in the service's own words. */
+/** A card about something related to the video. `data` comes from the service. */
 export class InfoCard {
   readonly type = toText(this.data.card_type);
   readonly title = toText(this.data.title);
@@ -18,15 +18,15 @@ export class InfoCard {
   readonly sponsored = Boolean(this.data.sponsored);
 
   readonly startMs = toNumber(this.data.start_ms);
-  /** Orders cards that start together. */
+  /** Determines the order of cards with the same start. */
   readonly timestamp = toNumber(this.data.timestamp);
   readonly autoOpen = Boolean(this.data.auto_open);
   readonly teaserText = toText(this.data.teaser_text);
-  /** 0: no teaser. */
+  /** 0 if the card has no teaser. */
   readonly teaserDurationMs = toNumber(this.data.teaser_duration_ms);
 
   readonly action = this.makeAction(this.data.url, this.data.target || 'new', this.data.pause_on_navigation);
-  /** For viewers who must sign in before they can use the card. */
+  /** The link for signing in. It is set only if the viewer must do so before he can use the card. */
   readonly signInAction = this.makeAction(this.data.signin_url, 'current');
 
   private readonly trackingParams = toRecord(this.data.tracking_params);
@@ -61,7 +61,7 @@ export class CollaboratorCard extends InfoCard {
   readonly channelId = toText(this.data.channel_id);
 }
 
-/** A page somewhere. */
+/** A card that links to any web page. */
 export class SimpleCard extends InfoCard {
   readonly displayDomain = toText(this.data.display_domain);
   readonly showLinkIcon = Boolean(this.data.show_link_icon);
@@ -94,9 +94,9 @@ export class VideoCard extends InfoCard {
   readonly isLiveNow = Boolean(this.data.is_live_now);
 }
 
-/** A film or an episode. */
+/** A card for a film or an episode. */
 export class MovieCard extends InfoCard {
-  /** Only what costs something has a badge and a price. */
+  /** Empty for a film that is free. Its price isn't shown either. */
   readonly badge = this.data.is_paygated ? toText(this.data.badge_symbol) : '';
   readonly priceText = toText(this.data.price_text);
   readonly isOwned = Boolean(this.data.user_has_entitlement);
@@ -112,11 +112,11 @@ export class PollCard extends InfoCard {
     const { desc, count } = toRecord(choice);
     return { text: toText(desc), count: toNumber(count) };
   });
-  /** Position of the viewer's choice. */
+  /** Index of the viewer's choice, or null. */
   vote = typeof this.data.old_vote === 'number' ? this.data.old_vote : null;
   readonly voteToken = toText(this.data.xsrf_token);
 
-  /** Who chooses the same again takes the vote back. */
+  /** Votes for a choice. If the viewer had chosen it already, the vote is taken back. */
   toggleVote(position: number): void {
     const { choices, vote } = this;
     const former = vote === null ? undefined : choices[vote];
@@ -125,7 +125,7 @@ export class PollCard extends InfoCard {
     if (this.vote !== null) choices[position].count++;
   }
 
-  /** Between 0 and 1. Before the viewer has voted, nothing is told. */
+  /** Returns the choice's share of the votes, from 0 to 1. Always 0 until the viewer has voted. */
   getShare({ count }: PollChoice): number {
     const total = this.choices.reduce((sum, choice) => sum + choice.count, 0);
     return this.vote === null ? 0 : count / (total || 1);
@@ -145,7 +145,7 @@ const cardClassesByType = new Map<string, new (id: string, data: AnnotationData,
   ['video', VideoCard],
 ]);
 
-/** Null for types that the player doesn't know. */
+/** Returns null if the player doesn't know the type of card. */
 export function createCard(id: string, data: AnnotationData, logData: string): InfoCard | null {
   const CardClass = cardClassesByType.get(toText(data.card_type));
   return CardClass ? new CardClass(id, data, logData) : null;

@@ -9,7 +9,7 @@ import type { OverlayContext } from '../overlay-context';
 import { describeSignIn, UNAVAILABLE } from './card-pieces';
 import type { PollCard, PollChoice } from './info-card';
 
-/** A question with answers to choose from. Who has voted sees what others say. */
+/** A card with a question and possible answers. The results show after the viewer has voted. */
 export class PollElement extends UiElement {
   private readonly rows: readonly PollRow[];
 
@@ -81,7 +81,7 @@ class PollRow extends UiElement {
           tag: 'label',
           class: 'iv-card-poll-choice',
           children: [
-            // Unlike a radio button it can be cleared.
+            // A checkbox, because a radio button can't be cleared.
             { tag: 'input', class: 'iv-card-poll-choice-input', attributes: { type: 'checkbox', role: 'radio' } },
             {
               tag: 'span',

@@ -9,12 +9,12 @@ import { CreatorEndscreen } from './creator-endscreen';
 import { type EndscreenData, type OpenTarget, parseEndscreenRenderer } from './endscreen-data';
 import { isEndscreenEditorStyle } from './endscreen-pings';
 
-/** Stands before the service's JSON, so that no other page can run it as a script. */
+/** The service puts this before its JSON, so that no other page can run the answer as a script. */
 const JSON_GUARD = ')]}';
 
 const largeSizes = [853, 1280, 1920].map((width) => `.zvp-ce-size-${width} .zvp-ce-playlist-icon`);
 
-/** Brings the cards that a video's creator has put over its last seconds. */
+/** Loads and shows the cards that a video's creator has put over its last seconds. */
 export class CreatorEndscreenModule extends PlayerModule implements CreatorEndscreenContract {
   private readonly config = getPlayerConfig(this.api);
   private endscreen: CreatorEndscreen | null = null;
@@ -48,7 +48,7 @@ export class CreatorEndscreenModule extends PlayerModule implements CreatorEndsc
     super.unload();
   }
 
-  /** The request carries the viewer's token, so that only the service gets it. */
+  /** Sends the request only to the service, because it carries the viewer's token. */
   private requestRenderer(): void {
     this.abortRequest();
     const videoData = this.api.getVideoData();
@@ -110,7 +110,7 @@ export class CreatorEndscreenModule extends PlayerModule implements CreatorEndsc
   }
 }
 
-/** Null for what can't be read: the video then plays as if there were no cards. */
+/** Returns null if the data can't be read. The video then plays without cards. */
 function readRenderer(getRenderer: () => unknown, target: OpenTarget): EndscreenData | null {
   try {
     return parseEndscreenRenderer(getRenderer(), target);

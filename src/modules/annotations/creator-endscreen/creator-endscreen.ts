@@ -20,9 +20,9 @@ import { sendEndscreenPings } from './endscreen-pings';
 
 const NAMESPACE = 'creatorendscreen';
 const FADE_MS = 200;
-/** So long before the first card its picture is asked for. */
+/** The cards' images are requested this many milliseconds before the first card shows. */
 const PRELOAD_MS = 5000;
-/** What `getPlayerState` answers while the video plays. */
+/** The value of `getPlayerState` while the video plays. */
 const PLAYING = 1;
 
 /** The cards over the last seconds of one video. */
@@ -34,7 +34,7 @@ export class CreatorEndscreen extends Disposable {
   private readonly shadow = this.registerDisposable(new UiElement({ tag: 'div', class: 'zvp-ce-shadow' }));
   private readonly shadowFade = this.registerDisposable(new FadeAnimation(this.shadow, FADE_MS));
   private readonly cards: readonly EndscreenCard[];
-  /** The creator wants no end screen, so that the video was ended in its place. */
+  /** Whether the video was ended instead of showing the cards, as its creator has chosen. */
   private isSkipped = false;
 
   constructor(
@@ -69,7 +69,7 @@ export class CreatorEndscreen extends Disposable {
     if (csn && parent && visualElement) logVisualElementAttach(csn, parent, [visualElement]);
   }
 
-  // Time
+  // Times
 
   private followVideo(): void {
     const start = this.data.startMs;
@@ -87,7 +87,7 @@ export class CreatorEndscreen extends Disposable {
     );
   }
 
-  /** Browsers fetch no background of what isn't displayed. */
+  /** Requests the images in advance, because browsers don't load the backgrounds of hidden elements. */
   private preloadPictures(): void {
     for (const { imageUrl } of this.data.elements) if (imageUrl) new Image().src = imageUrl;
   }
@@ -124,7 +124,7 @@ export class CreatorEndscreen extends Disposable {
     this.api.raiseApiEvent(shown ? 'endscreenelementshown' : 'endscreenelementhidden', data.id);
   }
 
-  // Place
+  // Layout
 
   private layoutEndscreenElements(): void {
     const picture = this.api.getVideoContentRect();
@@ -140,7 +140,7 @@ export class CreatorEndscreen extends Disposable {
     this.setElementShadows(card, expanded);
   }
 
-  /** Everything but the unfolded card steps back. */
+  /** Darkens the picture and all cards except the unfolded one. */
   private setElementShadows(expandedCard: EndscreenCard, on: boolean): void {
     if (on) this.shadowFade.show();
     else this.shadowFade.hide();

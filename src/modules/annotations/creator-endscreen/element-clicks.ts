@@ -9,15 +9,15 @@ import type { EndscreenCard } from './endscreen-card';
 import type { EndscreenElementData } from './endscreen-data';
 import { sendEndscreenPings } from './endscreen-pings';
 
-/** The service's number for a click on a card. */
+/** Type of the "engage" ping for clicks on these cards. */
 const ENGAGE_TYPE = 17;
 
 const ENTER = 13;
 
-/** A viewer who leaves the page waits no longer than this for the reports about it. */
+/** Milliseconds that a viewer who leaves the page waits at most for the reports about the click. */
 const REPORT_LIMIT = 1000;
 
-/** Opens what a card leads to. */
+/** Opens the target of a card. */
 export function handleElementClick(api: PlayerModuleApi, card: EndscreenCard, event: MouseEvent | KeyboardEvent): void {
   const { data } = card;
   if (!data.targetUrl || (event.type === 'keypress' && getEventKeyCode(event) !== ENTER)) return;
@@ -46,7 +46,7 @@ function isOnSubscribeButton(target: Element | null, { view }: EndscreenCard): b
 }
 
 function sendElementClickPings(api: PlayerModuleApi, data: EndscreenElementData, track?: () => () => void): void {
-  // Taken first: the others may end before it is sent.
+  // Registered first: the target opens as soon as all registered requests have ended.
   const onEngageSent = track?.();
   sendEndscreenPings(api, data.clickUrls, track);
   if (data.logsClickGesture) reportClicked(data.visualElement);

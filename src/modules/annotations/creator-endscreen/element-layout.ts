@@ -8,7 +8,7 @@ const toSizeClass = (width: number) => `zvp-ce-size-${width}`;
 
 export const sizeClasses = widths.map(toSizeClass);
 
-/** Of the nearest width, between two the larger. */
+/** Returns the class of the nearest width. If two are equally near, the larger one counts. */
 export function chooseSizeClass(playerWidth: number): string {
   const distance = (width: number) => Math.abs(width - playerWidth);
   return toSizeClass(widths.reduce((best, width) => (distance(width) <= distance(best) ? width : best)));
@@ -22,13 +22,13 @@ export const quadrantClasses = [
 ];
 
 export interface ElementPlace {
-  /** In the player. */
+  /** The card's place in the player, in pixels. */
   readonly rect: Rect;
-  /** Tells in which quarter of the picture the card's centre lies. */
+  /** Class for the quarter of the picture that contains the card's centre. */
   readonly quadrantClass: string;
 }
 
-/** `picture`: where the video's picture stands in the player. */
+/** `picture`: the picture's place in the player. */
 export function placeElement(element: EndscreenElementData, picture: Rect): ElementPlace {
   const { left, top, width, aspectRatio } = element;
   const height = (width * (picture.width / picture.height)) / aspectRatio;

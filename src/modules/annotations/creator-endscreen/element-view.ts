@@ -9,7 +9,7 @@ import type { EndscreenElementData } from './endscreen-data';
 
 type ElementOf<Type> = Extract<EndscreenElementData, { type: Type }>;
 
-/** The card of one element, hidden at first. */
+/** Creates the card of one element. It is hidden at first. */
 export function createEndscreenElementView(api: PlayerModuleApi, element: EndscreenElementData): UiElement {
   const button = element.type === 'CHANNEL' ? makeSubscribeButton(api, element) : null;
   const view = new UiElement({
@@ -70,7 +70,7 @@ function describeContent(element: EndscreenElementData, button: SubscribeButton 
   }
 }
 
-/** A picture with a title on it. */
+/** An image with a title on it. */
 function describeCovering(element: ElementOf<'VIDEO' | 'PLAYLIST'>, badge: UiChild): UiChild[] {
   const titleClass = `zvp-ce-${element.type.toLowerCase()}-title zv-ui-ellipsis zv-ui-ellipsis-2`;
   return [
@@ -85,7 +85,7 @@ function describeCovering(element: ElementOf<'VIDEO' | 'PLAYLIST'>, badge: UiChi
   ];
 }
 
-/** A panel that unfolds from behind the picture. */
+/** A panel that unfolds from behind the image. */
 function describeOverlay(content: readonly UiChild[]): UiTemplate {
   const wrap = (name: string, ...children: UiChild[]): UiTemplate => ({ tag: 'div', class: name, children });
   return wrap(
@@ -107,7 +107,7 @@ function makeOptionalText(className: string, text: string): UiChild {
   return text ? makeTextElement('div', className, text) : null;
 }
 
-/** The card itself has the focus. */
+/** The link can't be focused, because the card itself can. */
 function makeLink(className: string, text: string, url: string): UiChild {
   const link = makeTextElement('a', className, text);
   if (url) link.element.setAttribute('href', sanitizeUrl(url));

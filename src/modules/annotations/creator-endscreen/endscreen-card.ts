@@ -13,14 +13,14 @@ import { type ElementPlace, quadrantClasses, sizeClasses } from './element-layou
 import { createEndscreenElementView } from './element-view';
 import type { EndscreenElementData } from './endscreen-data';
 
-/** A card that has it acts on clicks. */
+/** Class of an unfolded card. Only unfolded cards react to clicks. */
 const EXPANDED_CLASS = 'zvp-ce-element-hover';
 const FOCUSED_CLASS = 'zvp-ce-force-expand';
 
-/** The tap that unfolds a panel is over by then. */
+/** Milliseconds after which a touched card unfolds. The tap has ended by then, so it doesn't open the card's link. */
 const TOUCH_MS = 200;
 
-/** A creator's card. Its panel unfolds under the pointer, a finger and the focus. */
+/** A card of the creator's end screen. Its panel unfolds under the pointer, by touch, and with the focus. */
 export class EndscreenCard extends Disposable {
   readonly view = this.registerDisposable(createEndscreenElementView(this.api, this.data));
   private readonly element = this.view.element;
@@ -107,7 +107,7 @@ export class EndscreenCard extends Disposable {
     passFocusOn(this.element);
   }
 
-  /** Without its click, the touch does nothing else to the video. */
+  /** Folds the card. No click follows the touch, so that it does nothing else to the video. */
   private onTouchBeside(event: TouchEvent): void {
     event.preventDefault();
     event.stopPropagation();

@@ -7,13 +7,13 @@ import { toVisualElement } from '../element-reports';
 export interface EndscreenData {
   readonly startMs: number;
   readonly impressionUrls: readonly string[];
-  /** The video ends where its end screen would begin. */
+  /** Whether the video ends where its end screen would begin. */
   readonly skip: boolean;
   readonly visualElement: VisualElement | null;
   readonly elements: readonly EndscreenElementData[];
 }
 
-/** The page itself or, for videos, the player; or a new window. */
+/** "current" replaces the page or, for videos, the player's video. "new" opens a new window. */
 export type OpenTarget = 'current' | 'new';
 
 interface CommonElementData {
@@ -23,24 +23,24 @@ interface CommonElementData {
   readonly metadata: string;
   readonly callToAction: string;
   readonly imageUrl: string;
-  /** Fractions of the picture. */
+  /** Place and width as fractions of the picture. */
   readonly left: number;
   readonly top: number;
   readonly width: number;
-  /** Of the card, in pixels. */
+  /** The card's width divided by its height, both in pixels. */
   readonly aspectRatio: number;
   readonly startMs: number;
   readonly endMs: number;
   readonly impressionUrls: readonly string[];
   readonly hovercardShowUrls: readonly string[];
   readonly clickUrls: readonly string[];
-  /** For the page behind the card. */
+  /** Passed to the page that the card opens. */
   readonly sessionData: { readonly itct: string };
   readonly visualElement: VisualElement | null;
 }
 
 interface TargetData {
-  /** Empty where the card leads nowhere. */
+  /** Empty if the card has no link. */
   readonly targetUrl: string;
   readonly openTarget: OpenTarget;
   readonly logsClickGesture: boolean;
@@ -56,7 +56,7 @@ type TypedData = TargetData &
 
 interface ChannelData {
   readonly channelId: string;
-  /** The video's own channel. */
+  /** Whether this is the video's own channel. */
   readonly isSubscribe: boolean;
   readonly subscribeButton: SubscribeButtonData | null;
   readonly subscribersText: string;
@@ -75,7 +75,7 @@ export interface SubscribeButtonData {
   readonly classic: boolean;
 }
 
-/** `defaultTarget`: where videos and playlists open. Throws when the texts have another form than the service's. */
+/** `defaultTarget`: where videos and playlists open. Throws an error if a text has an unexpected form. */
 export function parseEndscreenRenderer(value: unknown, defaultTarget: OpenTarget): EndscreenData {
   const renderer = toRecord(value);
   const elements = toList(renderer.elements).map((entry, i) =>
@@ -90,7 +90,7 @@ export function parseEndscreenRenderer(value: unknown, defaultTarget: OpenTarget
   };
 }
 
-/** Null for an unknown kind of card. */
+/** Returns null if the kind of card is unknown. */
 function parseElement(renderer: AnnotationData, id: string, defaultTarget: OpenTarget): EndscreenElementData | null {
   const typed = readTypedData(renderer, defaultTarget);
   if (!typed) return null;
@@ -164,7 +164,7 @@ function readChannelData(renderer: AnnotationData, channelId: string): ChannelDa
   };
 }
 
-/** Null for a button that could do nothing. */
+/** Returns null if the button could do nothing. */
 function readSubscribeButton(renderer: AnnotationData): SubscribeButtonData | null {
   const button = toRecord(toRecord(renderer.hovercardButton).subscribeButtonRenderer);
   const signinUrl = toText(toRecord(toRecord(renderer.signinEndpoint).webNavigationEndpointData).url);
@@ -173,7 +173,7 @@ function readSubscribeButton(renderer: AnnotationData): SubscribeButtonData | nu
   if (!subscribeText || !(signinUrl || (unsubscribeText && !renderer.signinEndpoint))) return null;
   const subscribed = Boolean(button.subscribed);
   const count = readText(button.subscriberCountText);
-  // Each side shows the number as it will be by then.
+  // A click changes the number of subscribers, so each state of the button has a number of its own.
   return {
     subscribed,
     subscribeText,

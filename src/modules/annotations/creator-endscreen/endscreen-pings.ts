@@ -9,13 +9,15 @@ export function isEndscreenEditorStyle(api: PlayerModuleApi): boolean {
   return getPlayerConfig(api).playerStyle === EDITOR_STYLE;
 }
 
-/** Tells the creator's counters what the viewer saw and did; not while creators edit. `track`: see `runAfterAll`. */
+/**
+ * Sends pings about what the viewer saw and did, except on the page where creators edit. `track`: see `runAfterAll`.
+ */
 export function sendEndscreenPings(api: PlayerModuleApi, urls: readonly string[], track?: () => () => void): void {
   if (isEndscreenEditorStyle(api)) return;
   for (const url of expandPingMacros(api, urls)) sendPing(url, track?.());
 }
 
-/** Fills "[CPN]" and the like, whose brackets may be encoded. Unknown names stay. */
+/** Replaces names such as "[CPN]" by their values. The brackets may be encoded. Unknown names stay. */
 function expandPingMacros(api: PlayerModuleApi, urls: readonly string[]): string[] {
   const nonce = api.getVideoData()?.clientPlaybackNonce ?? '';
   const values = new Map([

@@ -3,7 +3,7 @@ import type { LegacyAnnotation } from '../annotation';
 
 export type ConditionTopic = `ivTriggerCondition:${string}`;
 
-/** What views tell of the viewer, and what triggers hear of annotations and the player. */
+/** Events of the viewer's pointer, and changes of the conditions that triggers depend on. */
 export type AnnotationTopics = {
   annotationMouseOver: [LegacyAnnotation];
   annotationMouseOut: [LegacyAnnotation];

@@ -5,25 +5,25 @@ import type { AnnotationBus } from './annotation-bus';
 import type { AnnotationView } from './annotation-view';
 import { TriggerEvaluator } from './trigger-evaluator';
 
-/** Of triggers that ask for a delay. */
+/** Delay in milliseconds, for triggers that ask for one. */
 const TRIGGER_DELAY = 2000;
 
 export interface ControllerHost {
   readonly bus: AnnotationBus;
-  /** Null for what is never seen. */
+  /** Returns null for annotations that are never visible. */
   createAnnotationView(annotation: LegacyAnnotation): AnnotationView | null;
-  /** Hears also of annotations that were shown or hidden already. */
+  /** Also called if the annotation was already shown or hidden. */
   onShownOrHidden(controller: AnnotationController): void;
 }
 
-/** Shows and hides one annotation, at its time and when its triggers say so. */
+/** Shows and hides one annotation: at its times in the video, and by its triggers. */
 export class AnnotationController extends Disposable {
   isVisible = false;
-  /** By the viewer. Its time in the video doesn't bring it back. */
+  /** Whether the viewer has closed the annotation. It then doesn't show again at its time. */
   closed = false;
   private view: AnnotationView | null = null;
   private isShowPending = false;
-  /** A later wish takes the place of one that still waits. */
+  /** Shows or hides the annotation after a delay. A newer request replaces a waiting one. */
   private readonly pendingTimer = this.registerDisposable(
     new OneShotTimer(() => (this.isShowPending ? this.showAnnotationNow() : this.hideAnnotationNow()), TRIGGER_DELAY),
   );
@@ -60,7 +60,7 @@ export class AnnotationController extends Disposable {
 
   private showAnnotationNow(): void {
     this.isVisible = true;
-    // Many annotations of a document are never seen.
+    // Created on first use, because many annotations are never shown.
     if (!this.view) {
       this.view = this.host.createAnnotationView(this.annotation);
       if (this.view) this.registerDisposable(this.view);

@@ -27,22 +27,22 @@ import { fitText, type IconPlaces, placeIconsBesideBars, placeIconsInBox } from 
 export interface ViewContext {
   readonly api: PlayerModuleApi;
   readonly bus: AnnotationBus;
-  /** Lies exactly over the picture. */
+  /** An element that covers exactly the picture. */
   readonly layer: Element;
-  /** Where the picture is in the player. */
+  /** The picture's place in the player. */
   readonly video: Rect;
   readonly playerSize: Size;
   findAnnotation(id: string): LegacyAnnotation | undefined;
 }
 
-/** The text of one annotation over the picture, with its shape behind it and its icons under the pointer. */
+/** Shows one annotation over the picture: its text, a shape behind it, and icons that appear under the pointer. */
 export class AnnotationView extends UiElement {
   private readonly shape = createShape(this.annotation);
   private readonly text: HTMLElement | null;
   private readonly linkIcon: UiElement | null;
   private readonly closeButton: UiElement | null;
   private readonly hover = this.registerDisposable(new ViewHover(getPlayerRootElement(this.context.api), this));
-  /** For which place text and shape were laid out last. */
+  /** The place for which text and shape were last drawn, as JSON. */
   private drawnFor = '';
 
   constructor(
@@ -92,7 +92,7 @@ export class AnnotationView extends UiElement {
     return this.registerDisposable(icon);
   }
 
-  /** A button, or the whole box when the annotation is there to be closed. */
+  /** Adds a close button. If the annotation closes by a click anyway, the whole box does that, without a button. */
   private addCloseTarget(): UiElement | null {
     const { actions, closeable } = this.annotation;
     if (!closeable) return null;
@@ -109,7 +109,7 @@ export class AnnotationView extends UiElement {
   // The pointer
 
   private listenToPointer(): void {
-    // Earlier than the mouse events of a tap: icons that come with those would cost iPhones the click.
+    // Comes before a tap's mouse events. If the icons appeared only with those, iPhones would fire no click.
     this.listen('touchstart', () => this.hover.onViewHoverIn());
     this.listen('mouseover', (event: MouseEvent) => {
       if (this.isWithin(event)) return;
@@ -127,7 +127,7 @@ export class AnnotationView extends UiElement {
     });
   }
 
-  /** From one part of the box to another. */
+  /** Whether the pointer only moves from one part of the box to another. */
   private isWithin({ relatedTarget }: MouseEvent): boolean {
     return relatedTarget instanceof Node && this.element.contains(relatedTarget);
   }
@@ -182,14 +182,14 @@ export class AnnotationView extends UiElement {
     };
   }
 
-  /** To be called once the layer has its size. */
+  /** Called when the layer has its size. */
   layoutAnnotationView(): void {
     const frame = this.getAnnotationFrame();
     const { video } = this.context;
     const box = placeRegion(this.region, frame);
     const strip = this.placeIcons(box, frame.rect, video);
     this.hover.setPlace(moveRect(box, video), strip && moveRect(moveRect(strip, box), video));
-    // The controls come and go more often than the picture changes its size.
+    // This also runs when the controls show or hide. Text and shape are drawn again only if the place has changed.
     const place = JSON.stringify([frame, video]);
     if (place === this.drawnFor) return;
     this.drawnFor = place;
@@ -198,7 +198,7 @@ export class AnnotationView extends UiElement {
     this.shape?.draw(frame);
   }
 
-  /** Answers the strip in which the icons stand beside the bars, if they do. */
+  /** Places the icons. If they are beside the bars, returns the strip that they are in. */
   private placeIcons(box: Rect, frame: Rect, video: Rect): Rect | null {
     const { annotation, closeButton, element, linkIcon, region } = this;
     if (!linkIcon && !closeButton) return null;

@@ -1,11 +1,11 @@
 import type { UiTemplate } from '../../../ui/ui-component';
 
-/** How far a shadow reaches out of its shape. */
+/** Pixels by which a shadow may extend beyond its shape. */
 export const SHADOW_REACH = 16;
 
 type Attributes = Record<string, string | number>;
 
-/** Collects the steps of a filter. Each one's result has a name for the steps after it. */
+/** Collects the steps of an SVG filter. Each result has a name, by which later steps use it. */
 class FilterSteps {
   readonly templates: UiTemplate[] = [];
 
@@ -18,7 +18,7 @@ class FilterSteps {
 
 type Effect = (steps: FilterSteps, input: string) => string;
 
-/** Light from above, on edges that seem to be raised. */
+/** Adds light from above, so that the edges seem raised. */
 const addBevel: Effect = (steps, input) => {
   const blurred = steps.add('feGaussianBlur', { in: input, stdDeviation: 1.8 });
   const lit = steps.add(
@@ -30,7 +30,7 @@ const addBevel: Effect = (steps, input) => {
   return steps.add('feComposite', { in: input, in2: cut, operator: 'arithmetic', k2: 1, k3: 0.5, k4: 0 });
 };
 
-/** Only beside the shape, which may be translucent. */
+/** Adds a shadow outside the shape. There is none behind the shape, as that may be translucent. */
 const addShadow: Effect = (steps, input) => {
   const toBlack = (alpha: number) => ({ type: 'matrix', values: `0 0 0 0 0  0 0 0 0 0  0 0 0 0 0  0 0 0 ${alpha} 0` });
   const moved = steps.add('feOffset', { in: input, dx: -7, dy: -7 });
@@ -42,13 +42,13 @@ const addShadow: Effect = (steps, input) => {
   return steps.add('feComposite', { in: input, in2: outside, operator: 'over' });
 };
 
-/** In the order in which they are applied. */
+/** Listed in the order in which they are applied. */
 const effects: readonly [name: string, add: Effect][] = [
   ['bevel', addBevel],
   ['dropshadow', addShadow],
 ];
 
-/** Null when none of the names is known. Its size follows the canvas. */
+/** Returns null if none of the names is known. The filter's size follows the canvas. */
 export function buildEffectsFilter(id: string, names: readonly string[]): UiTemplate | null {
   const steps = new FilterSteps();
   let input = 'SourceGraphic';

@@ -15,7 +15,7 @@ import { getConditionTopic } from './trigger-evaluator';
 
 const MARKER = 'marker';
 
-/** The notes, bubbles, highlights and markers of one video: who is shown when, and what follows from a click. */
+/** The notes, bubbles, highlights and markers of one video: shows them, and handles clicks on them. */
 export class LegacyAnnotations extends Disposable implements ControllerHost, ViewContext {
   readonly api = this.context.api;
   readonly bus = this.registerDisposable(new EventPublisher<AnnotationTopics>());
@@ -44,12 +44,12 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
     this.updateLayout();
   }
 
-  /** Hidden views keep their layout, so that texts can be fitted meanwhile. */
+  /** Uses `visibility`, so that texts can be measured even while they are hidden. */
   setShown(shown: boolean): void {
     this.layer.style.visibility = shown ? '' : 'hidden';
   }
 
-  /** Measured once for all views. */
+  /** Measures picture and player once, for all views. */
   private updateLayout(): void {
     this.video = this.root.computeVideoContentRect();
     this.playerSize = this.root.computePlayerSize();
@@ -64,7 +64,9 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
 
   // The document
 
-  /** `isTimed`: they follow the video. Those of an editing page wait for their triggers. */
+  /**
+   * `isTimed`: whether annotations show at their times in the video. Those of an editing page only react to triggers.
+   */
   addAnnotations(annotations: readonly LegacyAnnotation[], isTimed: boolean): void {
     const added = new Map<string, LegacyAnnotation>();
     for (const annotation of annotations.filter(canBeShown)) {
@@ -89,14 +91,14 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
 
   // Time
 
-  /** From the first of its regions to the last. Null without a span of time. */
+  /** The time from the annotation's first region to its last. Returns null if there is none. */
   private describeTime(annotation: LegacyAnnotation): CueAction | null {
     const times = getRegions(annotation).map(({ t }) => t * 1000);
     const [start, end] = [times[0], times[times.length - 1]];
     if (times.length < 2 || (start <= 0 && end <= 0) || end < start) return null;
     const { id, text, type } = annotation;
     const marker = type === MARKER && { style: 'zvp-chapter-marker', tooltip: text, visible: true };
-    // Players enter a range at the very start before the viewer sees anything.
+    // Playback enters a range at 0 before the viewer sees anything. So the range starts a millisecond later.
     const shift = start === 0 ? 1 : 0;
     return {
       id,
@@ -115,7 +117,7 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
     this.context.logger.logAnnotationShown(controller.annotation.logData);
   }
 
-  // What follows
+  // Triggers and actions
 
   private publishTriggerCondition(state: string, holds: boolean, id?: string): void {
     this.bus.publish(getConditionTopic(state, id), holds);
@@ -137,7 +139,7 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
     if (!link) return;
     const { logger } = this.context;
     const act = () => this.runAnnotationActions(annotation, 'click');
-    // A new window opens only during the click. The page itself goes once the reports are out.
+    // Browsers allow a new window only during the click. If the page itself changes, the reports are sent first.
     const staysOnPage = link.target === 'new' || isInPlayerLink(this.api, link);
     if (staysOnPage) act();
     logger.logAnnotationClicked(annotation.logData, staysOnPage ? undefined : act);
@@ -160,7 +162,7 @@ export class LegacyAnnotations extends Disposable implements ControllerHost, Vie
   }
 }
 
-/** Texts need a style that says what they look like. */
+/** Texts can only be shown if they have a style. */
 function canBeShown({ style, type }: LegacyAnnotation): boolean {
   return type !== 'text' || Boolean(style);
 }

@@ -1,4 +1,4 @@
-/** An annotation that does nothing itself leaves the pointer to the one that it covers. */
+/** Sends a pointer event to the annotation below this one, which doesn't react itself. */
 export function passToAnnotationBelow({ style }: HTMLElement, event: MouseEvent): void {
   const { display } = style;
   style.display = 'none';

@@ -1,13 +1,13 @@
 import type { Rect } from '../../../player/app/application-context';
 import type { AnchoredRegion, AnnotationRegion } from '../annotation';
 
-/** What regions are measured against. */
+/** The picture size that the percents of regions refer to. */
 export const REFERENCE = { width: 640, height: 360 };
 
-/** Where regions are placed, in pixels of the picture. */
+/** The area in which regions are placed, in pixels of the picture. */
 export interface RegionFrame {
   readonly rect: Rect;
-  /** The region from whose corner others are measured. */
+  /** If there is one, places are measured from this region's corner. */
   readonly anchor: AnnotationRegion | null;
 }
 
@@ -18,7 +18,7 @@ function getScaleFactor(rect: Rect, slope: number, dimension: string): number {
   return 1 + (rect[side] / REFERENCE[side] - 1) * slope;
 }
 
-/** How much larger than in the reference picture the region's horizontal measures are. */
+/** Returns how much larger the region's horizontal sizes are than in the reference picture. */
 export function xScaleFactor(rect: Rect, { scaleSlopeX, scaleDimension }: Scaling): number {
   return getScaleFactor(rect, scaleSlopeX, scaleDimension[0]);
 }
@@ -27,7 +27,7 @@ export function yScaleFactor(rect: Rect, { scaleSlopeY, scaleDimension }: Scalin
   return getScaleFactor(rect, scaleSlopeY, scaleDimension[1]);
 }
 
-/** In pixels. Kept within the frame. */
+/** Returns the region's place in pixels, moved into the frame if necessary. */
 export function placeRegion(region: AnnotationRegion, frame: RegionFrame): Rect {
   const { left, top, width, height } = placeFreely(region, frame, region);
   const { rect } = frame;
@@ -35,7 +35,7 @@ export function placeRegion(region: AnnotationRegion, frame: RegionFrame): Rect 
   return { left: x.start, top: y.start, width: x.length, height: y.length };
 }
 
-/** The point that a bubble comes from, wherever that is. */
+/** Returns the point that a bubble points to. It may be outside the frame. */
 export function placeAnchorPoint(region: AnchoredRegion, frame: RegionFrame): { x: number; y: number } {
   const { left, top } = placeFreely(region, frame, { x: region.sx, y: region.sy });
   return { x: left, y: top };
@@ -55,7 +55,7 @@ function placeFreely(region: AnnotationRegion, { rect, anchor }: RegionFrame, at
   };
 }
 
-/** Null for 0, which leaves the place to the percents. */
+/** Returns null for 0: the percents apply instead. */
 function fromEdge(pixels: number, room: number): number | null {
   if (!pixels) return null;
   return pixels > 0 ? pixels : room + pixels;

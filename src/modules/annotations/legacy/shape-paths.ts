@@ -8,13 +8,15 @@ export interface Point {
 /** A side of a box. */
 export type Side = 'top' | 'right' | 'bottom' | 'left';
 
-/** Where a bubble's pointer leaves its side, from the left or the top. */
+/** The part of a side from which a bubble's pointer starts, from left to right or from top to bottom. */
 export interface PointerBase {
   readonly start: number;
   readonly end: number;
 }
 
-/** A box whose corners are rounded. `inset`: keeps the stroke, which has a width, within the box. */
+/**
+ * Returns the path of a box with rounded corners. `inset`: distance to the box's edge, so that the stroke stays inside.
+ */
 export function makeRoundedRectPath(rect: Rect, radius: number, inset: number): string {
   return makeBubblePath(rect, radius, inset, null);
 }
@@ -25,7 +27,7 @@ interface Pointer {
   readonly tip: Point;
 }
 
-/** The same box with a pointer that grows out of one side. */
+/** Returns the path of such a box with a pointer on one side. Without `pointer`, there is only the box. */
 export function makeBubblePath(rect: Rect, radius: number, inset: number, pointer: Pointer | null): string {
   const left = rect.left + inset;
   const top = rect.top + inset;
@@ -56,7 +58,7 @@ export function makeBubblePath(rect: Rect, radius: number, inset: number, pointe
   ].join(' ');
 }
 
-/** The side from which the point is farthest away. Null for a point within the box. */
+/** Returns the side from which the point is farthest away, or null if the point is inside the box. */
 export function sideFacingPoint({ left, top, width, height }: Rect, { x, y }: Point): Side | null {
   const distances: [Side, number][] = [
     ['top', top - y],
@@ -81,14 +83,14 @@ function measureSide(body: Rect, radius: number, tip: Point, side: Side, width: 
   return { start, length, baseLength, first, last, target: isLevel ? tip.x : tip.y };
 }
 
-/** As close to the tip as the side allows. */
+/** Places the pointer as close to its tip as the side allows. */
 export const anchoredPointerBase: PlacePointer = (...args) => {
   const { baseLength, first, last, target } = measureSide(...args);
   const start = Math.min(Math.max(target - baseLength / 2, first), last);
   return { start, end: start + baseLength };
 };
 
-/** At a quarter of the side, in the half where the tip is. */
+/** Places the pointer at a quarter of the side's length, in the half that is closer to the tip. */
 export const speechPointerBase: PlacePointer = (...args) => {
   const { start: origin, length, baseLength, first, last, target } = measureSide(...args);
   const start =

@@ -12,15 +12,15 @@ import {
 } from './shape-paths';
 import { type Fill, type Stroke, SvgCanvas } from './svg-canvas';
 
-/** Room on the right and below for a shadow. */
+/** Pixels added on the right and at the bottom for a shadow. */
 const SHADOW_MARGIN = 7;
-/** Of a bubble's pointer, where it leaves the box. */
+/** Width of a bubble's pointer at the box. */
 const POINTER_WIDTH = 17;
 const HOVERED_OPACITY = 0.9;
 
-/** What lies behind the text of an annotation. */
+/** The shape behind the text of an annotation. */
 export abstract class AnnotationShape extends UiElement {
-  /** The pointer is over the annotation. To be set before it is drawn. */
+  /** Whether the pointer is over the annotation. Set before `draw` is called. */
   hovered = false;
   protected readonly appearance = this.annotation.appearance;
   protected readonly canvas: SvgCanvas;
@@ -38,7 +38,7 @@ export abstract class AnnotationShape extends UiElement {
     return new SvgCanvas(this.appearance.gradient, this.appearance.effects);
   }
 
-  /** Draws it at its place in the frame. What has no size keeps its last drawing. */
+  /** Draws the shape at its place in the frame. If the place has no size, the last drawing stays. */
   draw(frame: RegionFrame): void {
     const region = firstRegion(this.annotation);
     const box = region && placeRegion(region, frame);
@@ -47,7 +47,7 @@ export abstract class AnnotationShape extends UiElement {
 
   protected abstract drawBox(box: Rect, frame: RegionFrame): void;
 
-  /** Gives the shape its place, and answers the size of its canvas. */
+  /** Positions the shape, and returns the size of its canvas. */
   protected placeCanvas({ left, top, width, height }: Rect): Rect {
     const margin = this.appearance.effects.includes('dropshadow') ? SHADOW_MARGIN : 0;
     const canvas = { left, top, width: width + margin, height: height + margin };
@@ -59,7 +59,7 @@ export abstract class AnnotationShape extends UiElement {
     return canvas;
   }
 
-  /** Of shapes with a border. What can be clicked shows it under the pointer. */
+  /** Returns the border. It changes under the pointer if the annotation reacts to clicks. */
   protected getStroke(): Stroke {
     const { borderColor, borderWidth, fgColor } = this.appearance;
     return this.hovered && hasClickAction(this.annotation)
@@ -73,7 +73,7 @@ export abstract class AnnotationShape extends UiElement {
   }
 }
 
-/** Only an outline. */
+/** A shape that is only an outline. */
 export class HighlightShape extends AnnotationShape {
   constructor(annotation: LegacyAnnotation) {
     super(annotation, 'annotation-highlight-shape');
@@ -105,7 +105,7 @@ export class PopupShape extends AnnotationShape {
   }
 }
 
-/** A box with a pointer that comes from a point of the picture. */
+/** A box with a pointer to a point of the picture. */
 export class AnchoredBubbleShape extends AnnotationShape {
   protected readonly placePointer: PlacePointer = anchoredPointerBase;
 
@@ -149,7 +149,7 @@ const shapesByStyle = new Map<string, new (annotation: LegacyAnnotation) => Anno
   ['speech', SpeechBubbleShape],
 ]);
 
-/** Null for annotations that are only text. */
+/** Returns null if the annotation is only a text. */
 export function createShape(annotation: LegacyAnnotation): AnnotationShape | null {
   const { appearance, style, type } = annotation;
   if (!appearance.bgAlpha || style === 'title' || style === 'highlightText') return null;

@@ -5,7 +5,7 @@ import { buildEffectsFilter, SHADOW_REACH } from './effects-filter';
 
 export interface Stroke {
   readonly color: string;
-  /** 0 for none. */
+  /** 0 if there is no stroke. */
   readonly width: number;
 }
 
@@ -16,10 +16,10 @@ export interface Fill {
 
 let definitionCount = 0;
 
-/** Ids count for the whole page. */
+/** Returns an id that is unique in the whole page. */
 const makeDefinitionId = () => `_svgdef_${definitionCount++}`;
 
-/** The drawing of one shape, whose gradient and effects stay the same however often it is drawn. */
+/** The drawing of one shape. Its gradient and effects are set once, and its path can be drawn again and again. */
 export class SvgCanvas extends UiComponent {
   private readonly gradientId: string;
 
@@ -57,7 +57,7 @@ export class SvgCanvas extends UiComponent {
     this.gradientId = gradientId;
   }
 
-  /** A gradient takes the place of the fill, and spans `filled`. */
+  /** If there is a gradient, it replaces the fill and covers the size `filled`. */
   drawPath(size: Size, path: string, stroke: Stroke, fill: Fill, filled = size): void {
     const { width, height } = size;
     const { x1 = 0, y1 = 0, x2 = 0, y2 = 0 } = this.gradient ?? {};

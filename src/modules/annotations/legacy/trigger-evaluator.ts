@@ -2,15 +2,17 @@ import { Disposable } from '../../../base/events/disposable';
 import type { AnnotationTrigger, TriggerCondition } from '../annotation';
 import type { AnnotationBus, ConditionTopic } from './annotation-bus';
 
-/** Without an id, the state is the player's. */
+/** Without an id, the topic is about the player's state. */
 export function getConditionTopic(state: string, id?: string): ConditionTopic {
   return id ? `ivTriggerCondition:${state}:${id}` : `ivTriggerCondition:${state}`;
 }
 
-/** Knows whether all conditions of one trigger hold, as far as anything was heard of them. */
+/** Keeps track of whether all conditions of one trigger are met. */
 export class TriggerEvaluator extends Disposable {
   value = false;
-  /** States that nobody has told yet count as absent. */
+  /**
+   * The conditions that aren't met. A state counts as false until it is reported, so `notConditions` are met at first.
+   */
   private readonly unmet = new Set<TriggerCondition>(this.trigger.conditions);
 
   constructor(

@@ -5,7 +5,7 @@ import { OneShotTimer } from '../../../base/timing/timers';
 import type { Rect } from '../../../player/app/application-context';
 import type { PlayerRootElement } from '../../../player/view/root-element';
 
-/** Who moves from a box to its icons beside the bars needs a moment. */
+/** Milliseconds that the icons stay when the pointer has left the box, so that it can reach them beside the bars. */
 const ICON_MS = 500;
 const CHECK_INTERVAL = 100;
 
@@ -14,12 +14,12 @@ export interface HoverTarget {
   setIconsShown(shown: boolean): void;
 }
 
-/** Knows whether the pointer is over an annotation, even where bars or other annotations cover it. */
+/** Detects whether the pointer is over an annotation, even where bars or other annotations cover it. */
 export class ViewHover extends Disposable {
   private isHovered = false;
-  /** In the player. */
+  /** The annotation's place in the player. */
   private box: Rect | null = null;
-  /** Where the icons are that bars would cover. */
+  /** The place of the icons, if bars would cover them in the box. */
   private strip: Rect | null = null;
   private readonly listeners = this.registerDisposable(new DomListenerGroup(this));
   private moveRecord: DomListenerRecord | null = null;
@@ -54,7 +54,7 @@ export class ViewHover extends Disposable {
     this.target.onHoverChange(true);
   }
 
-  /** The browser says that the pointer has left. It may only be over something in front. */
+  /** Called when the browser reports that the pointer has left. It may only be over something in front of the box. */
   onMouseOut(event: MouseEvent): void {
     if (this.isPointInside(event)) this.watchPointer();
     else this.onViewHoverOut();
@@ -73,7 +73,7 @@ export class ViewHover extends Disposable {
     this.target.onHoverChange(false);
   }
 
-  /** The annotation is hidden. */
+  /** Called when the annotation is hidden. */
   reset(): void {
     this.strip = null;
     this.stopWatching();

@@ -1,6 +1,6 @@
 import { UiElement, type UiTemplate } from '../../../ui/ui-component';
 
-/** Two strokes, so that the drawing can be seen on any picture. */
+/** Draws a dark and a white stroke, so that the icon is visible on any picture. */
 function describeDrawing(path: string, ground?: UiTemplate): UiTemplate {
   const describeStroke = (color: string, width: number): UiTemplate => ({
     tag: 'path',

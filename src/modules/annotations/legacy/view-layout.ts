@@ -1,12 +1,12 @@
 import type { Rect } from '../../../player/app/application-context';
 
-/** Icons keep this distance from the bars. */
+/** Distance between the icons and the bars. */
 const BAR_MARGIN = 20;
 const CLOSE_SIZE = 16;
-/** How far a close button sticks out of its box. */
+/** Pixels by which a close button extends beyond its box. */
 const CLOSE_OFFSET = 9;
 const CLOSE_INSET = 27;
-/** A box no larger than this has the button on its corner. */
+/** In a box larger than this, the close button can be inside. In a smaller one, it is on a corner. */
 const SMALL_BOX = 45;
 const LINK_STRIP = 23;
 const CLOSE_STRIP = 18;
@@ -14,7 +14,7 @@ const CLOSE_STRIP = 18;
 export interface IconPlaces {
   readonly link: Rect;
   readonly close: Rect;
-  /** Bars cover the box, so that its icons stand in a strip that reaches out of it. Relative to the box. */
+  /** If bars cover the box, the icons are in this strip, which extends out of the box. Relative to the box. */
   readonly strip: Rect | null;
   readonly side: 'up' | 'down' | '';
 }
@@ -24,7 +24,7 @@ interface Icons {
   readonly hasClose: boolean;
 }
 
-/** Where the icons stand when bars cover the whole box. `free`: the room between the bars. Null when they don't. */
+/** Places the icons if bars cover the whole box, and returns null if they don't. `free`: the area between the bars. */
 export function placeIconsBesideBars(box: Rect, free: Rect, { hasLink, hasClose }: Icons): IconPlaces | null {
   const top = free.top + BAR_MARGIN;
   const above = top - (box.top + box.height);
@@ -50,13 +50,13 @@ export function placeIconsBesideBars(box: Rect, free: Rect, { hasLink, hasClose 
   return { link: strip, close, strip, side };
 }
 
-/** Relative to the box. It reaches to where no bar is, so that the pointer finds its way there. */
+/** Returns the strip relative to the box. It extends beyond the bars, so that the pointer can reach the icons. */
 export function computeIconStrip(height: number, box: Rect, above: number, below: number) {
   const reach = height + Math.max(above - BAR_MARGIN, below - BAR_MARGIN, 0);
   return { left: 0, top: below > 0 ? -reach : box.height, width: Math.max(box.width, height), height: reach };
 }
 
-/** `frame`: where the box may be. `isOutline`: nothing but an outline stands around the link icon. */
+/** `frame`: the area in which the box may be. `isOutline`: whether the annotation's shape is only an outline. */
 export function placeIconsInBox(box: Rect, frame: Rect, isOutline: boolean, scaleRatio: number): IconPlaces {
   const unit = frame.height / 100;
   const size = scaleRatio * unit * 4.2;
@@ -70,7 +70,7 @@ export function placeIconsInBox(box: Rect, frame: Rect, isOutline: boolean, scal
   };
 }
 
-/** On the corner at the top right, or on the nearest place where it stays in the frame. */
+/** Returns a place at the top right corner, or the nearest one where the button stays in the frame. */
 function placeCloseButton(box: Rect, frame: Rect): { left: number; top: number } {
   const hasRoomRight = frame.left + frame.width - (box.left + box.width) >= CLOSE_OFFSET;
   const hasRoomAbove = box.top - frame.top >= CLOSE_OFFSET;
@@ -86,7 +86,9 @@ function placeCloseButton(box: Rect, frame: Rect): { left: number; top: number }
 
 const MIN_FONT_SIZE = 5;
 
-/** The largest size, near enough, at which the text fits its element. Halves its steps. */
+/**
+ * Sets about the largest font size at which the text fits its element. Each step of the search is half the last one.
+ */
 export function fitText(element: HTMLElement, size: number): void {
   const fits = (tried: number) => {
     element.style.fontSize = `${tried}px`;

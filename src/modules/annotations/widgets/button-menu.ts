@@ -26,7 +26,7 @@ import {
   whileRendered,
 } from './placement';
 
-/** The page's other scripts find these on the elements. */
+/** Other scripts of the page use these properties of the elements. */
 interface MenuButton extends HTMLElement {
   widgetMenu?: HTMLElement;
   iframeMask?: HTMLIFrameElement;
@@ -36,13 +36,13 @@ interface MenuElement extends HTMLElement {
   activeButtonNode?: HTMLElement | null;
 }
 
-/** The menus of buttons: one is open at a time, and stands at the end of the page while it is. */
+/** The menus of buttons. Only one is open at a time. While it is open, it is at the end of the page. */
 export class ButtonMenu {
   private activeButton: HTMLElement | null = null;
   private openMenuKeys: string[] = [];
-  /** Open menus that stay with their buttons while the page scrolls. */
+  /** Open menus that follow their buttons while the page scrolls. */
   private readonly fixedMenus = new Map<HTMLElement, MenuElement>();
-  /** Puts the menu that closed last back into its place. */
+  /** Moves the last closed menu back to its original place. */
   private putBack: (() => void) | undefined;
 
   constructor(private readonly widget: ButtonWidget) {}
@@ -137,7 +137,7 @@ export class ButtonMenu {
     for (const [button, menu] of this.fixedMenus) this.placeButtonMenu(button, menu);
   }
 
-  /** Tells screen readers which item is highlighted: the focus stays on the button. */
+  /** Tells screen readers which item is highlighted, because the focus stays on the button. */
   announceItem(button: HTMLElement, item: HTMLElement): void {
     item.id ||= this.getClassName(`item-id-${getNextDomId()}`);
     button.setAttribute('aria-activedescendant', item.id);
@@ -173,7 +173,9 @@ export class ButtonMenu {
     if (button.iframeMask) fitMask(button.iframeMask, menu);
   }
 
-  /** Whoever else hears of the event that closed the menu still finds it where it was. */
+  /**
+   * Waits until the event that closed the menu has reached all listeners, as they expect the menu in its current place.
+   */
   private putBackSoon(button: MenuButton, menu: MenuElement): void {
     this.putBack?.();
     const putBack = () => {

@@ -69,7 +69,7 @@ export class ButtonWidget extends WidgetBehavior {
     this.click(button);
   }
 
-  /** With its menu open, a button keeps the focus: the keys move a highlight. */
+  /** While its menu is open, the button keeps the focus, and the keys move a highlight in the menu. */
   private onButtonKeyDown(button: HTMLElement, _type: string, event: DomEvent): void {
     if (hasModifier(event)) return;
     const menu = this.menu.getButtonMenu(button);
@@ -83,7 +83,7 @@ export class ButtonWidget extends WidgetBehavior {
     if (keyCode === KEYS.tab || keyCode === KEYS.space || keyCode === KEYS.enter) {
       if (isOpen && highlighted) {
         highlighted.classList.remove(highlight);
-        // Else the same key would press the button as well, and open the menu again.
+        // Keeps the same key from also pressing the button, which would open the menu again.
         if (keyCode !== KEYS.tab) event.preventDefault();
         activateItem(highlighted);
       } else if (isOpen && keyCode === KEYS.tab) {

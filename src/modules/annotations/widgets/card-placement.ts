@@ -14,11 +14,11 @@ import {
 } from './placement';
 
 export interface CardPlacement {
-  /** Beside the anchor, else above or below it. */
+  /** Whether the card is beside its anchor, instead of above or below it. */
   isHorizontal: boolean;
   isBelow: boolean;
   isRight: boolean;
-  /** Stays on its side also where it doesn't fit. */
+  /** Whether the card stays on this side even if it doesn't fit there. */
   isForced: boolean;
   setTurned(isRight: boolean, isBelow: boolean): void;
 }
@@ -26,7 +26,7 @@ export interface CardPlacement {
 const ARROW_MARGIN = 30;
 const LEAST_ARROW = 6;
 
-/** Puts a card beside its target, with its arrows pointing there. */
+/** Puts a card beside its target, with arrows that point at it. */
 export function placeCard(target: HTMLElement, anchor: HTMLElement, card: HTMLElement, settings: CardPlacement): void {
   const { isHorizontal } = settings;
   let { isBelow, isRight } = settings;
@@ -60,13 +60,13 @@ export function placeCard(target: HTMLElement, anchor: HTMLElement, card: HTMLEl
   placeArrows(card, isHorizontal ? (isBelow ? 'top' : 'bottom') : start, arrow);
 }
 
-/** The anchor's and the card's corner that meet. */
+/** Returns the corner of the anchor and the corner of the card that touch each other. */
 function getCorners(isRight: boolean, isBelow: boolean): [number, number] {
   if (isRight) return isBelow ? [BOTTOM_END, TOP_START] : [TOP_END, BOTTOM_START];
   return isBelow ? [BOTTOM_START, TOP_END] : [TOP_START, BOTTOM_END];
 }
 
-/** A card whose content grows then grows to the left. */
+/** Positions the card by its right edge. If its content grows, the card then grows to the left. */
 function holdByRightEdge(card: HTMLElement): void {
   whileRendered(card, () => {
     const right = document.documentElement.clientWidth - card.offsetLeft - card.offsetWidth;
@@ -79,7 +79,7 @@ function placeArrows(card: HTMLElement, side: string, arrow: number): void {
   for (const name of ['body', 'border']) {
     findInside(card, `zv-uix-card-${name}-arrow`)?.setAttribute('style', `${side}: ${arrow}px`);
   }
-  // Content may bring an arrow of its own, a turned square that shows a part of the card's background.
+  // The content may have an arrow of its own: a rotated square that shows a part of the card's background.
   const ownArrow = findInside(card, 'zv-uix-card-arrow');
   const background = findInside(card, 'zv-uix-card-arrow-background');
   if (!ownArrow || !background) return;

@@ -6,7 +6,7 @@ import { elementUid, findInside, hideElements, setElementContent, showElements }
 import { createMask, fitMask } from './placement';
 import { WidgetBehavior } from './widget-behavior';
 
-/** The page's other scripts find these on the elements. */
+/** Other scripts of the page use these properties of the elements. */
 export interface CardRoot extends HTMLElement {
   cardContentNode?: HTMLElement;
   isCardHidable?: boolean;
@@ -17,15 +17,15 @@ export interface CardElement extends HTMLElement {
   cardMask?: HTMLIFrameElement | null;
 }
 
-/** Style transitions need the card in the page before it becomes visible. */
+/** Milliseconds that a card is in the page before it becomes visible. Style transitions need that. */
 const SHOW_DELAY = 10;
 
 /** Panels that open beside an element of the page and point at it. */
 export abstract class CardWidget extends WidgetBehavior {
-  /** Whose card was shown last, while it is open. */
+  /** The target of the card that was shown last, while that card is open. */
   private currentTarget: HTMLElement | null = null;
 
-  /** An element without a root is its own. */
+  /** Returns the element itself if it has no root. */
   override getRoot(element: Element): CardRoot {
     return super.getRoot(element) ?? (element as CardRoot);
   }
@@ -43,7 +43,7 @@ export abstract class CardWidget extends WidgetBehavior {
     this.closeCurrentCard();
   }
 
-  /** A record of the page may hold what the element has no attribute for. */
+  /** If the element has no such attribute, the value may come from a record of the page, named by `card-config`. */
   override getData(element: Element | null, name: string): string | undefined {
     const own = super.getData(element, name);
     const config = own === undefined ? super.getData(element, 'card-config') : undefined;
@@ -62,7 +62,7 @@ export abstract class CardWidget extends WidgetBehavior {
     this.runDataCallback(root, 'card-action', target);
     hideElements(card);
     setGuardedTimeout(() => {
-      // It may have closed in the meantime.
+      // The card may have been closed in the meantime.
       if (card.cardTargetNode !== target) return;
       if (!isDelegated) {
         showElements(card);
@@ -118,14 +118,14 @@ export abstract class CardWidget extends WidgetBehavior {
     return content;
   }
 
-  /** For cards that take the keyboard along. */
+  /** Overridden by cards that take the focus. */
   protected onCardVisible(_card: HTMLElement): void {}
 
   private findCard(root: CardRoot): CardElement | null {
     return document.getElementById(this.getClassName('card') + elementUid(root));
   }
 
-  /** Cards are built when they are wanted, and stay. */
+  /** Builds the card on first use. Later calls return the same one. */
   private prepareCard(target: HTMLElement, root: CardRoot): CardElement {
     const card = this.findCard(root) ?? this.buildCard(target, root);
     const body = findInside(card, this.getClassName('card-body'))!;

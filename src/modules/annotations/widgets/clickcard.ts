@@ -6,10 +6,10 @@ import { type CardElement, CardWidget } from './card';
 import { findAtOrAbove, isDisabled } from './element-functions';
 import { MenuWidget } from './menu';
 
-/** Cards that a click opens, and a click on the target or outside closes. */
+/** Cards that open by a click on their target. Another click there, or one outside, closes them. */
 export class ClickcardWidget extends CardWidget {
   static readonly getInstance = /* @__PURE__ */ makeSingleton(ClickcardWidget);
-  /** What an open card listens to, by its root. */
+  /** The listeners of open cards. Keys are the cards' root elements. */
   private readonly listenerKeys = new Map<Element, string[]>();
 
   constructor() {
@@ -62,7 +62,7 @@ export class ClickcardWidget extends CardWidget {
     else this.show(target);
   }
 
-  /** What was opened from a card belongs to it, wherever it stands in the page. */
+  /** A menu that was opened from a card counts as part of the card, even if it is elsewhere in the page. */
   private onCardOutsideEvent(target: HTMLElement, event: DomEvent): void {
     const isInCard = (element: unknown) => findAtOrAbove(element, this.getClassName('card')) !== null;
     const isKept = [event.target, document.activeElement].some(

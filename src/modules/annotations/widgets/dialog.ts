@@ -26,7 +26,7 @@ const SUBSCRIPTION = 'player-ready-pubsub-key';
 const TAB = 9;
 const ESCAPE = 27;
 
-/** Makes an element of the page a modal dialog. The page's own scripts use it, too, as `zv.ui.Dialog`. */
+/** Turns an element of the page into a modal dialog. The page's own scripts use this class as `zv.ui.Dialog`. */
 export class Dialog {
   private foreground: HTMLElement | null;
   private focusTrap: HTMLElement | null;
@@ -87,7 +87,7 @@ export class Dialog {
     publishGlobalTopic('zv-ui-dialog-show-complete', this);
   }
 
-  /** The page's sheet decides which players this hides. */
+  /** Hides the page's players: the page's style sheet has rules for these classes. */
   hidePlayers(): void {
     if (this.keepPlayers) return;
     document.body.classList.add('hide-players');
@@ -107,7 +107,7 @@ export class Dialog {
     this.dialogEvents?.publish('post-all');
     publishGlobalTopic('zv-ui-dialog-hide-complete', this);
     if (reason === 'cancel') publishGlobalTopic('zv-ui-dialog-cancelled', this);
-    // Whoever heard of it may have disposed the dialog.
+    // A listener of the events above may have disposed the dialog.
     this.dialogEvents?.publish(`post-${reason}`);
     this.previousFocus?.focus();
   }
@@ -117,7 +117,7 @@ export class Dialog {
     if (title) title.textContent = text;
   }
 
-  /** Calls back after every dismissal. */
+  /** Calls back each time the dialog has closed. */
   onPostAll(callback: () => void): void {
     this.dialogEvents?.subscribe('post-all', callback);
   }
@@ -152,7 +152,7 @@ export class Dialog {
     showElements(background);
   }
 
-  /** Frames of the dialog load now; those of the page would lie over it. */
+  /** Loads the frames in the dialog. Hides those of the page, which would cover it. */
   private prepareFrames(): void {
     for (const frame of Array.from(document.querySelectorAll('iframe'))) {
       if (!isInside(frame, this.dialogElement)) {
@@ -167,7 +167,7 @@ export class Dialog {
   }
 
   private restorePage(): void {
-    // Another dialog, which has closed before this one, may have shown it.
+    // Hidden even if this dialog has no background: another one, closed before, may have shown it.
     hideElements(BACKGROUND_ID);
     if (!this.keepBodyClass) document.body.classList.remove('zv-dialog-active');
     document.body.classList.remove('hide-players');
@@ -199,7 +199,7 @@ export class Dialog {
     if ((target as Element).getAttribute('class') === 'zv-dialog-base') this.dismiss('cancel');
   }
 
-  /** Stands behind the dialog's last control, and sends the keyboard back to its start. */
+  /** The focus trap comes after the dialog's last control. It sends the focus back to the dialog's start. */
   private onTrapFocus(event: DomEvent): void {
     event.stopPropagation();
     setGuardedTimeout(() => this.foreground?.focus());

@@ -5,7 +5,7 @@ import { TrustedMarkup } from '../../../base/net/response-bodies';
 type ElementOrId = Element | string | null | undefined;
 type ElementList = ElementOrId | readonly ElementList[];
 
-/** The page's other scripts may read the number, too. */
+/** Identifies the element. Other scripts of the page may read the number, too. */
 interface NumberedElement extends Element {
   __zv_uid_key?: number;
 }
@@ -18,7 +18,7 @@ export function getElement(element: ElementOrId): HTMLElement | null {
   return (typeof element === 'string' ? document.getElementById(element) : (element ?? null)) as HTMLElement | null;
 }
 
-/** The nearest element with the class, the given one included, at most `levels` above it. */
+/** Returns the nearest element with the class: this one, or one at most `levels` above it. */
 export function findAtOrAbove(element: unknown, className: string, levels = Infinity): HTMLElement | null {
   let current = element instanceof Element ? element : null;
   for (let level = 0; current && level <= levels; level++) {
@@ -36,7 +36,7 @@ export function listInside(root: ParentNode, className: string): HTMLElement[] {
   return Array.from(root.querySelectorAll<HTMLElement>(`.${className}`));
 }
 
-/** Whether `inner` is `outer` or lies inside it. */
+/** Whether `inner` is `outer` itself or inside it. */
 export function isInside(inner: unknown, outer: ElementOrId): boolean {
   const element = typeof inner === 'string' ? getElement(inner) : inner;
   return element instanceof Node && Boolean(getElement(outer)?.contains(element));
@@ -72,7 +72,7 @@ export function removeData(element: Element, name: string): void {
   element.removeAttribute(`data-${name}`);
 }
 
-/** Only what the service has made safe is read as markup. */
+/** Only `TrustedMarkup` is inserted as markup. Everything else becomes text. */
 export function setElementContent(element: Element, content: unknown): void {
   if (content instanceof TrustedMarkup) element.innerHTML = passMarkup(content.html);
   else element.textContent = String(content);
@@ -90,7 +90,7 @@ export function isDisabled(element: Element | null): boolean {
   return Boolean((element as HTMLButtonElement | null)?.disabled);
 }
 
-/** Whether the keyboard reaches the element. */
+/** Whether the keyboard can move the focus to the element. */
 export function canTakeFocus(element: Element): element is HTMLElement {
   return (
     element.matches('a[href], button, input, select, textarea, [tabindex]') &&

@@ -20,7 +20,7 @@ const widget = new Recorder('sample');
 beforeAll(startWidgetEvents);
 afterEach(() => widget.unregister());
 
-/** Puts the class on the outermost of nested elements; answers them from the inside out. */
+/** Makes nested elements, of which the outermost has the class. Returns them from the inside out. */
 function nest(depth: number): Element[] {
   let html = '';
   for (let i = 0; i < depth; i++) html = `<div>${html}</div>`;
@@ -50,7 +50,7 @@ test('events reach the nearest element of each class, those of moves only from n
   expect(send('click', elements[0])).toEqual(['click zv-uix-sample']);
   elements[5].className = 'zv-uix-sample-part';
   expect(send('click', elements[0])).toEqual(['click zv-uix-sample', 'click zv-uix-sample-part']);
-  // A move inside the element is no enter.
+  // A move within the element doesn't enter it again.
   const [inner, middle] = nest(2);
   expect(send('mouseover', inner, middle)).toEqual([over]);
 });

@@ -2,21 +2,23 @@ import { DomEvent, getEventTarget } from '../../../base/dom/normalized-event';
 import { wrapWithErrorLogging } from '../../../base/logging/error-log';
 import { findAtOrAbove, isInside } from './element-functions';
 
-/** Gets the element that carries the class, and the event's type: "mouseenter" for the "mouseover" that brought it. */
+/** Gets the element with the class. `type` may be "mouseenter" although `event` is the "mouseover" that caused it. */
 export type WidgetHandler = (element: HTMLElement, type: string, event: DomEvent) => void;
 
 const CAPTURED = ['blur', 'change', 'focus'];
 const BUBBLING = ['click', 'mouseover', 'mouseout', 'mousedown', 'keydown', 'keyup', 'keypress', 'cut', 'paste'];
 const TOUCH = ['touchstart', 'touchend', 'touchcancel'];
 
-/** Browsers send enter and leave to each element by itself, where a listener on the document can't hear them. */
+/** Events that are derived from others. Browsers fire them only on the elements themselves, not on the document. */
 const EMULATED: Partial<Record<string, string>> = { mouseover: 'mouseenter', mouseout: 'mouseleave' };
 
-/** How far above the target a class still counts, for the events that come with every move of the pointer. */
+/**
+ * How many levels above the target a class is searched. The limits are for events that fire with every mouse movement.
+ */
 const EMULATED_LEVELS = 9;
 const MOVE_LEVELS = 3;
 
-/** Who listens to an event type, by class name. */
+/** The handlers by event type, then by class name. */
 const listeners = new Map<string, Map<string, WidgetHandler[]>>();
 
 export function addWidgetHandler(type: string, className: string, handler: WidgetHandler): void {
@@ -33,8 +35,8 @@ export function removeWidgetHandler(type: string, className: string, handler: Wi
 }
 
 /**
- * From now on the document's events reach the behaviours. Open menus and cards listen to the document as well, and rely
- * on coming after this.
+ * Starts to pass the document's events to the widgets. Runs before menus and cards add their own listeners to the
+ * document, as these must be called later.
  */
 export function startWidgetEvents(): void {
   const listener = wrapWithErrorLogging(dispatch);

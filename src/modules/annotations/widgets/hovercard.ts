@@ -3,10 +3,13 @@ import { clearGuardedTimeout, setGuardedTimeout } from '../../../base/timing/tim
 import { type CardElement, CardWidget } from './card';
 
 const DEFAULT_DELAY = 200;
-/** The browser's own tooltip would cover the card. */
+/**
+ * These attributes are emptied while the pointer is on the target, because the browser's own tooltip would cover the
+ * card.
+ */
 const MOVED_TEXTS = ['alt', 'title'];
 
-/** Cards that stay open while the pointer rests on their target or on them. */
+/** Cards that are open while the pointer is on their target or on the card itself. */
 export class HovercardWidget extends CardWidget {
   static readonly getInstance = /* @__PURE__ */ makeSingleton(HovercardWidget);
   private hoveredTarget: HTMLElement | null = null;

@@ -7,7 +7,7 @@ import { canTakeFocus, findAtOrAbove, findFocusable, isElementVisible } from './
 import { KEYS } from './menu-keys';
 import { WidgetBehavior } from './widget-behavior';
 
-/** Takes the keyboard into what opens elsewhere in the page, through its lists, and back to where it came from. */
+/** Moves the focus into panels that open elsewhere in the page, through their lists, and back to where it was. */
 export class KbdNavWidget extends WidgetBehavior {
   static readonly getInstance = /* @__PURE__ */ makeSingleton(KbdNavWidget);
   private blurKey = '';
@@ -55,7 +55,7 @@ export class KbdNavWidget extends WidgetBehavior {
     this.focusInto(element);
   }
 
-  /** The innermost container that came from somewhere leads back there. */
+  /** Moves the focus back to where it was before it entered the container, or the nearest container around that. */
   private moveOut(container: HTMLElement): void {
     let current: HTMLElement | null = container;
     while (current && !this.getData(current, 'kbd-nav-move-out')) {
@@ -87,7 +87,7 @@ export class KbdNavWidget extends WidgetBehavior {
     return container.classList.contains(this.getClassName('list'));
   }
 
-  /** From the list itself, the first step leads to its first or last item. */
+  /** If the list itself has the focus, it moves to the first or the last item. */
   private moveBy(current: Element, list: HTMLElement, step: 1 | -1): void {
     const items = listItems(list);
     const index = items.indexOf(current as HTMLElement);

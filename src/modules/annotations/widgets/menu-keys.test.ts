@@ -27,7 +27,7 @@ test.each([
       [4, right, 5],
     ],
   },
-  // The last row has a single cell.
+  // The last row has only one cell.
   {
     columns: 3,
     count: 7,

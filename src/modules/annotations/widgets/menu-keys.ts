@@ -2,7 +2,9 @@ import { isElementVisible } from './element-functions';
 
 export const KEYS = { tab: 9, enter: 13, escape: 27, space: 32, left: 37, up: 38, right: 39, down: 40 };
 
-/** What the arrow keys walk through: the cells of a table, or a list as a table of one column. */
+/**
+ * The items that arrow keys move through: the cells of a table, or those of a list, which is a table with one column.
+ */
 export interface MenuItems {
   items: HTMLElement[];
   columns: number;
@@ -18,7 +20,7 @@ export function listMenuItems(menu: HTMLElement): MenuItems | null {
   return { items: Array.from(menu.querySelectorAll('li')).filter(isElementVisible), columns: 1 };
 }
 
-/** The item that an arrow key leads to. From none, it is the first or the last. */
+/** Returns the item that an arrow key leads to. Without a current item, that is the first or the last one. */
 export function findNextItem(
   { items, columns }: MenuItems,
   current: HTMLElement | null,
@@ -28,7 +30,9 @@ export function findNextItem(
   return items[getNextIndex(index, items.length, columns, keyCode)];
 }
 
-/** Each row and each column is a ring. Where a short last row has no cell, there is nothing to go to. */
+/**
+ * After the last cell of a row or column comes its first. Where a shorter last row has no cell, there is no next item.
+ */
 function getNextIndex(index: number, count: number, columns: number, keyCode: number): number {
   const column = index % columns;
   const isTable = columns > 1;

@@ -13,15 +13,18 @@ const TRIGGER_OPEN = ['zv-uix-menu-trigger-selected', 'zv-uix-button-toggled'];
 const CHECKED = 'zv-ui-menu-item-checked';
 const UNCHECKED = 'zv-ui-menu-item-checked-hid';
 
-/** Menus that can hold further menus. One tree is open at a time, and its outermost content stands at the page's end. */
+/**
+ * Menus that can contain further menus. Only one tree of menus is open at a time. The content of its outermost menu is
+ * moved to the end of the page.
+ */
 export class MenuWidget extends WidgetBehavior {
   static readonly getInstance = /* @__PURE__ */ makeSingleton(MenuWidget);
-  /** The open menu that lies in no other one, and its content, which may have moved to the end of the page. */
+  /** The outermost open menu, and its content, which may have moved to the end of the page. */
   private rootMenu: HTMLElement | null = null;
   private rootContent: HTMLElement | null = null;
   private readonly listenerKeys = new Map<HTMLElement, string[]>();
   private readonly masks = new Map<HTMLElement, HTMLIFrameElement>();
-  /** Opens the menu that was asked for while another tree was open. */
+  /** Opens a menu that was requested while another tree was open. */
   private openWaiting: (() => void) | undefined;
 
   constructor() {
@@ -46,7 +49,7 @@ export class MenuWidget extends WidgetBehavior {
     super.unregister();
   }
 
-  /** One that the pointer opens leaves the keyboard where it is. */
+  /** `isHover`: the pointer opens the menu, so the focus doesn't move into it. */
   show(menu: HTMLElement, isHover = false): void {
     const content = this.getContent(menu);
     const trigger = this.getTrigger(menu);
@@ -69,7 +72,7 @@ export class MenuWidget extends WidgetBehavior {
     this.listenWhileOpen(menu, trigger, content);
   }
 
-  /** The menu that an element belongs to, also when its content has moved. */
+  /** Returns the menu that an element belongs to, even if the menu's content has moved. */
   findMenu(element: unknown): HTMLElement | null {
     const menu = findAtOrAbove(element, MENU_CLASS);
     if (menu) return menu;
@@ -99,7 +102,7 @@ export class MenuWidget extends WidgetBehavior {
       this.show(menu, isHover);
       return;
     }
-    // The open tree closes by the same click or move, which reaches its own listener next.
+    // The same event reaches the listener of the open tree next, and closes it. Only then does this menu open.
     this.openWaiting = () => {
       if (!isHover || this.getTrigger(menu)?.matches(':hover')) this.show(menu, isHover);
     };
@@ -160,7 +163,7 @@ export class MenuWidget extends WidgetBehavior {
     return mask;
   }
 
-  /** The page's own sheet places the contents of nested menus. */
+  /** Places the content of the outermost menu. The page's style sheet places those of nested menus. */
   private placeContent(menu: HTMLElement): void {
     const content = this.getContent(menu);
     if (!content) return;
@@ -181,7 +184,7 @@ export class MenuWidget extends WidgetBehavior {
     if (this.hasFlag(menu, 'hover')) {
       keys.push(listenDomEvent(document, 'mousemove', ({ target }) => this.onHoverMove(menu, trigger, target)));
     }
-    // Whatever lies outside a nested menu lies in the outermost one, or closes them all.
+    // One listener is enough: a click is either inside the outermost menu, or closes the whole tree.
     if (menu === this.rootMenu) keys.push(listenDomEvent(document, 'click', this.onMenuOutsideClick.bind(this, menu)));
     this.listenerKeys.set(menu, keys);
   }
@@ -212,7 +215,7 @@ export class MenuWidget extends WidgetBehavior {
   }
 }
 
-/** For the keyboard and for screen readers. */
+/** Adds attributes for keyboard navigation and screen readers. */
 function describeContent(trigger: HTMLElement, content: HTMLElement): void {
   for (const list of Array.from(content.querySelectorAll('ul'))) {
     list.tabIndex = 0;

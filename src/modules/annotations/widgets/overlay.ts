@@ -5,7 +5,7 @@ import { Dialog } from './dialog';
 import { findAtOrAbove, findInside, isDisabled, isElementVisible, listInside } from './element-functions';
 import { WidgetBehavior } from './widget-behavior';
 
-/** The page's other scripts find these on the elements. */
+/** Other scripts of the page use these properties of the elements. */
 interface OverlayRoot extends HTMLElement {
   overlayContentNode?: DialogElement;
 }
@@ -13,7 +13,7 @@ interface DialogElement extends HTMLElement {
   overlayParentNode?: OverlayRoot;
 }
 
-/** Opens the dialog that belongs to an element. One is open at a time. */
+/** Opens the dialog that belongs to an element. Only one is open at a time. */
 export class OverlayWidget extends WidgetBehavior {
   static readonly getInstance = /* @__PURE__ */ makeSingleton(OverlayWidget);
   private shownDialog: Dialog | null = null;
@@ -78,14 +78,17 @@ export class OverlayWidget extends WidgetBehavior {
     return findInside(root.overlayContentNode ?? root, 'zv-dialog-content');
   }
 
-  /** What the dialog that is open shows. */
+  /** Returns the content of the open dialog. */
   getOverlayContent(): HTMLElement | null {
     const name = 'zv-dialog-fg-content';
     if (this.overlayRoot) return findInside(this.overlayRoot.overlayContentNode, name);
     return listInside(document, name).find((content) => isElementVisible(findAtOrAbove(content, 'zv-dialog'))) ?? null;
   }
 
-  /** At its first showing, a dialog moves out of whatever could cover or clip it. */
+  /**
+   * Returns the element's dialog. On first use, moves it out of its place in the page, where others could cover or clip
+   * it.
+   */
   private findDialog(element: HTMLElement): { root?: OverlayRoot | null; dialogElement?: DialogElement | null } {
     const root: OverlayRoot | null = this.getRoot(element);
     if (!root) {
@@ -101,7 +104,7 @@ export class OverlayWidget extends WidgetBehavior {
     return { root, dialogElement: root.overlayContentNode };
   }
 
-  /** Also without being registered, as others open their dialogs through this one. */
+  /** Also called without `register`, because other widgets open their dialogs through this one. */
   private listenForHide(): void {
     this.hideTopicKey ||= subscribeGlobalTopic('zv-uix-overlay-hide', () => this.closeOverlay());
   }

@@ -6,7 +6,7 @@ export interface Point {
   y: number;
 }
 
-/** Corners as bits: 1 bottom, 4 right; with 8, right means the end of the element's line. */
+/** Corners as bits: 1 is bottom, 4 is right. If 8 is set, "right" means the end of the element's text direction. */
 export const BOTTOM = 1;
 export const RIGHT = 4;
 const IN_LINE_DIRECTION = 8;
@@ -21,14 +21,14 @@ const MOVE_X = 1;
 const MOVE_Y = 4;
 const MOVE_X_FROM_INSIDE = 64;
 const MOVE_Y_FROM_INSIDE = 128;
-/** Moves the element into view, unless what it belongs to is out of view itself. */
+/** Moves the element into view, unless the point where it belongs is out of view itself. */
 export const KEEP_IN_VIEW = MOVE_X | MOVE_Y | MOVE_X_FROM_INSIDE | MOVE_Y_FROM_INSIDE;
-/** Leaves an element that doesn't fit where it was, and answers the bits of `FAILED_X` and `FAILED_Y`. */
+/** If the element doesn't fit, it isn't moved, and the bits of `FAILED_X` and `FAILED_Y` are returned. */
 export const REPORT_OVERFLOW = 10;
 export const FAILED_X = 48;
 export const FAILED_Y = 192;
 
-/** Puts a corner of the element on a corner of the anchor. A positive offset moves it into the anchor's box. */
+/** Puts a corner of the element on a corner of the anchor. Positive offsets move it towards the anchor's inside. */
 export function placeAtAnchor(
   anchor: Element,
   anchorCorner: number,
@@ -46,7 +46,7 @@ export function placeAtAnchor(
   return placeAtPoint(point, element, corner, overflow);
 }
 
-/** Puts a corner of the element on a point of the window. Also hidden elements can be placed. */
+/** Puts a corner of the element on a point of the window. The element may be hidden. */
 export function placeAtPoint(point: Point, element: HTMLElement, corner: number, overflow = 0): number {
   return whileRendered(element, () => {
     const size = { width: element.offsetWidth, height: element.offsetHeight };
@@ -61,7 +61,7 @@ export function placeAtPoint(point: Point, element: HTMLElement, corner: number,
   });
 }
 
-/** Elements that aren't shown have no size. */
+/** If the element is hidden, displays it while `read` runs, because it has no size otherwise. */
 export function whileRendered<T>(element: HTMLElement, read: () => T): T {
   if (isElementVisible(element)) return read();
   const { visibility } = element.style;
@@ -87,7 +87,7 @@ function omitOutsideMoves(overflow: number, { x, y }: Point, view: BoxEdges): nu
   return overflow & ~omitted;
 }
 
-/** The point of the window from which the element's left and top styles count. */
+/** Returns the point of the window from which the element's `left` and `top` styles are measured. */
 function getOrigin(element: HTMLElement): Point {
   if (getComputedStyle(element).position === 'fixed') return { x: 0, y: 0 };
   const parent = element.offsetParent;
@@ -98,7 +98,7 @@ function getOrigin(element: HTMLElement): Point {
   return { x: left + parent.clientLeft - parent.scrollLeft, y: top + parent.clientTop - parent.scrollTop };
 }
 
-/** The window, less what scrolling boxes around the element cut off. */
+/** Returns the visible part of the window, without what scrolling boxes around the element cut off. */
 function getVisibleArea(element: HTMLElement): BoxEdges {
   const { clientWidth, clientHeight } = document.documentElement;
   const area = { left: 0, top: 0, right: clientWidth, bottom: clientHeight };
@@ -113,7 +113,9 @@ function getVisibleArea(element: HTMLElement): BoxEdges {
   return area;
 }
 
-/** A blank frame that lies under an element and keeps windowed content of the page from showing through. */
+/**
+ * Creates an empty frame to put under an element. It keeps windowed content, such as plug-ins, from showing through.
+ */
 export function createMask(...classNames: string[]): HTMLIFrameElement {
   const mask = document.createElement('iframe');
   mask.classList.add(...classNames);

@@ -21,15 +21,19 @@ import {
 } from './subscription-topics';
 import { WidgetBehavior } from './widget-behavior';
 
-/** Before that, the pointer that has just subscribed would meet the offer to unsubscribe. */
+/**
+ * Milliseconds until a subscribed button may offer to unsubscribe. At first the pointer is still there from the click.
+ */
 const HOVER_DELAY = 1000;
-/** How long after subscribing "ten_minutes" asks for a confirmation. */
+/** With the setting "ten_minutes", unsubscribing needs a confirmation for this long after subscribing. */
 const CONFIRM_SECONDS = 600;
 
-/** Subscribe buttons ask the page's subscription service by topics, and all those of a channel show what it answers. */
+/** Passes clicks on subscribe buttons to the page's subscription service. All buttons of a channel show the result. */
 export class SubscriptionButtonWidget extends WidgetBehavior {
   static readonly getInstance = /* @__PURE__ */ makeSingleton(SubscriptionButtonWidget);
-  /** Once shown, a dialog stands elsewhere in the page than its button. */
+  /**
+   * Keys are ids of channels. Dialogs are kept here because they move elsewhere in the page when they are first shown.
+   */
   private readonly confirmDialogs = new Map<string | undefined, HTMLElement>();
   private confirmKey = '';
 
@@ -163,7 +167,7 @@ export class SubscriptionButtonWidget extends WidgetBehavior {
     return this.getData(button, 'channel-external-id');
   }
 
-  /** What the service learns of where the click came from. */
+  /** Returns values that tell the service where the click came from. */
   private getOrigin(button: Element): [clickTracking?: string, parentUrl?: string] {
     return [this.getData(button, 'clicktracking'), this.getData(button, 'parent-url')];
   }

@@ -1,6 +1,6 @@
 import { PubSub2Data, PubSub2Topic } from '../../../base/events/typed-topics';
 
-/** Who published a request; the page's subscription service reads it. */
+/** Identifies who published a request, for the page's subscription service. */
 type Source = string | null;
 
 export class SubscribePayload extends PubSub2Data {
@@ -55,7 +55,7 @@ export const SUBSCRIBE_SUCCESS = /* @__PURE__ */ new PubSub2Topic(
   'subscription-subscribe-success',
   SubscribeSuccessPayload,
 );
-/** The service publishes it under this name. */
+/** The service uses this name, with its spelling mistake. */
 export const UNSUBSCRIBE_LOADING = /* @__PURE__ */ makeChannelTopic('subscription-unsubscirbe-loading');
 export const UNSUBSCRIBE_LOADED = /* @__PURE__ */ makeChannelTopic('subscription-unsubscribe-loaded');
 export const UNSUBSCRIBE_SUCCESS = /* @__PURE__ */ makeChannelTopic('subscription-unsubscribe-success');

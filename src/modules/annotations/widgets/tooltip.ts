@@ -8,11 +8,11 @@ import { BOTTOM_LEFT, createMask, placeAtPoint, TOP_LEFT } from './placement';
 import { WidgetBehavior } from './widget-behavior';
 
 const HIDE_DELAY = 50;
-/** A touch is followed by the events of a mouse that was never there. */
+/** Milliseconds after a touch in which mouse events are ignored, because browsers fire them for touches, too. */
 const AFTER_TOUCH = 1000;
 const ARROW_WIDTH = 10;
 
-/** Short texts that appear beside what the pointer rests on, what has the focus, or what is touched. */
+/** Short texts that appear beside an element under the pointer, with the focus, or under a finger. */
 export class TooltipWidget extends WidgetBehavior {
   static readonly getInstance = /* @__PURE__ */ makeSingleton(TooltipWidget);
   private lastTouchEnd = 0;
@@ -52,7 +52,7 @@ export class TooltipWidget extends WidgetBehavior {
       this.showTip(target);
     }, delay);
     this.setData(target, 'tooltip-show-timer', timer);
-    // The browser would show the title as well.
+    // Removes the title, because the browser would show it as well.
     if (target.title) {
       this.setData(target, 'tooltip-text', this.getData(target, 'tooltip-text') || target.title);
       target.title = '';
@@ -135,7 +135,7 @@ export class TooltipWidget extends WidgetBehavior {
     setGuardedTimeout(() => tip.classList.add(this.getClassName('tip-visible')));
   }
 
-  /** Screen readers hear the target's own name first, in the direction of the page. */
+  /** Adds the target's name for screen readers: its own text and the tip's, in the direction of the page. */
   private makeLabel(target: HTMLElement, text: string): HTMLElement {
     const label = this.makeBox('arialabel');
     label.id = this.getTipId(target, 'arialabel');
@@ -146,7 +146,10 @@ export class TooltipWidget extends WidgetBehavior {
     return label;
   }
 
-  /** The tip is a point at the edge of the target; the page's sheet hangs its body there. Answers whether it fits. */
+  /**
+   * Puts the tip at the edge of the target, and the tip's body around that point. Returns whether it fits into the
+   * window.
+   */
   private placeTip(target: HTMLElement, tip: HTMLElement, body: HTMLElement, isReversed: boolean): boolean {
     tip.classList.toggle(this.getClassName('tip-reverse'), isReversed);
     const { left, top, width, height } = target.getBoundingClientRect();
@@ -164,7 +167,7 @@ export class TooltipWidget extends WidgetBehavior {
     return point.y >= height && point.y + height <= clientHeight;
   }
 
-  /** Only on Windows is there content that shows through a tip. */
+  /** Returns a mask only on Windows, the only system where other content shows through a tip. */
   private getMask(target: HTMLElement): HTMLIFrameElement | undefined {
     if (!target.classList.contains(this.getClassName('masked')) || !/^Win/.test(navigator.platform)) return undefined;
     this.sharedMask ??= createMask(this.getClassName('tip-mask'));

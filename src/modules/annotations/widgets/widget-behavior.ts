@@ -22,8 +22,8 @@ interface BoundHandler {
 }
 
 /**
- * What elements of a class do, wherever in the page they stand and whenever they came. One instance serves them all:
- * their settings are data attributes, and what happens is told on page-global topics.
+ * The behaviour of all elements with a class, even if they were added to the page later. One instance serves them all:
+ * their settings are data attributes, and events are published as page-global topics.
  */
 export abstract class WidgetBehavior {
   private boundHandlers: BoundHandler[] = [];
@@ -32,10 +32,10 @@ export abstract class WidgetBehavior {
 
   constructor(protected readonly name: string) {}
 
-  /** From here on the behaviour acts. */
+  /** Activates the behaviour. */
   abstract register(): void;
 
-  /** Subclasses close what they have open, too. */
+  /** Subclasses also close what they have opened. */
   unregister(): void {
     for (const { type, className, bound } of this.boundHandlers) removeWidgetHandler(type, className, bound);
     unsubscribeGlobalKeys(this.topicKeys);
@@ -45,7 +45,7 @@ export abstract class WidgetBehavior {
     this.typedTopicKeys = [];
   }
 
-  /** The page asks for this and for `dispose` by topics. */
+  /** Pages call this and `dispose` through topics. */
   init(): void {}
 
   dispose(): void {}
@@ -90,7 +90,7 @@ export abstract class WidgetBehavior {
     setDataAttribute(element, name, value);
   }
 
-  /** Calls the page's function that the data attribute names. */
+  /** Calls the function of the page whose name is in this data attribute. */
   runDataCallback(element: Element, name: string, ...args: unknown[]): void {
     const callback = getPageGlobal(this.getData(element, name) || '');
     if (typeof callback === 'function') callback.call(undefined, element, ...args);

@@ -11,7 +11,7 @@ import { SubscriptionButtonWidget } from './subscription-button';
 import { TooltipWidget } from './tooltip';
 import type { WidgetBehavior } from './widget-behavior';
 
-/** Pages register those that they want: `zv.uix.ButtonWidget.getInstance().register()`. */
+/** Pages activate the ones that they need: `zv.uix.ButtonWidget.getInstance().register()`. */
 const offered = {
   ButtonWidget,
   ClickcardWidget,
@@ -22,7 +22,10 @@ const offered = {
   TooltipWidget,
 };
 
-/** Hears the page's events and brings its subscribe buttons to life. All other behaviours wait to be registered. */
+/**
+ * Starts to handle the page's events, and activates its subscribe buttons. Pages activate all other behaviours
+ * themselves.
+ */
 export function startWidgetKit(): void {
   startWidgetEvents();
   setPageGlobal('zv.ui.Dialog', Dialog);
@@ -30,7 +33,7 @@ export function startWidgetKit(): void {
   const registry = adoptPageGlobal<Record<string, WidgetBehavior>>('zv.uix.widgets_', () => ({}));
   const widget = SubscriptionButtonWidget.getInstance();
   const rootClass = widget.getClassName();
-  // Another script of the page may have brought its own.
+  // Another script of the page may have registered its own subscribe buttons.
   if (registry[rootClass]) return;
   widget.register();
   widget.subscribeTopic(`zv-uix-init-${rootClass}`, widget.init);

@@ -4,7 +4,7 @@ type FieldOf<T> = {
   [K in keyof T]-?: readonly [attribute: string, field: K, read: (text: string) => T[K] | undefined];
 }[keyof T];
 
-/** Which attribute of a file sets which field. What its reader doesn't understand leaves the field alone. */
+/** Which attribute of an element sets which field. If `read` returns undefined, the field stays as it was. */
 export type FieldTable<T> = readonly FieldOf<T>[];
 
 export function readFields<T extends object>(element: Element, table: FieldTable<T>, target: T): T {
@@ -16,7 +16,7 @@ export function readFields<T extends object>(element: Element, table: FieldTable
   return target;
 }
 
-/** Captions that start at no number would lose the player's list of cues its order. */
+/** Returns undefined for infinity and NaN: as times of cues, they would break the order of the player's list. */
 function toFinite(value: number): number | undefined {
   return Number.isFinite(value) ? value : undefined;
 }
@@ -29,7 +29,7 @@ export function readDecimal(text: string | null): number | undefined {
   return toFinite(Number.parseFloat(text ?? ''));
 }
 
-/** Seconds as whole milliseconds. */
+/** Reads seconds, and returns whole milliseconds. */
 export function readSeconds(text: string | null): number | undefined {
   return toFinite(Math.round(1000 * Number.parseFloat(text ?? '')));
 }
@@ -38,19 +38,19 @@ export function readColor(text: string | null): string | undefined {
   return isColorText(text) ? text : undefined;
 }
 
-/** Rows or columns: a file can't have the page measure endless lines. */
+/** Reads a number of rows or columns. The limit keeps the page from measuring endless lines. */
 export function readCount(text: string): number | undefined {
   const count = readInteger(text);
   return count === undefined ? undefined : Math.min(Math.max(count, 0), 100);
 }
 
-/** Bottom centre for what is no point of the grid. */
+/** Reads the number of an anchor point. An invalid number becomes 7, the bottom centre. */
 export function readAnchorPoint(text: string): number | undefined {
   const point = readInteger(text);
   return point === undefined || (point >= 0 && point <= 8) ? point : 7;
 }
 
-/** A reader for numbers that the file writes in its own way. */
+/** Makes a reader that converts numbers, for instance percent to fractions. */
 export function convert(
   read: (text: string) => number | undefined,
   toValue: (value: number) => number,

@@ -3,11 +3,11 @@ import type { CaptionCue } from '../windows/caption-cues';
 /** The text of a WebVTT file, the root of an XML document, or a container of line-21 data. */
 export type CaptionContent = string | Element | DataView;
 
-/** Reads all contents of one caption track. What isn't in its own form gives no cues. */
+/** Reads all content of one caption track. Content in another format gives no cues. */
 export abstract class CaptionParser {
-  /** `startOffset`: milliseconds to add to the times of formats that count them within a piece. */
+  /** `startOffset`: the start of the segment in milliseconds, for formats whose times count from there. */
   abstract parse(content: CaptionContent, startOffset?: number): CaptionCue[];
 
-  /** The next content doesn't continue the last one. */
+  /** Called when the next content doesn't continue the last one, as after a seek. */
   reset(): void {}
 }

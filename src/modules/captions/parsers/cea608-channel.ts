@@ -2,31 +2,31 @@ import { Cea608Memory, type Cea608Run } from './cea608-memory';
 
 /** How captions appear. */
 export enum Cea608Style {
-  /** Written out of sight, then shown at once. */
+  /** Text is written out of sight, then shown at once. */
   PopOn = 1,
   PaintOn,
   RollUp,
-  /** A service of its own beside the captions. */
+  /** Not captions, but the separate text service. */
   Text,
 }
 
-/** What the channels of one decoder share. */
+/** Shared by all channels of a decoder. */
 export interface Cea608Output {
-  /** Of the bytes that are being decoded, in microseconds. */
+  /** Time of the bytes that are being decoded, in microseconds. */
   time: number;
   runs: Cea608Run[];
 }
 
-/** One data channel: its screens, and what its commands do to them. */
+/** One data channel: its screens, and the commands that change them. */
 export class Cea608Channel {
-  /** Where characters go. */
+  /** The screen that characters are written to. */
   current = new Cea608Memory();
   private style = Cea608Style.PaintOn;
   private displayed = this.current;
   private hidden = new Cea608Memory();
   private readonly text = new Cea608Memory();
 
-  /** `service`: the bit of its captions; that of its text service is the next one. */
+  /** `service`: the bit of the channel's captions. The next higher bit is that of its text service. */
   constructor(
     private readonly service: number,
     private readonly output: Cea608Output,
@@ -37,7 +37,7 @@ export class Cea608Channel {
     this.enter(Cea608Style.PaintOn, this.displayed);
   }
 
-  /** The bits of both its services. */
+  /** The bits of the channel's captions and of its text service. */
   get services(): number {
     return this.service * 3;
   }
@@ -118,7 +118,7 @@ export class Cea608Channel {
     }
   }
 
-  /** Shows what was written out of sight. */
+  /** Shows the text that was written out of sight. */
   endCaption(): void {
     this.extract(this.displayed);
     this.hidden.stampAll(this.output.time);
@@ -126,7 +126,7 @@ export class Cea608Channel {
     this.resumeLoading();
   }
 
-  /** Hands out what has stood there until now. */
+  /** Adds the screen's text to the output, with `time` as its end. */
   extract(memory = this.current): void {
     const { time, runs } = this.output;
     runs.push(...(this.isRollingUp ? memory.readScreen(time) : memory.takeRuns(time)));

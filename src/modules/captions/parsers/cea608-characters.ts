@@ -1,10 +1,10 @@
 /** The characters of line-21 captions, each set in the order of its codes. */
 
-/** From 0x20. */
+/** The first character has the code 0x20. */
 const BASIC = ' !"#$%&\'()á+,-./0123456789:;<=>?@ABCDEFGHIJKLMNOPQRSTUVWXYZ[é]íóúabcdefghijklmnopqrstuvwxyzç÷Ññ■';
-/** From 0x30. */
+/** The first character has the code 0x30. */
 const SPECIAL = '®°½¿™¢£♪à èâêîôû';
-/** From 0x20. Spanish and French; Portuguese, German and Danish. */
+/** The first character has the code 0x20. One set is for Spanish and French, one for Portuguese, German and Danish. */
 const EXTENDED = ["ÁÉÓÚÜü‘¡*'━©℠·“”ÀÂÇÈÊËëÎÏïÔÙùÛ«»", 'ÃãÍÌìÒòÕõ{}\\^_|~ÄäÖöß¥¤┃ÅåØø┏┓┗┛'];
 
 export function getBasicCharacter(code: number): string {

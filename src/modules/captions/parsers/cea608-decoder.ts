@@ -4,26 +4,29 @@ import type { Cea608Run } from './cea608-memory';
 
 /** Two bytes of line 21, parity bits included. */
 interface Cea608Pair {
-  /** Microseconds. */
+  /** In microseconds. */
   time: number;
-  /** 0 the first, 1 the second. */
+  /** 0 for the first field of the picture, 1 for the second. */
   field: number;
   first: number;
   second: number;
   order: number;
 }
 
-/** Bits of the services that can be selected: the first captions of each field. */
+/** The services that can be selected, as bits: the first captions of each field. */
 export enum Cea608Service {
   CC1 = 1,
   CC3 = 16,
 }
 
-/** So many pairs without a signal clear the screen. */
+/** After this many pairs without data, the screens are cleared. */
 const MAX_FILLERS = 45;
 const DAMAGED = 0x7f;
 
-/** Rows of the address codes, by the low bits of their first byte, then by a bit of the second. */
+/**
+ * Screen rows of the address codes. The index is made of the first byte's three low bits, then bit 5 of the second
+ * byte.
+ */
 const ADDRESS_ROWS = [11, 11, 1, 2, 3, 4, 12, 13, 14, 15, 5, 6, 7, 8, 9, 10];
 
 const COMMANDS: Partial<Record<number, (channel: Cea608Channel) => void>> = {
@@ -33,7 +36,7 @@ const COMMANDS: Partial<Record<number, (channel: Cea608Channel) => void>> = {
   37: (channel) => channel.rollUp(2),
   38: (channel) => channel.rollUp(3),
   39: (channel) => channel.rollUp(4),
-  // Flashing text isn't shown as such, but the command takes a place on the screen.
+  // Flashing isn't supported, but its command takes up one character.
   40: (channel) => channel.write(' '),
   41: (channel) => channel.resumeDirectCaptioning(),
   42: (channel) => channel.restartText(),
@@ -53,7 +56,7 @@ export class Cea608Decoder {
   ];
   private queue: Cea608Pair[] = [];
   private fillerCount = 0;
-  /** The service that characters belong to; 0 until a command names one. */
+  /** The service that the next characters belong to; 0 until a command names one. */
   private mode = 0;
 
   constructor(private readonly selection: Cea608Service) {}
@@ -68,7 +71,7 @@ export class Cea608Decoder {
     this.queue.push({ time, field, first, second, order: this.queue.length });
   }
 
-  /** Decodes what is queued. Answers the texts that have left the screen or changed since the last time. */
+  /** Decodes the queued pairs. Returns the texts that have left the screen or changed since the last call. */
   flush(): Cea608Run[] {
     const pairs = this.queue.sort((a, b) => a.time - b.time || a.order - b.order);
     this.queue = [];
@@ -131,9 +134,9 @@ export class Cea608Decoder {
   }
 }
 
-/** The last command of a field. Commands are sent twice; the second one only counts where the first was lost. */
+/** The last command of a field. Each command is sent twice, and the second one is ignored unless the first was lost. */
 class Cea608ControlRecord {
-  /** For how many pairs it is remembered, this one included. */
+  /** For how many pairs the command is still remembered, including the current one. */
   private age = 0;
   private first = 0;
   private second = 0;
@@ -142,7 +145,7 @@ class Cea608ControlRecord {
     this.age = 0;
   }
 
-  /** At the start of every pair. */
+  /** Called at the start of every pair. */
   update(): void {
     this.age = this.age === 2 ? 1 : 0;
   }
@@ -157,7 +160,7 @@ class Cea608ControlRecord {
     return this.first === first && this.isRepeatedBy(second);
   }
 
-  /** For a pair whose first byte is damaged. */
+  /** Compares only the second byte, as the first one may be damaged. */
   isRepeatedBy(second: number): boolean {
     return this.age > 0 && this.second === second;
   }
@@ -166,10 +169,10 @@ class Cea608ControlRecord {
 class Cea608Field {
   readonly record = new Cea608ControlRecord();
   readonly channels: readonly Cea608Channel[];
-  /** The one that the last command spoke to. */
+  /** The channel that the last command was for. */
   channel: Cea608Channel;
 
-  /** `service`: the bit of its first captions. */
+  /** `service`: the bit of the captions in the field's first channel. */
   constructor(service: number, output: Cea608Output) {
     this.channels = [new Cea608Channel(service, output), new Cea608Channel(4 * service, output)];
     this.channel = this.channels[0];
@@ -186,12 +189,12 @@ function runCode(channel: Cea608Channel, group: number, code: number): void {
   const { current } = channel;
   if (code < 0x20) return;
   if (group === 1) {
-    // Changes of colour and style take a place on the screen.
+    // Changes of colour and style aren't supported, but take up one character.
     if (code < 0x30) channel.write(' ');
     else if (code === 0x39) current.skip();
     else channel.write(getSpecialCharacter(code));
   } else if (group === 2 || group === 3) {
-    // Comes behind a plain character for decoders that don't know it.
+    // An extended character replaces the plain one before it, which is meant for decoders that don't know it.
     current.backspace();
     channel.write(getExtendedCharacter(group - 2, code));
   } else if (group === 4 || group === 5) {

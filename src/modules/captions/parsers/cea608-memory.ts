@@ -1,7 +1,7 @@
 const ROWS = 15;
 const COLUMNS = 32;
 
-/** A piece of text as it stood on the screen. Rows and columns count from 1, times are microseconds. */
+/** A piece of text that was on the screen. Rows and columns count from 1, times are microseconds. */
 export interface Cea608Run {
   row: number;
   column: number;
@@ -12,19 +12,19 @@ export interface Cea608Run {
 
 interface Cea608Cell {
   character: string;
-  /** Since when it stands there, or was last handed out. */
+  /** When the character appeared, or was last part of the output. */
   timestamp: number;
 }
 
-/** Its gaps are holes or undefined. */
+/** Empty places are undefined, or missing in the array. */
 type Row = (Cea608Cell | undefined)[];
 
-/** One of the screens that a caption decoder writes on. */
+/** One of the screens that a caption decoder writes to. */
 export class Cea608Memory {
-  /** The cursor, from 1. */
+  /** The cursor's row and column, counted from 1. */
   row = 1;
   column = 1;
-  /** How many rows roll up, the cursor's being the last of them; 0 for none. */
+  /** Number of rows that roll up. The cursor's row is the last of them. 0 if none do. */
   depth = 0;
   private rows = makeRows(ROWS);
 
@@ -43,7 +43,7 @@ export class Cea608Memory {
     this.column = 1;
   }
 
-  /** In the last column, characters replace each other. */
+  /** In the last column, each character replaces the one before. */
   write(character: string, timestamp: number): void {
     this.cells[this.column - 1] = { character, timestamp };
     this.moveRight(1);
@@ -66,7 +66,7 @@ export class Cea608Memory {
     this.cells.splice(this.column - 1);
   }
 
-  /** Takes the rows that roll up along. */
+  /** Moves the cursor to another row, together with all rows that roll up. */
   moveWindowTo(row: number): void {
     const { depth } = this;
     const target = Math.max(row, depth);
@@ -83,7 +83,7 @@ export class Cea608Memory {
     this.column = 1;
   }
 
-  /** Rows that no longer roll up are gone. */
+  /** Sets how many rows roll up, and clears the rows above them. */
   setDepth(depth: number): void {
     if (depth > this.row) return;
     this.depth = depth;
@@ -94,7 +94,7 @@ export class Cea608Memory {
     for (const cell of this.listCells()) cell.timestamp = time;
   }
 
-  /** Empties the memory and answers what stood there, each piece by itself. */
+  /** Clears the screen and returns its texts. A gap in a row begins a new text. */
   takeRuns(now: number): Cea608Run[] {
     const runs: Cea608Run[] = [];
     this.rows.forEach((cells, i) => {
@@ -108,7 +108,7 @@ export class Cea608Memory {
     return runs;
   }
 
-  /** All that stands there as one text. It stays, and counts anew from now. */
+  /** Returns all rows as one text. They stay on the screen, and their time begins anew. */
   readScreen(now: number): Cea608Run[] {
     const starts = this.rows.map((cells) => cells.findIndex(Boolean));
     const row = starts.findIndex((start) => start >= 0);
@@ -133,13 +133,13 @@ function makeRows(count: number): Row[] {
   return Array.from({ length: count }, () => []);
 }
 
-/** Row and column from 0. */
+/** `row` and `column` count from 0. */
 function makeRun(cells: Cea608Cell[], row: number, column: number, now: number): Cea608Run {
   const startTime = Math.min(now, ...cells.map(({ timestamp }) => timestamp));
   return { row: row + 1, column: column + 1, startTime, endTime: now, text: toText(cells) };
 }
 
-/** Gaps are as wide as characters. */
+/** Gaps become spaces. */
 function toText(cells: Row): string {
   return Array.from(cells, (cell) => cell?.character ?? ' ').join('');
 }

@@ -12,13 +12,16 @@ import { isRawCaptionData, RawCaptionParser } from './raw-captions';
 import { readXml } from './text-element';
 import { WebVttParser } from './webvtt';
 
-/** Tags of languages, or of scripts, that run from right to left, unless they are written in another script. */
+/**
+ * Matches tags whose language or script runs from right to left, unless they also name the Latin or Cyrillic script.
+ */
 const RIGHT_TO_LEFT =
   /(?:^(?:ar|ckb|dv|he|iw|fa|nqo|ps|sd|ug|ur|yi)|[-_](?:arab|hebr|thaa|nkoo|tfng))(?![^-_])(?!.*[-_](?:latn|cyrl)(?![^-_]))/i;
 
 /**
- * Reads a file, or a piece of a stream, with the track's parser, which the first content chooses. `startOffset` is where
- * the piece starts, `timeBase` what line-21 data counts from, both in milliseconds. What nobody can read gives no cues.
+ * Reads a file, or a segment of a stream, with the track's parser. The track's first content chooses that parser.
+ * `startOffset` is the start of the segment. `timeBase` is the time in line-21 data at which the video starts. Both are
+ * in milliseconds. Unreadable content gives no cues.
  */
 export function parseCaptionContent(
   holder: { parser: CaptionParser | null },
@@ -35,7 +38,8 @@ export function parseCaptionContent(
     return holder.parser.parse(content, startOffset);
   } catch (error) {
     logError(error);
-    // The next content chooses again. A decoder that lost its way would show old text at wrong times.
+    // The next content chooses a parser again. A line-21 parser is always replaced: after an error, its decoder would
+    // show old text at wrong times.
     if (!parser || parser instanceof RawCaptionParser) holder.parser = null;
     return [];
   }
@@ -45,7 +49,7 @@ function readText(text: string): CaptionContent | undefined {
   return text.startsWith('WEBVTT') ? text : readXml(text);
 }
 
-/** Segments wrap text or line-21 data in MP4; the latter comes by itself, too. */
+/** A segment has text or line-21 data in an MP4 box. Line-21 data may also come without one. */
 function readBytes(bytes: Uint8Array): CaptionContent | undefined {
   const view = toDataView(bytes);
   const box = findMp4Box(view, Mp4BoxType.mdat);

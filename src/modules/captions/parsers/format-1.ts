@@ -2,7 +2,7 @@ import { type CaptionCue, type CaptionWindowParams, createWindowCue } from '../w
 import { type CaptionContent, CaptionParser } from './caption-parser';
 import { readTextElement } from './text-element';
 
-/** Timed texts, one after another, in a single window. */
+/** Reads timed texts that all show in a single window. */
 export class Format1Parser extends CaptionParser {
   private windowId = '';
 
@@ -10,7 +10,7 @@ export class Format1Parser extends CaptionParser {
     super();
   }
 
-  /** The player has forgotten the window, too. */
+  /** After an interruption, the player has no window cue any more. The next content creates a new one. */
   override reset(): void {
     this.windowId = '';
   }

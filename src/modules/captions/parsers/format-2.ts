@@ -38,10 +38,10 @@ const penFields: FieldTable<CaptionPenStyle> = [
   ['fc', 'color', readColor],
 ];
 
-/** Timed texts in windows that take each other's place under one name. */
+/** Reads timed texts in named windows. A window replaces an earlier one of the same name. */
 export class Format2Parser extends CaptionParser {
   private defaultWindow: CaptionWindowCue | null = null;
-  /** The latest of each name. */
+  /** The latest window of each name. */
   private readonly windows = new Map<string, CaptionWindowCue>();
   private hasHandedOutWindows = false;
 
@@ -49,7 +49,9 @@ export class Format2Parser extends CaptionParser {
     super();
   }
 
-  /** The player has forgotten the windows, but later texts may still stand in them. */
+  /**
+   * After an interruption, the player has no window cues any more. The next content adds them again, for later texts.
+   */
   override reset(): void {
     this.hasHandedOutWindows = false;
   }

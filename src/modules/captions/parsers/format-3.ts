@@ -44,18 +44,18 @@ const positionFields: FieldTable<CaptionWindowParams> = [
   ['av', 'anchorVertical', readDecimal],
 ];
 
-/** Of a paragraph that tells none. */
+/** Milliseconds that a paragraph without a duration is shown. */
 const DEFAULT_DURATION = 5000;
-/** Pieces of a live stream come ahead of playback. */
+/** Live segments are read at most this many milliseconds before they play. What ended even earlier can be forgotten. */
 const MAX_READAHEAD = 60_000;
 
-/** Paragraphs of timed words, with pens, window styles and positions that the head of a file declares. */
+/** Reads paragraphs of timed words, with the pens, window styles and positions that the head of a file declares. */
 export class Format3Parser extends CaptionParser {
   private readonly pens = new Map<string, CaptionPenStyle>();
   private readonly styles = new Map<string, CaptionWindowParams>();
   private readonly positions = new Map<string, CaptionWindowParams>();
   private readonly defaultWindowId = makeWindowId();
-  /** The latest of each name, without those that paragraphs open for themselves. */
+  /** The latest window of each name. Windows that paragraphs open for themselves aren't included. */
   private readonly windows = new Map<string, CaptionWindowCue>();
   private currentWindow: CaptionWindowCue | null = null;
   private lastText: CaptionTextCue | null = null;
@@ -65,7 +65,7 @@ export class Format3Parser extends CaptionParser {
     super();
   }
 
-  /** Later pieces may use what earlier ones declared. */
+  /** Keeps pens, styles and positions, because later segments may use them. */
   override reset(): void {
     this.windows.clear();
     this.currentWindow = null;
@@ -86,7 +86,7 @@ export class Format3Parser extends CaptionParser {
     return cues;
   }
 
-  /** A live stream goes on for hours. */
+  /** Drops windows and texts that ended before `time`, as a live stream may go on for hours. */
   private forgetBefore(time: number): void {
     this.windows.forEach((window, id) => {
       if (window.end < time) this.windows.delete(id);
@@ -125,7 +125,7 @@ export class Format3Parser extends CaptionParser {
   private openWindow(element: Element, start: number, id: string, params: CaptionWindowParams): CaptionWindowCue {
     const duration = readDecimal(element.getAttribute('d')) || ENDLESS;
     const last = this.currentWindow;
-    // Nothing more comes into a window that a paragraph opened for itself. It must not stay for the whole video.
+    // No more text follows in a window that a paragraph opened for itself, so the window ends with its last text.
     if (last && last.end >= ENDLESS && !this.windows.has(last.id)) {
       last.end = Math.max(...last.segments.map(({ end }) => end));
     }
@@ -135,7 +135,7 @@ export class Format3Parser extends CaptionParser {
 
   private openParagraphWindow(element: Element, start: number): CaptionWindowCue {
     const params = { ...this.readPosition(element), ...this.readStyle(element) };
-    // All windows in the usual place share their parameters: where the viewer drags one, the next ones follow.
+    // All windows in the default place share their parameters: if the viewer drags one, the next ones follow.
     return haveSameFields(params, this.defaultParams)
       ? this.openWindow(element, start, this.defaultWindowId, this.defaultParams)
       : this.openWindow(element, start, makeWindowId(), params);
@@ -171,7 +171,7 @@ export class Format3Parser extends CaptionParser {
     return namedWindow ? texts : [window, ...texts];
   }
 
-  /** A text without an end of its own stays until the next one. */
+  /** If the last text has no duration, the next one in its window ends it. */
   private endLastText(windowId: string, time: number): void {
     const { lastText } = this;
     if (!lastText) return;
@@ -180,7 +180,7 @@ export class Format3Parser extends CaptionParser {
   }
 }
 
-/** Of the last child with that name: a file has one. */
+/** Returns the children of the last child with this name. */
 function listChildren(root: Element, name: string): Element[] {
   const parent = Array.from(root.children)
     .filter(({ tagName }) => tagName === name)
@@ -192,7 +192,7 @@ function readTime(element: Element): number {
   return readDecimal(element.getAttribute('t')) ?? 0;
 }
 
-/** What the element refers to with one of its attributes. */
+/** Returns the declaration whose id is in this attribute of the element, or null. */
 function lookUp<T>(declared: ReadonlyMap<string, T>, element: Element, attribute: string): T | null {
   const id = element.getAttribute(attribute);
   return (id !== null && declared.get(id)) || null;

@@ -10,7 +10,7 @@ const [ROW_1, ROW_2, ROW_14, ROW_15, ROW_15_INDENT_28] = [0x1140, 0x1160, 0x1440
 const SECOND_CHANNEL = 0x0800;
 const FILLER = [0xff, 0xff];
 
-/** A number is a command, a text its characters, a list two bytes as they are. */
+/** A number is a command, a text stands for its characters, and a list has two bytes as they are. */
 type Part = number | string | number[];
 
 function withParity(byte: number): number {
@@ -24,7 +24,7 @@ function toPairs(part: Part): number[][] {
   return (part.match(/..?/g) ?? []).map((pair) => [0, 1].map((i) => withParity(pair.charCodeAt(i) || 0)));
 }
 
-/** One packet for each time in milliseconds. */
+/** Makes one packet for each time. Times are in milliseconds. */
 function pack(packets: [time: number, ...parts: Part[]][], flags = 4, version = 0): Uint8Array {
   const data = packets.map(([time, ...parts]) => {
     const pairs = parts.flatMap(toPairs);

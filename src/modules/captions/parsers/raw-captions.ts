@@ -8,7 +8,7 @@ import type { Cea608Run } from './cea608-memory';
 const MAGIC = 0x52434301;
 const HEADER_SIZE = 8;
 const PRIORITY = 5;
-/** The screen has 15 rows of 32 columns. */
+/** Size of a row and a column in percent of the player. The screen has 15 rows of 32 columns. */
 const ROW_PERCENT = 5.33;
 const COLUMN_PERCENT = 2.5;
 
@@ -17,12 +17,12 @@ export function isRawCaptionData(data: DataView): boolean {
   return data.byteLength >= HEADER_SIZE && data.getUint32(0) === MAGIC && data.getUint8(4) <= 1;
 }
 
-/** Reads one caption service of the containers of a stream. A text comes when it has left the screen. */
+/** Reads the captions of one service from line-21 data. Each text becomes a cue when it leaves the screen. */
 export class RawCaptionParser extends CaptionParser {
   private readonly field: number;
   private readonly decoder: Cea608Decoder;
 
-  /** `timeBase`: the container's time, in milliseconds, at which the video starts. */
+  /** `timeBase`: the time in the data, in milliseconds, at which the video starts. */
   constructor(
     private readonly timeBase: number,
     track: CaptionTrack,
@@ -36,7 +36,7 @@ export class RawCaptionParser extends CaptionParser {
     this.decoder.clear();
   }
 
-  /** Throws at a container that ends within a packet. */
+  /** Throws an error if the data ends within a packet. */
   override parse(data: CaptionContent): CaptionCue[] {
     if (!(data instanceof DataView) || !isRawCaptionData(data)) return [];
     this.queuePairs(data);

@@ -16,13 +16,15 @@ export class TestTrack {
     return parseCaptionContent(this, data, this.track, startOffset, timeBase);
   }
 
-  /** The texts, as `describeTexts` writes them. */
+  /** Returns the texts in the form of `describeTexts`. */
   read(data: string | Uint8Array, startOffset?: number, timeBase?: number): string[] {
     return describeTexts(this.parse(data, startOffset, timeBase));
   }
 }
 
-/** "1000-4000 Hello", "1000-4000 +world {"bold":true}": a plus goes on in the line. */
+/**
+ * Returns texts such as "1000-4000 Hello" or "1000-4000 +world {"bold":true}". A plus marks text that continues a line.
+ */
 export function describeTexts(cues: readonly CaptionCue[]): string[] {
   const texts = cues.filter((cue) => cue instanceof CaptionTextCue);
   return texts.map(({ start, end, append, text, penStyle }) =>

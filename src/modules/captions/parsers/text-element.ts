@@ -13,7 +13,7 @@ export const TAG_STYLES: ReadonlyMap<string, CaptionPenStyle> = /* @__PURE__ */ 
   ['u', { underline: true }],
 ]);
 
-/** Takes inline markup apart. A text that only looks like markup stays as it is. */
+/** Splits a text at its inline markup. If the markup isn't well-formed, the text stays as it is. */
 function splitMarkup(text: string): StyledText[] {
   const plain = text ? [{ text, penStyle: null }] : [];
   if (!/[<&]/.test(text)) return plain;
@@ -24,7 +24,7 @@ function splitMarkup(text: string): StyledText[] {
   return texts;
 }
 
-/** The root element; undefined for anything but well-formed XML, in whose place browsers give an error report. */
+/** Returns the root element, or undefined if the text isn't well-formed XML. Browsers then return an error document. */
 export function readXml(text: string): Element | undefined {
   const document = parseXmlDocument(text);
   return document.getElementsByTagName('parsererror').length ? undefined : document.documentElement;
@@ -44,7 +44,7 @@ function getMarkupStyle(element: Element): CaptionPenStyle | undefined {
   return color ? { color } : TAG_STYLES.get(element.tagName);
 }
 
-/** One timed text of the formats 1 and 2: the first piece starts a line, unless the element says otherwise. */
+/** Reads a timed text of format 1 or 2. Its first piece starts a new line, unless the element has `append`. */
 export function readTextElement(element: Element, defaultWindowId: string): CaptionTextCue[] {
   const start = readInteger(element.getAttribute('t')) ?? readSeconds(element.getAttribute('start')) ?? 0;
   const duration = readDecimal(element.getAttribute('d')) ?? readSeconds(element.getAttribute('dur')) ?? 0;

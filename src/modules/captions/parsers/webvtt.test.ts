@@ -25,7 +25,7 @@ test.each([
   expect(describeTexts(parse(text))).toEqual(texts);
 });
 
-/** What the browser's own reader finds. */
+/** Returns the cues that the browser's own parser finds. */
 async function readInBrowser(text: string): Promise<string[]> {
   const track = document.createElement('track');
   document.createElement('video').append(track);

@@ -14,17 +14,19 @@ import { TAG_STYLES } from './text-element';
 
 const STAMP = '(?:\\d+:)?[0-5]\\d:[0-5]\\d\\.\\d{3}';
 const TIMING_LINE = /* @__PURE__ */ new RegExp(`^[ \\t]*(${STAMP})[ \\t]*-->[ \\t]*(${STAMP})(?!\\d)(.*)\\n`);
-/** An empty line ends a block, and so does the next cue's timing line: not all tools write the empty one. */
+/**
+ * A block ends at an empty line. It also ends at the next cue's timing line, as some tools leave out the empty line.
+ */
 const BLOCK_END = /\n{2,}|\n(?=[ \t]*\d+:.*-->)/;
 /** "<00:02.000>", "<b>", "</c>" and "<v Roger>": a time, or a slash and a name. Any other "<" is text. */
 const TAG = /* @__PURE__ */ new RegExp(`<(?:(${STAMP})|(/?)([a-zA-Z]+)[^<>]*)>`);
 const INLINE_STAMP = /* @__PURE__ */ new RegExp(`<${STAMP}>`);
-/** All but line feeds. */
+/** Matches all control characters except line feeds. */
 const CONTROL_CHARACTERS = /[^\n -\uffff]/g;
-/** "10%,end" */
+/** Matches positions such as "10%,end". */
 const PLACE = /^(\d+)(?:\.\d*)?(%?)(?:,(.*))?$/;
 
-/** Where the words of the settings stand in the grid of anchor points: rows and columns from 0 to 2. */
+/** Columns and rows of the grid of anchor points, from 0 to 2, for the words used in settings. */
 const TEXT_COLUMNS: ReadonlyMap<string, number> = /* @__PURE__ */ new Map([
   ['start', 0],
   ['middle', 1],
@@ -41,7 +43,7 @@ const LINE_ROWS: ReadonlyMap<string, number> = /* @__PURE__ */ new Map([
 ]);
 const ALIGNMENTS = [TextAlign.Left, TextAlign.Center, TextAlign.Right];
 
-/** Gives each cue a window of its own. Its words may come one by one. */
+/** Gives each cue a window of its own. The words in it may appear one by one. */
 export class WebVttParser extends CaptionParser {
   constructor(private readonly windowParams: CaptionWindowParams) {
     super();
@@ -56,7 +58,7 @@ export class WebVttParser extends CaptionParser {
   }
 }
 
-/** Blocks without a timing line are names of cues, comments, style sheets and the like. */
+/** Returns no cues for a block without a timing line, such as a comment or a style sheet. */
 function readBlock(block: string, startOffset: number, windowParams: CaptionWindowParams): CaptionCue[] {
   const [line, startStamp, endStamp, settings] = TIMING_LINE.exec(block) ?? [];
   if (line === undefined) return [];
@@ -86,7 +88,7 @@ interface Words {
   penStyle: CaptionPenStyle | null;
 }
 
-/** What stands between the tags, with the time and the look that those before it have set. */
+/** Splits the text at its tags. Each piece has the time and the style that the tags before it set. */
 function splitWords(text: string, start: number, end: number): Words[] {
   const result: Words[] = [];
   const openTags: string[] = [];
@@ -95,7 +97,7 @@ function splitWords(text: string, start: number, end: number): Words[] {
   for (let i = 0; i < pieces.length; i += 4) {
     const [words, stamp, slash, name] = pieces.slice(i, i + 4);
     if (words) result.push({ words: decodeReferences(words), time, penStyle: getPenStyle(openTags) });
-    // Words whose time doesn't come any more show with those before them.
+    // A time after the cue's end is ignored, so that its words show with those before them.
     if (stamp) time = readStamp(stamp) < end ? readStamp(stamp) : time;
     else if (!slash) openTags.push(name);
     else if (openTags.includes(name)) openTags.splice(openTags.lastIndexOf(name), 1);
@@ -108,15 +110,15 @@ function getPenStyle(tags: readonly string[]): CaptionPenStyle | null {
   return Object.keys(style).length ? style : null;
 }
 
-/** "&nbsp;" and the like become what they stand for, as in a page. A bare "&" stays. */
+/** Replaces references such as "&nbsp;" by their characters, as in a page. A bare "&" stays. */
 function decodeReferences(text: string): string {
   if (!text.includes('&')) return text;
-  // White space at the start would get lost.
+  // The parser would drop white space at the start, so a dot goes before it.
   const { body } = new DOMParser().parseFromString(passMarkup(`.${text.replace(/</g, '&lt;')}`), 'text/html');
   return body.textContent!.slice(1);
 }
 
-/** Milliseconds. */
+/** Returns milliseconds. */
 function readStamp(stamp: string): number {
   return Math.round(1000 * stamp.split(':').reduce((time, field) => 60 * time + Number(field), 0));
 }
@@ -127,7 +129,7 @@ function readSettings(text: string): CaptionWindowParams {
   const textColumn = TEXT_COLUMNS.get(get('align')) ?? 1;
   const [, vertical, unit, lineAlign] = PLACE.exec(get('line')) ?? [];
   const [, horizontal, , positionAlign] = PLACE.exec(get('position')) ?? [];
-  // Lines that are counted instead of measured say nothing here.
+  // A line number (without "%") gives no place: the text stands at the bottom.
   const row = unit ? (LINE_ROWS.get(lineAlign) ?? 0) : 2;
   const column = POSITION_COLUMNS.get(positionAlign) ?? textColumn;
   return {

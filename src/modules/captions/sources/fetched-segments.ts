@@ -1,6 +1,6 @@
 import { findLastAtMost } from '../../../media/segments/segment-list-index';
 
-/** Segment numbers as ranges: hours of a live stream make a short list. */
+/** A set of segment numbers. It is stored as ranges, which stay few even after hours of a live stream. */
 export class FetchedSegmentSet {
   private ranges: { start: number; end: number }[] = [];
 
@@ -29,7 +29,7 @@ export class FetchedSegmentSet {
     this.ranges = [];
   }
 
-  /** Position of the last range that starts by `n`. */
+  /** Returns the index of the last range that starts at or before `n`. */
   private findRange(n: number): number {
     return findLastAtMost(this.ranges.length, n, (position) => this.ranges[position].start);
   }

@@ -12,7 +12,7 @@ import { type CaptionCallback, CaptionTrackSource } from './track-source';
 export const RAW_STREAM = 'rawcc';
 const FMT3_ITAG = '386';
 
-/** The captions that come as streams of a live video. */
+/** The caption tracks that are streams of a live video. */
 export class InStreamTrackSource extends CaptionTrackSource {
   private readonly config = getPlayerConfig(this.api);
   private fetcher: LiveCaptionFetcher | null = null;

@@ -49,7 +49,7 @@ async function answer(status: number, text = ''): Promise<string> {
 test('each segment comes once, from the one that plays to shortly ahead, and a lost one holds up none', async () => {
   expect(await answer(200, 'a')).toContain('sq=1');
   for (let attempt = 0; attempt < 3; attempt++) expect(await answer(500)).toContain('sq=2');
-  // The other host may have more.
+  // After these failures, the next segment is requested from the other host.
   expect(await answer(200, 'b')).not.toContain('r1.');
   for (let i = 0; i < 2; i++) await answer(200, 'b');
   expect(delivered).toEqual(['reset', '1: a', '3: b', '4: b']);

@@ -33,27 +33,27 @@ const requestOptions: RequestOptions = {
   format: 'RAW',
   withCredentials: true,
   responseType: 'arraybuffer',
-  // A segment that never comes must not hold up the next ones.
+  // Without a limit, a segment that never arrives would hold up the next ones.
   timeout: 10_000,
 };
 
 export interface LiveCaptionCallbacks {
   deliver(body: Uint8Array, fragment: FragmentInfo): void;
-  /** What comes next doesn't continue what came last. */
+  /** Called when the next segments don't continue the last ones, as after a seek. */
   onReset(): void;
 }
 
-/** Fetches the segments of a caption stream: the one that is played, then each one after it, shortly before its time. */
+/** Fetches the segments of a caption stream: first the current one, then each next one shortly before its time. */
 export class LiveCaptionFetcher extends Disposable {
   private readonly experiments = getPlayerConfig(this.api).experiments;
   private readonly playerEvents = this.registerDisposable(new PlayerListeners(this.api));
   private readonly pollTimer = this.registerDisposable(new OneShotTimer(() => this.poll(), POLL_MS));
   private readonly hostStats = new HostStatsMap();
   private readonly fetched = new FetchedSegmentSet();
-  /** The last one scheduled. */
+  /** The last scheduled segment, or a marker for the current one. The next request continues there. */
   private lastFragment: FragmentInfo | null = null;
   private pending: CancellablePromise<XMLHttpRequest> | null = null;
-  /** The stream learns only from the media where its segments are. */
+  /** Whether the current segment is yet to be found. The index may be empty until media has loaded. */
   private isPositionUnknown = true;
 
   constructor(
@@ -107,12 +107,12 @@ export class LiveCaptionFetcher extends Disposable {
 
   private getNextRequest(): SegmentRequestInfo | null {
     const { lastFragment, stream } = this;
-    // Each segment would count as lost.
+    // Without a network, each segment would fail and count as lost.
     if (navigator.onLine === false) return null;
     if (!lastFragment || this.pending || !stream.canContinueAfter(lastFragment)) return null;
     if (lastFragment.startTime > this.getMediaTime() + MAX_SECONDS_AHEAD) return null;
     const request = stream.getNextRequest(lastFragment);
-    // Nobody knows yet when such a segment begins.
+    // A segment without a duration isn't requested yet, because its start isn't known either.
     const isUnknown = !request?.fragments[0].duration;
     return isUnknown && !this.experiments.isEnabled('disable_captions_unknown_requests') ? null : request;
   }
@@ -125,13 +125,13 @@ export class LiveCaptionFetcher extends Disposable {
       body = await this.fetchBody(request);
     } catch (error) {
       if (error instanceof RequestCancelledError) return;
-      // A lost segment takes only its own captions along.
+      // If a segment is lost, only its own captions are missing. The next one is fetched as usual.
     }
     this.pending = null;
     if (body.length) this.callbacks.deliver(body, fragment);
   }
 
-  /** After a host that fails, the stream's other one is asked. */
+  /** Counts the failures of the host, so that the next request goes to the other one. */
   private async send(url: MediaRequestUrl): Promise<XMLHttpRequest> {
     const host = this.hostStats.getHostStats(url.base.getMediaUrlHost());
     this.pending = sendPromiseRequestWithRetry(url.toUrlString(), requestOptions, ATTEMPTS, FIRST_PAUSE_MS);
@@ -145,7 +145,7 @@ export class LiveCaptionFetcher extends Disposable {
     }
   }
 
-  /** Media servers send a request on by a text. */
+  /** Follows redirects. Media servers send them as a text that contains the new address. */
   private async fetchBody(request: SegmentRequestInfo): Promise<Uint8Array<ArrayBuffer>> {
     for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
       const url = buildFragmentRequestUrl(request, this.hostStats);

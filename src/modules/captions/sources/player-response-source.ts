@@ -2,7 +2,7 @@ import { addUrlParams } from '../../../base/net/query-strings';
 import type { AudioTrack, CaptionTrack, TranslationLanguage } from '../../../media/language-tracks';
 import { CaptionFileSource } from './track-source';
 
-/** The tracks that came with the video's information. */
+/** The caption tracks that are listed in the video's information. */
 export class PlayerResponseTrackSource extends CaptionFileSource {
   private forBrowser = false;
 

@@ -2,11 +2,11 @@ import { addUrlParams, parseUrlQuery } from '../../../base/net/query-strings';
 import { CaptionTrack, TranslationLanguage } from '../../../media/language-tracks';
 import { CaptionFileSource } from './track-source';
 
-/** The tracks that the service's timed-text address lists and hands out. */
+/** The caption tracks that the service lists at its timed-text address. */
 export class TimedTextListSource extends CaptionFileSource {
   private readonly baseUrl: string;
 
-  /** `language`: in which the service tells the names of the tracks. */
+  /** `language`: the language in which the service names the tracks. */
   constructor(
     url: string,
     private readonly videoId: string,
@@ -28,7 +28,7 @@ export class TimedTextListSource extends CaptionFileSource {
       ...(this.includeAutomatic && { asrs: 1 }),
     };
     this.send(addUrlParams(this.baseUrl, params), ({ responseXML }) => {
-      // What is no list counts as one that didn't come.
+      // If the response isn't XML, the list counts as not loaded, and the next `load` requests it again.
       if (!responseXML) return;
       this.readList(responseXML, forBrowser);
       this.isListed = true;

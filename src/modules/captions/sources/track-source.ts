@@ -4,10 +4,10 @@ import { RetryTimer } from '../../../base/timing/retry-timer';
 import type { AudioTrack, CaptionTrack, TranslationLanguage } from '../../../media/language-tracks';
 import type { CaptionParser } from '../parsers/caption-parser';
 
-/** Where in a live stream a piece of captions belongs. Times are milliseconds. */
+/** The place of a caption segment in a live stream. Times are milliseconds. */
 export interface CaptionSegment {
   readonly start: number;
-  /** How far the times that the stream itself tells are ahead of the player's. */
+  /** By how much the stream's own times are ahead of the player's. */
   readonly timeOffset: number;
   readonly sequenceNumber: number;
 }
@@ -18,26 +18,29 @@ export type CaptionCallback = (content: string | Uint8Array, track: CaptionTrack
 export abstract class CaptionTrackSource extends Disposable {
   readonly trackList = new CaptionTrackList();
   translationLanguages: readonly TranslationLanguage[] = [];
-  /** Chosen by the first content of a track, for all of it. */
+  /** The parser of the current track. The track's first content chooses it. */
   parser: CaptionParser | null = null;
-  /** The list has come. */
+  /** Whether the track list has loaded. */
   isListed = false;
 
-  /** With `forBrowser` the tracks are those that a media element can read. Nobody hears of a list that doesn't come. */
+  /**
+   * `forBrowser`: lists tracks in a format that media elements can read. If the list fails to load, `onListed` isn't
+   * called.
+   */
   abstract fetchTrackList(onListed: () => void, forBrowser: boolean, audioTrack: AudioTrack | null): void;
   abstract fetchTrack(track: CaptionTrack, onContent: CaptionCallback): void;
 
-  /** Empty where a track isn't one file. */
+  /** Returns an empty text if a track isn't a single file. */
   getTrackUrl(_track: CaptionTrack): string {
     return '';
   }
 
-  /** Gives up what is on its way. */
+  /** Cancels the running request. */
   cancel(): void {
     this.parser = null;
   }
 
-  /** Answers once that the content to come doesn't continue the last one. */
+  /** Returns whether the next content doesn't continue the last one. Each interruption is reported only once. */
   takeResetFlag(): boolean {
     return false;
   }
@@ -48,7 +51,7 @@ export abstract class CaptionTrackSource extends Disposable {
   }
 }
 
-/** Fetches each track as one text, again and again where the network is away or the service down. */
+/** Fetches each track as one text. Repeats the request for as long as the network or the service is down. */
 export abstract class CaptionFileSource extends CaptionTrackSource {
   private request: XMLHttpRequest | undefined;
   private sendRequest = () => {};
@@ -70,7 +73,7 @@ export abstract class CaptionFileSource extends CaptionTrackSource {
           onSuccess(ended);
         },
         onError: ({ status }) => {
-          // One that was cancelled ends like one that failed. Only the service knows that there is no such file.
+          // There is no retry for a cancelled request, which also ends here, nor if the service rejects the request.
           const isFinal = request !== this.request || (status >= 400 && status < 500);
           if (!isFinal) this.retryTimer.startAfterFailure();
         },
@@ -90,7 +93,7 @@ export abstract class CaptionFileSource extends CaptionTrackSource {
   }
 }
 
-/** A track as pages and menus name it. They may leave out everything but the code. */
+/** A track as pages and menus describe it. Only the language code is required. */
 export interface TrackRecord {
   readonly languageCode?: unknown;
   readonly languageName?: unknown;
@@ -104,7 +107,7 @@ export class CaptionTrackList {
   private readonly ordinary: CaptionTrack[] = [];
   private readonly automatic: CaptionTrack[] = [];
 
-  /** Tracks that look alike to the viewer count as one. */
+  /** Adds the track, unless the list has one that looks the same to the viewer. */
   addTrack(track: CaptionTrack): void {
     const tracks = track.kind === 'asr' ? this.automatic : this.ordinary;
     if (!tracks.some((known) => known.equals(track))) tracks.push(track);
@@ -114,7 +117,7 @@ export class CaptionTrackList {
     return includeAutomatic ? [...this.ordinary, ...this.automatic] : this.ordinary.slice();
   }
 
-  /** The one of the language that agrees best with the record. */
+  /** Returns the track of this language whose other fields match the record best. */
   findTrack(record: TrackRecord): CaptionTrack | null {
     const matches = this.listTracks(true).filter(({ languageCode }) => languageCode === record.languageCode);
     const scores = matches.map((track) => countAgreements(track, record));

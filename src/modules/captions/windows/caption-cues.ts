@@ -13,7 +13,7 @@ export enum TextAlign {
 
 export enum WindowType {
   Plain,
-  /** All words have their places from the start and show one by one. */
+  /** All words have their places from the start, and appear one by one. */
   PaintOn,
   /** New lines push the old ones up. */
   RollUp,
@@ -37,25 +37,27 @@ export interface CaptionPenStyle {
   bold?: boolean;
   italic?: boolean;
   underline?: boolean;
-  /** Takes its place without being shown. */
+  /** The text takes up its space, but isn't visible. */
   invisible?: boolean;
 }
 
-/** Where and how a window shows. A field that is absent is left to the layers below. */
+/** The place and the look of a window. If a field is missing, the viewer's settings or the defaults apply. */
 export interface CaptionWindowParams {
-  /** The window's point that stands at the anchor position: column + 3 * row, from the top left. */
+  /** The point of the window that is put at the anchor position: column + 3 * row, from the top left. */
   anchorPoint?: number;
   /** Percent of the player's width and height, less a margin. */
   anchorHorizontal?: number;
   anchorVertical?: number;
-  /** The window stays where it is, whatever else stands there. Absent: if it has an `anchorVertical`. */
+  /**
+   * Whether the window stays in its place even if others are there. By default it does if it has an `anchorVertical`.
+   */
   hasOwnPlace?: boolean;
   rowCount?: number;
   columnCount?: number;
   windowType?: WindowType;
-  /** Any but 0 makes a window that rolls up, unless a type is set. */
+  /** If there is no `windowType`, any number but 0 makes the window roll up. */
   scrollDirection?: number;
-  /** 1 right to left. */
+  /** 1 for text from right to left. */
   printDirection?: number;
   textAlign?: TextAlign;
   windowColor?: string;
@@ -65,17 +67,17 @@ export interface CaptionWindowParams {
   penStyle?: CaptionPenStyle;
 }
 
-/** A piece of text, and how long it stands in its window. */
+/** A piece of text, and the time for which it shows in its window. */
 export class CaptionTextCue extends CueRange {
   constructor(
     start: number,
     duration: number,
     priority: number,
-    /** Of the window cue that the text belongs to. */
+    /** Id of the window cue that the text belongs to. */
     readonly windowId: string,
-    /** May hold line breaks. An element stands in the line like a character. */
+    /** May have line breaks. An element is put into the line like a character. */
     public text: string | Element,
-    /** Goes on in the current line instead of starting one. */
+    /** Whether the text continues the current line, instead of starting a new one. */
     readonly append = false,
     readonly penStyle: CaptionPenStyle | null = null,
   ) {
@@ -85,7 +87,7 @@ export class CaptionTextCue extends CueRange {
 
 /** A place for text. It shows only while there is text for it. */
 export class CaptionWindowCue extends CueRange {
-  /** Texts that the window will hold, where the file tells beforehand. */
+  /** The window's texts, if the file lists them in advance. */
   readonly segments: CaptionTextCue[] = [];
 
   constructor(
@@ -103,12 +105,12 @@ export type CaptionCue = CaptionTextCue | CaptionWindowCue;
 
 let lastId = 0;
 
-/** An id for a window that has none of its own. */
+/** Returns an id for a window that has none in its file. */
 export function makeWindowId(): string {
   return `_${++lastId}`;
 }
 
-/** A window for all times. */
+/** Returns a window that is there for the whole video. */
 export function createWindowCue(params: CaptionWindowParams = {}): CaptionWindowCue {
   return new CaptionWindowCue(0, ENDLESS, 0, makeWindowId(), params);
 }

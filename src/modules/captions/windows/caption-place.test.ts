@@ -28,10 +28,10 @@ test('windows without a place of their own move up, with and without bars', () =
   const [first, second] = [makePlace(lowerMiddle, {}), makePlace(lowerMiddle, {})];
   expect(second.standClearOf([first])).toBe(true);
   expect([first.box.top, second.box.top, second.extraRise]).toEqual([430, 370, 0].map((n) => expect.closeTo(n)));
-  // There it stays.
+  // The window stays there, even when the other one has gone.
   second.fit(200, 60);
   expect([second.standClearOf([]), second.box.top]).toEqual([false, expect.closeTo(370)]);
-  // Only while the bar is shown does it push the lower one into this one, which it leaves alone.
+  // The shown bar pushes the lower window into the middle one, which itself doesn't move for the bar.
   const middle = makePlace({ ...lowerMiddle, anchorPoint: 4, anchorVertical: 56.25 });
   const low = makePlace(lowerMiddle, {}, 140);
   low.standClearOf([middle]);

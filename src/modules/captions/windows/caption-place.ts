@@ -2,49 +2,49 @@ import { clamp, type Size } from '../../../base/values/geometry';
 import type { CaptionWindowParams } from './caption-cues';
 import { type Box, findFreeTop } from './free-place';
 
-/** Percent of the player that stay free at each edge. */
+/** Margin at each edge of the player, in percent. */
 const MARGIN = 2;
-/** What is left for captions. */
+/** Percent of the player between the margins, where captions may be. */
 export const ROOM = 100 - 2 * MARGIN;
 
-/** As much as a button at the left edge may take, in pixels. */
+/** Space that the button at the left edge may take, in pixels. */
 const LEFT_BUTTON_WIDTH = 220;
 
 type Bar = 'top' | 'bottom';
 
-/** By the row of the anchor point. */
+/** The index is the row of the anchor point. */
 const bars: readonly (Bar | undefined)[] = ['top', undefined, 'bottom'];
 
 /**
- * Where a window stands: where the file or the viewer has put it, but inside the player, clear of other windows and of the
- * bars. It knows only numbers; the window measures and draws.
+ * The place of a window: where the file or the viewer has put it, but inside the player, and clear of other windows and
+ * of the bars. This class only calculates. `CaptionWindow` measures and draws.
  */
 export class CaptionPlace {
-  /** While the bars are hidden. */
+  /** The window's place while the bars are hidden. */
   readonly box: Box = { left: 0, top: 0, width: 0, height: 0 };
-  /** While they are shown. They don't move all windows alike. */
+  /** The window's place while the bars are shown. Bars push only the windows near them. */
   private barBox = this.box;
-  /** On which edges of the player the window hangs, and how far from them, in percent. */
+  /** The window's distances from the edges of the player that it is attached to, in percent. */
   edges: { left?: number; right?: number; top?: number; bottom?: number } = {};
-  /** The one for which it makes room. */
+  /** The bar for which the window makes room. */
   bar = bars[this.row];
-  /** By how much more than that bar's height it moves up, in pixels. */
+  /** Pixels by which the window moves up, in addition to the bar's height. */
   extraRise = 0;
-  /** How much higher it stands than it should, for the sake of other windows. */
+  /** Pixels by which the window stands higher because of other windows. */
   private lift = 0;
-  /** How much higher still while the bars are shown. */
+  /** Further pixels by which the window stands higher while the bars are shown. */
   private barLift = 0;
 
   constructor(
-    /** Of the window's cue alone. */
+    /** The parameters of the window's cue, without the viewer's settings. */
     private readonly cueParams: CaptionWindowParams,
     private readonly params: CaptionWindowParams,
     private readonly player: Size,
-    /** The room that it needs, whether it is shown or not. */
+    /** Returns the height of the bar, even while it is hidden. */
     private readonly measureBar: (bar: Bar) => number,
   ) {}
 
-  /** 0 to 2, as the row: which point of the window stands at the anchor position. */
+  /** The column of the anchor point, from 0 to 2. */
   get column(): number {
     return (this.params.anchorPoint ?? 0) % 3;
   }
@@ -58,12 +58,12 @@ export class CaptionPlace {
     return hasOwnPlace;
   }
 
-  /** The button there brings other videos at a pause. */
+  /** Whether the window may cover the button at the left edge, which shows other videos during a pause. */
   isAtLeftButton(): boolean {
     return this.box.left < LEFT_BUTTON_WIDTH;
   }
 
-  /** For a window of this size, in pixels. */
+  /** Finds the place for a window of this size, in pixels. */
   fit(width: number, height: number): void {
     const { column, params, player } = this;
     const x = fitAnchor(params.anchorHorizontal, column / 2, width / player.width);
@@ -72,7 +72,7 @@ export class CaptionPlace {
     this.fitHeight();
   }
 
-  /** A window near an edge hangs on it, so that it can make room for the bar there. */
+  /** Attaches a window near the top or bottom to that edge, so that it can make room for the bar there. */
   private fitHeight(): void {
     const { barLift, box, params, player } = this;
     const share = box.height / player.height;
@@ -85,7 +85,7 @@ export class CaptionPlace {
     const isHigh = !isLow && top < 100 / 3;
     const rise = (isLow ? this.measureBar('bottom') : isHigh ? -this.measureBar('top') : 0) + barLift;
     this.barBox = { ...box, top: box.top - rise };
-    // From the bottom it can rise as far as it has to.
+    // A window that moves up for others is attached to the bottom, because its bottom margin moves it.
     const hangsLow = isLow || barLift !== 0;
     const { left, right } = this.edges;
     this.edges = hangsLow ? { left, right, bottom } : { left, right, top };
@@ -94,8 +94,9 @@ export class CaptionPlace {
   }
 
   /**
-   * Moves up, if there is room. There it stays, so that nobody loses the line that he reads. Where it would stand while
-   * the bars are shown is found at once, too: they come and go without a new layout. Answers whether it has moved.
+   * Moves the window clear of others, mostly up. It stays there, so that nobody loses the line he is reading. Also
+   * finds the place for the time when the bars are shown, as there is no new layout then. Returns whether the window
+   * has moved.
    */
   standClearOf(others: readonly CaptionPlace[]): boolean {
     const { height } = this.box;
@@ -116,7 +117,7 @@ export class CaptionPlace {
     return lift !== 0 || barLift !== 0;
   }
 
-  /** Where the viewer leaves a window, it stays for as long as its cue lasts. */
+  /** Moves the window to where the viewer has dragged it. The place is kept in the cue. */
   moveTo({ left, top, width, height }: Box): void {
     const horizontal = findAnchor(left, width, this.player.width);
     const vertical = findAnchor(top, height, this.player.height);
@@ -134,15 +135,17 @@ export class CaptionPlace {
 }
 
 /**
- * Where along one side of the player an anchor stands, in percent: so that the box fits in. `anchor`: 0, 0.5 or 1 for
- * the start, middle or end of the box; `share`: the box's part of the player.
+ * Returns where to put an anchor along one side of the player, in percent, so that the whole box fits in. `anchor`: 0,
+ * 0.5 or 1 for the start, middle or end of the box. `share`: the box's part of that side.
  */
 function fitAnchor(position = 0, anchor: number, share: number): number {
   const size = 100 * share;
   return clamp((ROOM / 100) * position + MARGIN, MARGIN + anchor * size, 100 - MARGIN - (1 - anchor) * size);
 }
 
-/** The anchor of a box that begins at `start`: the third of the player in which its middle lies tells which one. */
+/**
+ * Returns the anchor of a box that begins at `start`. The third of the player with the box's middle decides which one.
+ */
 function findAnchor(start: number, size: number, playerSize: number): { third: number; percent: number } {
   const room = (ROOM / 100) * playerSize;
   const offset = start - (MARGIN / 100) * playerSize;

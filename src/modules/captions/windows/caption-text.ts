@@ -3,7 +3,7 @@ import { computeSpanStyle, type PenSizes } from './pen-style';
 
 const NO_BREAK_SPACE = '\xa0';
 
-/** A span can't change these for a part of its text. */
+/** Styles that a nested span can't change. A text with different ones gets a new outer span. */
 const spanFields = ['background', 'backgroundOpacity', 'charEdgeStyle', 'edgeColor', 'invisible', 'underline'] as const;
 
 interface PenSpan {
@@ -11,22 +11,25 @@ interface PenSpan {
   readonly pen: CaptionPenStyle;
 }
 
-/** The text of a window. It grows in place, so that nobody hears a line twice or loses what he drags. */
+/**
+ * The text of a window. New text is added to the old, because replacing all of it would interrupt scrolling and
+ * dragging.
+ */
 export class CaptionText {
-  /** What is written. */
+  /** The segments that are in the element. */
   readonly segments: CaptionTextCue[] = [];
-  /** The spaces with which the lines of these segments begin. */
+  /** The space at the start of a line, for each segment that starts one. */
   private readonly lineStarts = new Map<CaptionTextCue, Text>();
-  /** The last outer span, and perhaps one in it. The last segment stands in the last of them. */
+  /** The last outer span, and perhaps one nested in it. The last segment is in the last of them. */
   private spans: PenSpan[] = [];
-  /** The space that ends the current line. Text is written before it. */
+  /** The space that ends the current line. New text is inserted before it. */
   private cursor: Text | null = null;
 
   constructor(
     private readonly element: HTMLElement,
     private readonly sizes: PenSizes,
     private readonly windowPen: CaptionPenStyle,
-    /** What the viewer has set against the file. */
+    /** The viewer's settings that override the file's. */
     private readonly overridePen: CaptionPenStyle = {},
   ) {}
 
@@ -36,7 +39,7 @@ export class CaptionText {
     for (const segment of segments.slice(this.segments.length)) this.appendSegment(segment);
   }
 
-  /** Everything before the line of a segment. */
+  /** Removes all lines before the one of this segment. */
   private dropEndedLines(first: CaptionTextCue): void {
     const lineStart = this.lineStarts.get(first);
     const count = this.segments.indexOf(first);
@@ -71,7 +74,7 @@ export class CaptionText {
     this.segments.push(segment);
   }
 
-  /** The spaces at both ends give the line's background a little room. */
+  /** The spaces at both ends of a line widen its background a little. */
   private startLine(span: HTMLElement): Text {
     if (this.cursor) span.appendChild(document.createElement('br'));
     const lineStart = span.appendChild(document.createTextNode(NO_BREAK_SPACE));
@@ -79,7 +82,7 @@ export class CaptionText {
     return lineStart;
   }
 
-  /** The height of all the rows that it takes. */
+  /** Returns the line's height, including all rows into which it wraps. */
   measureLastLine(): number {
     const lineStart = Array.from(this.lineStarts.values()).pop();
     if (!lineStart || !this.cursor) return 0;
@@ -107,7 +110,7 @@ export class CaptionText {
     return { element, pen };
   }
 
-  /** Answers what takes back all text that is appended from now on. */
+  /** Returns a function that removes all text appended after this call. */
   markEnd(): () => void {
     const { cursor, element, spans } = this;
     const childCount = element.childNodes.length;
@@ -122,7 +125,7 @@ export class CaptionText {
   }
 }
 
-/** An absent field counts like one that is off. */
+/** A missing field equals one that is off. */
 function isSamePen(a: CaptionPenStyle, b: CaptionPenStyle): boolean {
   const fields = Object.keys({ ...a, ...b }) as (keyof CaptionPenStyle)[];
   return fields.every((field) => (a[field] || 0) === (b[field] || 0));

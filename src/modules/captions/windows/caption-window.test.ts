@@ -28,7 +28,7 @@ function open(params: CaptionWindowParams = {}, windowClass = CaptionWindow, seg
 
 const line = (text: string, penStyle?: CaptionPenStyle) => new CaptionTextCue(0, 1000, 5, 'w', text, false, penStyle);
 const word = (text: string, penStyle?: CaptionPenStyle) => new CaptionTextCue(0, 1000, 5, 'w', text, true, penStyle);
-/** Each begins and ends with a space that doesn't break. */
+/** Each line begins and ends with a no-break space. */
 const getLines = ({ element }: CaptionWindow) => element.textContent.split('\xa0\xa0').map((text) => text.trim());
 
 function findText({ element }: CaptionWindow, text: string): Text {
@@ -108,12 +108,12 @@ test('a word that is longer than the player breaks', () => {
 });
 
 describe('place', () => {
-  /** The window's middle in percent of the player, and the bar that it makes room for. */
+  /** `x` and `y` are the window's middle in percent of the player. `side` is the bar that it makes room for. */
   test.each<[CaptionWindowParams, x: number, y: number, side: string]>([
     [{}, 50, 95, 'bottom'],
     [{ anchorPoint: 0, anchorHorizontal: 0, anchorVertical: 0 }, 9, 5, 'top'],
     [{ anchorPoint: 5, anchorHorizontal: 100, anchorVertical: 50 }, 91, 50, ''],
-    // What would stand outside, or under a bar that it doesn't know.
+    // These anchor points alone would put the window outside the player.
     [{ anchorPoint: 0, anchorHorizontal: 100, anchorVertical: 100 }, 91, 95, 'bottom'],
     [{ anchorPoint: 8, anchorHorizontal: 0, anchorVertical: 0 }, 9, 5, 'top'],
   ])('%o', (params, x, y, side) => {
@@ -143,7 +143,7 @@ describe('place', () => {
       target.dispatchEvent(new MouseEvent(type, { clientX: x, clientY: y, bubbles: true }));
     point('mousedown', 320, 340, window.element);
     point('mouseup', 321, 340);
-    // Only that of a press is meant for the picture.
+    // Clicks after a press reach the picture, but not those after a drag.
     const onClick = vi.fn();
     player.addEventListener('click', onClick);
     player.click();
@@ -210,7 +210,7 @@ test('a new line pushes the oldest one out', () => {
   expect([getLines(window), isScrolling(), text.style.transform]).toEqual([['two', 'three'], false, '']);
   expect(window.element.offsetHeight).toBe(offsetHeight);
   window.layout(lines.slice(2));
-  // What is left doesn't move down first.
+  // The remaining line goes to the last row without scrolling.
   expect([isScrolling(), text.style.transform]).toEqual([false, `translateY(${offsetHeight / 2}px)`]);
   expect(window.element.offsetWidth).toBeGreaterThanOrEqual(offsetWidth);
 });

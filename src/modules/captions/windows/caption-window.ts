@@ -7,16 +7,16 @@ import { CaptionPlace, ROOM } from './caption-place';
 import { CaptionText } from './caption-text';
 import { fontScale, formatColor, type PenSizes } from './pen-style';
 
-/** The viewer's settings, one layer below and one above what the file says. */
+/** The viewer's settings. Those in `base` apply if the file sets nothing, those in `override` always. */
 export interface SettingLayers {
   readonly base: CaptionWindowParams;
   readonly override: CaptionWindowParams;
 }
 
-/** Pixels. */
+/** Sizes in pixels. */
 export interface CaptionView {
   readonly player: Size;
-  /** Of the picture, without bars. */
+  /** Height of the picture itself, without black bars. */
   readonly contentHeight: number;
 }
 
@@ -28,20 +28,20 @@ const MINIMUM_FONT_SIZE = 12;
 
 const textAligns = ['left', 'right', 'center'];
 
-/** A press that moves less is no drag. */
+/** In pixels. If the pointer moves less than this, the press isn't a drag. */
 const DRAG_THRESHOLD = 3;
 
-/** A box of text. `CaptionPlace` says where it stands. Lines come and go: no key stops at them, and no screen reader has to. */
+/** A box of text, placed by `CaptionPlace`. The Tab key and screen readers skip it, because its lines come and go. */
 export class CaptionWindow extends UiElement {
   protected readonly textElement = this.namedElements['captions-text'];
   protected readonly params: CaptionWindowParams;
   protected readonly sizes: PenSizes;
   protected readonly text: CaptionText;
   private readonly place: CaptionPlace;
-  /** Those of the last layout. */
+  /** The segments of the last layout. */
   protected activeSegments: readonly CaptionTextCue[] = [];
   private barSide = '';
-  /** Where the pointer went down, and where the window stood. */
+  /** The pointer's position at the start of a drag, and the window's position then. */
   private grab = { x: 0, y: 0, left: 0, top: 0 };
   private isDragged = false;
 
@@ -65,7 +65,8 @@ export class CaptionWindow extends UiElement {
     this.text = new CaptionText(this.textElement, this.sizes, penStyle, override.penStyle);
     this.applyParams();
 
-    // First: the end of a drag is no tap, but a tap is the picture's.
+    // Stops the end of a drag from becoming a tap on the picture. Added first, as the drag tracker's listener resets
+    // `isDragged`.
     this.listen('touchend', (event: TouchEvent) => this.isDragged && event.cancelable && event.preventDefault());
     const drags = this.registerDisposable(new DragTracker(this.element, true, null, true));
     drags.subscribe('dragstart', this.onDragStart, this);
@@ -79,23 +80,23 @@ export class CaptionWindow extends UiElement {
     element.lang = params.lang ?? '';
     const color = params.windowOpacity ? formatColor(params.windowColor, params.windowOpacity) : '';
     Object.assign(element.style, {
-      // Not by the sheet: captions can be read before it is there.
+      // Set here, because captions may show before the style sheet has loaded.
       position: 'absolute',
       backgroundColor: color,
       borderRadius: color && `${this.sizes.windowFontSize / 8}px`,
       display: params.isVisible === false ? 'none' : '',
       textAlign: textAligns[params.textAlign ?? -1] ?? '',
     });
-    // Known before the first layout, so that the window doesn't slide to where it appears.
+    // Done before the first layout, so that the window doesn't slide into its place.
     this.makeRoomForBar();
   }
 
-  /** Windows that show more than what is active change this. */
+  /** Overridden by windows that also show text that isn't active. */
   protected updateText(segments: readonly CaptionTextCue[]): void {
     this.text.updateText(segments);
   }
 
-  /** 0 where the text decides. */
+  /** Returns 0 if the text determines the width. */
   protected getPreferredWidth(): number {
     return 0;
   }
@@ -109,7 +110,7 @@ export class CaptionWindow extends UiElement {
     this.arrange(segments);
   }
 
-  /** Lays the window out anew with what it shows. */
+  /** Repeats the layout with the same text. */
   refreshLayout(): void {
     this.layout(this.activeSegments);
   }
@@ -118,7 +119,7 @@ export class CaptionWindow extends UiElement {
     const { style } = this.element;
     const width = Math.min(this.getPreferredWidth(), (ROOM / 100) * this.view.player.width);
     const height = this.getPreferredHeight();
-    // From the corner the text can take all the width that there is.
+    // In the top left corner, the text can use the player's whole width while it is measured.
     Object.assign(style, {
       top: '0',
       right: '',
@@ -131,7 +132,7 @@ export class CaptionWindow extends UiElement {
       margin: '',
     });
     this.updateText(segments);
-    // A fraction of a pixel less would break the line.
+    // `offsetWidth` is rounded. If the window were a fraction of a pixel too narrow, the line would break.
     const textWidth = width || this.textElement.offsetWidth + 1;
     Object.assign(style, { width: toPixels(textWidth), maxWidth: '', maxHeight: '' });
     this.place.fit(textWidth, height || this.element.offsetHeight);
@@ -149,7 +150,7 @@ export class CaptionWindow extends UiElement {
     this.makeRoomForBar();
   }
 
-  /** The room that the style sheet leaves for it, whether it is shown or not. */
+  /** Returns the height that the style sheet reserves for the bar, even while it is hidden. */
   private measureBar(side: 'top' | 'bottom'): number {
     return Number.parseFloat(getComputedStyle(this.element).getPropertyValue(`--zvp-${side}-bar`)) || 0;
   }
@@ -162,7 +163,7 @@ export class CaptionWindow extends UiElement {
     if (this.place.standClearOf(others.map(({ place }) => place))) this.showPlace();
   }
 
-  /** By these classes the window moves out of the way of the bars; but it doesn't slide to where it appears. */
+  /** Sets the classes that move the window out of the bars' way. The window jumps there, without a transition. */
   private makeRoomForBar(): void {
     const { element } = this;
     const { bar, extraRise } = this.place;
@@ -201,7 +202,7 @@ export class CaptionWindow extends UiElement {
   }
 }
 
-/** The browser raises it right after the button goes up, wherever that is. */
+/** Stops the click that browsers fire right after a drag, wherever the pointer is by then. */
 function dropNextClick(): void {
   const drop = (event: Event) => event.stopPropagation();
   window.addEventListener('click', drop, true);

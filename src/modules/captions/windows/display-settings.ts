@@ -2,7 +2,7 @@ import { readModuleData, writeModuleData } from '../../../player/modules/caption
 import { type CaptionWindowParams, isColorText, TextAlign } from './caption-cues';
 import type { SettingLayers } from './caption-window';
 
-/** Each setting may have a companion, such as "colorOverride": then it counts more than what the file says. */
+/** If a setting such as "color" has a companion "colorOverride", it overrides what the file says. */
 export type CaptionDisplaySettings = Readonly<Record<string, unknown>>;
 
 const defaultSettings = {
@@ -21,7 +21,7 @@ const defaultSettings = {
 type SettingName = keyof typeof defaultSettings;
 const settingNames = Object.keys(defaultSettings) as SettingName[];
 
-/** Bottom centre. */
+/** The bottom centre of the player. */
 const defaultPlace: CaptionWindowParams = {
   textAlign: TextAlign.Center,
   anchorPoint: 7,
@@ -43,7 +43,7 @@ export class DisplaySettings {
     return settings;
   }
 
-  /** Without `isStored` the change lasts until the next one. */
+  /** If `isStored` is false, the change lasts only until the next one. */
   updateDisplaySettings(update: CaptionDisplaySettings, isStored: boolean): void {
     this.applyDisplaySettings({ ...this.getStored(), ...update }, isStored);
   }

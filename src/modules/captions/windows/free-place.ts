@@ -1,6 +1,6 @@
 import { clamp } from '../../../base/values/geometry';
 
-/** On the player, in pixels. */
+/** A rectangle on the player, in pixels. */
 export interface Box {
   left: number;
   top: number;
@@ -9,8 +9,9 @@ export interface Box {
 }
 
 /**
- * The top at which a box covers no neighbour: its own, else the next one above, else the next one below. Where there is
- * no room for all of them it stands lower than `lowest`, or even leaves the player at the top: the others can be read.
+ * Returns the top at which a box covers no neighbour: its own, or else the nearest one above, or else below. If there
+ * isn't enough room, the box goes below `lowest`, or partly out of the player at the top, so that the others can be
+ * read.
  */
 export function findFreeTop(
   { left, top, width, height }: Box,
@@ -19,7 +20,7 @@ export function findFreeTop(
   playerHeight: number,
 ): number {
   const beside = neighbours.filter((box) => box.left < left + width && left < box.left + box.width);
-  // Lines that follow one another may share a pixel.
+  // Boxes that touch may share a pixel.
   const isFree = (place: number) =>
     place + height <= playerHeight + 1 &&
     beside.every((box) => place + height - 1 <= box.top || box.top + box.height - 1 <= place);

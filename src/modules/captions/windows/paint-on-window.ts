@@ -1,7 +1,7 @@
 import type { CaptionTextCue } from './caption-cues';
 import { CaptionWindow } from './caption-window';
 
-/** Its words show one by one, each at the place that it has from the start. */
+/** A window whose words appear one by one. Later words already take up their space, so that nothing moves. */
 export class PaintOnCaptionWindow extends CaptionWindow {
   private removeHiddenText = () => {};
 
@@ -11,7 +11,7 @@ export class PaintOnCaptionWindow extends CaptionWindow {
     this.removeHiddenText = this.text.markEnd();
     const last = segments[segments.length - 1];
     for (const segment of this.cue.segments) {
-      // Later lines of the same window need no place yet.
+      // Words that start after the last one's end don't need their space yet.
       const isSoon = segment.start >= last.start && segment.start < last.end;
       if (isSoon && !segments.includes(segment)) {
         this.text.appendSegment(segment, { ...segment.penStyle, invisible: true });

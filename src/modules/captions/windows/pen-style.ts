@@ -2,17 +2,17 @@ import { isStellinRuntime } from '../../../base/page/user-agent';
 import { getDevicePixelRatio } from '../../../videodata/config-questions';
 import { type CaptionPenStyle, isColorText } from './caption-cues';
 
-/** What the styles of a window's texts are measured by. Pixels. */
+/** The font sizes from which the styles of texts are computed, in pixels. */
 export interface PenSizes {
   readonly baseFontSize: number;
-  /** Of the window's own pen. */
+  /** Font size of the window's own pen. */
   readonly windowFontSize: number;
 }
 
 type SpanStyle = Record<string, string>;
 
 interface StyleRule {
-  /** The rule's properties depend on these. */
+  /** The fields on which the rule's properties depend. */
   readonly fields: readonly (keyof CaptionPenStyle)[];
   compute(pen: CaptionPenStyle, sizes: PenSizes): SpanStyle;
 }
@@ -41,7 +41,7 @@ const styleRules: readonly StyleRule[] = [
     fields: ['background', 'backgroundOpacity'],
     compute: ({ background, backgroundOpacity }, { windowFontSize }) => ({
       background: formatColor(background, backgroundOpacity),
-      // Each line gets a box of its own.
+      // Gives each line a background box of its own.
       webkitBoxDecorationBreak: 'clone',
       boxDecorationBreak: 'clone',
       borderRadius: canCloneBoxes() ? `${windowFontSize / 8}px` : '',
@@ -81,13 +81,13 @@ const styleRules: readonly StyleRule[] = [
   { fields: ['invisible'], compute: ({ invisible }) => ({ visibility: invisible ? 'hidden' : '' }) },
 ];
 
-/** The style of a span; inside another span only what differs from it. */
+/** Returns the style of a span. For a nested span, only the differences from `outerPen` are returned. */
 export function computeSpanStyle(pen: CaptionPenStyle, sizes: PenSizes, outerPen: CaptionPenStyle = {}): SpanStyle {
   const changed = styleRules.filter(({ fields }) => fields.some((field) => pen[field] !== outerPen[field]));
   return Object.assign({}, ...changed.map(({ compute }) => compute(pen, sizes)));
 }
 
-/** How much larger than the base font a pen writes. */
+/** Returns the pen's font size as a multiple of the base font size. */
 export function fontScale({ fontSizeIncrement = 0, offset = NORMAL_OFFSET }: CaptionPenStyle): number {
   return (1 + 0.25 * fontSizeIncrement) * (offset === NORMAL_OFFSET ? 1 : 0.8);
 }
@@ -102,12 +102,12 @@ function parseHexColor(text: string): number[] {
   return [1, 3, 5].map((start) => Number.parseInt(digits.slice(start, start + 2), 16));
 }
 
-/** Empty for what is no colour. */
+/** Returns an empty text if `color` isn't a valid colour. */
 export function formatColor(color: string | undefined, opacity = 1): string {
   return isColorText(color) ? `rgba(${[...parseHexColor(color), opacity].join()})` : '';
 }
 
-/** The edge of the characters, drawn by shadows. It grows with the font, but is never thinner than a pixel. */
+/** Returns the shadows that draw the characters' edge. They grow with the font, but have at least one pixel. */
 function listShadows({ charEdgeStyle, edgeColor, textOpacity = 1 }: CaptionPenStyle, baseFontSize: number): string[] {
   const unit = baseFontSize / 32;
   const [thin, medium, thick, soft] = [1, 2, 3, 5].map((units) => Math.max(units * unit, 1));
@@ -121,7 +121,7 @@ function listShadows({ charEdgeStyle, edgeColor, textOpacity = 1 }: CaptionPenSt
     case 2:
       return [`${thin}px ${thin}px ${light}`, `-${thin}px -${thin}px ${dark}`];
     case 3:
-      // One alone would be too faint for an outline.
+      // A single shadow would be too faint for an outline.
       return Array(5).fill(`0 0 ${medium}px ${dark}`);
     case 4:
       return range(thick, soft, unit).map((blur) => `${medium}px ${medium}px ${blur}px ${dark}`);

@@ -4,17 +4,17 @@ import type { CaptionTextCue } from './caption-cues';
 import { CaptionWindow } from './caption-window';
 import { computeSpanStyle } from './pen-style';
 
-/** As long as the style sheet's transition. */
+/** Duration of the transition in the style sheet. */
 const SCROLL_MS = 433;
 
-/** New lines push the old ones up and out. */
+/** A window in which new lines push the old ones up and out. */
 export class RollUpCaptionWindow extends CaptionWindow {
   private lineHeight = 0;
-  /** A line that is broken into more rows than the file tells is seen whole. */
+  /** Number of visible rows. It exceeds the file's if the last line wraps into more rows. */
   private rowCount = 0;
-  /** Never shrinks. */
+  /** The largest width so far. The window never gets narrower. */
   private widestWidth = 0;
-  /** How far the text is moved down, so that its last line stands in the last row. */
+  /** Pixels by which the text is moved down, so that its last line is in the last row. */
   private offset = Number.NaN;
   private readonly scrollTimer = this.registerDisposable(new OneShotTimer(() => this.onRollUpEnd(), SCROLL_MS));
 
@@ -49,7 +49,7 @@ export class RollUpCaptionWindow extends CaptionWindow {
     this.scrollTimer.fireTimerNow();
   }
 
-  /** They leave with the scroll that a new line starts. */
+  /** Adds lines that have ended but are still shown. They leave when a new line scrolls them out. */
   private keepEndedLines(segments: readonly CaptionTextCue[]): readonly CaptionTextCue[] {
     const added = segments.filter((segment) => !this.text.segments.includes(segment));
     const isContinued = added.length < segments.length && (added.length > 0 || this.scrollTimer.isActive());
@@ -60,7 +60,7 @@ export class RollUpCaptionWindow extends CaptionWindow {
     const height = this.getPreferredHeight();
     const offset = height && height - this.textElement.offsetHeight;
     if (offset === this.offset) return;
-    // Text never moves down: it only has fewer lines.
+    // Text scrolls only up. If lines have ended, the others jump down at once.
     if (isAnimated && offset < this.offset) {
       this.setScrolling(true);
       this.scrollTimer.startTimerIfIdle();

@@ -24,10 +24,10 @@ const hintPlace: CaptionWindowParams = {
   anchorVertical: 5,
   textAlign: TextAlign.Left,
 };
-/** Where the captions need the top for themselves. */
-const lowerHintPlace: CaptionWindowParams = { ...hintPlace, anchorPoint: 3, anchorVertical: 50 };
+/** Used if the captions themselves are at the top. */
+const hintPlaceBelow: CaptionWindowParams = { ...hintPlace, anchorPoint: 3, anchorVertical: 50 };
 
-/** Texts that are in no file: one shows how captions look, the other where to change that. */
+/** Texts that aren't in any file: a sample that shows the captions' look, and a hint where to change it. */
 export class SampleAndHint extends Disposable {
   private hintCues: readonly CaptionCue[] = [];
   private gear: Element | null = null;
@@ -53,17 +53,17 @@ export class SampleAndHint extends Disposable {
     }
   }
 
-  /** Keeps clear of `captions`, the first ones of the track. */
+  /** Shows the hint for a moment, clear of `captions`, the first ones of the track. */
   showSettingsHint(trackName: string, captions: readonly CaptionCue[]): void {
     this.hideSettingsHint();
     this.gear ??= new UiComponent(makeSettingsIcon()).element;
     const texts = [trackName, ...(this.hasSettingsButton() ? ['\nClick ', this.gear, ' for settings'] : [])];
-    this.hintCues = makeCues(texts, captions.some(isAtTop) ? lowerHintPlace : hintPlace);
+    this.hintCues = makeCues(texts, captions.some(isAtTop) ? hintPlaceBelow : hintPlace);
     this.renderer.addCues(this.hintCues);
     this.hintTimer.start();
   }
 
-  /** Small players have none, nor have those without controls. */
+  /** Small players and those without controls have no such button. */
   private hasSettingsButton(): boolean {
     const button = getPlayerRootElement(this.api).element.querySelector('.zvp-settings-button');
     return !!button?.getClientRects().length;
@@ -83,13 +83,13 @@ function isAtTop(cue: CaptionCue): boolean {
   return cue instanceof CaptionWindowCue && cue.params.anchorPoint !== undefined && cue.params.anchorPoint < 3;
 }
 
-/** A window for all times. The texts follow one another in it. */
+/** Returns the texts, and a window for them that is there for the whole video. */
 function makeCues(texts: readonly (string | Element)[], place: CaptionWindowParams = {}): CaptionCue[] {
   const window = createWindowCue({ printDirection: 0, lang: 'en', ...place });
   return [window, ...texts.map((text, i) => new CaptionTextCue(0, ENDLESS, 0, window.id, text, i > 0))];
 }
 
-/** Over the pieces of a live stream, for developers. */
+/** Returns a label with the number of a live segment, for developers. */
 export function makeSegmentLabel(cues: readonly CaptionCue[], sequenceNumber: number): CaptionCue[] {
   if (!cues.length) return [];
   const start = Math.min(...cues.map((cue) => cue.start));

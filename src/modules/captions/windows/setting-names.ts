@@ -1,7 +1,7 @@
 import { isColorText } from './caption-cues';
 import type { CaptionDisplaySettings } from './display-settings';
 
-/** Names for numbers, by which pages set them. */
+/** The names that pages use for the numbers of these settings. Each name's index is its number. */
 const valueNames = {
   fontFamily: ['default', 'monoSerif', 'propSerif', 'monoSans', 'propSans', 'casual', 'cursive', 'smallCaps'],
   charEdgeStyle: ['none', 'raised', 'depressed', 'uniform', 'dropShadow'],
@@ -27,7 +27,7 @@ const readName =
 export const readFontSize = readNumber(-2, 4);
 const readOpacity = readNumber(0, 1);
 
-/** Which key of the page's record gives which setting. Undefined stands for what is no such value. */
+/** Which key of a page's record sets which setting. `read` returns undefined for an invalid value. */
 const readers: readonly [key: string, setting: string, read: Reader][] = [
   ['color', 'color', readColor],
   ['background', 'background', readColor],
@@ -41,7 +41,7 @@ const readers: readonly [key: string, setting: string, read: Reader][] = [
   ['fontStyle', 'fontStyle', readName(valueNames.fontStyle)],
 ];
 
-/** What a page sets counts more than the file. */
+/** Reads the settings that a page has set by name. They override those of the file. */
 export function readNamedSettings(record: object, current: CaptionDisplaySettings): CaptionDisplaySettings {
   const settings: Record<string, unknown> = {};
   for (const [key, setting, read] of readers) {

@@ -23,7 +23,7 @@ export type CastControllerEvents = {
   'zv-remote-cast2-availability-change': [isAvailable: boolean];
   'zv-remote-cast2-receiver-selected': [receiver: CastReceiver];
   'zv-remote-cast2-receiver-resumed': [receiver: CastReceiver];
-  /** Where the picked device plays; none once it has ended. */
+  /** The screen of the picked device; null when its session has ended. */
   'zv-remote-cast2-session-change': [screen: RemoteScreen | null];
 };
 
@@ -36,8 +36,8 @@ const logLostReceivers = () => log('Failed to set custom receivers.');
 const forwardToPlatform = (line: string) => getCastPlatform()?.logMessage(line);
 
 /**
- * Follows what the viewer does in the cast platform's list of devices. The page has one, which scripts of other builds
- * call by the names of its methods.
+ * Handles what the viewer does in the cast platform's list of devices. The page has only one such object. Scripts of
+ * other builds use it, too, so the names of its methods are fixed.
  */
 export class CastController extends EventPublisher<CastControllerEvents> {
   private session: ReceiverSession | null = null;
@@ -116,7 +116,7 @@ export class CastController extends EventPublisher<CastControllerEvents> {
     this.publish('zv-remote-cast2-availability-change', this.isAnyReceiverAvailable());
   }
 
-  /** Whoever lists the screens hears of every change among them. */
+  /** Always publishes an event, because listeners need every change of the screens. */
   private updateCustomReceivers(onError: OnCastError): void {
     this.customReceivers.update(this.session?.receiver, onError);
     this.publishAvailability();
@@ -128,7 +128,7 @@ export class CastController extends EventPublisher<CastControllerEvents> {
     if (this.isAnyReceiverAvailable() !== wasAvailable) this.publishAvailability();
   }
 
-  /** The viewer has picked or stopped a device. */
+  /** Called when the viewer has picked or stopped a device. */
   private readonly onReceiverAction = (receiver: CastReceiver | null, action: string): void => {
     const platform = getCastPlatform();
     if (!receiver || !platform) {
@@ -147,7 +147,7 @@ export class CastController extends EventPublisher<CastControllerEvents> {
   };
 
   private pickReceiver(receiver: CastReceiver, { ReceiverType }: CastPlatform): void {
-    // The page has left the device before when it hears of this one.
+    // The page leaves the old device before it gets the new one.
     if (this.session) this.stopSession();
     const { screenService, theme } = this;
     const { receiverType: type } = receiver;
@@ -159,7 +159,9 @@ export class CastController extends EventPublisher<CastControllerEvents> {
 
   // The session
 
-  /** `isResumed`: not the viewer has just picked the device, but an earlier page or another part of this one. */
+  /**
+   * `isResumed`: the device wasn't picked by the viewer just now, but by an earlier page or another part of this one.
+   */
   private setSession(session: ReceiverSession | null, isResumed = false): void {
     if (session === this.session) return;
     this.replaceSession(session);
@@ -201,7 +203,7 @@ export class CastController extends EventPublisher<CastControllerEvents> {
         log('No session for a device that is not of the cast platform.');
         return;
       }
-      // It has run since before the page was loaded.
+      // The session was started before this page loaded.
       receiver.friendlyName = platform.unescape(receiver.friendlyName);
       this.setSession(new CastSession(this.screenService, receiver), true);
     } else if (isCast && this.session.receiver.receiverType !== CAST && this.isSameDevice(receiver)) {
@@ -210,13 +212,13 @@ export class CastController extends EventPublisher<CastControllerEvents> {
     this.session?.setCastSession(platformSession);
   }
 
-  /** A paired screen can be a device of the platform, too. */
+  /** Whether this is the current device. A paired screen may also be a device of the platform. */
   private isSameDevice({ label }: CastReceiver): boolean {
     const currentLabel = this.session?.receiver.label;
     return this.screenService.getScreens().some((screen) => screen.matches(label) && screen.matches(currentLabel));
   }
 
-  /** The platform asks what to start on a device. Nothing is started that the viewer hasn't picked here. */
+  /** The platform asks what to start on a device. Only devices that the viewer has picked on this page are started. */
   private async onDialLaunch(launch: DialLaunchRequest): Promise<DialLaunchResponse> {
     const platform = getCastPlatform();
     if (this.isDisposed() || !platform) throw new Error('disposed');
@@ -265,7 +267,7 @@ export class CastController extends EventPublisher<CastControllerEvents> {
     return this.session?.getPlatformSession() ?? null;
   }
 
-  /** The page is connected to the screen; without an id, to none. */
+  /** Shows the status of the connected screen in the platform's list. Without `screenId`, there is no connection. */
   setConnectedScreenStatus(screenId: string | undefined, status: string | undefined): void {
     const sessionScreen = this.session?.screen;
     if (!screenId || (sessionScreen && sessionScreen.id !== screenId)) this.setSession(null);
@@ -277,7 +279,7 @@ export class CastController extends EventPublisher<CastControllerEvents> {
     this.session?.setReceiverStatus(status);
   }
 
-  /** The page has connected to a screen without the platform, whose list shall show it. */
+  /** Adds a screen to the platform's list, because the page has connected to it without the platform. */
   private adoptScreen(screenId: string): void {
     const screen = this.screenService.getScreens().find((known) => known.matches(screenId));
     if (!screen) {

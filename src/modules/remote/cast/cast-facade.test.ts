@@ -24,7 +24,7 @@ let facade: CastFacade;
 let client: SecondScreenClient;
 let viewer: CastViewer;
 let platform: CastPlatform;
-/** Names of the screens on which the picked device plays. */
+/** The screen's name after each change of the session. */
 let changes: (string | undefined)[];
 
 beforeEach(async () => {

@@ -17,17 +17,17 @@ import { CastController } from './cast-controller';
 import { getCastPlatform, type PlatformSession } from './cast-platform';
 import { loadCastSender } from './load-sender';
 
-/** What all scripts of the page share, under fixed names. */
+/** Shared by all scripts of the page. The names are fixed. */
 interface CastState {
   instance_?: CastController | null;
-  /** The platform answers. */
+  /** Whether the platform can be used. */
   apiReady_?: boolean;
   initializing_?: boolean;
 }
 
 const state = /* @__PURE__ */ adoptPageGlobal<CastState>('zv.qrx.remote.nimbrel', () => ({}));
 
-// For later pages of the tab, too: they offer the platform's devices before its library has come.
+// Storage keys. With them, later pages of the tab can offer the platform's devices before its library has loaded.
 const INSTALLED = 'zv-remote-cast-installed';
 const AVAILABLE = 'zv-remote-cast-available';
 
@@ -35,12 +35,14 @@ const API_READY = 'zv-remote-cast2-api-ready';
 
 const log = (text: string) => writeDebugLog('nimbrel', text);
 
-/** The cast platform as the rest of the second screen sees it: there or not, its calls never fail. */
+/** Access to the cast platform. Its methods can always be called, even if the platform is missing. */
 export class CastFacade implements CastBridge {
-  /** The viewer wants the list of devices as soon as there is one. */
+  /**
+   * Subscription that opens the list of devices as soon as the platform is ready. 0 if nobody has asked for the list.
+   */
   private pickerKey = 0;
 
-  /** `onDone` isn't called where another script has been here before. */
+  /** `onDone` isn't called if another script has initialized the platform before. */
   initializeCast(
     castsThisTab: boolean,
     screenService: ScreenService,
@@ -50,7 +52,7 @@ export class CastFacade implements CastBridge {
     theme?: string,
     disablesDial?: boolean,
   ): void {
-    // Relatives of the browser pass here, and fail where the library is looked for.
+    // Browsers related to Brisa pass this check. For them, loading the library fails later.
     if (!isBrisaBrowser() && !userAgentContains(' chrome/')) {
       log('Cannot initialize because not running Brisa');
       onDone(false);
@@ -175,7 +177,7 @@ function setReady(isReady: boolean): void {
   log(`setApiReady_ ${isReady}`);
 }
 
-/** Later pages of the tab learn by the stored values, the scripts of this one by topics. */
+/** Later pages of the tab read the stored values. Scripts of this page listen to the topics. */
 function relayEvents(controller: CastController): void {
   controller.subscribe('zv-remote-cast2-availability-change', (isAvailable) => {
     setStoredValue(AVAILABLE, isAvailable);

@@ -1,11 +1,11 @@
 import { getPageGlobal } from '../../../base/page/page-globals';
 
 /*
- * The cast platform's sender library, as far as the second screen uses it. The page doesn't carry it: it is fetched, or
- * the browser brings it.
+ * The cast platform's sender library, as far as the second screen uses it. It isn't part of the page: the browser has
+ * it, or it is loaded.
  */
 
-/** Undefined until the library has come. */
+/** Undefined until the library has loaded. */
 export function getCastPlatform(): CastPlatform | undefined {
   return getPageGlobal<CastPlatform>('brisa.cast');
 }
@@ -20,17 +20,17 @@ export interface CastError {
 
 /** A device that the viewer can pick. */
 export interface CastReceiver {
-  /** Tells devices apart. */
+  /** Identifies the device. */
   label: string;
   friendlyName: string;
   /** One of `ReceiverType`. */
   receiverType: string;
   displayStatus?: ReceiverDisplayStatus | null;
-  /** Of a running session. */
+  /** Volume of the running session. */
   volume?: { level: number | null; muted: boolean | null } | null;
 }
 
-/** What the list of devices shows beside one of them. */
+/** What the list of devices shows beside a device. */
 export interface ReceiverDisplayStatus {
   statusText: string;
   showStop: boolean | null;
@@ -48,7 +48,7 @@ export interface PlatformSession {
   addMediaListener(listener: (media: PlatformMedia) => void): void;
   removeMediaListener(listener: (media: PlatformMedia) => void): void;
   sendMessage(namespace: string, message: unknown, onSuccess: OnSuccess, onError: OnCastError): void;
-  /** `level`: 0 to 1. */
+  /** `level`: from 0 to 1. */
   setReceiverVolumeLevel(level: number, onSuccess: OnSuccess, onError: OnCastError): void;
   setReceiverMuted(muted: boolean, onSuccess: OnSuccess, onError: OnCastError): void;
   stop(onSuccess: OnSuccess, onError: OnCastError): void;
@@ -56,11 +56,11 @@ export interface PlatformSession {
 
 export type MessageListener = (namespace: string, message: string) => void;
 
-/** What a device plays. */
+/** The media that a device plays. */
 export interface PlatformMedia {
   readonly contentId?: string;
   readonly customData?: { playerState: number } | null;
-  /** Seconds. */
+  /** In seconds. */
   getEstimatedTime(): number;
   addUpdateListener(listener: (isAlive: boolean) => void): void;
   removeUpdateListener(listener: (isAlive: boolean) => void): void;
@@ -70,15 +70,15 @@ export interface PlatformMedia {
   stop(onSuccess: OnSuccess, onError: OnCastError): void;
 }
 
-/** The platform asks what to start on a device that is launched over the local network. */
+/** The platform's question what to start on a device in the local network. */
 export interface DialLaunchRequest {
   receiver: CastReceiver;
   appState: string;
-  /** What the running app tells of itself. */
+  /** Data that the running app reports about itself. */
   extraData?: { screenId?: string } | null;
 }
 
-/** Made by the platform only. */
+/** Only the platform can create this object. */
 export interface DialLaunchResponse {
   readonly doLaunch: boolean;
   readonly launchParameter?: string | null;
@@ -97,7 +97,7 @@ export type ReceiverActionListener = (receiver: CastReceiver | null, action: str
 
 export interface CastPlatform {
   isAvailable: boolean;
-  /** Milliseconds. */
+  /** In milliseconds. */
   timeout: { requestSession: number };
 
   SessionRequest: new (appId: string) => SessionRequest;
@@ -122,14 +122,14 @@ export interface CastPlatform {
   /** `CUSTOM`: a screen that the page has added to the list of devices. */
   ReceiverType: { CAST: string; DIAL: string; CUSTOM: string };
 
-  /** One of the two callbacks runs. */
+  /** Calls one of the two callbacks. */
   initialize(config: ApiConfig, onSuccess: OnSuccess, onError: OnCastError): void;
   requestSession(onSuccess: OnSession, onError: OnCastError): void;
   addReceiverActionListener(listener: ReceiverActionListener): void;
   removeReceiverActionListener(listener: ReceiverActionListener): void;
   setCustomReceivers(receivers: CastReceiver[], onSuccess: OnSuccess, onError: OnCastError): void;
   setReceiverDisplayStatus(receiver: CastReceiver, onSuccess: OnSuccess, onError: OnCastError): void;
-  /** Devices escape their names. */
+  /** Decodes the escaped name of a device. */
   unescape(text: string): string;
   logMessage(line: string): void;
 }

@@ -5,24 +5,24 @@ import type { ScreenService } from '../screens/screen-service';
 import type { CastReceiver, PlatformSession } from './cast-platform';
 import { LaunchedSession } from './launched-session';
 
-/** The receiver's app and its senders talk here in JSON: {type, data}. */
+/** Namespace of the JSON messages between the app on the device and its senders. Their form is {type, data}. */
 const NAMESPACE = 'urn:x-cast:com.norbix.zuvio.qrx';
 const STATUS_REQUEST = 'getQrxSessionStatus';
 const STATUS = 'qrxSessionStatus';
 
 const STATUS_TIMEOUT = 120_000;
-/** The app tells its screen's id a little before the pairing server hears from the screen. */
+/** In milliseconds. The pairing server may know the screen only a little after the app has reported its id. */
 const LOOKUP_INTERVAL = 300;
 const MAX_RETRIES = 5;
 
-/** A device of the cast platform: its app tells which screen it is. */
+/** A session with a device of the cast platform. The app on the device reports which screen it is. */
 export class CastSession extends LaunchedSession {
   protected readonly texts = {
     death: 'Cast session died.',
     stopFailure: 'Failed to stop receiver app.',
     stopWithoutSession: 'Stopping cast device witout session.',
   };
-  /** The screen that is looked for or was found. */
+  /** Id of the screen that is being searched or was found. */
   private screenId = '';
   private retriesLeft = 0;
   private readonly statusTimer = this.registerDisposable(new OneShotTimer(() => this.findScreen(), STATUS_TIMEOUT));
@@ -37,10 +37,10 @@ export class CastSession extends LaunchedSession {
     return this.platformSession;
   }
 
-  /** The platform itself shows what runs on the device. */
+  /** Does nothing, because the platform itself shows what runs on the device. */
   override setReceiverStatus(): void {}
 
-  /** The video goes to the screen once there is a connection to it. */
+  /** Does nothing: the screen gets the video through the connection to it. */
   launchWithParams(params: LaunchParams | null): void {
     this.info(`launchWithParams no-op for Cast: ${JSON.stringify(params)}`);
   }
@@ -82,7 +82,7 @@ export class CastSession extends LaunchedSession {
 
   private lookUp(): void {
     const { screenId, receiver } = this;
-    /** The device may have told another id in the meantime, or the viewer may have stopped it. */
+    /** False if the device has reported another id in the meantime, or was stopped by the viewer. */
     const isStillWanted = () => screenId === this.screenId;
     this.screenService.getAutomaticScreenByIds(
       receiver.label,

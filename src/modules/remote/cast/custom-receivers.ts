@@ -2,7 +2,7 @@ import type { RemoteScreen } from '../screens/remote-screen';
 import type { ScreenService } from '../screens/screen-service';
 import { type CastReceiver, getCastPlatform, type OnCastError } from './cast-platform';
 
-/** The page's own entries in the platform's list of devices: the paired screens that are switched on. */
+/** The page's own entries in the platform's list of devices: all paired screens that are switched on. */
 export class CustomReceivers {
   private receivers: CastReceiver[] = [];
 
@@ -12,7 +12,7 @@ export class CustomReceivers {
     return !this.receivers.length;
   }
 
-  /** `current`: the device in use, which stays in the list in any case. */
+  /** `current`: the device in use, which always stays in the list. */
   update(current: CastReceiver | undefined, onError: OnCastError): void {
     const screens = this.screenService.getOnlineScreens();
     const receivers = screens.map((screen) => this.find(screen) ?? makeReceiver(getLabel(screen), screen.name));

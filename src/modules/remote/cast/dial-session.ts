@@ -9,14 +9,17 @@ import { LaunchedSession } from './launched-session';
 
 type Respond = (response: DialLaunchResponse) => void;
 
-/** Milliseconds that a launch waits to be told the video. */
+/** Milliseconds that a launch waits to get the video that it should start with. */
 const PARAMS_TIMEOUT = 100;
 
-/** A device in the local network: its app is started with a code, under which the pairing server then knows the screen. */
+/**
+ * A session with a device in the local network. Its app is started with a code, by which the pairing server then finds
+ * the screen.
+ */
 export class DialSession extends LaunchedSession {
   protected readonly texts = { death: 'DIAL session died.', stopFailure: 'Failed to stop DIAL device.' };
   private launchParams: LaunchParams | null = null;
-  /** The platform waits for this answer. */
+  /** Answers the platform's launch request. */
   private respond: Respond | undefined;
   private readonly launchTimer = this.registerDisposable(new OneShotTimer(() => this.launch(), PARAMS_TIMEOUT));
   private cancelPairing: (() => void) | undefined;
@@ -34,7 +37,7 @@ export class DialSession extends LaunchedSession {
     this.launchTimer.fireTimerIfPending();
   }
 
-  /** An app that runs already isn't launched again. */
+  /** If the app is running already, it isn't launched again. */
   answerLaunchRequest({ appState, extraData }: DialLaunchRequest, respond: Respond): void {
     this.cancelSearch();
     this.respond = respond;
@@ -44,7 +47,7 @@ export class DialSession extends LaunchedSession {
 
   private joinRunningApp(screenId: string | undefined): void {
     const { respond, receiver } = this;
-    /** The viewer may have stopped the device in the meantime. */
+    /** False if the viewer has stopped the device in the meantime. */
     const isStillWanted = () => respond === this.respond;
     this.screenService.getAutomaticScreenByIds(
       receiver.label,

@@ -1,12 +1,12 @@
 import type { PlatformSession } from './cast-platform';
 import { ReceiverSession } from './receiver-session';
 
-/** A session for a device on which the platform runs the service's app. */
+/** A session with a device on which the platform runs the service's app. */
 export abstract class LaunchedSession extends ReceiverSession {
   protected platformSession: PlatformSession | null = null;
   protected abstract readonly texts: { death: string; stopFailure: string; stopWithoutSession?: string };
 
-  /** The platform hands over the same session more than once. */
+  /** The platform may report the same session more than once. */
   override setCastSession(session: PlatformSession): void {
     if (session === this.platformSession) return;
     if (this.platformSession) {
@@ -32,7 +32,7 @@ export abstract class LaunchedSession extends ReceiverSession {
     this.failSession();
   };
 
-  /** Stops looking for the screen. */
+  /** Stops searching for the screen. */
   protected abstract cancelSearch(): void;
 
   override stop(): void {

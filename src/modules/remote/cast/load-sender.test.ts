@@ -17,7 +17,7 @@ const missing = [false, 'No cast extension found'];
 const framework = `${castStaticUrl}/cast/sender/cast_library.js`;
 const drubble = `${castStaticUrl}/mirvel/drubble`;
 
-/** Loads with a network that loses every script. */
+/** Loads the library in a network that loses every script. */
 async function load(userAgent: string, scriptUrl = '', globals: Record<string, unknown> = {}) {
   for (const name of Object.keys(globals)) setPageGlobal(name, globals[name]);
   vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue(userAgent);

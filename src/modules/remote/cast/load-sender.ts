@@ -11,18 +11,18 @@ interface IosHost {
   message: { invokeOnHost(command: { command: string }): void };
 }
 
-/** The library calls this page global when it has loaded. */
+/** The library calls this global function of the page when it has loaded. */
 const HANDLER = '__onBeamlinkApiAvailable';
 
-/** Milliseconds: the script is fetched several times. */
+/** In milliseconds. Leaves time for several attempts to load the script. */
 const SETUP_TIMEOUT = 60_000;
 
-/** The page chooses between the library's forms in this script's own address, which is known only while it runs. */
+/** The address of this script tells which form of the library to load. It is only known while the script first runs. */
 const ownUrl = (document.currentScript as HTMLScriptElement | null)?.src ?? '';
 
 const reportMissing = () => pageWindow[HANDLER](false, 'No cast extension found');
 
-/** Fetches the cast platform's sender library in the way that this browser knows. */
+/** Loads the cast platform's sender library in the way that this browser supports. */
 export function loadCastSender(onAvailable: OnSenderAvailable, loadsSetupScript: boolean, scriptUrl = ownUrl): void {
   const senderName = /[?&]loadGamesKit\b/.test(scriptUrl) ? '/cast_game_sender.js' : '/cast_sender.js';
   const loadFrameworkIfWanted = () => {
@@ -33,7 +33,7 @@ export function loadCastSender(onAvailable: OnSenderAvailable, loadsSetupScript:
 
   if (loadsSetupScript) {
     loadScript(castSenderUrl);
-    // A script that is lost for good doesn't tell so.
+    // If all attempts to load the script fail, no event reports that.
     setGuardedTimeout(reportMissing, SETUP_TIMEOUT);
   } else if (userAgentContains('crios')) {
     const host = getPageGlobal<IosHost>('__bsWebHost');
@@ -55,7 +55,10 @@ export function loadCastSender(onAvailable: OnSenderAvailable, loadsSetupScript:
   }
 }
 
-/** The library is there once both scripts have reported. What they report doesn't matter: the platform is asked next. */
+/**
+ * Also loads the framework. The library is ready when both scripts have reported. Their results don't matter, because
+ * the platform is checked afterwards.
+ */
 function loadFramework(): void {
   const report: OnSenderAvailable = pageWindow[HANDLER];
   let missing = 2;
@@ -66,7 +69,7 @@ function loadFramework(): void {
   addScript(`${castStaticUrl}/cast/sender/cast_library.js`, reportMissing).onload = countDown;
 }
 
-/** A script that loads reports by itself. */
+/** Tries one address after the other. A script that loads calls the handler itself. */
 function loadFirst([url, ...others]: string[]): void {
   if (url) addScript(url, () => loadFirst(others));
   else reportMissing();

@@ -5,7 +5,7 @@ import { ReceiverSession } from './receiver-session';
 
 const START_DELAY = 150;
 
-/** A paired screen that the page has put into the platform's list of devices. */
+/** A session with a paired screen that the page has added to the platform's list of devices. */
 export class ManualSession extends ReceiverSession {
   private readonly startTimer = this.registerDisposable(new OneShotTimer(() => this.launchWithParams(), START_DELAY));
 

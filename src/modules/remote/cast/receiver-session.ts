@@ -6,11 +6,11 @@ import type { ScreenService } from '../screens/screen-service';
 import { type CastReceiver, getCastPlatform, type PlatformSession } from './cast-platform';
 
 export type ReceiverSessionEvents = {
-  /** None: the session has failed or ended. */
+  /** Null if the session has failed or ended. */
   sessionScreen: [screen: RemoteScreen | null];
 };
 
-/** Finds the screen behind a device that the viewer has picked in the cast platform's list. */
+/** Finds the screen of a device that the viewer has picked in the cast platform's list. */
 export abstract class ReceiverSession extends EventPublisher<ReceiverSessionEvents> {
   screen: RemoteScreen | null = null;
 
@@ -22,13 +22,13 @@ export abstract class ReceiverSession extends EventPublisher<ReceiverSessionEven
     super();
   }
 
-  /** What the device shall play, where the session has a say in it. */
+  /** Tells the session what the device should play. Not every kind of session can use that. */
   abstract launchWithParams(params: LaunchParams | null): void;
   abstract stop(): void;
-  /** The platform has started the app on the device. */
+  /** Called when the platform has started the app on the device. */
   setCastSession(_session: PlatformSession): void {}
 
-  /** For commands that the platform takes to the device itself. */
+  /** Returns the platform's session if the platform can send commands to the device itself. */
   getPlatformSession(): PlatformSession | null {
     return null;
   }
@@ -38,7 +38,7 @@ export abstract class ReceiverSession extends EventPublisher<ReceiverSessionEven
     this.publish('sessionScreen', screen);
   }
 
-  /** Without a reason the session has ended as it should. */
+  /** Ends the session. Without a reason, the end is a normal one. */
   protected failSession(reason?: string): void {
     if (this.isDisposed()) return;
     if (reason) this.info(reason);
@@ -50,7 +50,7 @@ export abstract class ReceiverSession extends EventPublisher<ReceiverSessionEven
     writeDebugLog(this.logChannel, text);
   }
 
-  /** Shows the text, and a button that ends the session, beside the device in the platform's list. */
+  /** Shows a text beside the device in the platform's list, with a button that ends the session. */
   setReceiverStatus(text: string): void {
     const platform = getCastPlatform();
     if (!platform) return;

@@ -2,9 +2,9 @@ import { Disposable } from '../../../base/events/disposable';
 import { OneShotTimer } from '../../../base/timing/timers';
 import { ChannelError, getRetryDelay, isWorthRetry, LongPollRequest, type RequestFailure } from './long-poll-request';
 
-/** The channel that receives. */
+/** The channel that gets the received messages. */
 export interface ReceivingChannel {
-  /** Replies reach the page while they are written. */
+  /** Whether the page can read a reply while it is still being written. */
   readonly isChunked: boolean;
   buildBindUrl(params: Record<string, string>): string;
   receiveArrays(content: unknown): void;
@@ -12,14 +12,14 @@ export interface ReceivingChannel {
 }
 
 const MAX_RETRIES = 3;
-/** One that is as young as this may not have reached the server yet. */
+/** In milliseconds. A younger request may not have reached the server yet. */
 const MIN_AGE = 3000;
 
-/** Keeps a request open on which the server writes its messages. */
+/** Keeps a request open. The server writes its messages as the reply. */
 export class BackChannel extends Disposable {
   private request: LongPollRequest | undefined;
   private attempt = 1;
-  /** Since the last data. */
+  /** Retries since the last data. */
   private retries = 0;
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.send()));
   private readonly deadTimer = this.registerDisposable(new OneShotTimer(() => this.replaceRequest(), 6000));
@@ -48,18 +48,20 @@ export class BackChannel extends Disposable {
     this.timer.fireTimerIfPending();
   }
 
-  /** A message has come. */
+  /** Called when a message has arrived. */
   noteData(): void {
     this.retries = 0;
   }
 
-  /** The server told, on the request sent at `time`, that it has nothing to write on. */
+  /** Called when the server reports that it has no open request to write on. `time`: when it was asked. */
   handleMissing(time: number): void {
     if (this.timer.isActive()) return;
     if (!this.request || this.request.startTime + MIN_AGE < time) this.replaceRequest();
   }
 
-  /** The server has written what didn't arrive: perhaps nothing does any more. */
+  /**
+   * Called when messages that the server has written haven't arrived. If none arrives soon, the request is replaced.
+   */
   handleBacklog(): void {
     if (this.channel.isChunked && !this.retries) this.deadTimer.startTimerIfIdle();
   }

@@ -4,15 +4,18 @@ import { clearGuardedTimeout, setGuardedTimeout } from '../../../base/timing/tim
 import { ChannelError, LongPollRequest, type RequestEvents, type RequestFailure } from './long-poll-request';
 import { loadProbeImage } from './probe-image';
 
-/** What an earlier test found out. */
+/** The results of an earlier test. */
 export interface ChannelTestResults {
-  /** A prefix for host names, which isn't used, and the prefix of a host that networks block first. */
+  /**
+   * Two prefixes of host names. The first isn't used. The second belongs to a host that restrictive networks block
+   * first.
+   */
   firstTestResults: string[];
-  /** Replies reach the page only when they have ended. */
+  /** Whether the page can read replies only when they are complete. */
   secondTestResults: boolean;
 }
 
-/** The channel that is tested. */
+/** The channel that is being tested. */
 export interface TestedChannel {
   buildUrl(path: string, params: Record<string, string>): string;
   handleTestResult(isChunked: boolean): void;
@@ -21,9 +24,9 @@ export interface TestedChannel {
 
 const MAX_PROBES = 3;
 
-/** Finds out, before a channel opens, whether replies reach the page while they are written. */
+/** Tests whether the page can read replies while they are still being written. Runs before a channel opens. */
 export class LongPollChannelTest extends Disposable {
-  /** Ends the request or image that is under way. */
+  /** Cancels the current request or image. */
   private cancelStep = () => {};
 
   constructor(
@@ -74,7 +77,10 @@ export class LongPollChannelTest extends Disposable {
     this.cancelStep = () => clearGuardedTimeout(timer);
   }
 
-  /** The service sends the second part of its answer after a pause: whoever sees the first alone gets replies in parts. */
+  /**
+   * The server sends this answer in two parts, with a pause between them. If the first one arrives alone, the page can
+   * read replies in parts.
+   */
   private checkTransport(): void {
     if (this.known) {
       this.channel.handleTestResult(!this.known.secondTestResults);

@@ -6,7 +6,7 @@ import { type ChannelHandler, ChannelState, LongPollChannel } from './long-poll-
 import { ChannelError, type RequestFailure } from './long-poll-request';
 import { ReconnectTimer } from './reconnect-timer';
 
-/** How this remote control introduces itself, with every request. One record for the whole page. */
+/** How this remote control identifies itself in every request. The whole page shares one record. */
 export interface ChannelParams {
   device: 'REMOTE_CONTROL';
   id: string;
@@ -15,14 +15,14 @@ export interface ChannelParams {
   qrxVersion: 3;
   theme?: string;
   capabilities?: string[];
-  /** Token of the latest connection's screen. */
+  /** Token of the screen that was connected last. */
   divanixIdToken?: string;
-  /** The session that is resumed, and the last message that came in it. */
+  /** Id of the session that is resumed, and of the last message received in it. */
   OSID?: string;
   OAID?: string;
 }
 
-/** An open session, as a later page of the same tab resumes it. */
+/** An open session, in the form in which a later page of the tab resumes it. */
 export interface ChannelSession extends ChannelTestResults {
   sessionId: string;
   arrayId: number;
@@ -43,17 +43,17 @@ export type DivanixChannelEvents = {
   handlerMessage: [message: ChannelMessage];
 };
 
-/** Sends commands and receives messages, and opens its channel anew when that broke. */
+/** Sends commands and receives messages. If its channel breaks, it opens a new one. */
 export class DivanixChannel extends EventPublisher<DivanixChannelEvents> implements ChannelHandler {
   readonly reconnectTimer = this.registerDisposable(new ReconnectTimer(() => this.reconnect()));
   private channel: LongPollChannel | undefined;
-  /** For the first requests of a connection. */
+  /** Parameters for the requests that open a connection. */
   private connectParams: QueryValues | undefined;
   private connectReason = 0;
   private disconnectReason = 0;
   /** The server's own id of the session. */
   private serverSessionId = '';
-  /** Waiting for the channel to open. */
+  /** Messages that wait until the channel is open. */
   private queue: ChannelMap[] = [];
 
   constructor(
@@ -61,7 +61,7 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     private readonly params: ChannelParams,
   ) {
     super();
-    // The network is back, or a page whose requests the browser has ended.
+    // Runs when the network is back, or when the browser shows a page again whose requests it had ended.
     const retryNow = () => {
       this.channel?.retryNow();
       this.reconnectTimer.fireIfActive();
@@ -93,7 +93,7 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     if (!this.channel?.hasRequest()) this.connect(this.connectParams, this.connectReason);
   }
 
-  /** Dropped unless the channel is open or about to open. */
+  /** If the channel is neither open nor about to open, the message is dropped. */
   sendMessage(command: string, params?: Record<string, unknown>): void {
     const map: ChannelMap = { _sc: command };
     for (const [key, value] of Object.entries(params ?? {})) if (value !== undefined) map[key] = value;
@@ -102,7 +102,7 @@ export class DivanixChannel extends EventPublisher<DivanixChannelEvents> impleme
     else if (this.isOpen()) this.channel!.send(map);
   }
 
-  /** An empty one ends the attempts to reconnect, too. */
+  /** An empty token also ends the attempts to reconnect. */
   setToken(token: string): void {
     this.params.divanixIdToken = token;
     if (!token) this.reconnectTimer.stop();

@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 
-/** A request of a channel, answered by the test. */
+/** A request of a channel. The test answers it. */
 export class ChannelRequest extends EventTarget {
   readyState = 1;
   status = 0;
@@ -41,7 +41,7 @@ export class ChannelRequest extends EventTarget {
   }
 }
 
-/** Stands in for the pairing server's channel. Tests use fake timers with it. */
+/** Replaces the pairing server's channel in tests. It needs fake timers. */
 export class FakeChannelServer {
   static requests: ChannelRequest[] = [];
   private lastArrayId = 0;
@@ -55,12 +55,12 @@ export class FakeChannelServer {
     return FakeChannelServer.requests[FakeChannelServer.requests.length - 1];
   }
 
-  /** The latest request on which messages can be written. */
+  /** The latest request on which the server can write messages. */
   get backChannel(): ChannelRequest {
     return FakeChannelServer.requests.filter((request) => request.get('RID') === 'rpc').pop()!;
   }
 
-  /** Lets a channel that was just connected pass its test and open. */
+  /** Lets a newly connected channel pass its test and open. */
   open(sessionId = 'session'): void {
     this.last.end(200, '["",""]');
     this.last.write('11111');

@@ -12,13 +12,13 @@ import {
 /** A message to the server. */
 export type ChannelMap = Record<string, unknown>;
 
-/** The channel whose messages are sent. */
+/** The channel that sends the messages. */
 export interface ForwardChannel {
-  /** Version of the protocol that the server speaks. */
+  /** Version of the server's protocol. */
   readonly version: number;
   isOpen(): boolean;
   buildBindUrl(params: Record<string, string>): string;
-  /** A frame of the answer to the request that was sent at `startTime`. */
+  /** Called for each frame of an answer. `startTime`: when the request was sent. */
   handleForwardFrame(content: unknown, startTime: number): void;
   fail(failure: RequestFailure): void;
 }
@@ -31,10 +31,10 @@ interface NumberedMap {
 const MAX_MAPS = 1000;
 const MAX_RETRIES = 2;
 
-/** Sends the client's messages in their order, one request at a time. */
+/** Sends the client's messages in order, one request at a time. */
 export class ForwardRequests extends Disposable {
   private pending: NumberedMap[] = [];
-  /** In the request that is under way, or in one that failed. */
+  /** The messages of the current request, or of one that has failed. */
   private sent: NumberedMap[] = [];
   private nextMapId = 0;
   private requestId = Math.floor(Math.random() * 100_000);
@@ -74,7 +74,7 @@ export class ForwardRequests extends Disposable {
     return String(++this.requestId);
   }
 
-  /** Those that no request has taken. */
+  /** Returns the messages that weren't in any request yet. */
   takeUnsentMaps(): ChannelMap[] {
     return this.pending.splice(0).map(({ map }) => map);
   }
@@ -89,7 +89,7 @@ export class ForwardRequests extends Disposable {
     const { channel, retries } = this;
     const isOpen = channel.isOpen();
     if (isOpen && !retries) this.requestId++;
-    // Old servers know a repeated request by its id alone, so it must hold the same.
+    // Old servers recognize a repeated request only by its id, so it must contain the same messages.
     const count = retries && channel.version <= 6 ? this.sent.length : MAX_MAPS;
     this.pending.unshift(...this.sent);
     this.sent = this.pending.splice(0, count);

@@ -17,30 +17,33 @@ export enum ChannelState {
   Open = 3,
 }
 
-/** Who sends and hears messages. */
+/** The owner of a channel. It gets the messages and events. */
 export interface ChannelHandler {
-  /** Parameters for every request, as they are when it goes out. */
+  /** Returns the parameters for the next request. Called each time, because they may change. */
   getRequestParams(): QueryValues;
   onOpened(): void;
   onMessage(payload: unknown[]): void;
   onError(failure: RequestFailure): void;
-  /** `unsentMaps`: messages that no request has taken. */
+  /** `unsentMaps`: messages that weren't in any request. */
   onClosed(unsentMaps: ChannelMap[]): void;
 }
 
-/** Whether the server has a request to write on (0 or 1), its last message, and the bytes that it still has to write. */
+/**
+ * Whether the server has a request to write on (0 or 1), the id of its last message, and the number of bytes that it
+ * still has to write.
+ */
 type ForwardReply = [hasBackChannel: number, arrayId: number, backlogBytes: number];
 
 function isForwardReply(content: unknown): content is ForwardReply {
   return Array.isArray(content) && content.length === 3 && content.every((item) => typeof item === 'number');
 }
 
-/** With fewer bytes to come, the server's messages should be here by now. */
+/** If the server has fewer bytes left to write than this, its messages should have arrived. */
 const MAX_BACKLOG_BYTES = 37_500;
 
 /**
- * A connection in both directions, made of plain requests: one keeps open for the server to write on, the others carry
- * the client's messages. It is used for one session.
+ * A connection in both directions, made of plain requests. One request stays open for the server's messages, the others
+ * send the client's. Each channel is used for one session.
  */
 export class LongPollChannel extends Disposable implements TestedChannel, ForwardChannel, ReceivingChannel {
   state = ChannelState.Testing;
@@ -87,7 +90,7 @@ export class LongPollChannel extends Disposable implements TestedChannel, Forwar
     return this.forwardRequests.isBusy() || this.backChannel.isBusy();
   }
 
-  /** What failed goes out again without its wait. */
+  /** Repeats failed requests now, without their delay. */
   retryNow(): void {
     this.forwardRequests.retryNow();
     this.backChannel.retryNow();
@@ -126,7 +129,7 @@ export class LongPollChannel extends Disposable implements TestedChannel, Forwar
     }
     for (const array of content) {
       if (this.state === ChannelState.Closed || this.isDisposed()) return;
-      // A broken message must not take those behind it along.
+      // If one message is broken, the next ones are still read.
       try {
         this.receive(array);
       } catch (error) {

@@ -17,21 +17,23 @@ export enum ChannelError {
 
 export interface RequestFailure {
   code: ChannelError;
-  /** The status that was answered; 0 without an answer. */
+  /** Status of the answer; 0 if there was none. */
   status: number;
 }
 
 export interface RequestEvents {
-  /** Gets the content of each frame as soon as it is complete. Without it the reply has no frames. */
+  /** Gets the content of each frame as soon as it is complete. If missing, the reply isn't split into frames. */
   onFrame?(content: unknown): void;
-  /** Gets all the text so far, each time that more has come. */
+  /** Gets the whole text so far, each time that more has arrived. */
   onText?(text: string): void;
   onEnd(failure: RequestFailure | undefined, text: string): void;
 }
 
 export const DEFAULT_TIMEOUT = 45_000;
 
-/** One request of a channel, read while it arrives. It may last, but not be silent, for the time given. */
+/**
+ * One request of a channel. The reply is read while it arrives. If nothing arrives for `timeout` ms, the request fails.
+ */
 export class LongPollRequest {
   readonly startTime = nowMs();
   private readonly xhr = createXhr()!;
@@ -39,7 +41,7 @@ export class LongPollRequest {
   private readonly watchdog: OneShotTimer;
   private isOver = false;
 
-  /** With a body it is a POST. */
+  /** If there is a body, the request is a POST. */
   constructor(
     url: string,
     body: string | undefined,
@@ -85,7 +87,7 @@ export class LongPollRequest {
     else this.end();
   }
 
-  /** Answers false when the reply is damaged. */
+  /** Returns false if the reply is damaged. */
   private readFrames(text: string): boolean {
     while (!this.isOver) {
       let content: unknown;
@@ -113,12 +115,12 @@ export class LongPollRequest {
   }
 }
 
-/** The service has not refused the request, so that it may be worth another try. */
+/** Whether another try may succeed. It can't if the service has refused the request. */
 export function isWorthRetry({ code, status }: RequestFailure): boolean {
   return code !== ChannelError.UnknownSession && !(code === ChannelError.RequestFailed && status > 0);
 }
 
-/** The first retry goes out at once. */
+/** Returns milliseconds. The first retry has no delay. */
 export function getRetryDelay(retries: number): number {
   return (5000 + Math.floor(Math.random() * 10_000)) * retries;
 }

@@ -1,4 +1,4 @@
-/** Finds out whether a host can be reached. Answers how to stop waiting for it. */
+/** Loads an image to test whether its host can be reached. Returns a function that cancels the test. */
 export function loadProbeImage(url: string, timeout: number, onDone: (isLoaded: boolean) => void): () => void {
   const image = new Image();
   const stop = () => {

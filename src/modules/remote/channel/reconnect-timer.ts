@@ -4,17 +4,17 @@ import { OneShotTimer } from '../../../base/timing/timers';
 
 const FIRST_DELAY = 5000;
 const MAX_DELAY = 300_000;
-/** Spreads the clients of a service that comes back. */
+/** Longest random delay. It keeps all clients from reconnecting at once when the service is back. */
 const MAX_JITTER = 15_000;
 
-/** Waits longer before each further attempt to reconnect. */
+/** Starts attempts to reconnect. The pauses between them get longer. */
 export class ReconnectTimer extends Disposable {
   private delay = FIRST_DELAY;
-  /** Milliseconds since 1970; 0 while no attempt is due. */
+  /** Time of the next attempt, in milliseconds as from `nowMs()`; 0 if none is planned. */
   private deadline = 0;
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.fire()));
 
-  /** The timer goes on unless `reconnect` stops it. */
+  /** After `reconnect`, the timer starts again, unless that call has stopped it. */
   constructor(private readonly reconnect: () => void) {
     super();
   }
@@ -44,7 +44,10 @@ export class ReconnectTimer extends Disposable {
     return this.deadline - nowMs();
   }
 
-  /** An attempt ahead of time, after which the waits begin anew. The next one is due in any case, so that commands wait for it. */
+  /**
+   * Reconnects now, and starts again with short pauses. The next attempt is planned in any case, because commands are
+   * queued only while one is.
+   */
   fireIfActive(): void {
     if (!this.isActive()) return;
     this.delay = FIRST_DELAY;

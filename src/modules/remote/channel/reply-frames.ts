@@ -1,11 +1,14 @@
 /**
- * Cuts a reply that is still arriving into its frames: the length of the content in UTF-16 units, a line feed, and the
- * content.
+ * Splits a reply that is still arriving into frames. A frame consists of the content's length in UTF-16 units, a line
+ * feed, and the content.
  */
 export class ReplyFrames {
   private position = 0;
 
-  /** The next frame that is complete in all the text so far; undefined when more of it must come. Throws without any. */
+  /**
+   * Returns the next frame, or undefined if it isn't complete yet. `text`: the whole reply so far. Throws an error if
+   * the frame has no length.
+   */
   readNext(text: string): string | undefined {
     const lineEnd = text.indexOf('\n', this.position);
     const length = text.slice(this.position, lineEnd < 0 ? undefined : lineEnd);
@@ -17,7 +20,7 @@ export class ReplyFrames {
     return text.slice(start, end);
   }
 
-  /** Whether nothing is left of a reply that has ended. */
+  /** Whether a reply that has ended was read completely. */
   isAtEnd(text: string): boolean {
     return this.position === text.length;
   }

@@ -4,10 +4,10 @@ export type DebugLogHandler = (line: string) => void;
 
 const MAX_WAITING_LINES = 50;
 const startTime = /* @__PURE__ */ Date.now();
-/** Lines that nobody has heard yet. */
+/** Lines that were written while there was no handler. */
 let waitingLines: string[] = [];
 
-/** The handlers of the whole page. Whoever leaves takes his own out of the list. */
+/** Returns the log handlers of the whole page. Callers remove their own handler from this list at the end. */
 export function getDebugLogHandlers(): DebugLogHandler[] {
   return adoptPageGlobal('zv.qrx.remote.debug.handlers_', () => []);
 }

@@ -55,7 +55,7 @@ test('one connection at a time; a second script adopts what the first has made',
   expect([second.hasConnection(), second.getCurrentReceiver()]).toEqual([true, { key: 'a', name: 'TV a' }]);
   second.stopConnection();
   expect([client.hasConnection(), client.getCurrentReceiver(), changes]).toEqual([false, null, [true, false]]);
-  // The player of the first one goes.
+  // The first client's player is removed.
   client.dispose();
   publishGlobalTopicSync('zv-remote-cast2-session-change', new RemoteScreen(screens[1]));
   expect(second.getCurrentReceiver()?.key).toBe('b');

@@ -22,17 +22,17 @@ import {
   releaseSession,
 } from './stored-session';
 
-/** What the viewer can choose to play on. */
+/** Something that the viewer can choose to play on. */
 export interface Receiver {
-  /** A screen's id, or `CAST_RECEIVER_KEY`. */
+  /** Id of a screen, or `CAST_RECEIVER_KEY`. */
   key: string;
   name: string;
 }
 
-/** Stands for every device of the cast platform, which has a picker of its own. */
+/** Key of a single entry for all devices of the cast platform, which has its own list of them. */
 export const CAST_RECEIVER_KEY = 'cast-selector-receiver';
 
-/** The cast platform, as far as the client needs it. */
+/** The functions of the cast platform that the client needs. */
 export interface CastBridge {
   initializeCast(
     castsThisTab: boolean,
@@ -51,9 +51,9 @@ export interface CastBridge {
   stopCastSession(): void;
 }
 
-/** "QRX_CONFIG" of the page. */
+/** The page's setting "QRX_CONFIG". */
 interface ClientConfig {
-  /** What screens call this remote control. */
+  /** The name that screens show for this remote control. */
   device: string;
   app: string;
   divanixApiHost?: string;
@@ -70,7 +70,7 @@ const SCREEN_STATUS = 'Zuvio TV';
 
 const log = (message: string) => writeDebugLog('remote', message);
 
-/** Finds screens, and keeps the page's connection to one of them. Tells of changes by page-global topics. */
+/** Finds screens, and manages the page's connection to one of them. Publishes changes as page-global topics. */
 export class SecondScreenClient extends Disposable {
   private api!: PairingServerApi;
   private screenServiceProxy: ScreenServiceProxy | undefined;
@@ -80,8 +80,8 @@ export class SecondScreenClient extends Disposable {
   }
 
   /**
-   * What the page's scripts share is made by the first of them. `pageVideo`: for the screen with which an earlier page
-   * of the tab was connected.
+   * The first client of the page creates what all its scripts share. `pageVideo`: the video to play if an earlier page
+   * of the tab was connected to a screen.
    */
   initialize(castsThisTab: boolean, pageVideo: LaunchParams | null = null): void {
     const config = getConfigValue<ClientConfig>('QRX_CONFIG', { device: 'Desktop', app: 'zuvio-desktop' });
@@ -111,16 +111,19 @@ export class SecondScreenClient extends Disposable {
         if (sharedState.currentScreenId_) this.showCastStatus();
         return;
       }
-      // Otherwise the platform's own list follows the screens.
+      // Without the cast platform, nobody else reports changes of the screens.
       service.subscribe('onlineScreenChange', publishAvailabilityChange);
-      // The platform may have been offered until now.
+      // Removes the platform's entry, which may have been offered until now.
       publishAvailabilityChange();
     };
     const { loadCastApiSetupScript, appId, theme, disableDial } = config;
     this.cast.initializeCast(castsThisTab, service, onCastDone, !!loadCastApiSetupScript, appId, theme, !!disableDial);
   }
 
-  /** For as long as the page lives: the clients of its other players rely on it when this one's player is gone. */
+  /**
+   * These subscriptions last as long as the page, because clients of its other players need them even without this
+   * player.
+   */
   private subscribeToTopics(): void {
     subscribeGlobalTopic('zv-remote-cast2-availability-change', publishAvailabilityChange);
     subscribeGlobalTopic('zv-remote-cast2-receiver-selected', () => {
@@ -149,7 +152,7 @@ export class SecondScreenClient extends Disposable {
     this.cast.setConnectedScreenStatus(sharedState.currentScreenId_, SCREEN_STATUS);
   }
 
-  /** The platform's session stands already: only the connection to the screen before it ends. */
+  /** The platform's new session has begun already, so only the connection to the old screen ends here. */
   private onCastSessionChange(screen: RemoteScreen | null): void {
     log(`remote.onCastSessionChange_: ${describeScreen(screen)}`);
     if (screen && this.getCurrentScreen()?.id === screen.id) {
@@ -159,12 +162,12 @@ export class SecondScreenClient extends Disposable {
     const connectData = this.getConnectData();
     this.endConnection();
     if (!screen) return;
-    // The end of the old connection has dropped what the new one shall play.
+    // The end of the old connection has cleared the data for the new one.
     this.setConnectData(connectData);
     this.connectToScreen(screen, ConnectReason.ChosenByUser);
   }
 
-  /** Without a record the next page starts from the defaults. */
+  /** Without `params`, the next page starts with the defaults. */
   setChannelParams(params: ChannelParams | undefined): void {
     if (params) {
       setStoredValue(SESSION_APP, params.app);
@@ -176,7 +179,7 @@ export class SecondScreenClient extends Disposable {
     sharedState.channelParams_ = params;
   }
 
-  /** The screens of the page, whichever script found them. */
+  /** Returns the page's screen service, whichever script has created it. */
   getScreenService(): ScreenServiceProxy {
     return (this.screenServiceProxy ??= this.registerDisposable(new ScreenServiceProxy(sharedState.screenService_!)));
   }
@@ -213,7 +216,7 @@ export class SecondScreenClient extends Disposable {
   private endConnection(): void {
     const connection = sharedState.connection_;
     connection?.disconnect(DisconnectReason.Ended);
-    // That of another script doesn't tell this client of its end.
+    // A connection made by another script doesn't report its end here.
     if (connection && sharedState.connection_ === connection) this.setConnection(null);
   }
 
@@ -226,18 +229,18 @@ export class SecondScreenClient extends Disposable {
     return !!connection && connection.getProxyState() !== ProxyState.Gone;
   }
 
-  /** Whether the screen has been asked for the video, or for none in particular. */
+  /** Whether the page is connected to the screen, and has sent it this video. Without `videoId`, any video counts. */
   isConnectedFor(screenId: string, videoId: string | undefined): boolean {
     if (!this.hasConnection() || this.getCurrentScreen()?.id !== screenId) return false;
     return !videoId || this.getConnection()!.getPlayerContextData().videoId === videoId;
   }
 
-  /** The screen of the connection. */
+  /** Returns the screen of the current connection. */
   getCurrentScreen(): RemoteScreen | undefined {
     return this.findScreen(sharedState.currentScreenId_);
   }
 
-  /** The screen of this player's session, which an earlier page may have begun. */
+  /** Returns the screen of this player's session, which an earlier page may have started. */
   getSessionScreen(): RemoteScreen | undefined {
     return this.findScreen(getSessionScreenId());
   }
@@ -262,11 +265,12 @@ export class SecondScreenClient extends Disposable {
     const goesOn = !pageVideo || pageVideo.videoId === videoId;
     this.setConnectData(goesOn ? null : pageVideo);
     const connection = this.connectToScreen(screen, ConnectReason.Resumed);
-    // Until the screen has told what it plays, a "play" of the page would start the video anew there.
+    // Until the screen reports its video, the stored one is assumed. Without that, "play" would start the video there
+    // anew.
     if (goesOn && videoId) connection.context.setVideo(videoId);
   }
 
-  /** What the next connection shall play. */
+  /** Sets what the next connection plays. */
   setConnectData(params: LaunchParams | null): void {
     sharedState.connectData_ = params;
   }
@@ -280,7 +284,7 @@ export class SecondScreenClient extends Disposable {
     return [...this.getScreenReceivers(), ...(hasCast ? [{ key: CAST_RECEIVER_KEY, name: 'Cast...' }] : [])];
   }
 
-  /** Those that are switched on, and the connected one in any case. */
+  /** Returns the screens that are switched on, and always the connected one. */
   getScreenReceivers(): Receiver[] {
     const screens = this.getScreenService().getOnlineScreens();
     const current = sharedState.connection_ && this.getCurrentScreen();

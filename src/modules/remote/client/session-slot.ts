@@ -7,17 +7,17 @@ import {
 } from '../../../base/storage/stored-values';
 import { findOtherFrames, getSharedStateOf, sharedState } from './shared-state';
 
-/** What a later page of the tab finds of a player's session. */
+/** Storage keys of a player's session, for later pages of the tab. */
 export const SESSION_CHANNEL = 'zv-remote-session-browser-channel';
 export const SESSION_SCREEN_ID = 'zv-remote-session-screen-id';
 export const SESSION_VIDEO_ID = 'zv-remote-session-video-id';
 export const CAST_RECEIVER = 'zv-remote-cast-receiver';
-/** Addresses of the player's page and of those that stood beside it when it ended. */
+/** Key for the addresses of the player's page and of the tab's other frames, as they were when the page ended. */
 export const SESSION_PLAYERS = 'zv-remote-session-players';
 
 /**
- * A tab's players may be in several frames, which share its storage. The keys of the first one's session stand as they
- * are, those of each further one end in a number. One for each screen that a browser can be paired with.
+ * Suffixes of the storage keys. The players in several frames of a tab share its storage, so each has its own suffix.
+ * There are as many as there can be paired screens.
  */
 const slots = ['', '#2', '#3', '#4', '#5'];
 
@@ -27,8 +27,8 @@ function findFreeSlots(): string[] {
 }
 
 /**
- * Finds the session with which this page goes on. After a reload each player goes back to its own; on a page that the
- * tab hasn't shown with that session, any player may go on with the first.
+ * Finds the session that this page continues. After a reload, each player continues its own. The first session can also
+ * be continued by a player whose address wasn't in the tab when that session was stored.
  */
 export function adoptSession(): void {
   const { href } = location;
@@ -41,18 +41,21 @@ export function adoptSession(): void {
 
 const hasFirstSession = () => Boolean(getRemoteSessionScreenId() ?? getStoredText(CAST_RECEIVER));
 
-/** For a player that connects. It keeps its slot for as long as its page lives. */
+/** Returns the suffix for a player that connects. It stays the same as long as the player's page lives. */
 export function claimSlot(): string {
   return (sharedState.sessionSlot_ ??= findFreeSlots()[0] ?? '');
 }
 
-/** When the page ends. */
+/** Called when the page ends. */
 export function leaveSessionToNextPage(): void {
   if (!hasFirstSession()) moveToFirstSlot();
   setSessionValue(SESSION_PLAYERS, [location.href, ...findOtherFrames().map((frame) => frame.location.href)]);
 }
 
-/** The player's core looks only there whether a video has to wait for its screen. */
+/**
+ * Moves the session to the first suffix, the only one that the player's core reads. It needs to know whether a video
+ * has to wait for its screen.
+ */
 function moveToFirstSlot(): void {
   const keys = [SESSION_CHANNEL, SESSION_SCREEN_ID, SESSION_VIDEO_ID, CAST_RECEIVER];
   const texts = keys.map(getSessionText);

@@ -5,34 +5,34 @@ import type { LaunchParams } from '../launch-params';
 import type { SharedScreenService } from '../screens/screen-service';
 
 /**
- * What all scripts of the page with a second-screen client share. The names are fixed: the other scripts may be of
- * another build.
+ * State that all scripts of the page with a second-screen client share. The names are fixed, because the scripts may be
+ * from different builds.
  */
 export interface SharedState {
   screenService_?: SharedScreenService;
   initialized_?: boolean;
-  /** Other scripts wait here for the next change of the connection. */
+  /** Callbacks of other scripts that wait for the next change of the connection. */
   deferredProxies_?: ((connection: DivanixConnection | null) => void)[];
   channelParams_?: ChannelParams;
-  /** Of the current connection; empty without one. */
+  /** Id of the connected screen; empty without a connection. */
   currentScreenId_?: string;
-  /** For the next connection. */
+  /** What the next connection plays. */
   connectData_?: LaunchParams | null;
   connection_?: DivanixConnection | null;
-  /** Where this page keeps its session in the storage that it shares with the tab's other players. */
+  /** Suffix of the storage keys for this page's session. The tab's other players share its storage. */
   sessionSlot_?: string;
 }
 
 export const sharedState = /* @__PURE__ */ adoptPageGlobal<SharedState>('zv.qrx.remote', () => ({}));
 
-/** The tab's other frames of the service. */
+/** Returns the tab's other frames that belong to the service. */
 export function findOtherFrames(frame: Window = window.top ?? window): Window[] {
   const found = frame !== window && isReadable(frame) ? [frame] : [];
   for (let i = 0; i < frame.length; i++) found.push(...findOtherFrames(frame[i]));
   return found;
 }
 
-/** Frames of other sites keep everything to themselves. */
+/** Browsers don't let a page read the address of another site's frame. */
 function isReadable(frame: Window): boolean {
   try {
     return Boolean(frame.location.href);

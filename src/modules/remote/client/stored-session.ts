@@ -29,12 +29,12 @@ const COOKIE = 'remote_sid';
 
 let deviceId = '';
 
-/** Tells this player apart from the browser's other players that are connected. */
+/** Returns an id that none of the browser's other connected players has. */
 export function getDeviceId(): string {
   return (deviceId ||= chooseDeviceId());
 }
 
-/** Right before a connection: another player may have taken the id since the page was loaded. */
+/** Called right before connecting, because another player may have taken the id since the page loaded. */
 export function claimDeviceId(): string {
   deviceId = chooseDeviceId();
   listDeviceId();
@@ -53,7 +53,7 @@ function chooseDeviceId(): string {
   return id;
 }
 
-/** Ids of this browser's players that are connected or about to be. */
+/** Returns the ids of this browser's players that are connected or about to connect. */
 function getConnectedDevices(): string[] {
   const ids = getStoredValue(CONNECTED_DEVICES);
   return Array.isArray(ids) ? ids.map(String).sort() : [];
@@ -63,7 +63,7 @@ function listDeviceId(): void {
   setStoredValue(CONNECTED_DEVICES, [...new Set([...getConnectedDevices(), getDeviceId()])], ONE_DAY);
 }
 
-/** Lets a later page of this tab go on with the session. */
+/** Stores the session, so that a later page of this tab can continue it. */
 export function storeSession(session: ChannelSession, screenId: string): void {
   setSessionValue(SESSION_CHANNEL, session);
   setSessionValue(SESSION_SCREEN_ID, screenId);
@@ -71,7 +71,7 @@ export function storeSession(session: ChannelSession, screenId: string): void {
   refreshRemoteSidCookie();
 }
 
-/** With `keepsIds` a later page may still come back to the screen. */
+/** `keepsIds`: whether a later page may return to the screen. */
 export function releaseSession(keepsIds = false): void {
   if (!keepsIds) removeSessionValues(SESSION_SCREEN_ID, SESSION_VIDEO_ID, SESSION_PLAYERS);
   else if (getSessionScreenId()) leaveSessionToNextPage();
@@ -84,7 +84,7 @@ export function getSessionScreenId(): string | null {
   return getSessionText(SESSION_SCREEN_ID);
 }
 
-/** What the session's screen has played last. */
+/** Returns the last video that the session's screen has played. */
 export function getSessionVideoId(): string | null {
   return getSessionText(SESSION_VIDEO_ID);
 }
@@ -93,12 +93,12 @@ export function storeSessionVideoId(videoId: string): void {
   if (getSessionScreenId()) setSessionValue(SESSION_VIDEO_ID, videoId);
 }
 
-/** What the player's last channel has left for its next one. */
+/** Returns the session of the player's last channel, so that the next one can resume it. */
 export function getStoredChannelSession(): ChannelSession | null {
   return getStoredValue(SESSION_CHANNEL + claimSlot());
 }
 
-/** Tells the service which remote controls of this browser are connected. */
+/** Sets a cookie that tells the service which remote controls of this browser are connected. */
 export function refreshRemoteSidCookie(): void {
   const ids = getConnectedDevices();
   if (getSessionScreenId() && !ids.includes(getDeviceId())) ids.push(getDeviceId());
@@ -106,17 +106,17 @@ export function refreshRemoteSidCookie(): void {
     if (ids.length) setCookie(COOKIE, compressIds(ids.sort()), -1);
     else removeCookie(COOKIE);
   } catch {
-    // An id that no cookie can hold: the service does without.
+    // An id can't be stored in a cookie. The service works without it.
   }
 }
 
-/** Ids of one browser differ only in their ends: "abc", "abc#2" become "abc,#2". */
+/** Shortens ids that differ only at the end: "abc" and "abc#2" become "abc,#2". */
 function compressIds([first, ...others]: string[]): string {
   const { length } = first.split('#')[0];
   return [first, ...others.map((id) => id.slice(length))].join(',');
 }
 
-/** A setting for the service's own developers. */
+/** Whether a developer of the service has chosen its staging server. */
 export function isStagingServer(): boolean {
   try {
     return Boolean(JSON.parse(localStorage.getItem('zv-remote-use-staging-server') ?? 'null'));
@@ -125,7 +125,7 @@ export function isStagingServer(): boolean {
   }
 }
 
-/** Nobody else does it: expired entries stay in the browser until somebody asks for them. */
+/** Removes expired entries from storage. Browsers keep them until somebody reads them. */
 export function purgeExpiredEntries(): void {
   const store = getLocalExpiringStore();
   for (const key of getLocalStorageKeys()) {
@@ -133,7 +133,7 @@ export function purgeExpiredEntries(): void {
       const expiration = store?.getRecord(key)?.expiration;
       if (expiration && expiration < Date.now()) store?.remove(key);
     } catch {
-      // Another script's entry.
+      // The entry belongs to another script.
     }
   }
 }

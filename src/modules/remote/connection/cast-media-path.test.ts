@@ -6,7 +6,7 @@ import type { RemotePlayerProxy } from './remote-player-proxy';
 
 type Listener = (isAlive: boolean) => void;
 
-/** What the platform says to the next commands; null: nothing but good. */
+/** The error that the platform reports for the next commands, or null if they succeed. */
 let error: CastError | null;
 let mediaCalls: unknown[][];
 let onMedia: Listener;

@@ -3,7 +3,7 @@ import { getCastPlatform } from '../cast/cast-platform';
 import { writeDebugLog } from '../client/debug-log';
 import type { RemotePlayerContext } from './remote-player-context';
 
-/** Whoever keeps what is known of the screen's player. */
+/** The object that holds the known state of the screen's player. */
 export interface CastMediaHost {
   getContext(): RemotePlayerContext;
   setContext(context: RemotePlayerContext): void;
@@ -14,7 +14,7 @@ export type MediaCommand = (media: PlatformMedia, onSuccess: () => void, onError
 
 const log = (message: string) => writeDebugLog('CP', message);
 
-/** The cast platform's own way to the screen's player. It is faster than the one through the pairing server. */
+/** Sends commands to the screen's player through the cast platform. This is faster than through the pairing server. */
 export class CastMediaPath {
   private session: PlatformSession | null = null;
   private media: PlatformMedia | null = null;
@@ -37,19 +37,21 @@ export class CastMediaPath {
     this.session = null;
   }
 
-  /** Answers whether the platform has taken the command; `onFailure` runs where another way is worth a try. */
+  /**
+   * Returns whether the platform has taken the command. `onFailure` is called if it is worth sending in another way.
+   */
   sendCommand(action: string, command: MediaCommand, onFailure: () => void): boolean {
     if (!this.media) return false;
     const onError = ({ code }: CastError) => {
       log(`Failed to ${action} with cast v2 channel. Error code: ${code}`);
-      // What only took too long may still arrive.
+      // After a timeout, the command may still arrive.
       if (code !== getCastPlatform()?.ErrorCode.TIMEOUT) onFailure();
     };
     command(this.media, () => {}, onError);
     return true;
   }
 
-  /** Answers whether the platform sets the volume of the device. */
+  /** Returns whether the platform sets the device's volume. */
   setVolume(volume: number, muted: boolean): boolean {
     const { session } = this;
     if (!session) return false;

@@ -136,7 +136,7 @@ test('comes back after a cut, unless the screen is gone by then', () => {
 
 test('ends with its page, but a later page of the tab may go on', () => {
   connect();
-  // A download begins like this, too.
+  // The first event also fires for a download. After the second, the browser may show the page again.
   window.dispatchEvent(new Event('beforeunload'));
   window.dispatchEvent(new PageTransitionEvent('pagehide', { persisted: true }));
   expect(connection.getProxyState()).toBe(ProxyState.Connected);

@@ -23,7 +23,7 @@ export enum ConnectReason {
 }
 
 export enum DisconnectReason {
-  /** The viewer, or a screen that doesn't answer any more. */
+  /** The viewer has ended the connection, or the screen doesn't answer any more. */
   Ended = 1,
   PageUnload = 2,
 }
@@ -36,24 +36,26 @@ export type ConnectionEvents = ScreenEvents & {
 
 const log = (message: string) => writeDebugLog('conn', message);
 
-/** Milliseconds until a screen must have answered. The viewer hasn't asked for one that is resumed, and his video waits. */
+/**
+ * Milliseconds in which a screen must answer. A resumed screen has less time, because the viewer's video waits for it.
+ */
 const patience = { [ConnectReason.Resumed]: 5000, [ConnectReason.ChosenByUser]: 20_000 };
 
 /**
- * Connection to one screen through the pairing server: follows its player, and passes commands on. Scripts of other
- * builds use it, too, so the names of its public methods are fixed.
+ * A connection to one screen through the pairing server. It follows the screen's player, and sends commands to it.
+ * Scripts of other builds use it, too, so the names of its public methods are fixed.
  */
 export class DivanixConnection extends EventPublisher<ConnectionEvents> implements ScreenMessageHost {
   readonly context = new RemotePlayerContext();
   private readonly messages = new ScreenMessages(this);
   private readonly channel: DivanixChannel;
-  /** The channel broke and will be opened anew. */
+  /** Whether the channel has broken and will be opened again. */
   private isReconnecting = false;
   private isEnding = false;
-  /** Chosen here; the screen hasn't confirmed it yet. */
+  /** Id of a video that was chosen here, until the screen confirms it. */
   private pendingVideoId = '';
 
-  /** Runs until the first status that lists a screen. */
+  /** Runs until the first status that contains a screen. */
   private readonly connectingTimer = this.makeTimer(() => this.giveUp('Connecting timeout'));
   private readonly waitingTimer = this.makeTimer(() => this.giveUp('Timing out waiting for a screen.'), 15_000);
   private readonly nowPlayingTimer = this.makeTimer(() => this.send('getNowPlaying'), 20_000);
@@ -73,7 +75,8 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     this.channel.subscribe('handlerError', this.onError, this);
     this.channel.subscribe('handlerMessage', this.onMessage, this);
     this.subscribe('remoteQueueChange', () => storeSessionVideoId(this.context.values.videoId));
-    // Not "beforeunload": a page stays whose link leads to a download. One that is kept may come back.
+    // Unlike "beforeunload", this event doesn't fire for downloads. If `persisted` is true, the browser may show the
+    // page again.
     const onHide = ({ persisted }: PageTransitionEvent) => {
       if (!persisted) this.disconnect(DisconnectReason.PageUnload);
     };
@@ -85,7 +88,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     return this.registerDisposable(new OneShotTimer(callback, delay));
   }
 
-  /** With launch params the screen starts their video; without them it goes on as it is. */
+  /** With `launchParams`, the screen starts that video. Without them, it continues what it plays. */
   connect(reason: ConnectReason, launchParams?: LaunchParams | null): void {
     const session = getStoredChannelSession();
     if (launchParams) {
@@ -121,7 +124,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     return context.serialize();
   }
 
-  /** Takes over what a command will bring about, before the screen confirms it. */
+  /** Sets the expected result of a command, before the screen confirms it. */
   setPlayerContextData(data: RemotePlayerContextData): void {
     const before = this.context.clone();
     if (data.videoId !== before.values.videoId) {
@@ -133,13 +136,13 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     if (describePlayer(before) !== describePlayer(this.context)) this.publish('remotePlayerChange');
   }
 
-  /** Another remote control of the same screen; empty when there is none. */
+  /** Returns the id of another remote control of the same screen, or an empty text. */
   getOtherConnectedRemoteId(): string {
     const isOther = (type: string, id: string) => type === REMOTE_CONTROL_TYPE && id !== this.channelParams.id;
     return this.messages.devices.find(({ type, id }) => isOther(type, id))?.id ?? '';
   }
 
-  /** Milliseconds until the next attempt; undefined unless one is due. */
+  /** Milliseconds until the next attempt to reconnect; undefined if none is planned. */
   getReconnectTimeout(): number | undefined {
     const { reconnectTimer } = this.channel;
     return reconnectTimer.isActive() ? reconnectTimer.getRemainingTime() : undefined;
@@ -153,7 +156,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
     return this.messages.autoplayVideoId;
   }
 
-  /** Doesn't wait for the next attempt any longer. */
+  /** Makes the next planned attempt to reconnect now. */
   reconnect(): void {
     this.channel.reconnectTimer.fireIfActive();
   }
@@ -195,12 +198,12 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
       this.publish('proxyStateChange', ProxyState.Connected);
       this.send('getSubtitlesTrack');
     } else if (!this.connectingTimer.isActive()) {
-      // Until then the screen may still join.
+      // While `connectingTimer` runs, the screen may still join. After that, the connection ends without it.
       this.disconnect(DisconnectReason.Ended);
     }
   }
 
-  /** A screen that plays is asked now and then, in case a report got lost. */
+  /** While the screen plays, its state is requested now and then, in case a report was lost. */
   handlePlaybackReport(isPlaying: boolean): void {
     if (isPlaying) this.nowPlayingTimer.start();
     else this.nowPlayingTimer.stop();
@@ -235,7 +238,7 @@ export class DivanixConnection extends EventPublisher<ConnectionEvents> implemen
   }
 
   private onMessage(message: ChannelMessage): void {
-    // From here on another video is the screen's own choice.
+    // From now on, any other video is the screen's own choice.
     if (message.action === 'nowPlaying' && message.params.videoId === this.pendingVideoId) this.pendingVideoId = '';
     this.messages.handle(message);
   }
@@ -260,7 +263,7 @@ const describePlayer = (context: RemotePlayerContext) => {
   return JSON.stringify([playerState, volume, muted, context.getCurrentTime(), trackData]);
 };
 
-/** The first seconds of a video aren't worth a seek. */
+/** In seconds. An earlier start isn't worth a seek, so the video starts at 0. */
 const MIN_START_TIME = 5;
 
 function toPlaylistParams({ videoId, currentTime, index, ...others }: LaunchParams): Record<string, unknown> {

@@ -22,7 +22,7 @@ export class FakeConnection extends EventPublisher<ConnectionEvents> {
     return new RemotePlayerProxy(this as unknown as DivanixConnection, true, session);
   }
 
-  /** What the screen reports. */
+  /** Simulates a report from the screen. */
   report(changes: Partial<RemotePlayerContextData>): void {
     this.context.update({ playerTimeAt: Date.now(), ...changes });
     this.publish('remotePlayerChange');

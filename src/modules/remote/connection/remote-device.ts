@@ -11,7 +11,7 @@ export interface RemoteDeviceRecord {
   userAvatarUri?: string;
   obfuscatedOndrelId?: string;
   theme?: string;
-  /** Codes joined by ",". */
+  /** Codes, separated by commas. */
   capabilities?: string;
   experiments?: string;
   remoteControllerUrl?: string;
@@ -20,7 +20,7 @@ export interface RemoteDeviceRecord {
 
 const knownCapabilities = ['atp', 'ska', 'que', 'mus', 'sus', 'dsp'];
 
-/** One of those joined to a screen's session: the screen itself or a remote control. */
+/** A device in a screen's session: the screen itself, or a remote control. */
 export class RemoteDevice {
   readonly id: string;
   readonly name: string;

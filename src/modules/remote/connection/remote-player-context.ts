@@ -1,4 +1,4 @@
-/** What the screen's player does, as it reports it. */
+/** The states that the screen's player reports. */
 export enum RemotePlayerState {
   /** The screen can't play this video. */
   Refused = -1000,
@@ -13,7 +13,7 @@ export enum RemotePlayerState {
   AdOther = 1085,
 }
 
-/** A caption track as the screen names it, with whatever else it sends. */
+/** A caption track as the screen describes it. It may have further fields. */
 export interface RemoteTrackData {
   trackName?: string;
   languageCode?: string;
@@ -24,24 +24,24 @@ export interface RemoteTrackData {
   [key: string]: unknown;
 }
 
-/** The form in which a context travels between the scripts of a page. */
+/** The values of a context, in the form that the page's scripts exchange. */
 export interface RemotePlayerContextData {
-  /** Place of the video in the screen's list. */
+  /** Position of the video in the screen's list. */
   index?: number;
   listId: string;
   videoId: string;
   playerState: number;
-  /** 0 to 100; -1 until the screen has told it. */
+  /** From 0 to 100; -1 until the screen has reported it. */
   volume: number;
   muted: boolean;
   audioTrackId: string | null;
   trackData: RemoteTrackData | null;
   hasPrevious: boolean;
   hasNext: boolean;
-  /** Seconds, at the moment `playerTimeAt` (milliseconds since 1970). */
+  /** Seconds at the time `playerTimeAt`, which is in milliseconds since 1970. */
   playerTime: number;
   playerTimeAt: number;
-  /** Of a live stream, in seconds. */
+  /** Range of a live stream in which seeks are possible, in seconds. */
   seekableStart: number;
   seekableEnd: number;
   duration: number;
@@ -73,7 +73,7 @@ const makeContextData = (): RemotePlayerContextData => ({
   ...makePlaybackFields(),
 });
 
-/** This side's picture of the screen's player. */
+/** What is known here about the screen's player. */
 export class RemotePlayerContext {
   private data = makeContextData();
 
@@ -86,7 +86,7 @@ export class RemotePlayerContext {
     if (data) this.update(data);
   }
 
-  /** Everything as it was last told. */
+  /** The values as last set. They don't include the time that has passed since. */
   get values(): Readonly<RemotePlayerContextData> {
     return this.data;
   }
@@ -95,7 +95,7 @@ export class RemotePlayerContext {
     Object.assign(this.data, changes);
   }
 
-  /** What belongs to one playback. The volume stays. */
+  /** Resets everything that belongs to one playback. The volume stays. */
   clearPlayback(): void {
     this.update(makePlaybackFields());
   }
@@ -140,13 +140,13 @@ export class RemotePlayerContext {
     return this.data.seekableEnd + this.getLiveProgress();
   }
 
-  /** Undefined unless the video is live. */
+  /** Undefined if the video isn't live. */
   getLiveIngestionTime(): number | undefined {
     const { liveIngestionTime } = this.data;
     return liveIngestionTime === undefined ? undefined : liveIngestionTime + this.getElapsed();
   }
 
-  /** Seconds played since the last report. */
+  /** Returns the seconds played since the last report. */
   getElapsed(): number {
     return this.isPlaying() ? this.secondsSinceReport() : 0;
   }

@@ -44,7 +44,7 @@ test('a command counts before the screen confirms it', () => {
 });
 
 test('a screen plays on while this device sleeps', () => {
-  // The page's own clock stands still meanwhile.
+  // While a device sleeps, the page's own clock stops, but `Date` doesn't.
   vi.useFakeTimers({ toFake: ['Date'] });
   const { context } = new FakeConnection();
   context.update({ playerState: RemotePlayerState.Playing });

@@ -23,7 +23,7 @@ const forwardedEvents: readonly (keyof ForwardedEvents)[] = [
 
 const MAX_DEFERRED_CALLS = 50;
 
-/** A caption track as the player tells it, with the look of its text. */
+/** A caption track as the player describes it, with the style of its text. */
 export interface CaptionChoice {
   style?: unknown;
   name?: string;
@@ -35,8 +35,8 @@ export interface CaptionChoice {
 }
 
 /**
- * Commands the screen's player and follows it. Commands count at once, before the screen confirms them, and wait while
- * there is no way to it.
+ * Controls the screen's player, and follows its state. The state changes with each command, before the screen confirms
+ * it. While there is no connection, commands wait.
  */
 export class RemotePlayerProxy extends EventPublisher<ProxyEvents> {
   private currentState = ProxyState.Connecting;
@@ -45,7 +45,7 @@ export class RemotePlayerProxy extends EventPublisher<ProxyEvents> {
   private deferredCalls: (() => void)[] = [];
   private readonly cast = new CastMediaPath(this);
 
-  /** Unless `startsAtOnce`, listeners added right after the construction hear the first state. */
+  /** If `startsAtOnce` is false, the first state is published later, so that listeners added by then get it, too. */
   constructor(connection: DivanixConnection | null, startsAtOnce: boolean, session?: PlatformSession | null) {
     super();
     const state = connection?.getProxyState() ?? ProxyState.Gone;
@@ -91,19 +91,19 @@ export class RemotePlayerProxy extends EventPublisher<ProxyEvents> {
     for (const key of this.forwardingKeys.splice(0)) this.connection?.unsubscribeByKey(key);
   }
 
-  /** A copy: what changes in it counts once it is handed to `setContext`. */
+  /** Returns a copy. Changes to it take effect when it is passed to `setContext`. */
   getContext(): RemotePlayerContext {
     return new RemotePlayerContext(this.connection?.getPlayerContextData());
   }
 
-  /** The connection tells its other listeners; those of this proxy know already. */
+  /** Changes the connection's context. Its other listeners get events for that, but not those of this proxy. */
   setContext(context: RemotePlayerContext): void {
     this.stopForwarding();
     this.connection?.setPlayerContextData(context.serialize());
     this.startForwarding();
   }
 
-  /** Doesn't wait for the connection. */
+  /** Sends the command at once, even without a connection to the screen. */
   send(command: string, params?: Record<string, unknown>): void {
     this.connection?.sendMessage(command, params);
   }
@@ -157,13 +157,13 @@ export class RemotePlayerProxy extends EventPublisher<ProxyEvents> {
   private expectState(playerState: RemotePlayerState, seconds?: number): void {
     const context = this.getContext();
     context.setPlayerTime(seconds ?? context.getCurrentTime());
-    // No command makes the screen play what it has refused.
+    // If the screen has refused the video, no command makes it play.
     if (context.values.playerState !== RemotePlayerState.Refused) context.update({ playerState });
     this.setContext(context);
     this.publish('remotePlayerChange');
   }
 
-  /** `volume`: 0 to 100. */
+  /** `volume`: from 0 to 100. */
   setVolume(volume: number, muted: boolean): void {
     this.whenConnected(() => {
       const context = this.getContext();

@@ -3,22 +3,22 @@ import { writeDebugLog } from '../client/debug-log';
 import { RemoteDevice, SCREEN_TYPE } from './remote-device';
 import { type RemotePlayerContext, RemotePlayerState } from './remote-player-context';
 
-/** What changes on the other side, with what is told of it. */
+/** Events about changes on the screen, with their arguments. */
 export type ScreenEvents = {
-  /** Another video or list. */
+  /** The screen has another video or list. */
   remoteQueueChange: [];
-  /** Another state, time, volume or track. */
+  /** The state, time, volume or track of the screen's player has changed. */
   remotePlayerChange: [];
   previousNextChange: [];
   autoplayDismissed: [];
   autoplayUpNext: [videoId: string | undefined];
   autoplayModeChange: [mode: string];
-  /** The next video starts by itself after the countdown. */
+  /** A countdown has started, after which the next video plays. */
   nowAutoplaying: [timeout: number];
   assistedSignInRequested: [authCode: string];
 };
 
-/** Whom the messages concern. */
+/** The object that gets the content of the messages. */
 export interface ScreenMessageHost {
   readonly context: RemotePlayerContext;
   publish<T extends keyof ScreenEvents>(event: T, ...args: ScreenEvents[T]): void;
@@ -35,9 +35,9 @@ const adStates: Record<string, RemotePlayerState> = {
   2: RemotePlayerState.AdPaused,
 };
 
-/** Reads what the screen tells, and keeps who is joined to it and what follows there. */
+/** Reads the screen's messages. Also knows which devices are in its session, and which video comes next. */
 export class ScreenMessages {
-  /** Everything that is joined to the screen's session. */
+  /** All devices in the screen's session. */
   devices: RemoteDevice[] = [];
   autoplayMode = 'UNSUPPORTED';
   autoplayVideoId = '';
@@ -65,7 +65,7 @@ export class ScreenMessages {
 
   constructor(private readonly host: ScreenMessageHost) {}
 
-  /** Throws when the message is broken. */
+  /** Throws an error if the message is broken. */
   handle({ action, params }: ChannelMessage): void {
     const text = Object.keys(params).length ? `, params=${describeParams(params)}` : ' {}';
     writeDebugLog('conn', `Received: action=${action}${text}`);
@@ -116,14 +116,14 @@ export class ScreenMessages {
     });
     this.host.handlePlaybackReport(context.isPlaying());
     this.host.publish('remotePlayerChange');
-    // Screens don't say that a video which plays again ends the wait for the next one.
+    // Screens don't report that the countdown to the next video ends when a video plays again.
     if (this.isCountingDown && context.isPlaying()) {
       this.isCountingDown = false;
       this.host.publish('autoplayDismissed');
     }
   }
 
-  /** After a refusal the screen reports that nothing has started, which is no news. */
+  /** After a refusal, the screen reports "unstarted". The video still counts as refused then. */
   private readState(text: string): number {
     const state = toInteger(text);
     const isUnstarted = Number.isNaN(state) || state === RemotePlayerState.Unstarted;
@@ -183,7 +183,9 @@ const toDevice = (record: ConstructorParameters<typeof RemoteDevice>[0]) => new 
 
 const secretFields = ['localChannelEncryptionKey', 'authCode'];
 
-/** For the log, which others can read: without codes and keys, also those in the texts of devices. */
+/**
+ * Describes parameters for the log, which others can read. Leaves out codes and keys, even inside the texts of devices.
+ */
 function describeParams(params: unknown): string {
   return JSON.stringify(params, (key, value) => {
     if (secretFields.includes(key)) return undefined;

@@ -8,10 +8,10 @@ export type DialPairingEvents = {
   pairingFailed: [error: Error];
 };
 
-/** Milliseconds between the attempts, while the TV app starts. */
+/** Milliseconds between the attempts while the TV's app starts. */
 const delays = [2000, 2000, 1000, 1000, 1000, 2000, 2000, 5000, 5000, 10_000];
 
-/** Waits until an app that was just launched on a TV has registered the code that it was given. */
+/** Asks for a screen until the app that was just launched on a TV has registered its code. */
 export class DialPairingPoller extends EventPublisher<DialPairingEvents> {
   private retryIndex = 0;
   private request: XMLHttpRequest | undefined;
@@ -49,7 +49,7 @@ export class DialPairingPoller extends EventPublisher<DialPairingEvents> {
   }
 
   private onError(status: number): void {
-    // One that was stopped ends like one that failed.
+    // If there is no request, it was stopped, and this isn't a failure.
     if (!this.request) return;
     const delay = delays[this.retryIndex++];
     if (status !== 404) this.fail(`Server error ${status}`);

@@ -6,14 +6,16 @@ import { describeScreens, type RemoteScreen, readScreens } from './remote-screen
 import { ScreenList } from './screen-list';
 
 const STORED_SCREENS = 'zv-remote-local-screens';
-/** Set while the screens' tokens are fresh. */
+/** Storage key that is set while the screens' tokens are fresh. */
 const TOKEN_MARKER = 'zv-remote-divanix-token-expiration';
 const MAX_SCREENS = 5;
 const RELOAD_INTERVAL = 10_000;
 
 export type ScreenCallback = (screen: RemoteScreen) => void;
 
-/** The screens that the viewer has paired by hand, in storage: other pages of the browser may change them. */
+/**
+ * The screens that the viewer has paired himself. They are in storage, where the browser's other pages may change them.
+ */
 export class LocalScreenService extends ScreenList {
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.start(), RELOAD_INTERVAL));
 
@@ -62,9 +64,9 @@ export class LocalScreenService extends ScreenList {
     if (hasChanged || isRenamed) this.publish('screenChange');
   }
 
-  /** Answers whether storage knew more, fewer or other screens. */
+  /** Reads the screens from storage. Returns whether the list has changed. */
   private load(): boolean {
-    // One without an id would match none of the list, and join it anew each time.
+    // A screen without an id would never match one in the list, and would be added again each time.
     const stored = readScreens(getStoredValue(STORED_SCREENS)).filter(({ id, uuid }) => id && !uuid);
     const hasOtherCount = stored.length !== this.screens.length;
     this.keep((screen) => stored.some(({ id }) => id === screen.id));
@@ -72,12 +74,12 @@ export class LocalScreenService extends ScreenList {
     return hasOtherCount || changes.includes(true);
   }
 
-  /** In place: the screen service holds this very list. */
+  /** Changes the array itself, because the screen service uses the same one. */
   private keep(isKept: (screen: RemoteScreen) => boolean): void {
     this.screens.splice(0, this.screens.length, ...this.screens.filter(isKept));
   }
 
-  /** Answers whether the list looks different to the viewer now. */
+  /** Adds or updates a screen. Returns whether the list looks different to the viewer now. */
   private merge(screen: RemoteScreen): boolean {
     const listed = this.get(screen.id);
     if (!listed) {
@@ -97,7 +99,7 @@ export class LocalScreenService extends ScreenList {
     const storedTokens = readScreens(getStoredValue(STORED_SCREENS)).map(({ token }) => token);
     const hasNewToken = screens.some(({ token }) => token && !storedTokens.includes(token));
     if (hasNewToken || hasFreshTokens) setStoredValue(TOKEN_MARKER, true, ONE_DAY);
-    // Records with a receiver's id aren't paired by hand and would not be loaded again.
+    // A record with a receiver's id would count as found in the network, and wouldn't be loaded again.
     const records = screens.map((screen) => ({ ...screen.toRecord(), dialId: '' }));
     setStoredValue(STORED_SCREENS, records, ONE_YEAR);
   }

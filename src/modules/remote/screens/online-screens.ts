@@ -9,13 +9,13 @@ const STORED_WINDOW_END = 'zv-remote-fast-check-period';
 const FAST_WINDOW = 300_000;
 const FAST_INTERVAL = 10_000;
 const SLOW_INTERVAL = 20_000;
-/** A window that ended longer ago isn't followed by a new one. */
+/** In milliseconds. If the last period of frequent checks ended longer ago than this, no new one starts. */
 const MAX_WINDOW_AGE = 14_400_000;
 
-/** Asks the pairing server which screens are switched on: often at first, then less. */
+/** Asks the pairing server which screens are switched on: frequently at first, later less often. */
 export class OnlineScreenService extends ScreenList {
   private onlineIds: string[];
-  /** Milliseconds since 1970. */
+  /** End of the period of frequent checks, in milliseconds since 1970. */
   private fastWindowEnd = 0;
   private request: XMLHttpRequest | undefined;
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.check()));
@@ -51,7 +51,7 @@ export class OnlineScreenService extends ScreenList {
     this.check();
   }
 
-  /** The screens have changed. */
+  /** Called when the list of screens has changed. */
   update(): void {
     this.info('Updating availability on schedule.');
     const knownIds = this.getKnownIds();
@@ -83,7 +83,7 @@ export class OnlineScreenService extends ScreenList {
         this.takeStatus(tokens, status);
       },
       (error) => {
-        // One that was aborted ends like one that failed.
+        // If this is another request, the failed one was aborted.
         if (this.request !== request) return;
         this.request = undefined;
         this.info(`Screen availability failed: ${error}`);

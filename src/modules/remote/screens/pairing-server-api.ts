@@ -18,11 +18,11 @@ export type FailureCallback = (error: Error) => void;
 
 const TIMEOUT = 5000;
 
-/** The server that knows every TV, and the remote controls that are paired with it. */
+/** The server that knows all TVs and the remote controls that are paired with them. */
 export class PairingServerApi {
   private readonly baseUrl: string;
 
-  /** `address`: of the server; without it the page's own. */
+  /** `address`: the server's address. By default, it is the page's own host. */
   constructor(address?: string) {
     const { host, port } = address ? splitUrl(address.includes('//') ? address : `//${address}`) : getPageUrlParts();
     const path = isStagingServer() ? '/api/divanixdev' : '/api/divanix';
@@ -50,7 +50,7 @@ export class PairingServerApi {
     });
   }
 
-  /** Asks for the screen that shows, or was given, the code. `onError` gets the status that was answered. */
+  /** Finds the screen that shows the code, or was launched with it. `onError` gets the status of the answer. */
   getScreenByCode(
     code: string,
     onSuccess: (screen: RemoteScreenRecord) => void,
@@ -81,7 +81,7 @@ export class PairingServerApi {
     });
   }
 
-  /** `onTokens` gets the token of each screen that the server knows, by its id. */
+  /** `onTokens` gets the tokens of the screens that the server knows. Keys are the screens' ids. */
   requestTokens(
     screens: readonly RemoteScreen[],
     onTokens: (tokens: Map<string, string>) => void,

@@ -13,7 +13,7 @@ export class RemoteScreen {
   id: string;
   /** Lets a remote control join the screen's session. */
   token: string;
-  /** Id of a receiver that was found in the local network; else empty. */
+  /** Id of the receiver if the screen was found in the local network. If not, it is empty. */
   uuid: string;
 
   constructor(record: RemoteScreenRecord & { id?: string; token?: string; uuid?: string } = {}) {
@@ -33,13 +33,13 @@ export class RemoteScreen {
   }
 }
 
-/** What storage holds may be damaged: whatever is no list gives no screens. */
+/** Reads stored screens. If the value is damaged, there are none. */
 export function readScreens(records: unknown): RemoteScreen[] {
   if (!Array.isArray(records)) return [];
   return records.filter((record) => record && typeof record === 'object').map((record) => new RemoteScreen(record));
 }
 
-/** For the log: ids and tokens are cut, so that nobody can join a screen with them. */
+/** Describes a screen for the log. Ids and tokens are cut, so that nobody can use them to join the screen. */
 export function describeScreen(screen: RemoteScreen | null | undefined): string {
   if (!screen) return 'null';
   const end = (text: string) => (text ? `..${text.slice(-6)}` : '-');

@@ -7,7 +7,7 @@ export type ScreenListEvents = {
   onlineScreenChange: [];
 };
 
-/** Base of whatever knows screens. */
+/** Base class of objects that have a list of screens. */
 export class ScreenList extends EventPublisher<ScreenListEvents> {
   protected screens: RemoteScreen[] = [];
 

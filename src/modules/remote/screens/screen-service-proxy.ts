@@ -4,7 +4,7 @@ import type { RemoteScreen } from './remote-screen';
 import { ScreenList } from './screen-list';
 import type { SharedScreenService } from './screen-service';
 
-/** The page's screen service, which another script may have made. */
+/** Access to the page's screen service, which another script may have created. */
 export class ScreenServiceProxy extends ScreenList {
   constructor(private readonly service: SharedScreenService) {
     super('ScreenServiceProxy');

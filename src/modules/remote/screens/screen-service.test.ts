@@ -47,7 +47,7 @@ const answerStatus = (status: Record<string, string>) =>
   });
 
 test('without a paired screen no request goes out', () => {
-  // A damaged record is none.
+  // A record without an id is damaged and doesn't count.
   makeService('');
   service.start();
   vi.advanceTimersByTime(60_000);

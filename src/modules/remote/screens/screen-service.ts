@@ -13,14 +13,14 @@ const DEVICE_IDS = 'zv-remote-device-id-map';
 const MAX_NAME_NUMBER = 20;
 
 /**
- * The page's catalogue of screens: those that the viewer paired by hand, which are its list, and those that were found
- * in the local network.
+ * All screens that the page knows. `screens` has those that the viewer has paired himself, `automaticScreens` those
+ * that were found in the local network.
  */
 export class ScreenService extends ScreenList {
   private readonly local: LocalScreenService;
   private readonly online: OnlineScreenService;
   private readonly automaticScreens: RemoteScreen[];
-  /** Screen ids by the ids of their receivers. */
+  /** Keys are ids of receivers, values are ids of their screens. */
   private deviceIds = readDeviceIds();
 
   constructor(private readonly api: PairingServerApi) {
@@ -85,7 +85,7 @@ export class ScreenService extends ScreenList {
     return this.screens.filter((screen) => this.online.isOnline(screen));
   }
 
-  /** Takes a screen that was found in the network. Answers the one that the service keeps for it. */
+  /** Adds a screen that was found in the network. Returns the known one if the service has it already. */
   registerAutomaticScreen(screen: RemoteScreen): RemoteScreen {
     const kept = this.adopt(screen);
     this.deviceIds = readDeviceIds();
@@ -115,7 +115,7 @@ export class ScreenService extends ScreenList {
     return automatic ?? screen;
   }
 
-  /** Pairs the screen that shows the code. `formatName` tells screens of the same name apart by a number. */
+  /** Pairs the screen that shows the code. `formatName` adds a number if another screen has the same name. */
   getScreenByPairingCode(
     code: string,
     formatName: (name: string, number: number) => string,
@@ -141,7 +141,7 @@ export class ScreenService extends ScreenList {
     return isFree(candidate) ? candidate : name;
   }
 
-  /** Waits for a screen that was launched with the code. Answers how to stop waiting. */
+  /** Waits for a screen that was launched with the code. Returns a function that stops waiting. */
   getDialScreenByPairingCode(
     pairingCode: string,
     dialId: string,
@@ -149,7 +149,7 @@ export class ScreenService extends ScreenList {
     onDone: ScreenCallback,
     onFailure: FailureCallback,
   ): () => void {
-    // Without the code: whoever reads it in the log could join the screen.
+    // The code isn't logged, because anybody who reads it there could join the screen.
     this.info(`getDialScreenByPairingCode / ${dialId}`);
     const poller = new DialPairingPoller(this.api, pairingCode, dialId, name);
     poller.subscribe('pairingComplete', (screen) => {
@@ -164,7 +164,7 @@ export class ScreenService extends ScreenList {
     return () => poller.stop();
   }
 
-  /** Finds the screen of a receiver. `onDone` gets null unless it is switched on. */
+  /** Finds the screen of a receiver. `onDone` gets null if the screen isn't switched on. */
   getAutomaticScreenByIds(
     dialId: string,
     screenId: string | null | undefined,
@@ -204,7 +204,7 @@ function readDeviceIds(): Record<string, string> {
   return getStoredValue<Record<string, string>>(DEVICE_IDS) ?? {};
 }
 
-/** The names under which scripts of other builds call the page's screen service. */
+/** Scripts of other builds call the page's screen service by these names. */
 const exportedNames = {
   start: '$_st',
   getScreenByPairingCode: '$_gspc',
@@ -222,7 +222,7 @@ const exportedNames = {
 
 type ExportedNames = typeof exportedNames;
 
-/** The page's screen service as any script may use it. */
+/** The page's screen service as scripts of any build can use it. */
 export type SharedScreenService = { [Name in keyof ExportedNames as ExportedNames[Name]]: ScreenService[Name] } & {
   dispose(): void;
 };
