@@ -21,7 +21,7 @@ export interface ServiceAddresses {
 
 export type ServicePart = keyof ServiceAddresses;
 
-/** Where a player of production looks for them. */
+/** The addresses that a production player uses. */
 export const realAddresses: ServiceAddresses = {
   pages: `https://${mainWebHost}`,
   scripts: `https://${staticContentHost}`,
@@ -31,10 +31,10 @@ export const realAddresses: ServiceAddresses = {
   ads: 'https://ads.advertiser.example',
 };
 
-/** Further hosts, or whole domains, of a part. */
+/** More hosts of each part. One that begins with a dot stands for a whole domain. */
 const furtherHosts: Partial<Record<ServicePart, string[]>> = {
   pages: [privacyEnhancedHost],
-  // Samples name some pictures by their path alone.
+  // Some samples name their pictures without a host: these come from the pages' host.
   images: [mainWebHost, new URL(networkProbeUrl, 'https://localhost').host],
   media: [`.${mediaDomain}`],
   ads: ['.norbix.com'],
@@ -42,7 +42,7 @@ const furtherHosts: Partial<Record<ServicePart, string[]>> = {
 
 const isLocal = ({ hostname }: URL) => /^(localhost|127\.0\.0\.1)$/.test(hostname);
 
-/** For who asked the pages' server at `url`. On this machine only media and ads come from another host. */
+/** The addresses for a page that was requested at `url`. On this machine only media and ads come from another host. */
 export function getAddresses(url: URL): ServiceAddresses {
   const { origin } = url;
   if (!isLocal(url)) return { ...realAddresses, pages: origin };
@@ -50,7 +50,7 @@ export function getAddresses(url: URL): ServiceAddresses {
   return { pages: origin, scripts: origin, images: origin, media, stats: origin, ads: media };
 }
 
-/** Whether the part answers at this address. On this machine each answers at all. */
+/** Whether `url` belongs to the part. On this machine every address belongs to all parts. */
 export function isServedBy(part: ServicePart, url: URL): boolean {
   const hosts = [new URL(realAddresses[part]).host, ...(furtherHosts[part] ?? [])];
   return isLocal(url) || hosts.some((host) => (host.startsWith('.') ? url.host.endsWith(host) : url.host === host));

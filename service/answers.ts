@@ -4,7 +4,7 @@ import { compressText } from './compression';
 import type { Fault } from './faults';
 import type { ReceivedRequest, RequestKind } from './received-request';
 
-/** Writes an answer as things happen. It answers what to do when the client has gone. */
+/** Writes an answer bit by bit. Returns a function that is called when the connection closes. */
 export type LiveBody = (write: (text: string) => void, end: () => void) => () => void;
 
 export interface Answer {
@@ -14,7 +14,7 @@ export interface Answer {
   body?: Buffer | string;
   /** Instead of `body`. */
   liveBody?: LiveBody;
-  /** How long it takes until there is anything to answer. */
+  /** How long the service waits before it answers. */
   delayMs?: number;
 }
 
@@ -22,10 +22,10 @@ export const notFound: Answer = { status: 404, type: 'text/html; charset=utf-8',
 export const badRequest: Answer = { status: 400, type: 'text/html; charset=utf-8', body: 'Bad request' };
 export const noContent: Answer = { status: 204 };
 
-/** What pages of other origins may read. Tests answer themselves what the service doesn't know. */
+/** Pages of other origins may read answers of these kinds. "unknown" is for requests that tests answer themselves. */
 const sharedKinds: readonly RequestKind[] = ['media', 'ad', 'report', 'unknown'];
 
-/** Headers of media that a script reads beside its body; without this list a page of another origin sees none. */
+/** Headers of media that the player reads. Browsers hide them from pages of other origins unless they are listed. */
 const exposedHeaders =
   'Content-Length, X-Head-Seqnum, X-Segment-Lmt, X-Walltime-Ms, X-Bandwidth-Est, X-Bandwidth-Est3, X-Response-Itag, ' +
   'X-Restrict-Formats-Hint';
@@ -41,12 +41,12 @@ export async function sendAnswer(
   if (fault.noAnswer || response.destroyed) return;
   const { status, type, headers, body = '', liveBody } = spoil(answer, request, fault);
   const plain = Buffer.from(body);
-  // A fault names the byte of the text at which it breaks off.
+  // `cutAfterBytes` counts the bytes of the uncompressed text.
   const compressed = fault.cutAfterBytes ? undefined : compressText(plain, type, request);
   const bytes = compressed ?? plain;
   request.status = status;
   response.writeHead(status, {
-    // Another build may lie there at the next visit, but a browser must be able to keep what it prefetches.
+    // Nothing is cached, as the next visit may need another build. But prefetched files must be cached to be of use.
     'Cache-Control': request.headers['sec-purpose'] === 'prefetch' ? 'max-age=60' : 'no-store',
     ...(status === 204 || liveBody ? {} : { 'Content-Length': bytes.length }),
     ...(type ? { 'Content-Type': type } : {}),
@@ -87,13 +87,13 @@ async function sendBody(response: ServerResponse, bytes: Buffer, { bytesPerSecon
     if (bytesPerSecond) await wait(50);
   }
   if (end < bytes.length) {
-    // What was written must leave before the connection ends.
+    // Gives the written bytes time to leave before the connection ends.
     await wait(20);
     response.destroy();
   } else response.end();
 }
 
-/** Pages send their cookies along, which a browser allows only to an answer that names their very origin. */
+/** Pages send cookies along. Browsers then accept only an answer that names the page's exact origin, not "*". */
 function crossOriginHeaders({ headers, kind }: ReceivedRequest): Record<string, string> {
   if (!headers.origin || !sharedKinds.includes(kind)) return {};
   return {

@@ -9,7 +9,7 @@ const types: Record<string, string> = {
   '.map': 'application/json',
 };
 
-/** Scripts stand in the build's own folder, those of the player one folder deeper; whatever precedes is a version. */
+/** The player's files are in their `player-…` folder, all others directly in `buildDir`. Other folders are ignored. */
 export function answerBuiltFile(buildDir: string, address: string): Answer {
   const match = /(player-[\w.-]+\/)?(?:[\w-]+\/)?([\w-]+(?:\.[\w-]+)+)$/.exec(address);
   const type = match && types[path.extname(match[0])];

@@ -11,7 +11,7 @@ interface Line {
   texts: string[];
 }
 
-/** Each line says the second at which it appears, as the clock in the picture does. There is a pause between two. */
+/** Each line says the second at which it appears, as the clock in the picture does. A short pause follows it. */
 export function writeLines({ second, rest }: Track, addition: string): Line[] {
   return Array.from({ length: CLIP_SECONDS / LINE_SECONDS }, (_, i) => {
     const text = `${second} ${i * LINE_SECONDS}${addition}`;
@@ -30,7 +30,7 @@ const speakers = [
   { place: 'ap="8" ah="95" av="95"', ju: 1, fc: '#0ff', vtt: 'line:95%,end position:95%,line-right align:end' },
 ];
 
-/** The words of a line, and after how many milliseconds each of them is spoken. */
+/** The words of a line, each with the milliseconds after which it is spoken. */
 function listWords({ duration, texts }: Line): { word: string; delay: number }[] {
   const words = texts.join('\n').split(/(?= )/);
   return words.map((word, i) => ({ word, delay: Math.round((i * duration) / words.length) }));
@@ -86,7 +86,7 @@ function toStamp(time: number): string {
   return new Date(time).toISOString().slice(11, -1);
 }
 
-/** The captions of a piece of a live stream, whose times count from its start. */
+/** Captions for one segment of a live stream. Their times count from the segment's start. */
 export function writeLiveText(firstSecond: number, seconds: number): string {
   const cues = Array.from({ length: seconds / 2 }, (_, i) => {
     return `${toStamp(2000 * i)} --> ${toStamp(2000 * i + 1900)}\nSecond ${firstSecond + 2 * i}`;

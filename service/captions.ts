@@ -9,11 +9,11 @@ export interface Track {
   name: string;
   kind?: 'asr';
   second: string;
-  /** Goes on for longer than a small player is wide. */
+  /** Makes a line longer than a small player is wide. */
   rest: string;
-  /** Two speakers, each with a colour and a place. */
+  /** Whether there are two speakers, each with a colour and a place. */
   isStyled?: boolean;
-  /** Numbers of the formats that the list offers. */
+  /** Numbers of the caption formats that the track list names. */
   formats: string;
 }
 
@@ -49,7 +49,7 @@ const translations = [
   { lang: 'he', name: 'Hebrew', original: 'עברית' },
 ];
 
-/** /api/timedtext: a track in the format that is asked for, or the list of all tracks. */
+/** /api/timedtext: returns a track in the requested format, or the list of all tracks. */
 export function answerCaptions({ url: { searchParams: query } }: ReceivedRequest): Answer {
   if (query.get('type') === 'list')
     return { status: 200, type: 'text/xml; charset=utf-8', body: writeTrackList(query) };
@@ -79,10 +79,10 @@ function writeTrackList(query: URLSearchParams): string {
 
 const getVssId = (lang: string, kind = '') => `${kind && 'a'}.${lang}`;
 
-/** How a sample's captions go with its sound. */
+/** Which captions a sample shows by default. */
 export interface CaptionOptions {
   visibility?: 'ON';
-  /** Position of a track that everybody gets to see. */
+  /** Position of a track that every viewer sees. */
   forcedCaptionTrackIndex?: number;
 }
 
@@ -99,7 +99,7 @@ export function describeCaptions(origin: string, id: string, options: CaptionOpt
   return {
     playerCaptionsTracklistRenderer: {
       captionTracks,
-      // Those of a dubbed sound are the same.
+      // The dubbed sound has the same captions.
       audioTracks: [options, { audioTrackId: 'de.3' }].map((mapping) => ({
         captionTrackIndices: tracks.map((_, i) => i),
         ...mapping,
@@ -129,7 +129,7 @@ export const captionSamples: ({ id: string; title: string } & SampleExtras)[] = 
   },
 ];
 
-/** The captions of a live stream are a stream of their own, which is written when it is asked for. */
+/** The captions of a live stream. Like its video and sound they come in segments, which are made on request. */
 export const liveCaptions: AdaptiveFormat = {
   itag: 386,
   file: '',

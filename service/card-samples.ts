@@ -5,7 +5,7 @@ import type { ReceivedRequest } from './received-request';
 
 const picture = (number: number) => `/vi/zvMore${String(number).padStart(5, '0')}/default.jpg`;
 
-/** One of every type, in an order that isn't that of their times. */
+/** Cards of every type, not sorted by time. */
 const cards: { card_type: string; [name: string]: unknown }[] = [
   {
     card_type: 'playlist',
@@ -157,7 +157,7 @@ function makePromotion(style: string): string {
 const makeDocument = (content: string) => `<?xml version="1.0" encoding="UTF-8"?>
 <document><annotations itct="localDocument">${content}</annotations></document>`;
 
-/** The document of a video's annotations; a vote has none. */
+/** Returns the annotations of a video. A vote in a poll gets an empty answer. */
 export function answerAnnotations({ url }: ReceivedRequest): Answer {
   if (url.searchParams.has('action_poll_vote')) return noContent;
   const style = url.searchParams.get('promotion') ?? 'video';

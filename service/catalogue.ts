@@ -31,14 +31,14 @@ export interface AdaptiveFormat {
   size?: string;
   fps?: number;
   quality_label?: string;
-  /** Of an audio track beside the English one. */
+  /** Only for audio tracks in another language than English. */
   name?: string;
   audio_track_id?: string;
   isDefault?: number;
   xtags?: string;
-  /** Seconds between the segments of a live stream. */
+  /** Length of a live stream's segments, in seconds. */
   target_duration_sec?: number;
-  /** Of a stream of captions. */
+  /** Only for captions. */
   caption_display_name?: string;
   caption_vss_id?: string;
   caption_language_code?: string;
@@ -52,7 +52,7 @@ export interface ProgressiveFormat {
   size: string;
 }
 
-/** service/media/formats.json, which the tool writes that makes the clip. */
+/** Content of service/media/formats.json, which tools/make-media.mjs writes. */
 interface Clip {
   seconds: number;
   lastModified: string;
@@ -61,25 +61,25 @@ interface Clip {
   storyboard: string[];
 }
 
-/** What a sample says beside its formats. */
+/** What a sample has besides its formats. */
 export interface SampleExtras {
-  /** Player arguments from its embed page. */
+  /** Player arguments that its embed page adds. */
   playerArgs?: Record<string, string>;
-  /** Experiments of that page, as "name=value&...". */
+  /** Experiments of the player, as "name=value&...". */
   flags?: string;
-  /** Experiments that the page itself knows. */
+  /** Experiments of the embed page itself. */
   pageFlags?: Record<string, unknown>;
-  /** Part of the answer about the video. */
+  /** Added to the answer about the video. */
   info?: Record<string, string | number>;
-  /** Its adaptive formats stand in a document of their own. */
+  /** Whether a DASH manifest lists its adaptive formats, instead of the answer about the video. */
   hasManifest?: boolean;
-  /** Part of the player's response in that answer. */
+  /** Added to `player_response` in the answer about the video. */
   response?: Record<string, unknown>;
   captions?: CaptionOptions;
   ads?: AdOptions;
-  /** A live stream. Its media is held back until `startTime`, in milliseconds. */
+  /** Only for live streams. Their media is held back until `startTime`, in milliseconds since 1970. */
   live?: { readonly startTime: number };
-  /** Of a live stream, beside those of the clip. */
+  /** More formats of a live stream, besides those of the clip. */
   streams?: AdaptiveFormat[];
 }
 
@@ -100,7 +100,7 @@ const chapters: SampleExtras = {
   },
 };
 
-/** The videos that the service knows. All show the same clip and differ in the formats they offer. */
+/** The videos that the service knows. Most show the same clip and differ in the formats they offer. */
 export class Catalogue {
   readonly clip: Clip;
   readonly liveSource = new LiveSource();
@@ -175,7 +175,7 @@ export class Catalogue {
     return this.videos.get(id);
   }
 
-  /** Without the videos that only fill lists. */
+  /** Leaves out the videos that only fill lists. */
   listSamples(): { id: string; title: string }[] {
     const fillers = [...suggestedVideos, ...listedVideos].map(({ id }) => id);
     return [...this.videos].filter(([id]) => !fillers.includes(id)).map(([id, { title }]) => ({ id, title }));
@@ -186,7 +186,7 @@ export class Catalogue {
     return video && [...video.adaptive, ...video.progressive].find((format) => String(format.itag) === itag);
   }
 
-  /** `name` must be a plain file name. */
+  /** `name` must not contain a path. */
   readFile(name: string): Buffer | undefined {
     let data = this.files.get(name);
     if (!data) {

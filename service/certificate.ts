@@ -4,13 +4,13 @@ export interface Certificate {
   /** In PEM form. */
   key: string;
   cert: string;
-  /** By which a browser can be told to trust the key. */
+  /** Hash of the public key. A browser that is started with it trusts the certificate. */
   fingerprint: string;
 }
 
 const DAY = 86_400_000;
 
-/** A new key, and the certificate that it signs itself. Neither is ever stored. */
+/** Makes a new key, and a certificate signed with it. Neither is ever stored. */
 export function makeCertificate(name = 'Local service'): Certificate {
   const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
   const keyInfo = publicKey.export({ type: 'spki', format: 'der' });
@@ -29,7 +29,7 @@ export function makeCertificate(name = 'Local service'): Certificate {
   };
 }
 
-/** Type, length and value, as certificates are written. */
+/** Encodes a value with its type and length, as certificates need it (DER). */
 function encode(type: number, ...parts: Buffer[]): Buffer {
   const value = Buffer.concat(parts);
   const { length } = value;

@@ -9,7 +9,7 @@ const channel = {
   profile_picture: '/vi/zvMore00001/default.jpg',
 };
 
-/** Both the embed page and the answer about the video tell of the channel. */
+/** The embed page and the answer about the video both describe the channel. */
 function makeSample(id: string, title: string, layoutFlag: string, texts = {}): Sample {
   const info = { ...channel, ...texts };
   return {
@@ -23,7 +23,7 @@ function makeSample(id: string, title: string, layoutFlag: string, texts = {}): 
 
 const corner = 'embed_info_bar_top_right_subscribe=true';
 
-/** The places from which viewers subscribe. */
+/** A sample for each place of the subscribe button. */
 export const channelSamples: Sample[] = [
   makeSample('zvSubInline', 'Subscribe behind the name of the channel', 'embed_info_bar_inline_subscribe=true', {
     subtitle: 'All about clocks',

@@ -3,13 +3,13 @@ import { gzipSync } from 'node:zlib';
 import type { ReceivedRequest } from './received-request';
 
 const texts = /^(text\/|application\/([\w.-]+\+)?(json|xml|javascript|x-www-form-urlencoded)\b|image\/svg)/;
-/** What fits into one packet travels no faster when it is smaller. */
+/** Smaller texts aren't compressed: they fit into one packet anyway. */
 const minBytes = 1000;
-/** Scripts are asked for by every page, and take longer to compress than to send. */
+/** From this size on, compressed texts are cached: compressing a script takes longer than sending it. */
 const keptFromBytes = 20_000;
 const kept = new Map<string, Buffer>();
 
-/** As real servers do: whoever accepts it gets texts compressed. Media and pictures already are. */
+/** Compresses a text if the client accepts that, as real servers do. Returns undefined if it stays uncompressed. */
 export function compressText(
   bytes: Buffer,
   type: string | undefined,

@@ -60,7 +60,7 @@ ${waitsForViewer(url) && hasModule('ux') ? preloadControls(playerUrl) : ''}
   };
 }
 
-/** All that a page must have. What the one above adds only makes the player quicker. */
+/** Only what an embed page needs. Whatever `answerEmbedPage` adds makes the player start faster. */
 const makePlainPage = (scripts: string, page: object) => `<!DOCTYPE html>
 <html lang="en">
 <head>
@@ -86,11 +86,11 @@ const preloadCore = (playerUrl: string) =>
 const preloadControls = (playerUrl: string) => `<link rel="preload" href="${playerUrl}/ux.js" as="script">
 <link rel="preload" href="${playerUrl}/ux.css" as="style">`;
 
-/** The player has this picture, too, but not before its controls. Until a video starts, the page's shows through it. */
+/** The video's picture. It is visible through the player, whose own picture comes later, with the controls. */
 function showPoster(origin: string, videoId: string): string {
   const show = (...names: string[]) =>
     `#player { background: ${names.map((name) => `center / cover url(${getPosterUrl(origin, videoId, name)})`)} }`;
-  // The small one comes quickly. Above it lies the one that the player will choose.
+  // The small picture loads fast. The one on top of it has the size that the player will choose.
   return `<style class="poster">
 ${show('mqdefault')}
 @media (min-width: 321px), (min-height: 181px) { ${show('sddefault', 'mqdefault')} }
@@ -102,13 +102,13 @@ addEventListener('loadstart', () => document.querySelector('.poster').remove(), 
 </script>`;
 }
 
-/** Before the first build there is no player to start. */
+/** Returns an empty text before the first build, when there is no script yet. */
 const readScript = (file: string) => (existsSync(file) ? readFileSync(file, 'utf8') : '');
 
 const findModules = (buildDir: string, playerFolder: string) => (name: string) =>
   existsSync(path.join(buildDir, playerFolder, `${name}.js`));
 
-/** The page of a video has the player in itself. */
+/** The page of a video. It contains the player without a frame. */
 export function answerWatchPage(
   catalogue: Catalogue,
   { url }: ReceivedRequest,
@@ -130,7 +130,7 @@ export function answerWatchPage(
   return makeWatchPage(toScriptValue(page), scripts, preloadCore(playerUrl), !url.searchParams.has('plain'));
 }
 
-/** A video that waits for the viewer shows them first; one that starts by itself shows its picture first. */
+/** Whether the video waits for a click. If so, the page preloads the controls instead of the first media. */
 function waitsForViewer({ searchParams }: URL): boolean {
   return searchParams.get('autoplay') !== '1';
 }
@@ -143,7 +143,7 @@ function decodeVideoId(text: string): string | undefined {
   }
 }
 
-/** Text from the address can't end the script element that it stands in. */
+/** Escapes "<", so that text from the address can't end the script element. */
 function toScriptValue(value: unknown): string {
   return JSON.stringify(value).replace(
     /[<\u2028\u2029]/g,

@@ -4,7 +4,7 @@ import { describePosters, getPosterUrl } from './video-info';
 
 const eventId = 'localEventId0000000000';
 
-/** Player arguments that the page around the frame may give in the address. */
+/** Player arguments that host pages may set in the address of the frame. */
 const publicArguments = [
   'autonav',
   'autoplay',
@@ -25,19 +25,19 @@ const publicArguments = [
   'start',
 ];
 
-/** As "de" or "de_AT". The player's own texts stay English: the service has no others. */
+/** Returns "de" or "de_AT", for instance. The player's own texts stay English, as this service has no translations. */
 function getLanguage({ searchParams }: URL): string {
   const language = searchParams.get('hl')?.replace('-', '_') ?? '';
   return /^[a-z]{2,3}(_\w+)?$/i.test(language) ? language : 'en_US';
 }
 
-/** The player repeats lists: a video alone is a list of one. */
+/** The player repeats only playlists, so a single video becomes a playlist of one. */
 function describeLoop(query: URLSearchParams, videoId: string) {
   if (query.get('loop') !== '1') return {};
   return { loop: '1', playlist: query.get('playlist') ?? (query.has('list') ? undefined : videoId) };
 }
 
-/** `authuser` chooses among the accounts that are signed in; here there is one. */
+/** With `authuser` in the address, the viewer is signed in. This service has only one account. */
 function describeViewer(url: URL) {
   const { searchParams } = url;
   if (!searchParams.has('authuser')) return {};
@@ -49,8 +49,8 @@ function describeViewer(url: URL) {
 }
 
 /**
- * Arguments that a page needn't give: without them the player asks, or finds out by itself. Modules that the first picture
- * doesn't need come after it. A video request without an answer is sent again.
+ * Arguments that the player can do without. `fflags` makes it load some modules only after the first picture, and
+ * repeat a request for the video's information that gets no answer for 10 seconds.
  */
 function describeMore(url: URL, videoId: string, video: Video | undefined, referrer: string | undefined) {
   const { pages, images, stats } = getAddresses(url);
@@ -73,11 +73,11 @@ interface PageFacts {
   referrer?: string;
   playerUrl: string;
   hasModule: (name: string) => boolean;
-  /** Whether it says only what the player can't do without. */
+  /** Leaves out what the player can do without. */
   isPlain?: boolean;
 }
 
-/** What the page's configuration registry holds. */
+/** The content of the page's configuration registry. */
 export function describePage({ url, videoId, video, referrer, playerUrl, hasModule, isPlain }: PageFacts) {
   const { searchParams: query } = url;
   const given = (name: string) => query.get(name) ?? undefined;
@@ -95,12 +95,12 @@ export function describePage({ url, videoId, video, referrer, playerUrl, hasModu
         cr: 'US',
         eventid: eventId,
         fflags: video?.flags,
-        // What isn't built is switched off, or the player would ask for its script in vain.
+        // Modules that aren't built are switched off: else the player would request scripts that don't exist.
         rel: hasModule('endscreen') ? undefined : '0',
         enablecastapi: hasModule('remote') ? undefined : '0',
         corewire_api_key: 'local-key',
         corewire_api_version: 'v1',
-        // Without it an iPhone plays in its own fullscreen player, with its own controls.
+        // Without this argument, iPhones show the video in their own fullscreen player.
         playsinline: '1',
         ...(!isPlain && describeMore(url, videoId, video, referrer)),
         ...video?.playerArgs,

@@ -12,7 +12,7 @@ const text = (simpleText: string) => ({
 
 const startMs = 10_000;
 
-/** One of every kind, at places as creators choose them. The last comes later than the others, and leaves earlier. */
+/** One element of every kind. The last one appears later than the others, and leaves earlier. */
 const elements: Record<string, unknown>[] = [
   {
     style: 'VIDEO',
@@ -81,7 +81,7 @@ const renderer = {
   elements: elements.map((element) => ({ endscreenElementRenderer: { startMs, endMs: 60_000, ...element } })),
 };
 
-/** The end screen of a video that only names its address. */
+/** Some videos contain only the address of their end screen. This returns that end screen. */
 export function answerEndscreen(): Answer {
   return { status: 200, type: 'application/json; charset=utf-8', body: `)]}${JSON.stringify(renderer)}` };
 }

@@ -4,7 +4,7 @@ import type { LocalService } from './local-service';
 import { makePage } from './pages';
 import type { ReceivedRequest } from './received-request';
 
-/** What a developer may want to see the player live with. */
+/** Faults that developers can switch on, to see how the player copes. */
 const troubles: [title: string, fault?: Fault][] = [
   ['Everything works'],
   ['The media servers are busy (503)', { kind: 'media', status: 503 }],
@@ -16,7 +16,7 @@ const troubles: [title: string, fault?: Fault][] = [
   ['Scripts get lost, but for those that the browser has kept', { kind: 'script', noAnswer: true }],
 ];
 
-/** Has the service fail in the way that is picked here, until another one is. */
+/** Lists the faults. The one that is picked lasts until another is picked. */
 export function answerFaultsPage({ url }: ReceivedRequest, service: LocalService): Answer {
   const picked = troubles[Number(url.searchParams.get('trouble') ?? -1)];
   if (picked) {

@@ -1,30 +1,30 @@
 import type { Answer } from './answers';
 import type { ReceivedRequest, RequestKind } from './received-request';
 
-/** Tells the service to misbehave. A request is hit when everything that the first group names fits it. */
+/** How the service misbehaves. The first group of members chooses the requests: all that are set must match. */
 export interface Fault {
   kind?: RequestKind;
   itag?: string;
   host?: string;
   method?: string;
-  /** How the address ends, without its query. */
+  /** End of the address, without its query. */
   file?: string;
   /** Number of a live segment. */
   sq?: number;
-  /** How many requests are hit; without it all are, until the faults are cleared. */
+  /** How many requests are hit. If this isn't set, all are, until the faults are cleared. */
   count?: number;
 
   status?: number;
   delayMs?: number;
   bytesPerSecond?: number;
-  /** Ends the connection after so many bytes of the body, although the headers promise all of it. */
+  /** Closes the connection after so many bytes of the body, although the headers promise all of it. */
   cutAfterBytes?: number;
   noAnswer?: boolean;
-  /** Answers with a text that names the same address on this origin, as busy media servers do. */
+  /** Redirects to this origin as busy media servers do: the body of the answer is the new address. */
   redirectToOrigin?: string;
-  /** Leaves out what lets pages of other origins read the answer. */
+  /** Leaves out the headers that let pages of other origins read the answer. */
   isUnreadable?: boolean;
-  /** Makes another answer of the service's own. */
+  /** Returns a changed answer. */
   change?(answer: Answer): Answer;
 }
 
@@ -39,7 +39,7 @@ export class FaultList {
     this.faults = [];
   }
 
-  /** The first fault that fits the request; it is used up once. */
+  /** Returns the first fault that matches the request, and counts it as used once. */
   take(request: ReceivedRequest): Fault | undefined {
     const fault = this.faults.find((candidate) => candidate.count !== 0 && fits(candidate, request));
     if (fault?.count) fault.count--;

@@ -5,9 +5,9 @@ import { HttpServer, type ServerSettings } from './http-server';
 import type { LocalService } from './local-service';
 import type { ReceivedRequest } from './received-request';
 
-/** The site that embeds the player: another origin than the service, as for real users. */
+/** The site that embeds the player. Its origin differs from the service's, as for real users. */
 export class HostPageServer extends HttpServer {
-  /** Further pages by path, for tests. */
+  /** More pages by path, set by tests. */
   readonly pages = new Map<string, string>();
 
   constructor(

@@ -8,19 +8,19 @@ import type { ReceivedRequest } from './received-request';
 const maxBodyBytes = 4_000_000;
 
 export interface ServerSettings {
-  /** 0 or none takes a free one. */
+  /** If this is 0 or missing, the server takes a free port. */
   port?: number;
-  /** Key and certificate in PEM form; with them the server speaks https. */
+  /** Key and certificate in PEM form. If they are set, the server uses https. */
   tls?: { key: string; cert: string };
-  /** Where browsers find it, if that isn't its own address. */
+  /** The origin that browsers use, if it isn't the server's own. */
   origin?: string;
 }
 
-/** Listens on the loopback address only and survives whatever it is sent. */
+/** Listens on the loopback address only. A request that fails doesn't stop it. */
 export abstract class HttpServer {
   private readonly server: Server;
 
-  /** A server that comes back keeps its address. */
+  /** Kept after `close`, so that the next `listen` takes the same port. */
   private port: number;
 
   constructor(private readonly settings: ServerSettings) {
@@ -38,7 +38,7 @@ export abstract class HttpServer {
     return this.settings.origin ?? `${this.scheme}://localhost:${this.port}`;
   }
 
-  /** Where it listens. */
+  /** Host and port on which the server listens. */
   get address(): string {
     return `127.0.0.1:${this.port}`;
   }
@@ -102,7 +102,7 @@ async function readBody(message: IncomingMessage): Promise<string | undefined> {
       blocks.push(block);
     }
   } catch {
-    return undefined; // The client went away.
+    return undefined; // The client has disconnected.
   }
   return Buffer.concat(blocks).toString('utf8');
 }

@@ -10,13 +10,13 @@ interface ListedVideo {
   length_seconds?: number;
 }
 
-/** Enough for a menu that takes its time. */
+/** So many that it takes time to build a menu of them. */
 export const listedVideos: ListedVideo[] = Array.from({ length: 200 }, (_, i) => ({
   ...suggestedVideos[i % suggestedVideos.length],
   id: `zvList${String(i + 1).padStart(5, '0')}`,
 }));
 
-/** The lists that the service knows, by their ids. */
+/** The playlists that the service knows, by id. */
 export const sampleLists = new Map<string, { title: string; author: string; videos: ListedVideo[] }>([
   ['PLlocalSamples', { title: 'All samples', author: 'Zuvio samples', videos: suggestedVideos }],
   [
@@ -25,7 +25,7 @@ export const sampleLists = new Map<string, { title: string; author: string; vide
   ],
 ]);
 
-/** A stored list, or what is known of some videos. */
+/** Returns a playlist or, with `video_ids`, the details of these videos. */
 export function answerList(catalogue: Catalogue, { url }: ReceivedRequest): Answer {
   const videoIds = url.searchParams.get('video_ids');
   if (videoIds)

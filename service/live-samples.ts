@@ -3,11 +3,11 @@ import type { SampleExtras } from './catalogue';
 
 const TIME_TO_START = 60_000;
 
-/** A broadcast that begins a minute after somebody has first asked for it. */
+/** A live event that starts a minute after the first request for it. */
 export class LiveEvent {
   private time = 0;
 
-  /** Milliseconds of the clock. Tests needn't wait so long. */
+  /** In milliseconds since 1970. Tests set it, so as not to wait a minute. */
   get startTime(): number {
     this.time ||= Date.now() + TIME_TO_START;
     return this.time;
@@ -48,9 +48,9 @@ const reminder = {
   toggledServiceEndpoint: { removeUpcomingEventReminderEndpoint: { params: 'zvLiveEvent-remove' } },
 };
 
-/** The manifest's address is never asked for: the formats describe the stream. */
+/** The player never requests this manifest, because the formats already describe the stream. */
 const info = { live_playback: 1, dashmpd: '/manifest', length_seconds: 0, storyboard_spec: '' };
-/** There are no previews of what isn't over. */
+/** Live streams have no preview images. */
 const response = { storyboards: undefined };
 
 export const makeLiveSamples = (event: LiveEvent): ({ id: string; title: string } & SampleExtras)[] => [

@@ -3,31 +3,31 @@ import { writeLiveText } from './caption-files';
 
 export const SEGMENT_SECONDS = 4;
 const SEGMENT_MS = 1000 * SEGMENT_SECONDS;
-/** Whole ones. */
+/** How many of the clip's segments are used. The last one isn't, because its sound is too short. */
 const CLIP_SEGMENTS = 14;
-/** There is something to go back to from the start. */
+/** So many segments exist when the service starts: viewers can seek back at once. */
 const FIRST_SEGMENTS = 100;
-/** There is an ad break in every minute, announced so many milliseconds ahead, in several segments. */
+/** An ad break comes every minute. Two segments announce it, the last at least 8 seconds ahead. */
 const BREAK_INTERVAL = 60_000;
 const BREAK_NOTICE = 8000;
 const BREAK_NOTICES = 2;
-/** Bytes before the message, which say nothing here. */
+/** Bytes in an "emsg" box before its message. They are all 0 here. */
 const EMSG_FIELDS = 22;
 
-/** Hands out the sample clip over and over as a live stream whose segments are asked for by number. */
+/** A live stream that repeats the sample clip for ever. Its segments are requested by number. */
 export class LiveSource {
-  /** Milliseconds of the clock. Tests make the stream older. */
+  /** In milliseconds since 1970. Tests set it back, for a stream that has been live for long. */
   startTime = Date.now() - FIRST_SEGMENTS * SEGMENT_MS;
-  /** Milliseconds of the clock, of any of the ad breaks. Tests needn't wait a minute. */
+  /** Time of any one ad break, in milliseconds since 1970. Tests set it, so as not to wait a minute. */
   breakTime = this.startTime;
-  /** Milliseconds of the clock. Tests end the broadcast, and no segment follows. */
+  /** In milliseconds since 1970. Tests set it to end the broadcast: no segment follows. */
   endTime = Number.POSITIVE_INFINITY;
-  /** Milliseconds of the clock. Tests let the encoder fall silent. To have it go on they move `startTime` on, too. */
+  /** When the encoder stops, in milliseconds since 1970. Tests that restart it move `startTime`, too. */
   silentTime = Number.POSITIVE_INFINITY;
 
   /**
-   * Without a number the answer is the live head, less the segments that the player wants to stay behind. Who asks too
-   * early waits for the segment to be made, and for `openTime`. A stream without a file is that of the captions.
+   * Returns segment `sq` or, without that parameter, the newest one minus `headm`. The answer waits until the segment
+   * is complete, and until `openTime`. Without a `file` it holds captions.
    */
   answer({ type }: { type: string }, file: Buffer | undefined, { searchParams }: URL, openTime = 0): Answer {
     const now = Date.now();
@@ -57,7 +57,7 @@ export class LiveSource {
     return Math.floor((Math.min(time, this.endTime, this.silentTime) - this.startTime) / SEGMENT_MS) - 1;
   }
 
-  /** Infinite while the broadcast goes on. */
+  /** Number of the last segment. Infinite while the broadcast goes on. */
   private getLast(): number {
     return Number.isFinite(this.endTime) ? this.getHead(this.endTime) : Number.POSITIVE_INFINITY;
   }
@@ -78,7 +78,7 @@ export class LiveSource {
     const start = sidx + file.readUInt32BE(sidx) + earlierBytes;
     const size = file.readUInt32BE(entry);
     const segment = Buffer.from(file.subarray(start, start + size));
-    // Behind the box's name stand its version, and then the time at which the segment starts.
+    // The box's name is followed by 4 bytes of version and flags, then by the segment's start time.
     segment.writeBigUInt64BE(BigInt(n * SEGMENT_SECONDS * timescale), segment.indexOf('tfdt') + 8);
 
     const metadata = [
@@ -97,7 +97,7 @@ export class LiveSource {
   }
 }
 
-/** Says what the clip's clock shows. */
+/** Makes a segment of captions. They say what the clip's clock shows. */
 function makeTextSegment(n: number): Buffer {
   const text = writeLiveText((n % CLIP_SEGMENTS) * SEGMENT_SECONDS, SEGMENT_SECONDS);
   return Buffer.concat([makeBox('ftyp', Buffer.from('iso6')), makeBox('mdat', Buffer.from(text))]);

@@ -18,7 +18,7 @@ test('the page of reports lists what the statistics heard, newest first', async 
   expect(list).toMatch(/^[\d:]{8} \/api\/stats\/watchtime\n {2}et: 20\n {2}x\n\n[\d:]{8} .*\n {2}et: 10\n {2}x\n$/);
 });
 
-/** Sends the path as it stands; fetch would tidy it up first. */
+/** Sends the path unchanged. `fetch` would resolve its "..". */
 function getStatus(path: string, host = 'localhost'): Promise<number | undefined> {
   return new Promise((resolve, reject) => {
     get(service.origin, { path, headers: { host } }, (response) => resolve(response.resume().statusCode)).on(

@@ -36,14 +36,14 @@ export interface ServiceSettings extends ServerSettings {
   buildDir: string;
   /** Folder of the player core in `buildDir`. */
   playerFolder: string;
-  /** Another clip than the sample. */
+  /** Folder of a clip that replaces the sample. */
   mediaDir?: string;
 }
 
 interface Route {
   kind: RequestKind;
   path: RegExp;
-  /** Who answers, if not the pages' own server. */
+  /** The part of the service that answers. Default: "pages". */
   part?: ServicePart;
   answer: (request: ReceivedRequest) => Answer;
 }
@@ -54,20 +54,20 @@ const statistics = /^\/(api\/stats\/(qoe|playback|watchtime|delayplay|engage)|ge
 
 const reminders = /^\/zvi\/\w+\/notification\/(add|remove)_upcoming_event_reminder$/;
 
-/** One transparent pixel: whoever can load it is online. */
+/** One transparent pixel. The player loads it to find out whether it is online. */
 const probeImage: Answer = {
   status: 200,
   type: 'image/gif',
   body: Buffer.from('R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7', 'base64'),
 };
 
-/** Stands in for the Zuvio service: each part at its own address, all on this machine, and a record of what it was asked. */
+/** Stands in for the Zuvio service. All its parts run on this machine, and it records every request. */
 export class LocalService extends HttpServer {
   readonly requests: ReceivedRequest[] = [];
   readonly liveEvent: LiveEvent;
   readonly liveSource: LiveSource;
   readonly screens: PairingServer;
-  /** Whether its embed pages hold only what the player can't do without. */
+  /** Whether embed pages hold only what the player can't do without. */
   isPlain = false;
   private readonly faults = new FaultList();
   private readonly routes: Route[];
@@ -152,7 +152,7 @@ export class LocalService extends HttpServer {
     this.faults.clear();
   }
 
-  /** What was asked of one kind, oldest first. */
+  /** Returns the recorded requests of one kind, oldest first. */
   getRequests(kind: RequestKind): ReceivedRequest[] {
     return this.requests.filter((request) => request.kind === kind);
   }
@@ -164,7 +164,7 @@ export class LocalService extends HttpServer {
     if (request.method === 'OPTIONS') return { answer: answerPreflight(request) };
     this.requests.push(request);
     const fault = this.faults.take(request);
-    // What isn't heard has no effect, either.
+    // A request that is lost or refused must have no effect, so its route doesn't run.
     const isLost = fault?.noAnswer || fault?.status;
     return { answer: route && !isLost ? route.answer(request) : notFound, fault };
   }

@@ -7,7 +7,7 @@ import { getMediaUrl } from './video-info';
 
 const NAMESPACE = 'xmlns:zv="http://zuvio.com/zv/2012/10/10"';
 
-/** Describes a video's streams in a document of their own: /api/manifest/dash/id/{id}. */
+/** Returns a DASH manifest with the video's formats, for /api/manifest/dash/id/{id}. */
 export function answerManifest(catalogue: Catalogue, { url }: ReceivedRequest): Answer {
   const id = url.pathname.split('/').pop()!;
   const video = catalogue.getVideo(id);
@@ -42,7 +42,7 @@ function describeLive({ clip, liveSource }: Catalogue, id: string, video: Video,
     </SegmentTimeline></SegmentTemplate>${sets.join('')}</Period></MPD>`;
 }
 
-/** A broadcast that is over has nothing to be asked for again. */
+/** With an update period, the player requests the manifest again and again. An ended broadcast has none. */
 const describeState = ({ endTime }: LiveSource) =>
   endTime < Date.now() ? '' : `minimumUpdatePeriod="PT${SEGMENT_SECONDS}S"`;
 

@@ -8,15 +8,15 @@ import type { ReceivedRequest } from './received-request';
 const rangeNotSatisfiable: Answer = { status: 416, type: 'text/html; charset=utf-8' };
 
 /**
- * The player asks for bytes in the query ("range=0-99") and gets them as a whole answer. The browser's own player asks
- * with a Range header.
+ * The player names the bytes in the query ("range=0-99") and gets status 200. The browser's own player sends a Range
+ * header and gets status 206.
  */
 export function answerMedia(catalogue: Catalogue, { url, headers }: ReceivedRequest): Answer {
   const { searchParams } = url;
   const id = searchParams.get('id') ?? '';
   const format = catalogue.findFormat(id, searchParams.get('itag') ?? '');
   const live = catalogue.getVideo(id)?.live;
-  // A manifest names the headers, too, by their bytes.
+  // A range without a segment number stands for the headers of a live stream.
   const isHeader = searchParams.has('range') && !searchParams.has('sq');
   if (live && format && !isHeader) {
     return catalogue.liveSource.answer(format, catalogue.readFile(format.file), url, live.startTime);
@@ -32,7 +32,7 @@ export function answerMedia(catalogue: Catalogue, { url, headers }: ReceivedRequ
   return { ...answer, headers: { ...answer.headers, ...facts } };
 }
 
-/** `range`: "0-99", "0-", or a Range header. */
+/** `range` is "0-99", "0-", or the value of a Range header. */
 export function answerBytes(data: ReadableBytes, type: string, range = '0-', isPartial = range !== '0-'): Answer {
   const match = /^(?:bytes=)?(\d+)-(\d*)$/.exec(range);
   if (!match) return badRequest;

@@ -1,6 +1,6 @@
 import type { AdaptiveFormat, SampleExtras } from './catalogue';
 
-/** Each camera is a video of its own. The pictures are there to tell them apart. */
+/** Each camera is a video of its own. The menu shows their pictures. */
 const cameras: Record<string, string>[] = [
   { id: 'zvCameras', title: 'On the stage' },
   { id: 'zvSampleVp9', title: 'From the left', thumbnail_url: '/vi/zvMore00002/default.jpg' },
@@ -20,7 +20,7 @@ export const menuSamples: ({ id: string; title: string } & SampleExtras)[] = [
   { id: 'zvSubtitles', title: 'Clock that asks for subtitles', info: { cc_contribute: '1' } },
 ];
 
-/** Adds the same sound under another name. */
+/** Adds a German audio track. It has the same sound as the English one. */
 export function addGermanTrack(formats: readonly AdaptiveFormat[]): AdaptiveFormat[] {
   const german = { name: 'German', audio_track_id: 'de.1', isDefault: 0, xtags: 'lang=de' };
   return formats.flatMap((format) => (format.size ? [format] : [format, { ...format, ...german }]));

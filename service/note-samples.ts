@@ -9,13 +9,13 @@ interface Note {
   type?: string;
   style?: string;
   text?: string;
-  /** Attributes of its place, in percent of the picture. */
+  /** Attributes for position and size, in percent of the picture. */
   place: string;
   times?: [string, string];
   appearance?: string;
   link?: string;
   attributes?: string;
-  /** Further elements. */
+  /** More XML elements inside the note. */
   content?: string;
   relativeTo?: string;
 }
@@ -35,7 +35,7 @@ function describeNote(note: Note): string {
 
 const black = 'fgColor="16777215" bgColor="0"';
 
-/** Every look, and one note that each other kind of behaviour belongs to. */
+/** A note for each style, and one for every other behaviour. */
 const notes: Note[] = [
   {
     id: 'speech',
@@ -110,7 +110,7 @@ const notes: Note[] = [
   },
 ];
 
-/** The third has broken data, and its name is one that every object has. */
+/** Invalid notes, which the player must ignore. The third has broken data, and "constructor" is in every object. */
 const broken = `<annotation type="text" style="popup"/><annotation id="odd" type="hologram"/>
   <annotation id="constructor" type="text" style="popup"><constructor/><data>{</data></annotation>`;
 

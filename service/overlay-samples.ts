@@ -1,6 +1,6 @@
 import type { SampleExtras } from './catalogue';
 
-/** Videos that others suggest: the same clip under titles and pictures of their own. */
+/** The suggested videos. All play the same clip, but have their own titles and pictures. */
 const suggestions: { title: string; author: string; views: string; length_seconds?: number }[] = [
   { title: 'Twelve ways to fold a paper boat', author: 'Harbour Crafts', views: '1.2M views', length_seconds: 754 },
   { title: 'Night train to the coast', author: 'Slow Rails', views: '48K views', length_seconds: 3725 },
@@ -32,7 +32,7 @@ function toRecord(values: Record<string, string | number | undefined>): string {
     .join('&');
 }
 
-/** What follows every sample. */
+/** The suggestions that come with every video. */
 export const videoSuggestions = suggestions
   .map(({ views, ...video }, i) => {
     const live_playback = video.length_seconds ? undefined : 1;
@@ -40,13 +40,13 @@ export const videoSuggestions = suggestions
   })
   .join(',');
 
-/** The player leaves lists out of its rows. */
+/** The first of these is a playlist, which the player leaves out of its rows of videos. */
 const rvs = [
   toRecord({ list: 'PLlocalSamples', playlist_title: 'All samples', playlist_length: 12, thumbnail_ids: toId(1) }),
   videoSuggestions,
 ].join(',');
 
-/** Undefined for any other video. */
+/** Returns undefined if the video isn't a suggested one. */
 export function drawSuggestionPicture(id: string): string | undefined {
   const i = suggestedVideos.findIndex((video) => video.id === id);
   if (i < 0) return undefined;

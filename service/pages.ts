@@ -7,13 +7,13 @@ const pageNames: Record<string, string> = {
   timedtext_video: 'A page to write subtitles',
 };
 
-/** Stands for a page of the service that the player links to. */
+/** Stands in for the service's pages to which the player links. */
 export function answerPage({ url }: ReceivedRequest): Answer {
   const name = pageNames[url.pathname.split('/')[1]];
   return makePage(name, `<p>${escapeText(url.pathname + url.search)}</p>`);
 }
 
-/** Whoever comes here is signed in. The player that opened this page learns of it. */
+/** Whoever opens this page is signed in. The page reports that to the player that has opened it. */
 export function answerSignIn(): Answer {
   return makePage(
     'You are signed in',

@@ -3,11 +3,11 @@ import { makeCertificate } from './certificate';
 import { HostPageServer } from './host-page-server';
 import { LocalService, type ServiceSettings } from './local-service';
 
-/** The service and a site that embeds the player, at the addresses that a player of production knows. */
+/** The service and a site that embeds the player, at the addresses that a production player uses. */
 export interface RealService {
   service: LocalService;
   host: HostPageServer;
-  /** With these Chromium finds them there. */
+  /** With these arguments, Chromium finds both at their addresses. */
   browserArgs: string[];
 }
 
@@ -22,7 +22,7 @@ export async function openRealService(settings: ServiceSettings): Promise<RealSe
     service,
     host,
     browserArgs: [
-      // Whatever else a page asks for shows in the service's record.
+      // All other hosts lead to the service, which records whatever a page requests.
       `--host-resolver-rules=MAP ${hostName} ${host.address}, MAP * ${service.address}`,
       `--ignore-certificate-errors-spki-list=${fingerprint}`,
     ],

@@ -26,6 +26,6 @@ export interface ReceivedRequest {
   headers: IncomingHttpHeaders;
   body: string;
   receivedAt: number;
-  /** What the service answered; 0 while, or when, it didn't. */
+  /** Status of the answer; 0 as long as there is none. */
   status: number;
 }

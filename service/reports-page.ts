@@ -1,7 +1,7 @@
 import type { Answer } from './answers';
 import type { ReceivedRequest } from './received-request';
 
-/** Lists what playbacks have told the statistics, newest first. */
+/** Lists the reports that playbacks have sent to the statistics, newest first. */
 export function answerReports(reports: readonly ReceivedRequest[]): Answer {
   const body =
     reports.map(describeReport).reverse().join('\n') || 'Nothing yet. Play a video, and load this page again.';

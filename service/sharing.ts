@@ -1,7 +1,7 @@
 import type { Answer } from './answers';
 import type { ReceivedRequest } from './received-request';
 
-/** Services to share a video on, one that the player doesn't know and an address that it must not open among them. */
+/** Services for sharing a video. One is unknown to the player, and one has an address that the player must not open. */
 export function answerShareInfo({ url: { origin, searchParams } }: ReceivedRequest): Answer {
   const link = (img: string, sname: string) => ({ img, sname, url: `${origin}/share/${img}?${searchParams}` });
   const links = [

@@ -3,7 +3,7 @@ import { type Catalogue, sampleVideoId } from './catalogue';
 import { escapeText, makePage } from './pages';
 import type { ReceivedRequest } from './received-request';
 
-/** What the first sample shows beside itself, by the arguments of its page. */
+/** Links to the first sample with other arguments. */
 const variants: [title: string, query: string][] = [
   ['A playlist', 'list=PLlocalSamples'],
   ['A playlist of two hundred videos', 'list=PLlocalHundreds'],
@@ -16,7 +16,7 @@ const variants: [title: string, query: string][] = [
   ['The clock without controls', 'controls=0&disablekb=1'],
 ];
 
-/** Lists all that can be seen here. `?plain=1` has the service hand out plain embed pages. */
+/** Lists all samples and pages. `?plain=1` switches the service to plain embed pages, `?plain=0` back. */
 export function answerStartPage(catalogue: Catalogue, { url }: ReceivedRequest, service: { isPlain: boolean }): Answer {
   const choice = url.searchParams.get('plain');
   if (choice) service.isPlain = choice === '1';

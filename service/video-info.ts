@@ -38,7 +38,7 @@ interface MediaFile {
   xtags?: string;
 }
 
-/** Where a stream's media lies, for who asked at `url`. */
+/** Returns the address of a format's media. `url` is the current request: its host decides where media comes from. */
 export function getMediaUrl(
   { lastModified, seconds }: Catalogue['clip'],
   id: string,
@@ -56,7 +56,7 @@ export function getMediaUrl(
   })}`;
 }
 
-/** For a page that shows the first picture at once; nothing where something else may come before it. */
+/** For a page that shows the first picture early. Returns undefined if something may come before it, such as an ad. */
 export function describeFirstPicture({ clip }: Catalogue, id: string, video: Video, url: URL, quality: string | null) {
   if (!isQualityName(quality) || video.ads || video.info || video.hasManifest) return undefined;
   const formats = video.adaptive.map((format) => ({
@@ -118,7 +118,7 @@ export function getPosterUrl(origin: string, id: string, name: string): string {
   return `${origin}/vi/${id}/${name}.jpg`;
 }
 
-/** Arguments that name the video's pictures, for the answer about it and for its embed page. */
+/** Arguments with the addresses of the video's pictures. The embed page and the answer about the video have them. */
 export function describePosters(origin: string, id: string): Record<string, string> {
   return Object.fromEntries(posters.map(({ key, name }) => [key, getPosterUrl(origin, id, name)]));
 }

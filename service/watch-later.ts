@@ -10,7 +10,7 @@ const refusedVideo = {
 
 export const watchLaterSamples: ({ id: string; title: string } & SampleExtras)[] = [refusedVideo];
 
-/** Puts a video on the viewer's list or takes it off. */
+/** Adds a video to the viewer's list "Watch later", or removes it. */
 export function answerWatchLater({ body }: ReceivedRequest): Answer {
   const isRefused = new URLSearchParams(body).get('video_ids') === refusedVideo.id;
   const reply = isRefused ? { errors: ['Your list is full.'] } : {};

@@ -12,14 +12,14 @@ h1 { font-size: 20px }
 @media (min-width: 900px) { #page { grid-template-columns: minmax(0, 1fr) 300px } #shelf { grid-column: 1 / -1 } }
 `;
 
-/** What a page can do for the ads of its player. It says so by these names. */
+/** The functions by which the ads show something beside the player. They look for these names in the page. */
 const pageFunctions = `
 const getPart = (id) => document.getElementById(id);
 const fillSlot = () => {
   getPart('slot').innerHTML = '<a href="/ads/advertiser?ad=tea">An ad that the page has brought</a>';
 };
 window.norbix_show_companion_ad = fillSlot;
-// Stands for the library that shows the page's own ads: it puts what an ad brings into a frame.
+// Stands in for the library that shows the page's own ads.
 window.vexatag = { cmd: [], companionAds: () => ({ getDisplayAdsCorrelator: () => 1 }) };
 window.norbixGetCompanionAdSlots = () => [{ slotId: 'slot', adSizes: [{ adWidth: 300, adHeight: 60 }] }];
 window.norbixSetCompanionAdContents = (contents) => {
@@ -44,7 +44,7 @@ zv.www = { watch: { ads: {
   promotionShelfClear() { getPart('shelf').textContent = ''; },
 } } };`;
 
-/** The page of a video: the player in the page itself, a slot of 300x250 beside it, a shelf below. */
+/** The page of a video: the player without a frame, a slot of 300x250 beside it for ads, a shelf below for products. */
 export function makeWatchPage(config: string, scriptFolder: string, preloads: string, hasFunctions: boolean): Answer {
   return makePage(
     'The page of a video',

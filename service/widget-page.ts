@@ -92,7 +92,7 @@ const subscribeButton = `<button class="zv-uix-subscription-button zv-uix-button
 data-style-type="default" data-channel-external-id="UClocal" data-show-unsub-confirm-dialog="true"
 data-show-unsub-confirm-time-frame="always"></button>`;
 
-/** Markup for every behaviour of the widget kit. `?dir=rtl` turns the page around. */
+/** A page with markup for every behaviour of the widget kit. `?dir=rtl` lays it out from right to left. */
 export function answerWidgetPage({ url }: ReceivedRequest): Answer {
   const direction = url.searchParams.get('dir') === 'rtl' ? 'rtl' : 'ltr';
   return {

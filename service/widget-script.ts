@@ -11,18 +11,18 @@ import * as topics from '../src/modules/annotations/widgets/subscription-topics'
 import { TooltipWidget } from '../src/modules/annotations/widgets/tooltip';
 import { startWidgetKit } from '../src/modules/annotations/widgets/widget-kit';
 
-/** The script of a page that uses every behaviour of the widget kit. */
+/** The widgets that the page /widgets uses. */
 const types = [ButtonWidget, ClickcardWidget, HovercardWidget, KbdNavWidget, MenuWidget, OverlayWidget, TooltipWidget];
 const widgets = types.map((type) => type.getInstance());
 startWidgetKit();
 for (const widget of widgets) widget.register();
 setPageGlobal('sampleWidgets', widgets);
 
-// What the service's pages do for the kit.
+// The widget kit needs this function and these events. The service's real pages have them, too.
 setPageGlobal('zv.pubsub.publish', publishGlobalTopic);
 addEventListener('scroll', () => publishGlobalTopic('page-scroll'));
 
-// Stands for the page's subscription service: it grants whatever is asked.
+// Stands in for the page's subscription service, and grants every request.
 const { SubscribeSuccessPayload, SubscriptionChannelPayload } = topics;
 subscribePubSub2(topics.SUBSCRIBE, ({ args }) => {
   const payload = new SubscriptionChannelPayload(String(args[0]));

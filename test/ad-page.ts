@@ -3,9 +3,9 @@ import type { LocalPages } from './local-pages';
 
 type HostEvent = [name: string, data: unknown];
 
-/** Keeps what the page's host hears, and where each picture stood when another took its place. */
+/** Records the events that the host gets, and the position of each video when another one replaced it. */
 const keepEvents = `
-  // Without it the ads try something out on a few of a hundred pages.
+  // Switches off the ads' experiments, which run on a few per cent of all pages.
   window.zvTestRunner = true;
   window.heard = [];
   const timer = setInterval(() => {
@@ -23,7 +23,7 @@ const keepEvents = `
     load.call(this);
   };`;
 
-/** A page whose video starts by itself, and has ads. `video`: its id, perhaps with player arguments. */
+/** Opens a page whose video has ads and starts by itself. `video`: its id, perhaps with player arguments. */
 export async function openAdPlayer(
   pages: LocalPages,
   video: string,
@@ -50,17 +50,17 @@ export const waitForVideo = (page: Page) =>
   page.waitForFunction(`!document.querySelector('.ad-showing') && document.querySelector('video')?.currentTime > 0
     && document.querySelector('.html5-video-player').getPlayerState() === 1`);
 
-/** Never answers. The page needn't wait as long as it would: it must have a clock installed. */
+/** Leaves the request without an answer, and lets 15 seconds pass in the page, which must have an installed clock. */
 export const staySilent = (route: Route) => route.request().frame().page().clock.runFor(15_000);
 
-/** Goes on to the next ad of a video that plays. */
+/** Seeks to the next ad and watches it. */
 export async function watchAdAt(page: Page, seconds: number, count: number): Promise<void> {
   await waitForVideo(page);
   await command(page, `seekTo(${seconds}, true)`);
   await watchAd(page, count);
 }
 
-/** Watches the ad in little time. */
+/** Watches the ad six times as fast. */
 export async function watchAd(page: Page, count = 1): Promise<void> {
   await waitForAds(page, 'onAdStart', count);
   await page.evaluate(`document.querySelector('video').playbackRate = 6`);

@@ -9,7 +9,7 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 
-test('an ad stands for the breaks that are passed during it, and a list waits for those at the end of a video', async () => {
+test('breaks that are passed during an ad are skipped, and a list waits for those at the end of a video', async () => {
   const page = await openAdPlayer(pages, 'zvAdBreaks?playlist=zvSampleAll');
   for (const ad of [1, 2]) await watchAd(page, ad);
   await waitForVideo(page);

@@ -16,7 +16,7 @@ const PLAYING = 1;
 const PAUSED = 2;
 const BUFFERING = 3;
 
-/** What became of the ads, as their server heard it. Some reports leave side by side. */
+/** The events that the ad's server has got. They are sorted, because some are sent at the same time. */
 const getTracked = (ad: string) =>
   pages.service
     .getRequests('ad')
@@ -85,12 +85,12 @@ test('the viewer pauses, mutes, follows and skips an ad, and leaves one for anot
   await advertiser.close();
   expect(await page.evaluate(`document.querySelector('video').paused`)).toBe(true);
   await command(page, 'playVideo()');
-  // The second click is nothing to the video.
+  // The second click must not reach the video.
   await page.getByRole('button', { name: 'Skip Ad' }).dblclick();
   await waitForVideo(page);
   expect(await page.evaluate('document.fullscreenElement')).toBeNull();
   const events = ['impression', 'creativeView', 'start', 'pause', 'resume', 'mute', 'click', 'skip'];
-  // How far the ad came until then is up to the machine.
+  // Leaves out events that depend on how far the ad got, which differs between machines.
   const getDeeds = () => getTracked('tea').filter((event) => !/quartile|midpoint/i.test(event));
   await expect.poll(getDeeds).toEqual(events.sort());
 

@@ -6,14 +6,14 @@ import { build } from '../tools/build.mjs';
 
 declare module 'vitest' {
   export interface ProvidedContext {
-    /** The player as built for all test files. Instead of a service's origin it holds `placeholder`. */
+    /** The player that all test files use. It contains `placeholder` instead of a service's origin. */
     builtPlayer: { folder: string; placeholder: string; error: string };
   }
 }
 
 const placeholder = 'http://local-service.test';
 
-/** Runs once before all whole-page tests. Unit tests needn't know what a player that can't be built lacks. */
+/** Runs once before all whole-page tests. A build error doesn't stop the unit tests, which need no built player. */
 export default async function buildOnce({ provide }: TestProject): Promise<() => void> {
   const folder = mkdtempSync(path.join(tmpdir(), 'zuvio-build-'));
   const error = await build({ localService: placeholder, outdir: folder }).then(() => '', String);

@@ -4,7 +4,7 @@ import { type LocalPages, openLocalPages } from './local-pages';
 
 let pages: LocalPages;
 let page: Page;
-/** Of the last player, whoever was asked. */
+/** Addresses that the current player has requested, from any host. */
 let requested: string[];
 
 beforeAll(async () => {
@@ -78,7 +78,7 @@ test('a folded promotion unfolds at the first tap, and leads away at the next, w
   await openPlayer('zvPromocta', { hasTouch: true, isMobile: true });
   const promotion = page.locator('.iv-promo');
   const closeButton = promotion.locator('.iv-promo-close');
-  // Under the mouse the button moves away.
+  // Closes it by touch, then by mouse, under which the button moves away.
   for (const close of [() => closeButton.tap(), () => closeButton.click()]) {
     await close();
     await page.locator('.iv-promo-folded').waitFor();
@@ -166,7 +166,7 @@ test('creators’ cards come and go in time, keep their place on the picture, an
   await expect.poll(() => shown.count()).toBe(3);
   await website.waitFor();
 
-  // The channel stands at 10% and 55% of a 4:3 picture, and is 15.5% wide.
+  // The channel's card is at 10% and 55% of a 4:3 picture, and 15.5% wide.
   const getPlace = () =>
     channel.evaluate(({ style }) => [style.left, style.top, style.width, style.height].map(parseFloat));
   await expect.poll(getPlace).toEqual([128, 198, 74, 74]);

@@ -20,7 +20,7 @@ const isCasting = async () => (await page.locator('.zvp-remote-button-active').c
 const getTv = async (key: string) => (await fetch(`${pages.service.origin}/tv/${key}?status`)).json();
 const playsHere = () => page.evaluate(() => !document.querySelector('video')!.paused);
 const castButton = () => page.getByRole('button', { name: 'Play on TV' });
-/** On a busy machine the bars are gone again before a real click. */
+/** Not by a real click: on a busy machine, the bars would be hidden again before it. */
 const openPicker = () => castButton().dispatchEvent('click');
 
 beforeEach(async () => {
@@ -28,9 +28,9 @@ beforeEach(async () => {
   await page.addInitScript(installCastSender);
   await page.goto(`${pages.service.origin}/embed/zvSampleAll?autoplay=1&start=20`);
   await page.waitForFunction(() => document.querySelector('video')!.currentTime > 20.5);
-  // Its end must not come before a busy machine has chosen its devices.
+  // Slows the video down, so that it doesn't end before a busy machine has chosen its devices.
   await command('setPlaybackRate(0.25)');
-  // Whoever moved before the picture was there moves again.
+  // Moves the mouse until the controls show. They don't notice movements before the first picture.
   let x = 300;
   await expect.poll(() => page.mouse.move(x++, 180).then(() => castButton().isVisible())).toBe(true);
 });
@@ -42,7 +42,7 @@ test('a device is picked in the platform’s list, and plays here again once it 
   await viewer('cancel()');
   await openPicker();
   await expect.poll(() => viewer('pickerCount')).toBe(2);
-  // An app that doesn't tell its screen can't be used. The next pick starts afresh.
+  // A device can't be used if its app doesn't report its screen. The next pick must work again.
   await page.evaluate(`new Promise((resolve) => {
     zvPubsubPubsubInstance.subscribe('zv-remote-cast2-session-change', resolve);
     castViewer.screenId = undefined;
@@ -59,7 +59,7 @@ test('a device is picked in the platform’s list, and plays here again once it 
   await expect.poll(async () => (await getTv('living-room')).time).toBeGreaterThan(39);
   await expect.poll(() => command('getCurrentTime()')).toBeGreaterThan(40);
 
-  // The list of screens is read anew now and then.
+  // Makes the player read its list of screens again, as it does now and then. Playback on the TV must go on.
   await page.evaluate("zvPubsubPubsubInstance.publish('zv-remote-receiver-availability-change')");
   await page.waitForTimeout(100);
   expect([await isCasting(), (await getTv('living-room')).state]).toEqual([true, 'Playing']);

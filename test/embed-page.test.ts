@@ -36,7 +36,7 @@ async function openPage(browser = pages.browser, userAgent?: string): Promise<vo
 }
 
 const measure = (query = '', waitUntil?: 'commit') => page.goto(`${pages.host.origin}/test${query}`, { waitUntil });
-/** Without waiting for files that may never come. */
+/** Opens the app's page without waiting for its files, which may never come. */
 const startMeasuring = (query?: string) => measure(query, 'commit');
 const waitToHear = (text: string) => page.waitForFunction(`heard.some((line) => line.startsWith('${text}'))`);
 const getStates = () => page.evaluate<string>(`heard.map((line) => /StateChange (-?\\d)/.exec(line)?.[1]).join(' ')`);
@@ -59,7 +59,7 @@ test('every quality plays in its own format from the first request on, however s
   const text = JSON.stringify({ ...record, expiration: Date.now() + 1e9 });
   await page.addInitScript(`localStorage.setItem('zv-player-bandwidth', ${JSON.stringify(text)})`);
   for (const [quality, itag] of Object.entries({ hd1080: '137', hd720: '136', large: '135' })) {
-    // The visit before goes on asking until it ends.
+    // Ends the previous visit, which would go on sending requests.
     await page.goto('about:blank');
     pages.service.requests.length = 0;
     await measure(`?quality=${quality}`);
@@ -95,7 +95,7 @@ test('a browser that plays nothing by itself: the app hears so, and the viewer s
   const browser = await launchBrowser([]);
   try {
     await openPage(browser);
-    // Whatever a test runs in the page counts as a touch.
+    // Waits for a message in the console: a script that the test runs in the page would count as a touch.
     const refusal = page.waitForEvent('console', (message) => message.text().startsWith('onPlayerStateChange -1'));
     await measure();
     await refusal;
@@ -110,7 +110,7 @@ test('a browser that plays nothing by itself: the app hears so, and the viewer s
 });
 
 test('the first picture is there before the player, which goes on with it', async () => {
-  // No patience runs out on a busy machine.
+  // Stops the page's clock, so that no time limit ends on a busy machine.
   await page.clock.install();
   await page.clock.pauseAt(Date.now() + 1000);
   await measure();
@@ -142,7 +142,7 @@ test.each([
   await page.clock.install();
   await measure(query);
   const listen = async () => {
-    // The player asks again every few seconds.
+    // Lets time pass in the page, because the player repeats its request only every few seconds.
     await page.clock.runFor(500);
     return page.evaluate('heard');
   };
@@ -175,9 +175,9 @@ test.each([
   expect(await page.evaluate('heard[1]')).toMatch(/^onPlayerReady 60/);
 });
 
-/** Some are asked for ahead, too. */
+/** By default two requests fail, because some scripts are also preloaded. */
 const loseScript = (name: string, times = 2) => page.route(`**/${name}*`, (route) => route.abort(), { times });
-/** Browsers report an empty file like a whole one. */
+/** Browsers fire "load" for an empty file, too. */
 const emptyFile = (name: string) =>
   page.route(`**/${name}*`, (route) => route.fulfill({ contentType: 'text/javascript', body: '' }), { times: 4 });
 const silenceScript = (name: string) => page.route(`**/${name}`, () => {}, { times: 1 });
@@ -304,7 +304,7 @@ test.each(['', '<!DOCTYPE html><style>html, body, #player { height: 100% }</styl
       const scripts = `<script>${settings}</script><script src="/zvs/jsbin/www-embed-player.js"></script>`;
       await route.fulfill({ body: `${head}<div id="player"></div>${scripts}<script>writeEmbed()</script>` });
     });
-    // Whole pixels in the frame, too.
+    // This width gives the player's frame a height in whole pixels.
     await page.setViewportSize({ width: 960, height: 800 });
     await measure();
     await waitToHear('onPlayerStateChange 1');
@@ -346,7 +346,7 @@ test.each([
   await measure();
   await waitToHear('onPlayerStateChange 1');
   const requests = pages.service.getRequests('videoinfo').map(({ url }) => Object.fromEntries(url.searchParams));
-  // Nobody has stopped the video.
+  // State 5 would mean that the video was stopped.
   expect(await getStates()).not.toContain('5');
   expect(requests).toEqual([expect.objectContaining({ lact: expect.any(String), width: '1080', height: '608' })]);
 });

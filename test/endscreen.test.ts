@@ -31,7 +31,7 @@ const COUNTDOWN_MS = 600_000;
 async function openPlayer(path: string, options: BrowserContextOptions = {}): Promise<void> {
   pages.service.requests.length = 0;
   page = await pages.browser.newPage({ viewport: { width: 640, height: 360 }, ...options });
-  // The next video waits until the test lets the page's clock leap.
+  // Lets the test skip the countdown to the next video, which is ten minutes long here.
   await page.clock.install();
   await page.route('**/embed/*', async (route) => {
     const response = await route.fetch();

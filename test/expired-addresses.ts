@@ -1,7 +1,7 @@
 import type { Page, Route } from 'playwright';
 import type { LocalService } from '../service';
 
-/** From now on every address of the video's media is refused, until its page asks for new ones. */
+/** From now on the service refuses all media, until the page requests new addresses. */
 export async function expireAddresses(page: Page, service: LocalService): Promise<void> {
   const renew = (route: Route) => {
     service.behave();

@@ -9,7 +9,7 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 
-/** The heights that play. Those of H.264 end at 1440p, and at 1080p where there are 50 frames a second. */
+/** Heights that the player uses. H.264 ends at 1440p, or at 1080p if it has 50 frames a second. */
 const upTo1080 = [144, 240, 360, 480, 720, 1080];
 const upTo1440 = [...upTo1080, 1440];
 const ladders = [
@@ -21,7 +21,7 @@ const ladders = [
   { id: 'zvLadderWide', heights: upTo1440 },
 ];
 
-/** The app's page notes the qualities that the app hears, the frame in it those that show. */
+/** Records the qualities that the app is told, and the sizes of the picture in the player's frame. */
 const recorder = `
   window.heard = [];
   if (window === top) {
@@ -35,7 +35,7 @@ const recorder = `
   const noteSize = ({ target: { videoWidth, videoHeight } }) => heard.push(videoWidth + 'x' + videoHeight);
   for (const type of ['loadeddata', 'resize', 'timeupdate']) document.addEventListener(type, noteSize, true);
 `;
-/** What a measurement on a network of 160 kbit/s leaves behind. */
+/** The stored result of a measurement on a network of 160 kbit/s. */
 const badPlace = `localStorage['zv-player-bandwidth'] = JSON.stringify({
   data: JSON.stringify({ delay: 0.5, stall: 0, byterate: 20000, init: 1 }),
   creation: Date.now(),
@@ -79,7 +79,7 @@ async function measure(id: string, quality: string, init: string): Promise<strin
 
 const list = (words: string[]) => [...new Set(words)].join(' and ');
 
-/** One picture and one sound, and of each nothing twice. */
+/** Says whether one video and one sound format were fetched, and no byte of them twice. */
 function describeWaste(fetched: string[]): string {
   const ends = new Map<string, number>();
   for (const request of fetched) {

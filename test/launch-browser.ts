@@ -1,7 +1,7 @@
 import { type Browser, chromium } from 'playwright';
 import { findChromium } from '../tools/set-up.mjs';
 
-/** Milliseconds. A busy machine isn't a fault of the player. */
+/** Milliseconds. The limit is high, because a busy machine isn't a fault of the player. */
 const patience = 90_000;
 
 /** Without this argument Chromium plays nothing by itself. */
@@ -10,7 +10,7 @@ export const autoplay = '--autoplay-policy=no-user-gesture-required';
 export async function launchBrowser(args: string[] = [autoplay]): Promise<Browser> {
   const browser = await chromium.launch({ executablePath: findChromium(), args });
   const newContext = browser.newContext.bind(browser);
-  // Each new page goes through this, too.
+  // Sets the time limit of each new context. `browser.newPage` makes one, too.
   browser.newContext = async (options) => {
     const context = await newContext(options);
     context.setDefaultTimeout(patience);

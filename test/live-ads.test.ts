@@ -11,7 +11,7 @@ afterAll(() => pages?.close());
 
 test('a live stream stops for the breaks that it announces, and is back at its head afterwards', async () => {
   const { liveSource } = pages.service;
-  // The next one would come in a minute.
+  // Moves the next ad break a minute away.
   liveSource.breakTime = Date.now();
   const page = await openAdPlayer(pages, 'zvLiveAds');
   /** Seconds since the picture was recorded. */
@@ -20,7 +20,7 @@ test('a live stream stops for the breaks that it announces, and is back at its h
   liveSource.breakTime = Date.now() + 16_000;
   const lag = await getLag();
   await waitForAds(page, 'onAdStart');
-  // The viewer misses 16 seconds of the stream.
+  // Slows the ad down to 16 seconds, which the viewer misses of the stream.
   await page.evaluate(`document.querySelector('video').playbackRate = 0.5`);
   await waitForAds(page, 'onAdEnd');
   await waitForVideo(page);

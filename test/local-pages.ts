@@ -15,7 +15,7 @@ export interface LocalPages {
   close(): Promise<void>;
 }
 
-/** `mediaDir`: another clip than the sample. */
+/** `mediaDir`: folder of a clip that replaces the sample. */
 export async function openLocalPages(mediaDir?: string): Promise<LocalPages> {
   const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-pages-'));
   const service = new LocalService({ projectDir, buildDir, playerFolder, mediaDir });
@@ -25,7 +25,7 @@ export async function openLocalPages(mediaDir?: string): Promise<LocalPages> {
   return makePages(buildDir, service, host, await launchBrowser());
 }
 
-/** The same, but with the player of production, and at the addresses that it knows. */
+/** Like `openLocalPages`, but with a production player, at the addresses that it uses. */
 export async function openRealPages(): Promise<LocalPages> {
   const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-pages-'));
   await build({ outdir: buildDir });
@@ -46,7 +46,7 @@ function makePages(buildDir: string, service: LocalService, host: HostPageServer
   };
 }
 
-/** A player belongs to one service: each copy gets the origin of its own. */
+/** Copies the built player, and writes the origin of this service into it. */
 function copyPlayer(outdir: string, origin: string): void {
   const { folder, placeholder, error } = inject('builtPlayer');
   if (error) throw new Error(error);

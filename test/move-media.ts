@@ -1,13 +1,13 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 
-/** From this segment on the media comes so many seconds later. The index doesn't know. */
+/** From this segment on, all media comes so many seconds later than the file's index says. */
 export interface Move {
   fromSegment: number;
   seconds: number;
 }
 
-/** Fills `folder` with the sample clip. The times of those files are moved that `moves` names, and their end is left open. */
+/** Copies the sample clip to `folder`. Files in `moves` get other times and an open end, all others are only linked. */
 export function copyClip(mediaDir: string, folder: string, moves: Record<string, Move[]>): void {
   mkdirSync(folder, { recursive: true });
   for (const file of readdirSync(mediaDir)) {
@@ -22,14 +22,14 @@ export function copyClip(mediaDir: string, folder: string, moves: Record<string,
   }
 }
 
-/** As many encoders do: another box follows the last segment, or the file doesn't tell where its segments end. */
+/** Hides where the last segment ends, as many encoders do: by another box after it, or by an unknown size. */
 function leaveEndOpen(data: Buffer): Buffer {
   if (data.includes('ftyp')) return Buffer.concat([data, Buffer.from('\0\0\0\x08mfra')]);
   const size = data.indexOf(Buffer.from('18538067', 'hex')) + 4;
   return data.fill(0xff, size + 1, size + 8);
 }
 
-/** The service tells how long its files are. */
+/** Writes the changed file sizes into formats.json, where the service reads them. */
 export function declareLengths(folder: string): void {
   const file = path.join(folder, 'formats.json');
   const clip = JSON.parse(readFileSync(file, 'utf8'));
@@ -44,24 +44,24 @@ function moveMp4(data: Buffer, { fromSegment, seconds }: Move): void {
   for (const at of times) data.writeBigUInt64BE(data.readBigUInt64BE(at + 8) + BigInt(seconds * timescale), at + 8);
 }
 
-/** Both the media and its index begin so many seconds late, and end after so many segments. */
+/** Makes a file begin `seconds` late, in its media and in its index, and end after so many segments. */
 export function shortenMp4(file: string, seconds: number, segments: number): void {
   const data = readFileSync(file);
   moveMp4(data, { fromSegment: 0, seconds });
   const index = data.indexOf('sidx');
   data.writeBigUInt64BE(BigInt(seconds * data.readUInt32BE(index + 12)), index + 16);
   data.writeUInt16BE(segments, index + 34);
-  // The folder holds only a link to it.
+  // The file is only a link to the sample, which must not change.
   rmSync(file);
   writeFileSync(file, data.subarray(0, findAll(data, 'moof')[segments]! - 4));
 }
 
-/** The times of its blocks count from that of their cluster, in milliseconds. */
+/** Changes the times of the blocks. They count from their cluster's time, in milliseconds. */
 function moveWebm(data: Buffer, { fromSegment, seconds }: Move): void {
   for (const cluster of findAll(data, Buffer.from('1f43b675', 'hex')).slice(fromSegment)) {
     const { start, end } = readElement(data, cluster + 3);
     for (let at = start; at < end; at = readElement(data, at).end) {
-      // The last block may stand in a group.
+      // The last block may be inside a group.
       const block = data[at] === 0xa0 ? readElement(data, at).start : at;
       const time = readElement(data, block).start + 1;
       if ([0xa1, 0xa3].includes(data[block]!)) data.writeInt16BE(data.readInt16BE(time) + 1000 * seconds, time);
@@ -69,7 +69,7 @@ function moveWebm(data: Buffer, { fromSegment, seconds }: Move): void {
   }
 }
 
-/** Where the content lies of an element whose name ends at `at`. */
+/** Returns where an element's content is. `at`: last byte of the element's id. */
 function readElement(data: Buffer, at: number): { start: number; end: number } {
   const sizeBytes = Math.clz32(data[at + 1]!) - 23;
   const start = at + 1 + sizeBytes;

@@ -28,7 +28,7 @@ const note = (id: string) => page.locator(`.annotation[data-annotation_id="${id}
 test('notes come and go in time, a closed one stays away, and links act once', async () => {
   await openPlayer('zvNotes', { hasTouch: true });
   await page.locator('.zvp-chapter-marker').waitFor({ state: 'attached' });
-  // Their time is second 2: a busy machine may look later.
+  // The notes appear at second 2. In a paused video, a busy machine can't look too late.
   await page.evaluate(`document.querySelector('.html5-video-player').pauseVideo()`);
   await seekTo(1);
   await expect.poll(() => shown().count()).toBe(0);
@@ -37,7 +37,7 @@ test('notes come and go in time, a closed one stays away, and links act once', a
   await page.evaluate(`document.querySelector('.html5-video-player').playVideo()`);
   await page.getByText('A note with <b>markup</b> & a text').waitFor();
 
-  // Chromium also has a mouse, which takes the icons away wherever it is.
+  // Chromium also has a mouse here. It must be on the note, or the note's icons would hide again.
   await note('anchored').hover();
   await note('anchored').tap();
   await note('anchored').locator('.annotation-close-button').tap();
@@ -73,7 +73,7 @@ test('texts stay in their boxes and the icons of a covered note above the bar, a
     [640, 360],
   ]) {
     await page.setViewportSize({ width, height });
-    // The picture is 4:3, and the note stands at 62% and 14% of it.
+    // The picture is 4:3. The note is at 62% of its width and 14% of its height.
     const getPlace = async () => {
       const { x, y } = (await note('speech').boundingBox())!;
       return [Math.round(x), Math.round(y)];
@@ -94,7 +94,7 @@ test('texts stay in their boxes and the icons of a covered note above the bar, a
   const { x, y, width, height } = (await note('low').boundingBox())!;
   await page.mouse.move(x + width / 2, y + height / 2);
   await note('low').locator('.annotation-link-icon').click();
-  // The link is to the other sample with these notes.
+  // The note links to `zvNotes`, which is another sample than this one.
   await page.waitForURL('**/watch?v=zvNotes&t=5s');
 });
 
@@ -103,7 +103,7 @@ test('the settings’ switch takes all notes away and brings them back', async (
   await seekTo(10);
   await expect.poll(() => shown().count()).toBe(9);
   const flip = async () => {
-    // On a busy machine the bars are gone again before a real click.
+    // Not by a real click: on a busy machine, the bars would be hidden again before it.
     await page.locator('.zvp-settings-button').dispatchEvent('click');
     await page.getByRole('menuitemcheckbox', { name: 'Annotations' }).click();
   };

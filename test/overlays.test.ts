@@ -66,7 +66,7 @@ test('a refused video says why and offers others; the next one plays as if nothi
   const page = await openPlayer('zvRefusedMore?autoplay=1', { viewport: { width: 1280, height: 720 } });
   const screen = page.locator('.zvp-error');
   await screen.getByText('who keep it to their own pages').waitFor();
-  // It goes only where the reason has no room.
+  // The icon is hidden only in players without room for it.
   await screen.locator('.zvp-error-icon-container').waitFor();
   await page.locator('.zvp-menu-shown').waitFor();
   const [suggestion] = await Promise.all([
@@ -106,14 +106,14 @@ test('videos leave no element and no listener behind, neither those that play no
   await page.close();
 });
 
-test('below the videos over a paused one, buttons have no grounds of their own', async () => {
+test('on a paused video, the buttons below the suggestions have no background of their own', async () => {
   const page = await openPlayer('zvSampleAll?autoplay=1');
   await waitToPlay(page);
   await command(page, 'pauseVideo()');
   await page.getByText('More videos').first().waitFor();
   await letPageRun(page, 700);
   const { x, y } = (await page.locator('.zvp-fullscreen-button').boundingBox())!;
-  // Its icon is empty in the middle.
+  // Takes a picture of 2x2 pixels in the button. Its icon is empty in the middle.
   const look = (left: number) => page.screenshot({ clip: { x: x + left, y: y + 18, width: 2, height: 2 } });
   expect((await look(17)).equals(await look(1))).toBe(true);
   await page.close();
@@ -176,7 +176,7 @@ test('a tap opens the channel’s panel, and only the next one its page', async 
   const page = await openPlayer('zvSubPanel', { hasTouch: true, isMobile: true });
   const picture = page.locator('.zvp-title-channel-logo');
   await picture.waitFor();
-  // Chromium also has a mouse, which leaves the panel after a tap: that closes it in half a second.
+  // Chromium also has a mouse here. After the tap it is outside the panel, which would close half a second later.
   await stopPageTime(page);
   await picture.tap();
   await page.locator('.zvp-sb-subscribe').tap();
@@ -225,7 +225,7 @@ test('a live event counts down in the smallest player, leaves the service in pea
   const early = pages.service.getRequests('media').filter(({ receivedAt }) => receivedAt < liveEvent.startTime);
   expect(early).toHaveLength(2);
   expect(Date.now()).toBeGreaterThan(liveEvent.startTime);
-  // As much as was broadcast, not what the browser is told.
+  // The length of the broadcast so far, not the much longer one of the media source.
   expect(await command(page, 'getDuration()')).toBeLessThan(60);
   await page.close();
 });

@@ -15,7 +15,7 @@ beforeAll(async () => {
   await page.addScriptTag({ url: `/zvs/jsbin/${playerFolder}/base.js` });
   const content = `
     document.body.innerHTML = '<div id="player" style="width: 640px; height: 360px"></div>';
-    // The timers that still run.
+    // Timers that haven't ended.
     const timers = new Set();
     for (const kind of ['Timeout', 'Interval']) {
       const [set, clear] = [window['set' + kind], window['clear' + kind]];
@@ -51,7 +51,7 @@ test('the create function plays a video, and the host follows it', async () => {
 });
 
 test.each(['element', 'source', 'element source'])(
-  'an offset takes nothing from the video in views: %s',
+  'the offset of a media view changes neither length nor time: %s',
   async (views) => {
     const flags = views.split(' ').map((view) => `&html5_use_media_${view}_view=true`);
     await page.evaluate(`play('html5_view_offset=10${flags.join('')}')`);
@@ -110,7 +110,7 @@ test('who pauses a video as soon as it is loaded sees where it will go on', asyn
   expect(found).toEqual([true, 40, true]);
 });
 
-test('a jump to the end is told as that', async () => {
+test('after a seek to the end, the host is told that time', async () => {
   const found = await page.evaluate(`(async () => {
     await play();
     let told = 0;
@@ -128,12 +128,12 @@ test('players that come and go leave nothing behind', async () => {
   await client.send('Performance.enable');
   const getId = async (expression: string) => (await client.send('Runtime.evaluate', { expression })).result.objectId!;
   const countLiving = async (type: string) => {
-    // This collects the garbage first.
+    // This command collects the garbage first.
     const found = await client.send('Runtime.queryObjects', { prototypeObjectId: await getId(`${type}.prototype`) });
     const { objectId } = found.objects;
     const functionDeclaration = 'function () { return this.length; }';
     const { result } = await client.send('Runtime.callFunctionOn', { objectId, functionDeclaration });
-    // The list of what was found would keep all of it alive.
+    // Releases the list of the found objects, which would keep them alive.
     await client.send('Runtime.releaseObject', { objectId: objectId! });
     return result.value;
   };
@@ -141,7 +141,7 @@ test('players that come and go leave nothing behind', async () => {
     page.evaluate(`(async () => {
       for (let i = 0; i < ${players}; i++) {
         await play();
-        // Its error waits for the page's logger.
+        // This call makes an error, which is kept for the page's logger.
         root().handleExternalCall('getVideoUrl', ['javascript:']);
       }
       root().destroy();
@@ -152,7 +152,7 @@ test('players that come and go leave nothing behind', async () => {
     const listeners = metrics.find(({ name }) => name === 'JSEventListeners')!.value;
     return { elements, mediaSources, listeners, timers: await page.evaluate('timers.size') };
   };
-  // A forgotten player would keep its root element alive. The page's own is the only one left.
+  // Only the page's own element is left. A forgotten player would keep its root element alive, too.
   await playAndLeave(1);
   await expect.poll(countRemains).toMatchObject({ elements: 1, mediaSources: 0, timers: 0 });
   const first = await countRemains();

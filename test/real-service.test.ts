@@ -9,7 +9,7 @@ import { type LocalPages, openRealPages } from './local-pages';
 
 let pages: LocalPages;
 let page: Page;
-/** What went wrong, as the browser says. */
+/** Errors that the browser reports. */
 let complaints: string[];
 
 beforeAll(async () => {
@@ -32,7 +32,7 @@ beforeEach(async () => {
 });
 
 const getFrame = () => page.frames().find((frame) => frame.url().includes('/embed/'))!;
-/** What no service knows, and reports of errors. Browsers ask for things of their own, too, in no page's name. */
+/** Lists unknown requests and error reports, but not those of the browser itself, which have no referrer. */
 const listOddRequests = () =>
   pages.service.requests
     .filter(({ kind, url, headers }) => headers.referer && (kind === 'unknown' || url.pathname === '/error_204'))
@@ -42,7 +42,7 @@ const wholePlayback = (quality: string) =>
     `^onPlayerReady 60[.\\d]*,onPlayerStateChange 3 ${quality},onPlaybackQualityChange ${quality} [.\\d]+,onPlayerStateChange 1 ${quality}`,
   );
 
-/** Answers what the app heard until the video played. */
+/** Returns all that the app is told until the video plays. */
 async function visitApp(videoId = 'zvSampleAll'): Promise<string> {
   await page.goto(`${pages.host.origin}/test?videoID=${videoId}&quality=hd1080`, { waitUntil: 'commit' });
   await page.waitForFunction("heard.some((line) => line.startsWith('onPlayerStateChange 1'))");
@@ -97,7 +97,7 @@ const leaveOutCharset = (kind: Fault['kind']): Fault => ({
 });
 
 let signature = 0;
-/** However deep the addresses are wrapped up in the text. */
+/** Adds a signature to all media addresses in the text, however often they are encoded. */
 const sign = (body: string) =>
   body.replace(/(&|%26|%2526)source(=|%3D|%253D)/g, (all, and, is) => `${and}signature${is}${++signature}${all}`);
 
@@ -105,7 +105,7 @@ const scriptPolicy = "script-src 'nonce-n0'";
 const addNonces = (body: string) =>
   body.replaceAll('<script', '<script nonce="n0"').replace('"args":{', '"args":{"csp_nonce":"n0",');
 
-/** Every real service does some of this. */
+/** Unusual things that real services do. Each service does some of them. */
 const habits: { habit: string; faults: Fault[]; isPlain?: boolean; videoId?: string; quality?: string }[] = [
   { habit: 'takes its time for one script', faults: [{ kind: 'script', file: 'core-streaming.js', delayMs: 3000 }] },
   {
@@ -173,9 +173,9 @@ test.each(habits)('the video plays from a service that $habit', async (row) => {
   for (const fault of faults) pages.service.misbehave(fault);
   expect(await visitApp(videoId)).toMatch(wholePlayback(quality));
   await getFrame().waitForSelector('.zvp-settings-button', { state: 'attached' });
-  // Nothing lies over the player.
+  // A second video element would cover the player.
   expect(await getFrame().locator('video').count()).toBe(1);
-  // The browser itself tells of each refusal.
+  // Leaves out the browser's own messages about refused requests.
   expect(complaints.filter((text) => !/^Failed to load|CORS policy/.test(text))).toEqual([]);
   const cores = pages.service.getRequests('script').filter(({ url }) => /(base|core-player)\.js/.test(url.pathname));
   expect(cores).toHaveLength(1);
@@ -198,11 +198,11 @@ test('a page starts the player by itself, as soon as the script that its setting
   await page.waitForFunction("document.querySelector('video')?.currentTime > 0");
 });
 
-/** Its scripts by name, as `tools/keep-release.mjs` has kept them. */
+/** Scripts of the previous release by name, as `tools/keep-release.mjs` has stored them. */
 const release: Record<string, string> = JSON.parse(
   String(brotliDecompressSync(readFileSync(path.join(projectDir, 'test/fixtures/release-before.json.br')))),
 );
-/** What a page with every gift names. Older releases have only the whole script. */
+/** The frame's script in pages that make a quick start. Older releases have only the complete script. */
 const laterScript = ['www-embed-player-rest.js', 'www-embed-player.js'].find((name) => name in release)!;
 const oldPlayer = Object.keys(release).filter((name) => name.startsWith('player-'));
 const keep = (name: string): Fault => ({

@@ -11,7 +11,7 @@ beforeAll(async () => {
 });
 afterAll(() => pages?.close());
 afterEach(async () => {
-  // What a page sends while it is closed gets lost with its browser context: the TVs would list it for a minute.
+  // Leaves the page before it is closed: else its last messages would get lost, and the TVs would list it for a minute.
   await page.goto('about:blank');
   for (const key of ['living-room', 'bedroom']) {
     await expect.poll(() => getTv(key), { timeout: 65_000 }).toMatchObject({ remotes: [] });
@@ -22,7 +22,7 @@ afterEach(async () => {
 const getTv = async (key = 'living-room') => (await fetch(`${pages.service.origin}/tv/${key}?status`)).json();
 const pressOnTv = (form: string, key = 'living-room') =>
   fetch(`${pages.service.origin}/tv/${key}`, { method: 'POST', body: new URLSearchParams(form) });
-/** What the embedding page is told. */
+/** The state that the host page gets. */
 const getState = () => page.evaluate<number>('player.getPlayerState()');
 const getTime = () => page.evaluate<number>('player.getCurrentTime()');
 const getOverlay = () =>
@@ -35,7 +35,7 @@ const playsHere = () => frame.locator('video').evaluate((video: HTMLVideoElement
 const playOn = (name: string) => chooseSetting('Play on', name);
 
 async function chooseSetting(row: string, name: string): Promise<void> {
-  // On a busy machine the bars are gone again before a real click.
+  // Not by a real click: on a busy machine, the bars would be hidden again before it.
   await frame.getByTitle('Settings').dispatchEvent('click');
   await frame.getByRole('menuitem', { name: row }).click();
   await frame.getByRole('menuitemradio', { name }).click();
@@ -77,10 +77,10 @@ test('a TV goes on with the video, is controlled from both ends, and hands it ba
   await pressOnTv('command=setSubtitlesTrack&videoId=zvSampleAll&languageCode=de&languageName=German');
   await expect.poll(() => captions.getAttribute('aria-pressed')).toBe('true');
 
-  // The page's video waits where the TV has left it.
+  // The TV plays another video now. The page must keep its own, at the position that the TV has reached.
   await pressOnTv('command=next');
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvMore00001' });
-  // Where the settings have no room, the way back has.
+  // In this small player the button for settings is hidden, but not the one for TVs.
   await page.evaluate('player.setSize(360, 203)');
   await frame.getByTitle('Settings').waitFor({ state: 'hidden' });
   await frame.getByTitle('Play on TV').dispatchEvent('click');
@@ -152,7 +152,7 @@ test('what the page loads, stops or lists happens on the TV, and a refused video
   await expect.poll(() => page.evaluate('player.getPlaylistIndex()')).toBe(1);
   await expect.poll(getState).toBe(1);
 
-  // No TV knows what follows in a list that the page makes.
+  // The TV doesn't know this list, which only the page has. So the player sends it each next video.
   await page.evaluate("player.loadPlaylist(['zvSampleAll', 'zvTwoTracks', 'zvSuggests', 'zvChapters'])");
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
   await page.evaluate('player.nextVideo()');
@@ -182,7 +182,7 @@ test('until a TV has answered, the video plays here', async () => {
   await playOn('This computer');
   await playOn(name);
   await expect.poll(getOverlay).toBe(`Playing on ${name}`);
-  // Also when it played on another TV before.
+  // The video must also play here if it was on another TV before.
   pages.service.misbehave({ kind: 'channel', noAnswer: true });
   await playOn(pages.service.screens.getTv('bedroom')!.name);
   await expect.poll(playsHere).toBe(true);
@@ -239,7 +239,7 @@ test('while a TV counts down to its next video, that can be cancelled here', asy
   );
   await page.evaluate('player.seekTo(59.5, true)');
   await expect.poll(getState).toBe(0);
-  // It has ended here, and starts anew there.
+  // The video has ended here. The TV must play it from the start.
   await playOn(pages.service.screens.getTv('living-room')!.name);
   await expect.poll(getTv).toMatchObject({ state: 'Playing', videoId: 'zvSampleAll' });
   await frame.locator('.html5-endscreen').waitFor({ state: 'hidden', timeout: 5000 });

@@ -12,7 +12,7 @@ afterAll(() => pages?.close());
 const PLAYER = { width: 640, height: 360 };
 const size = `width: ${PLAYER.width}px; height: ${PLAYER.height}px`;
 
-/** A page that can be scrolled, with the player at its top. */
+/** Opens a page that can be scrolled, with the player at its top. */
 async function openHostPage(videoId: string, isFramed: boolean): Promise<{ page: Page; player: Frame }> {
   const page = await pages.browser.newPage({ viewport: { width: 1000, height: 700 } });
   pages.service.requests.length = 0;
@@ -41,7 +41,7 @@ async function openHostPage(videoId: string, isFramed: boolean): Promise<{ page:
 const command = (player: Frame, text: string) =>
   player.evaluate(`document.querySelector('.html5-video-player').${text}`);
 
-/** What the ad's server has heard at an event. */
+/** Returns the report about visibility that the ad's server has got with an event. */
 async function takeReport(event: string): Promise<URLSearchParams> {
   const find = () =>
     pages.service.getRequests('ad').find(({ url }) => url.searchParams.get('event')?.toLowerCase() === event);
@@ -51,7 +51,7 @@ async function takeReport(event: string): Promise<URLSearchParams> {
 
 const readList = (report: URLSearchParams, key: string) => report.get(key)!.split(',').map(Number);
 
-/** Scrolls so that the share of the player shows, and answers for how long it did. */
+/** Scrolls until `share` of the player is visible. Returns for how many milliseconds it was. */
 async function show(page: Page, share: number, milliseconds: number): Promise<number> {
   return page.evaluate(
     async ([top, time]) => {
@@ -67,7 +67,7 @@ async function show(page: Page, share: number, milliseconds: number): Promise<nu
 const countEvents = (name: string) =>
   pages.service.getRequests('ad').filter(({ url }) => url.searchParams.get('event') === name).length;
 
-/** A page that can be scrolled hears of a move at once, and looks five times a second. The rest is for busy machines. */
+/** In milliseconds. The player measures at least five times a second. The rest is for busy machines. */
 const TOLERANCE = 600;
 
 test.each([

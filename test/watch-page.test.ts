@@ -38,10 +38,10 @@ test('an ad fills the slot beside the player, and a button there tells why it is
   await dialog.waitFor();
   await page.locator('h1').click();
   await dialog.waitFor({ state: 'hidden' });
-  // Its first ad has nothing for the slot.
+  // The first ad of this video has nothing for the slot, which must be emptied.
   await page.evaluate(`document.querySelector('.html5-video-player').loadVideoById('zvAdScripted')`);
   await page.waitForFunction(`!document.querySelector('#slot > *, #reasons > *')`);
-  // However often the viewer asks.
+  // Each event is reported once, however often the viewer opens the dialog.
   await expect.poll(() => ['why_this_ad_url', 'why_this_ad_got_it'].map(countTracked)).toEqual([1, 1]);
   await page.close();
 });

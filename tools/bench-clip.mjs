@@ -1,4 +1,4 @@
-// Clips for measurements: made with ffmpeg when they are first needed, with the pictures of the sample.
+// Makes the clips for measurements with ffmpeg, when they are first needed. Their preview images are the sample's.
 import { execFileSync } from 'node:child_process';
 import { cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';

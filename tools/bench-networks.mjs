@@ -1,6 +1,6 @@
-// Measures what a viewer has of the first minute on thin networks: when the first picture comes, how much of the video
-// plays, how often it stops, and when the player's own controls are there. On changing networks also how high the picture
-// is, and when the preset quality is back.
+// Measures the first minute on slow networks: when the first picture comes, how much of the video plays, how often it
+// stops, and when the player's own controls are there. On changing networks also the mean height of the picture, and
+// when the preset quality is back.
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -11,19 +11,19 @@ import { fragmentedMp4 } from './media-files.mjs';
 import { findChromium, giveUp, provideChromium } from './set-up.mjs';
 import { SlowNetwork } from './slow-network.mjs';
 
-/** In kbit/s. `5000-700@15-5000@25` has only 700 from second 15 to 25. */
+/** In kbit/s. `5000-700@15-5000@25` drops to 700 from second 15 to 25. */
 const networks = ['300', '600', '1200', '2500', '5000', '700-8000@25', '5000-700@15-5000@25', '1500-8000@20'];
 const networkPattern = /^\d+(-\d+@\d+)*$/;
 const delayMs = 40;
-/** A changing network is watched for longer. */
+/** Changing networks are measured for longer. */
 const getMeasuredSeconds = (/** @type {string} */ network) => (network.includes('@') ? 90 : 60);
-/** A standstill that viewers notice. */
+/** Shorter stops don't count: viewers don't notice them. */
 const stopMs = 400;
-/** Playbacks at a time: more would take the processor from each other. */
+/** Playbacks at the same time. More of them would slow each other down. */
 const atOnce = 3;
 const presets = /** @type {Record<string, string>} */ ({ '480p': 'large', '720p': 'hd720', '1080p': 'hd1080' });
 const clipSeconds = 100;
-/** Rates that videos really have, in kbit/s. */
+/** Typical bitrates, in kbit/s. */
 const videoFormats = [
   { itag: 160, size: '256x144', rate: 100 },
   { itag: 133, size: '426x240', rate: 240 },
@@ -34,8 +34,8 @@ const videoFormats = [
 ];
 
 /**
- * Milliseconds since the page was opened, the second of the video, the lines of its picture, and whether the player has
- * its controls.
+ * One report of the page: milliseconds since it was opened, position in the video, height of the picture, and whether
+ * the player has its controls.
  * @typedef {[time: number, position: number, height: number, hasControls: boolean]} Look
  */
 
@@ -84,7 +84,7 @@ async function makeClip(folder) {
     const quality_label = `${size.split('x')[1]}p`;
     adaptive.push(await describeClipFile(folder, clipSeconds, itag, { size, fps: 25, quality_label }));
   }
-  // A pure tone would need less than its rate.
+  // Noise needs its whole bitrate, unlike a pure tone.
   const sound = `anoisesrc=color=pink:amplitude=0.3:sample_rate=48000:duration=${clipSeconds}`;
   const soundRate = ['-ac', '2', '-b:a', '128k', ...fragmentedMp4, '-frag_duration', '5000000'];
   runFfmpeg(folder, '-f', 'lavfi', '-i', sound, ...soundRate, '140.mp4');
@@ -98,7 +98,7 @@ async function buildPlayer(sourceDir, mediaDir) {
   const { build, loadService, playerFolder } = await import(pathToFileURL(builder).href).catch((error) =>
     giveUp(`No clone of the player: ${sourceDir} (${error.message})`),
   );
-  // Two clones can be measured side by side.
+  // A folder of its own, so that two clones can be measured at the same time.
   const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-networks-'));
   const { HostPageServer, LocalService } = await loadService(buildDir);
   const service = new LocalService({ projectDir: sourceDir, buildDir, playerFolder, mediaDir });
@@ -120,7 +120,7 @@ async function buildPlayer(sourceDir, mediaDir) {
     const toByteRate = (/** @type {number} */ rate) => (rate * 1000) / 8;
     const line = new SlowNetwork(toByteRate(first[0]), delayMs);
     const proxyServer = await line.listen();
-    // Browsers would spare this machine the proxy.
+    // By default, browsers use no proxy for addresses on this machine.
     const proxy = { proxyServer, proxyBypassList: '<-loopback>' };
     const { browserContextId } = await session.send('Target.createBrowserContext', proxy);
     const id = `${++visits}`;
@@ -139,7 +139,7 @@ async function buildPlayer(sourceDir, mediaDir) {
     line.close();
     return looks;
   };
-  // Who has just started keeps the first visitor waiting: the service reads its files, the browser its own.
+  // Warms up the service and the browser: reading their files would slow down the first measurement.
   await Promise.all(
     videoFormats.map(({ itag }) => fetch(`${service.origin}/videoplayback?id=zvSampleAll&itag=${itag}&range=0-0`)),
   );
@@ -151,7 +151,7 @@ async function buildPlayer(sourceDir, mediaDir) {
   return { visit, close };
 }
 
-/** By the number of the visit. @type {Map<string, (looks: Look[]) => void>} */
+/** Callbacks for the reports, by the number of the visit. @type {Map<string, (looks: Look[]) => void>} */
 const reports = new Map();
 
 /** @param {import('../service').LocalService | import('../service').HostPageServer} server */
@@ -171,17 +171,17 @@ function addReport(server) {
   };
 }
 
-/** Runs in the page and in the player's frame, which tells the page where its video stands. */
+/** Runs in the page and in the player's frame. The frame reports the state of its video to the page. */
 function watchPage() {
   /** @type {HTMLVideoElement | undefined} */
   let watched;
   const onLoadStart = (/** @type {Event} */ { target }) => {
     const video = /** @type {HTMLVideoElement} */ (target);
     if (video === watched) return;
-    // On thin networks the player's element takes the place of one that the page has begun with.
+    // On slow networks, the player replaces the element with which the page has begun. Only the new one counts then.
     watched = video;
     const tell = (/** @type {number} */ position) => {
-      // What stands in for the controls has no menus.
+      // The simple controls that stand in at first have no settings button.
       const hasControls = !!document.querySelector('.zvp-settings-button');
       top?.postMessage({ at: Date.now(), position, height: video.videoHeight, hasControls }, '*');
     };

@@ -1,5 +1,5 @@
-// Measures the player against the browser's own, on a clip of 1080p that it makes once. With `networks` it measures the
-// first minute on thin networks instead.
+// Compares the player's speed with that of the browser's own player, on a clip of 1080p that it makes once. With the
+// argument `networks` it measures the first minute on slow networks instead.
 import { mkdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { gzipSync } from 'node:zlib';
@@ -24,7 +24,7 @@ const requestDelay = 50;
 /** How many times slower a phone's processor is. */
 const phoneSlowdown = 6;
 const clipSeconds = 60;
-/** Seconds: into the middle, and into what the end screen shows over. */
+/** In seconds. The first is in the middle of the video, the second where the end screen shows. */
 const seekTargets = [30, 57];
 const buildDir = path.join(projectDir, 'build/bench');
 const mediaDir = path.join(buildDir, 'media');
@@ -62,7 +62,7 @@ host.pages.set(
 const embedPage = `${service.origin}/embed/${sampleVideoId}?autoplay=1&vq=hd1080`;
 const appPage = `${host.origin}/test?quality=hd1080`;
 
-/** The page in the player's frame may help the player to a faster start. */
+/** Measures both kinds of embed pages: those that make a quick start, and plain ones. */
 for (const isPlain of [false, true]) {
   service.isPlain = isPlain;
   const kind = isPlain ? ', plain page' : '';
@@ -110,7 +110,7 @@ async function makeClip(folder) {
 }
 
 /**
- * The pages measure themselves: the browser's tools for developers would slow down scripts, and so only this player.
+ * Adds a script to all pages, which measures them. Developer tools would slow down scripts, and so only this player.
  * @param {import('../service').LocalService | import('../service').HostPageServer} server
  */
 function watchAnswers(server) {
@@ -139,7 +139,7 @@ function measurePage(seekTargets, reportUrl) {
     await wait(1000);
     const seek = await seekTo(video, seekTargets[0]);
     await wait(10_000 - performance.now());
-    // Buffers that a finished request held go only with the second collection.
+    // Buffers of finished requests are freed only by the second collection.
     for (let i = 0; i < 2; i++) await /** @type {any} */ (window).gc({ type: 'major', execution: 'async' });
     const heap = /** @type {any} */ (performance).memory.usedJSHeapSize;
     const farSeek = await seekTo(video, seekTargets[1]);
@@ -147,7 +147,7 @@ function measurePage(seekTargets, reportUrl) {
   };
   addEventListener('loadstart', onLoadStart, { capture: true, once: true });
 
-  // The page that was opened reports for the player's frame, too: the time counts from its own start.
+  // The outer page reports for the player's frame, too, because the time counts from the start of the outer page.
   const onMessage = (/** @type {MessageEvent} */ { data }) => {
     if (!data?.firstFrameAt) return;
     const firstFrame = data.firstFrameAt - performance.timeOrigin;

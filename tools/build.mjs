@@ -13,9 +13,9 @@ import { buildStyleSheets } from './style-sheets.mjs';
 
 export { projectDir };
 
-/** Scripts that stand alone in their page. The player core is `base`; the module scripts extend it. */
+/** Scripts that work without the player core. */
 const pageScripts = ['player_api', 'www-widgetapi', 'www-embed-player', 'www-embed-player-rest'];
-/** They stand in the text of their pages. */
+/** These scripts are written into the text of their pages. */
 const inlineScripts = ['early-request', 'test-frame', 'test'];
 const moduleScripts = [
   'ux',
@@ -36,38 +36,35 @@ const localPageScripts = {
 };
 
 /**
- * Stands around the core and each module. Of several requests for one script the page needs only the first answer:
+ * Code around the core and each module. If a script is requested several times, only the first answer runs:
  * `src/base/net/page-files.ts` marks the elements of the others. A function instead of the block would cost memory.
  */
 const unlessLoaded = ['if(!(document.currentScript||{dataset:{}}).dataset.loaded){', '}'];
 
 /**
- * Chrome compiles all of a script that begins with this line while it comes in, beside the page, instead of each function in
- * the page when it is first called. It does so for several scripts at once: as one script the core would come later, and so
- * would the first picture.
+ * With this first line, Chrome compiles a whole script in the background while it loads, instead of each function at
+ * its first call. It does so for several scripts at once. So the core has several parts: as a single script it would be
+ * ready later, and so would the first picture.
  */
 const compileAhead = '//# allFunctionsCalledOnLoad\n';
 
-/**
- * The core stands on the layers below it. The first of its parts holds what it can of what the core uses, each further one
- * what it can of the rest.
- */
+/** The parts of the core, lowest first. Each holds the files of its layers that no earlier part holds. */
 const coreLayers = [
   { name: 'core-media', layers: /^src\/(base|ui|media)\// },
   { name: 'core-streaming', layers: /^src\/(?!player\/|scripts\/)/ },
   { name: 'core-player', layers: /./ },
 ];
-/** Pages name the core's script, and other builds of the frame's script ask for it, by this name. */
+/** Name of the script with the whole core. Pages and other builds of the frame's script request it by this name. */
 const wholeCore = 'base';
 /**
- * The frame's script of the release before, which browsers may have kept, also asks for these and waits for a mark of each.
- * Nothing else needs them: they can go with the next release.
+ * The frame's script of the previous release, which browsers may have cached, also requests these files and waits for a
+ * mark of each. Nothing else needs them: they can go with the next release.
  */
 const oldParts = ['media', 'streaming'];
 const markOldPart = (/** @type {string} */ name) => `(window.zvlayers=window.zvlayers||{}).${name}=1;\n`;
 
 const { version } = JSON.parse(await readFile(path.join(projectDir, 'package.json'), 'utf8'));
-/** Browsers keep scripts for long, and those of one build fit only each other: each build has a folder of its own. */
+/** Browsers cache scripts for long, and those of different builds don't fit together: each build has its own folder. */
 const sourceHash = hashSources();
 export const playerFolder = `player-${version}-${sourceHash}`;
 
@@ -85,15 +82,15 @@ function hashSources() {
 
 /** @type {ReturnType<typeof shortenNames> | undefined} */
 let shortNames;
-/** All scripts of a build have the same: they share classes. */
+/** All scripts of a build use the same short names, because they share classes. */
 const getShortNames = () => (shortNames ??= shortenNames(srcDir));
 
 /**
  * @typedef {object} BuildSettings
  * @property {string} outdir
- * @property {string} [localService] Origin of the local service; without it the player belongs to the real one.
+ * @property {string} [localService] Origin of the local service. Without it, the player is built for the real service.
  * @property {boolean} [minify]
- * @property {boolean} [isQuick] Leaves the scripts a little larger, for whoever waits for them.
+ * @property {boolean} [isQuick] Builds faster, but leaves the scripts a little larger.
  */
 
 /**
@@ -112,7 +109,7 @@ export async function build({ outdir = path.join(projectDir, 'build'), minify = 
     removeOldBuilds(playerDir),
     bundle({ ...pageOptions, entryPoints: pageScripts.map(getEntryFile), banner: { js: compileAhead } }, isQuick),
     bundle({ ...pageOptions, entryPoints: inlineScripts.map(getEntryFile) }, isQuick).then(() => writeHostPage(outdir)),
-    // Their own names aren't known to those who shorten the player's.
+    // Not minified: the short names are chosen for the code in src/, and might break these scripts.
     localService &&
       esbuild.build({ ...baseOptions({ ...settings, minify: false }), entryPoints: localPageScripts, outdir }),
     buildStyleSheets(playerDir, minify).then(() =>
@@ -121,7 +118,7 @@ export async function build({ outdir = path.join(projectDir, 'build'), minify = 
   ]);
 }
 
-/** Pages that are open still ask for scripts of their own build: those stay for a day after the next one. */
+/** Removes old builds. Each stays for a day after the next one, because open pages still request its scripts. */
 async function removeOldBuilds(/** @type {string} */ playerDir) {
   const now = Date.now();
   const outdir = path.dirname(playerDir);
@@ -140,12 +137,12 @@ async function removeOldBuilds(/** @type {string} */ playerDir) {
  * @param {BuildSettings} settings
  * @param {string} core
  * @param {string[]} modules
- * @param {boolean} [isLayered] Whether the layers below the core become scripts of their own.
+ * @param {boolean} [isLayered] Whether the core is divided into several scripts.
  */
 export async function buildPlayer(settings, core, modules, isLayered = false) {
   const [start, end] = unlessLoaded;
   const options = { ...baseOptions(settings), banner: { js: start }, footer: { js: end } };
-  // Inside the block the modules' own directive has no effect.
+  // "use strict" has no effect inside the block, so it precedes it.
   const banner = { js: `"use strict";${start}` };
   const moduleOptions = { ...options, banner, entryPoints: modules, outdir: settings.outdir };
   const parts = await divideCore({ ...options, entryPoints: [core] }, moduleOptions, isLayered);
@@ -173,7 +170,7 @@ export async function buildPlayer(settings, core, modules, isLayered = false) {
   if (isLayered) await joinCore(settings.outdir);
 }
 
-/** The core in one script, whole once it has run: for whoever doesn't know its parts. @param {string} outdir */
+/** Writes the whole core as a single script, for pages and scripts that don't know its parts. @param {string} outdir */
 async function joinCore(outdir) {
   let text = '';
   const sections = coreLayers.map(({ name }) => {
@@ -190,8 +187,8 @@ async function joinCore(outdir) {
 }
 
 /**
- * A script of the core, with its files and what it hands over of them. `forModules` are those that modules look up there:
- * what the core has only on behalf of a module is that one's own.
+ * Divides the core into scripts. `held`: files of a script. `shared`: what other scripts import from these.
+ * `forModules`: files that module scripts look up there, instead of bundling them again.
  * @typedef {import('./shared-names.mjs').SharedNames} SharedNames
  * @typedef {{ name: string, held: Set<string>, forModules: Set<string>, shared: SharedNames, values: string }} CorePart
  * @param {esbuild.BuildOptions} options @param {esbuild.BuildOptions} moduleOptions @param {boolean} isLayered
@@ -217,12 +214,12 @@ async function divideCore(options, moduleOptions, isLayered) {
   return parts;
 }
 
-/** Page global for what a script of the core holds. What a page has of another build must not serve. @param {string} name */
+/** Page global with the values that a core script shares. Each build has its own. @param {string} name */
 const nameLayer = (name) => `zvlayers.${name.replace('-', '_')}_${sourceHash}`;
 
 /**
- * Stands around a part of the core. They come in any order: each waits for the one below it, and wakes the one above. The
- * mark tells `src/embed/core-loader.ts` that it has come.
+ * Code around a part of the core. The parts load in any order: each waits for the one below it, then starts the one
+ * above. `src/embed/core-loader.ts` reads the mark "_come" to see which parts have loaded.
  * @param {string} name @param {string} [below]
  */
 function runInTurn(name, below) {
@@ -235,7 +232,10 @@ function runInTurn(name, below) {
   };
 }
 
-/** The script and its looks, as they travel. @param {string} outdir @param {string} entry @returns {[string, number]} */
+/**
+ * Returns a module's name, and the compressed size of its script and style sheet.
+ * @param {string} outdir @param {string} entry @returns {[string, number]}
+ */
 function measureModule(outdir, entry) {
   const { name } = path.parse(entry);
   const files = ['js', 'css'].map((type) => path.join(outdir, `${name}.${type}`)).filter((file) => existsSync(file));
@@ -249,7 +249,7 @@ function baseOptions({ localService, minify }) {
     bundle: true,
     format: 'iife',
     target: ['chrome64', 'safari11.1'],
-    // Old Safari's faults with these don't touch ordinary code, and lowering them is impossible or costs bytes.
+    // esbuild avoids these for faults of old Safari that our code doesn't meet. Replacing them is costly or impossible.
     supported: { destructuring: true, 'template-literal': true },
     minify,
     ...(minify && getShortNames()),
@@ -259,7 +259,7 @@ function baseOptions({ localService, minify }) {
     define: {
       // The oldest web views don't know the name globalThis.
       globalThis: 'window',
-      // The same by shorter names.
+      // The same values under shorter names.
       'Number.NaN': 'NaN',
       'Number.POSITIVE_INFINITY': 'Infinity',
       'Number.parseFloat': 'parseFloat',
@@ -275,7 +275,7 @@ function getEntryFile(name) {
   return path.join(srcDir, 'scripts', `${name}.ts`);
 }
 
-/** The page's script stands in it: what comes at all comes whole. @param {string} outdir */
+/** Writes the page's scripts into its text, so that none can get lost on the way. @param {string} outdir */
 async function writeHostPage(outdir) {
   const page = await readFile(path.join(srcDir, 'scripts/test.html'), 'utf8');
   const inline = page.replace(
@@ -285,7 +285,7 @@ async function writeHostPage(outdir) {
   await writeFile(path.join(outdir, 'test.html'), inline);
 }
 
-/** The local service is written in TypeScript, which Node can't run by itself. @param {string} outdir */
+/** Bundles and imports the local service: Node itself can't run TypeScript. @param {string} outdir */
 export async function loadService(outdir) {
   const outfile = path.join(outdir, 'service.mjs');
   const entryPoints = [path.join(projectDir, 'service/index.ts')];

@@ -8,8 +8,8 @@ const terser = createRequire(import.meta.url).resolve('terser/bin/terser');
 const run = promisify(execFile);
 
 /**
- * Writes the scripts that every video needs. Terser takes another thirtieth off what esbuild makes.
- * @param {esbuild.BuildOptions} options @param {boolean} [isQuick] Without that.
+ * Bundles the scripts that every video needs. Terser makes them about 3 % smaller than esbuild does.
+ * @param {esbuild.BuildOptions} options @param {boolean} [isQuick] Leaves out Terser.
  */
 export async function bundle(options, isQuick = false) {
   const { metafile } = await esbuild.build({ ...options, metafile: true });
@@ -18,10 +18,10 @@ export async function bundle(options, isQuick = false) {
   await Promise.all(scripts.map((file) => shrink(path.resolve(options.absWorkingDir ?? '', file))));
 }
 
-/** A process for each script: they run side by side. @param {string} file */
+/** Runs Terser in a process of its own, so that all scripts are shrunk at the same time. @param {string} file */
 async function shrink(file) {
   const { dir: cwd, base } = path.parse(file);
-  // Browsers read the comment in the first line. Not every server tells them a charset.
+  // Keeps the first line's comment, which browsers read. Writes ASCII, because not every server sends a charset.
   const format = ['--comments', '/^# all/', '--format', 'ascii_only=true'];
   const sourceMap = ['--source-map', `content='${base}.map',url='${base}.map',includeSources`];
   const args = [base, '-c', 'passes=2,inline=1', '-m', '--ecma', '2017', ...format, ...sourceMap, '-o', base];

@@ -18,7 +18,7 @@ const layers = {
   'ads/library': ['base'],
 };
 
-/** The toolkit knows nothing of the player. Each of its folders imports from those before it. */
+/** The ads toolkit imports nothing from the player. Each of its folders may import from those before it. */
 const toolkitFolders = ['core', 'tracking', 'model', 'creatives', 'parsing', 'display', 'ui', 'requests', 'managers'];
 const toolkit = ['base', 'ui', 'ads', 'ads/library'];
 for (const name of toolkitFolders) {
@@ -26,7 +26,7 @@ for (const name of toolkitFolders) {
   toolkit.push(`ads/toolkit/${name}`);
 }
 layers['ads/viewability'] = ['base', 'ads/library', 'ads/toolkit/core', 'ads/toolkit/tracking'];
-/** For pages without the service's player: no shipped script holds these. */
+/** Only for pages without the service's player: shipped scripts must not import from these. */
 const standalone = ['ads/viewability/standalone', 'ads/toolkit/standalone'];
 layers['ads/viewability/standalone'] = [...layers['ads/viewability'], 'ads/viewability'];
 layers['ads/toolkit/standalone'] = [...toolkit, 'ads/viewability', 'ads/viewability/standalone'];
@@ -38,14 +38,14 @@ const runtimeImport = /^(?:import|export) (?!type )(?:[^'";]* from )?'(\.[^']+)'
 const files = readdirSync(srcDir, { recursive: true, encoding: 'utf8' }).filter((file) => file.endsWith('.ts'));
 const faults = files.flatMap((file) => {
   const layer = findLayer(file);
-  // The entry files in scripts/ wire everything together.
+  // The entry files in scripts/ may import from all shipped folders.
   const shipped = Object.keys(layers).filter((folder) => !standalone.includes(folder));
   const allowed = layer === 'scripts' ? shipped : (layers[layer] ?? []);
   return listImportedFolders(file)
     .filter((folder) => folder !== layer && !allowed.includes(folder))
     .map((folder) => `src/${file} imports from src/${folder}/. Allowed: ${[layer, ...allowed].join(', ')}.`);
 });
-// Module scripts get copies of what the core exports.
+// Module scripts get copies of the core's exports, so these must never change.
 const changing = files.filter((file) => /^export (let|var) /m.test(readFileSync(path.join(srcDir, file), 'utf8')));
 faults.push(...changing.map((file) => `src/${file} exports a variable: module scripts wouldn't see it change.`));
 if (faults.length > 0) console.error(faults.join('\n'));
@@ -57,7 +57,7 @@ function listImportedFolders(file) {
   return [...text.matchAll(runtimeImport)].map(([, target]) => findLayer(path.join(path.dirname(file), target)));
 }
 
-/** The innermost folder that has a rule. @param {string} file */
+/** Returns the innermost folder around the file that has a rule. @param {string} file */
 function findLayer(file) {
   let folder = path.dirname(file);
   while (!layers[folder] && folder.includes('/')) folder = path.dirname(folder);

@@ -1,5 +1,5 @@
-// @ts-nocheck A script for one use: ffmpeg judges its arguments.
-// Makes the two clips that the local service's ads show. Needs ffmpeg. Run it only to change them: they are committed.
+// @ts-nocheck This script is seldom run, and ffmpeg itself checks the arguments.
+// Makes the two clips for the local service's ads, with ffmpeg. They are committed: run this only to change them.
 import { execFile } from 'node:child_process';
 import path from 'node:path';
 import { promisify } from 'node:util';

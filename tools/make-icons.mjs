@@ -1,4 +1,4 @@
-// Draws the icons of src/ui/icons.ts once more as one image, for players that show icons as pictures.
+// Writes the icons of src/ui/icons.ts as one image and its style sheet, for players that show icons as pictures.
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import esbuild from 'esbuild';
@@ -20,7 +20,7 @@ const { useSpriteIcons, areIconsSprites, ...makers } = await import(
 );
 
 /**
- * The player's style sheet, which colours these drawings, doesn't reach into an image.
+ * Colours of the drawings. The player's own style sheet has no effect inside an image.
  * @type {Record<string, object>}
  */
 const imageColours = {

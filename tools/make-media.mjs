@@ -1,6 +1,6 @@
-// @ts-nocheck A script for one use: ffmpeg judges its arguments.
-// Makes the sample clip of the local service: every format of one video, its preview sheets and posters, and
-// service/media/formats.json, which describes them. Needs ffmpeg. Run it only to change the clip: its files are committed.
+// @ts-nocheck This script is seldom run, and ffmpeg itself checks the arguments.
+// Makes the sample clip of the local service, with ffmpeg: every format of one video, its preview sheets and posters, and
+// service/media/formats.json, which describes them. All files are committed: run this only to change them.
 import { execFile } from 'node:child_process';
 import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
@@ -14,7 +14,7 @@ const seconds = 60;
 const fps = 25;
 const font = '/usr/share/fonts/truetype/dejavu/DejaVuSansMono-Bold.ttf';
 
-/** Neighbouring rungs lie well apart in their rates, so that a player which measures bandwidth can tell them apart. */
+/** The bitrates differ so clearly that the player can choose among these formats by its measured bandwidth. */
 const videoFormats = [
   { itag: 160, codec: 'h264', width: 256, height: 144, kbps: 30 },
   { itag: 133, codec: 'h264', width: 426, height: 240, kbps: 44 },
@@ -28,7 +28,7 @@ const videoFormats = [
   { itag: 247, codec: 'vp9', width: 1280, height: 720, kbps: 115 },
   { itag: 399, codec: 'av1', width: 1920, height: 1080, kbps: 40 },
 ];
-/** The encoder of each codec, and what it is told beside the rate. */
+/** Each codec's encoder, with all options but the bitrate. */
 const encoders = {
   h264: ['libx264', '-preset', 'slow', '-sc_threshold', 0],
   vp9: ['libvpx-vp9', '-row-mt', 1, '-cpu-used', 4],
@@ -118,11 +118,11 @@ async function makeImages() {
   const clip = ['-i', '136.mp4'];
   for (const [level, { width, height, columns, rows, frames, everyMs, name }] of storyboardLevels.entries()) {
     const rate = everyMs ? 1000 / everyMs : frames / seconds;
-    // The last sheet is only as large as the frames that are left.
+    // The last sheet has room only for the remaining frames.
     for (let sheet = 0, first = 0; first < frames; sheet++, first += columns * rows) {
       const held = Math.min(columns * rows, frames - first);
       const filters = [
-        // Each frame shows the very moment that it stands for.
+        // Rounding up makes each frame show exactly its own moment.
         `fps=${rate}:round=up`,
         `trim=start_frame=${first}:end_frame=${first + held}`,
         `scale=${width}:${height}`,

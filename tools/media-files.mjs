@@ -1,15 +1,15 @@
-// What the clips of the local service have in common: how they are cut up, and their entries in formats.json.
+// For scripts that make clips for the local service: options for ffmpeg, and the entries in formats.json.
 import { readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 
-/** Arguments for ffmpeg: each key frame starts a fragment, and an index stands before them all. */
+/** Arguments for ffmpeg: each key frame starts a fragment, and an index precedes them all. */
 export const fragmentedMp4 = [
   '-movflags',
   '+frag_keyframe+empty_moov+default_base_moof+global_sidx+skip_trailer+negative_cts_offsets',
 ];
 
 /**
- * ffmpeg leaves the duration of a fragmented file open, as for a live stream, which browsers decode on a single core.
+ * Writes a fragmented file's duration, which ffmpeg leaves open: without it, browsers decode on a single core.
  * @param {string} file
  * @param {number} seconds
  */
@@ -43,7 +43,7 @@ function findMimeType(file, data, isVideo) {
   return `audio/${container}; codecs="${container === 'mp4' ? 'mp4a.40.2' : 'opus'}"`;
 }
 
-/** The codec's profile and level stand in its "avcC" or "av1C" box, after the version. @param {Buffer} data */
+/** Reads the codec's profile and level, which follow the version in the "avcC" or "av1C" box. @param {Buffer} data */
 export function findCodec(data) {
   const start = data.indexOf('avcC') + 5;
   if (start > 4) return `avc1.${data.toString('hex', start, start + 3)}`;
@@ -72,7 +72,7 @@ function findWebmRanges(data) {
   return { init: [0, cues - 1], index: [cues, cluster - 1] };
 }
 
-/** The file's own table of contents names the elements too: search behind it. @param {Buffer} data */
+/** Finds the second place with the element's id: the first is in the table of contents. @param {Buffer} data */
 function findWebmTracks(data) {
   const id = Buffer.from('1654ae6b', 'hex');
   return data.indexOf(id, data.indexOf(id) + 4);

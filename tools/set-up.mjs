@@ -1,4 +1,4 @@
-// Provides what a fresh machine lacks. Runs before the packages are there, so it uses none.
+// Installs what a new machine lacks. It runs before the npm packages are installed, so it uses none of them.
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -10,7 +10,7 @@ export function giveUp(message) {
   process.exit(1);
 }
 
-/** Installs the npm packages unless those of this very lock file are there. */
+/** Installs the npm packages, unless those of this lock file are installed already. */
 export function installPackages() {
   const lock = readFileSync(path.join(projectDir, 'package-lock.json'), 'utf8');
   const stamp = path.join(projectDir, 'node_modules/.installed-lock');
@@ -25,15 +25,15 @@ export function installPackages() {
   writeFileSync(stamp, lock);
 }
 
-/** The first line that says more than an error code. @param {string} output */
+/** Returns the first line that says more than an error code. @param {string} output */
 function findReason(output) {
   const lines = output.split('\n').map((line) => line.replace(/^npm (error|ERR!) ?/, ''));
   return lines.find((line) => line.trim() && !/^(code|errno|syscall|path|npm warn) /i.test(line)) ?? 'npm failed.';
 }
 
-/** What people have. */
+/** An ordinary Chromium, with windows. */
 const usualNames = ['chromium', 'chromium-browser', 'google-chrome'];
-/** Without the parts for a window, Chromium opens a page in a quarter of the processor time. */
+/** `chromium-headless-shell` has no windows, and opens a page in a quarter of the processor time. */
 const testNames = ['chromium-headless-shell', ...usualNames];
 
 /** @param {boolean} [isForTests] @returns {string | undefined} */
@@ -44,7 +44,7 @@ export function findChromium(isForTests = true) {
   return names.flatMap((name) => folders.map((folder) => path.join(folder, name))).find((file) => existsSync(file));
 }
 
-/** Finds Chromium or, where that is allowed, installs it. @param {boolean} [isForTests] */
+/** Installs Chromium if it is missing and this process may do so. @param {boolean} [isForTests] */
 export function provideChromium(isForTests = true) {
   const mayInstall = process.getuid?.() === 0 && existsSync('/usr/bin/apt-get');
   if (!findChromium(isForTests) && mayInstall) installChromium(isForTests ? testNames : usualNames);
@@ -57,11 +57,11 @@ export function provideChromium(isForTests = true) {
 function installChromium(names) {
   console.log('Installing Chromium ...');
   runAptGet('update');
-  // Not every system has each. The caller says if none came.
+  // Not every system has all of these packages. The first that can be installed is enough.
   names.some((name) => runAptGet('install', '-y', '--no-install-recommends', name));
 }
 
-/** Finds packages of Debian or, where that is allowed, installs them. @param {string[]} names */
+/** Installs missing Debian packages if this process may do so. @param {string[]} names */
 export function provideDebianPackages(names) {
   const findMissing = () => names.filter((name) => spawnSync('dpkg', ['-s', name]).status !== 0);
   const missing = findMissing();

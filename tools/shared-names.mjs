@@ -17,7 +17,7 @@ export async function listBundledFiles(options) {
 }
 
 /**
- * What scripts import of the files that another one holds. That one hands it over in this order.
+ * Lists what scripts import from the files of another script, `held`. That one shares the values in this order.
  * @typedef {{ file: string, name: string }[]} SharedNames
  * @param {esbuild.BuildOptions} options
  * @param {Set<string>} held
@@ -40,9 +40,11 @@ export async function listSharedNames(options, held) {
 }
 
 /**
- * @param {Set<string>} held Files that another script holds.
- * @param {SharedNames} [shared] What is imported of them. Without it, the imports stay as they are.
- * @param {string} [values] The page global with what is shared.
+ * Makes a plugin for esbuild. A file that another script already holds isn't bundled again: its exports are read from a
+ * page global.
+ * @param {Set<string>} held Files that the other script holds.
+ * @param {SharedNames} [shared] What is imported from them. If this isn't set, the imports stay as they are.
+ * @param {string} [values] The page global.
  * @returns {esbuild.Plugin}
  */
 export function lookUpSharedNames(held, shared, values = 'unnamed') {
@@ -53,15 +55,15 @@ export function lookUpSharedNames(held, shared, values = 'unnamed') {
         if (pluginData === 'resolving') return undefined;
         const resolved = await resolve(imported, { ...options, pluginData: 'resolving' });
         const name = path.relative(projectDir, resolved.path);
-        // What a plugin has resolved is compiled without tsconfig.json: longer, and with other class fields.
+        // esbuild handles all other files itself: it ignores tsconfig.json for files that a plugin resolves.
         if (resolved.errors.length > 0 || !held.has(name)) return undefined;
         return shared ? { path: name, namespace: values } : { path: `shared:${name}`, external: true };
       });
-      // By a short name, as it is used hundreds of times.
+      // Gives the page global a short name, because it is used hundreds of times.
       onResolve({ filter: /^values$/, namespace: values }, () => ({ path: 'values', namespace: values }));
       onLoad({ filter: /./, namespace: values }, ({ path: loaded }) => {
         if (loaded === 'values') return { contents: `export const values = ${values};` };
-        // The marked functions go: what is used stands alone, what isn't goes with them.
+        // The minifier removes the functions with this mark: a used one becomes `values[…]`, an unused one disappears.
         const lines = (shared ?? []).map(({ file, name }, i) =>
           file === loaded ? `export const ${name} = /* @__PURE__ */ (() => values[${i}])();` : '',
         );
@@ -72,7 +74,7 @@ export function lookUpSharedNames(held, shared, values = 'unnamed') {
 }
 
 /**
- * The script's own entry, and what hands over the values.
+ * Returns a script's entry, with code that puts its shared values into the page global.
  * @param {string} entry @param {SharedNames} shared @param {string} values @returns {esbuild.StdinOptions}
  */
 export function withSharedValues(entry, shared, values) {

@@ -2,14 +2,14 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
 
-/** Pages and scripts of other builds get objects of these classes, some with an event, or give them some of theirs. */
+/** Public names in these files aren't shortened, because pages and scripts of other builds use them. */
 const sharedFiles = new RegExp(
   `^(?:${[
     ...['embed', 'scripts', 'modules/remote', 'modules/annotations/widgets', 'videodata/video-data'],
     ...['media/format-set', 'media/format-sources', 'media/language-tracks', 'media/manifest/stream-manifest'],
   ].join('|')})\\b`,
 );
-/** So they do with what a file puts into the page. */
+/** Public names in files that put something into the page aren't shortened. */
 const sharing = /\b(?:set|adopt)PageGlobal\b/;
 
 const comments = /^\s*(?:\/\/|\/?\*).*$/gm;
@@ -23,11 +23,11 @@ const anyMembers = /\.\s*\w+/g;
 const letters = Array.from('abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ');
 
 /**
- * Short names for the methods and accessors of classes, and for whatever is private, as esbuild takes them. All scripts of
- * a build have the same, because they share classes; the next build has others. So a name stays if it may matter elsewhere:
- * - browsers have it, too;
- * - it stands in a file that pages or other builds share;
- * - it is also a text, or the name of anything but a member: interfaces and records tell what comes from outside.
+ * Returns short names for the methods and accessors of classes and for all private members, as options for esbuild. All
+ * scripts of a build use the same ones, because they share classes; the next build has others. A member keeps its name if
+ * - browsers have a member of this name, too;
+ * - the name occurs in a file that pages or other builds share;
+ * - it is also a text, or names anything but a member: interfaces and records may describe data from outside.
  * @param {string} srcDir
  */
 export function shortenNames(srcDir) {
@@ -52,7 +52,7 @@ export function shortenNames(srcDir) {
     (name) => !otherNames.has(name) && !members.has(name),
   );
   return {
-    // Sorted, they take esbuild a fraction of the time.
+    // esbuild is several times faster if the names are sorted.
     mangleProps: new RegExp(`^(?:${[...names].sort().join('|')})$`),
     mangleCache: Object.fromEntries(names.map((name, i) => [name, short[i]])),
   };
@@ -64,7 +64,7 @@ function readPlatformTypes() {
   return readFiles(folder, /^lib\.(?:dom|es).*\.ts$/).map(({ code }) => code);
 }
 
-/** Without their comments. @param {string} folder @param {RegExp} wanted */
+/** Returns the files' code without comments. @param {string} folder @param {RegExp} wanted */
 function readFiles(folder, wanted) {
   const files = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((file) => wanted.test(file));
   return files.map((file) => ({ file, code: readFileSync(path.join(folder, file), 'utf8').replace(comments, '') }));

@@ -1,13 +1,13 @@
-// A network of a given speed between a browser and the local servers. Everything passes through it that any page, frame or
-// worker asks for: the browser's own emulation gives each frame a line of its own.
+// A network of a given speed between a browser and the local servers. All pages, frames and workers share it. The
+// browser's own emulation would give each frame the full speed.
 import { connect, createServer } from 'node:net';
 
 const packetBytes = 1460;
 const tickMs = 5;
-/** What a connection may have waiting before its server is held back. */
+/** A server is paused while more than this waits to be sent to its client. */
 const maxWaitingBytes = 64 * 1024;
 
-/** It leads to this machine only. */
+/** Connects browsers to servers on this machine only. */
 export class SlowNetwork {
   /** @type {Map<import('node:net').Socket, { server: import('node:net').Socket, data: Buffer }>} */
   #lines = new Map();
@@ -25,7 +25,7 @@ export class SlowNetwork {
   }
 
   /**
-   * For a browser that has it as its proxy. It speaks SOCKS 5, as far as browsers do.
+   * Starts a proxy for a browser. It supports what browsers use of SOCKS 5.
    * @returns {Promise<string>} the address for the browser's setting
    */
   async listen() {
@@ -33,7 +33,7 @@ export class SlowNetwork {
   }
 
   /**
-   * For any browser: who comes to the port gets to the server that listens on another one.
+   * Opens a port that leads to `serverPort`. Browsers need no proxy for it.
    * @param {number} port 0 takes a free one. @param {number} serverPort
    * @returns {Promise<number>} the port
    */
@@ -67,7 +67,7 @@ export class SlowNetwork {
   #askForPort(client) {
     client.once('data', () => {
       client.write(Buffer.from([5, 0]));
-      // Version, command, reserved, kind of address, address, and the port in the last two bytes.
+      // The browser's request ends with the port of the server, in two bytes.
       client.once('data', (request) => {
         this.#connect(client, request.readUInt16BE(request.length - 2));
         setTimeout(() => client.write(Buffer.from([5, 0, 0, 1, 0, 0, 0, 0, 0, 0])), this.delayMs);
@@ -93,7 +93,7 @@ export class SlowNetwork {
     });
   }
 
-  /** Packets of all connections take turns. */
+  /** Sends the waiting packets of all connections in turn, as far as the network's speed allows. */
   #deliver() {
     const now = performance.now();
     this.#budget += ((now - this.#lastTick) / 1000) * this.bytesPerSecond;
@@ -105,14 +105,14 @@ export class SlowNetwork {
         line.data = line.data.subarray(packet.length);
         client.write(packet);
         this.#budget -= packet.length;
-        // Its next turn comes after all others, in this very loop.
+        // Moves the connection to the end of the map. The loop gets there after all others.
         this.#lines.delete(client);
         this.#lines.set(client, line);
       }
       if (line.data.length <= maxWaitingBytes) line.server.resume();
       if (line.server.readableEnded && !line.data.length) client.end();
     }
-    // An idle network doesn't save up.
+    // Time without traffic doesn't make the network faster afterwards.
     this.#budget = Math.min(this.#budget, packetBytes);
   }
 }

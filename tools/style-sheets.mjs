@@ -3,7 +3,7 @@ import path from 'node:path';
 import esbuild from 'esbuild';
 import { projectDir, srcDir } from './folders.mjs';
 
-/** The first picture needs little of the style sheets below src/. The rest comes after it, that of the ads with their script. */
+/** Builds three style sheets: `base` with all that the first picture needs, `ux` with everything but ads, and `ad`. */
 export async function buildStyleSheets(/** @type {string} */ outdir, /** @type {boolean} */ minify) {
   const sheets = readdirSync(srcDir, { recursive: true, encoding: 'utf8' }).filter((file) => file.endsWith('.css'));
   const isBelow = (/** @type {string} */ folder) => (/** @type {string} */ sheet) =>
@@ -19,7 +19,7 @@ export async function buildStyleSheets(/** @type {string} */ outdir, /** @type {
   );
 }
 
-/** In the order of their paths. @param {string[]} sheets @param {string} outfile @param {boolean} minify */
+/** Joins them in the order of their paths. @param {string[]} sheets @param {string} outfile @param {boolean} minify */
 async function buildStyleSheet(sheets, outfile, minify) {
   await esbuild.build({
     absWorkingDir: projectDir,

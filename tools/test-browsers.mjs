@@ -1,4 +1,4 @@
-// Plays the app's page in Firefox and WebKit, and checks what viewers see and the app hears. The last line counts.
+// Plays the app's page in Firefox and WebKit. Checks what viewers see and what the app is told, and counts the results.
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -7,16 +7,16 @@ import { giveUp, installPackages, provideDebianPackages } from './set-up.mjs';
 installPackages();
 provideDebianPackages([
   ...['firefox-esr', 'webkit2gtk-driver', 'xvfb', 'pulseaudio'],
-  // The codecs of iPhones.
+  // The codecs that iPhones have.
   ...['gstreamer1.0-libav', 'gstreamer1.0-plugins-bad'],
 ]);
-// Whatever was started ends with this process.
+// `process.exit` also ends the browsers and servers that this process has started.
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
 setTimeout(() => giveUp('The browsers take too long.'), 600_000).unref();
 const { build, loadService, playerFolder, projectDir } = await import('./build.mjs');
 const { launchFirefox, launchWebKit, startDesktop } = await import('./web-drivers.mjs');
 
-/** WebKit's port for Linux freezes at one seek in some thirty, whatever plays. Faults of the player fail each time. */
+/** WebKit's port for Linux freezes at one seek in thirty, whatever plays. Faults of the player fail every time. */
 const tries = 3;
 const buildDir = mkdtempSync(path.join(tmpdir(), 'zuvio-browsers-'));
 const { HostPageServer, LocalService } = await loadService(buildDir);
@@ -76,9 +76,9 @@ async function play({ launch, check }) {
 /** @param {WebDriver} page */
 async function checkVideo(page) {
   await open(page, 'zvSampleAll', 'hd1080');
-  // WebKit's port for Linux stands still for a second before.
+  // In WebKit's port for Linux, playback stops for a second before this.
   await page.waitFor('document.querySelector("video").currentTime > 3', true);
-  // The duration may already be that of the media: 8 ms more.
+  // The media is 8 ms longer than the declared 60 seconds, and the player may know that already.
   await expectHeard(page, /^ready 60(\.\d+)?, state 3 hd1080, quality hd1080, state 1 hd1080/);
   await expectValue(page, 'document.querySelector("video").videoHeight', 1080);
 
@@ -88,7 +88,7 @@ async function checkVideo(page) {
   await page.waitFor('Math.abs(document.querySelector("video").currentTime - 32) < 2', true);
 
   await page.click(await findPlace(page, '.zvp-settings-button'));
-  // Firefox has a button of its own under this row.
+  // Firefox shows a button of its own on the video, below this row. The click must reach the row.
   await page.click(await findPlace(page, '.zvp-settings-menu [aria-haspopup="true"]'));
   await page.click(await findPlace(page, '.zvp-settings-menu [role="menuitemradio"]:last-child'));
   await page.waitFor('document.querySelector("video").playbackRate === 2', true);
@@ -100,7 +100,7 @@ async function checkVideo(page) {
 /** @param {WebDriver} page */
 async function checkPhoneVideo(page) {
   await checkVideo(page);
-  // Without it the media source of real iPhones doesn't open.
+  // Without this attribute, the media source doesn't open on real iPhones.
   await expectValue(page, 'document.querySelector("video").hasAttribute("disableremoteplayback")', true);
 }
 
@@ -131,7 +131,7 @@ async function expectValue(page, expression, expected) {
   if (value !== expected) throw new Error(`${expression} is ${value}`);
 }
 
-/** The middle of it, once it is there and stands still. @param {WebDriver} page @param {string} selector */
+/** Returns the element's middle, once no menu moves. @param {WebDriver} page @param {string} selector */
 async function findPlace(page, selector) {
   const isThere = `document.querySelector(${JSON.stringify(selector)})?.offsetWidth`;
   await page.waitFor(`${isThere} && !document.querySelector(".zvp-popup-animating")`, true);
@@ -154,7 +154,10 @@ function prepareFrames(server) {
   };
 }
 
-/** Runs in each page first: the app's end of the bridge, and an iPhone's media source. @param {boolean} isManagedAlone */
+/**
+ * Runs first in each page. `isManagedAlone` removes the media source that iPhones lack.
+ * @param {boolean} isManagedAlone
+ */
 function preparePage(isManagedAlone) {
   /** @type {any} */
   const page = window;

@@ -18,7 +18,7 @@ const [{ passed, failed, finished }, ...checks] = await Promise.all([
   runCheck('Layers', process.execPath, ['tools/check-layers.mjs']),
 ]);
 if (!finished) console.error('The test run broke off: see above.');
-// A name that is spelt wrongly must not look like a test that passes.
+// With a misspelt path, no test runs. That must not count as success.
 const hasRun = passed + failed > 0;
 if (finished && !hasRun) console.error('No test has this name, or lies there.');
 for (const { name, succeeded, output } of checks)
@@ -26,7 +26,10 @@ for (const { name, succeeded, output } of checks)
 console.log(`${passed} passed, ${failed} failed`);
 process.exitCode = finished && hasRun && failed === 0 && checks.every(({ succeeded }) => succeeded) ? 0 : 1;
 
-/** Keeps back what the tool says: the tests are talking. @param {string} name @param {string} tool @param {string[]} args */
+/**
+ * Returns the tool's output instead of printing it, because the tests print theirs at the same time.
+ * @param {string} name @param {string} tool @param {string[]} args
+ */
 async function runCheck(name, tool, args) {
   const { status, output } = await run(tool, args, 'pipe');
   return { name, succeeded: status === 0, output };

@@ -1,5 +1,5 @@
-// Firefox and WebKit as Debian packs them, driven by WebDriver's commands. Firefox takes them by a socket of its own, since
-// Debian lacks the program that would translate.
+// Controls Debian's Firefox and WebKit by the commands of WebDriver. Firefox gets them through a socket of its own,
+// because Debian lacks the program that would translate them.
 import { spawn } from 'node:child_process';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
@@ -7,16 +7,16 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** Milliseconds for any answer: a browser can freeze. */
+/** Milliseconds to wait for any answer: a browser can freeze. */
 const patience = 60_000;
 const windowSize = { width: 900, height: 800 };
-/** By which WebDriver marks an element in its answers. */
+/** The key of an element in WebDriver's answers. */
 const elementKey = 'element-6066-11e4-a52e-4f735466cecf';
 
 /** @typedef {(command: string, parameters?: object) => Promise<any>} SendCommand */
 /** @typedef {{ x: number, y: number }} Point */
 
-/** One window, with a mouse. */
+/** A browser window, and a mouse in it. */
 export class WebDriver {
   /** @param {SendCommand} send @param {() => Promise<void>} close */
   constructor(send, close) {
@@ -49,7 +49,7 @@ export class WebDriver {
     throw new Error(`never came to be: ${expression}`);
   }
 
-  /** In the frame that was used last. @param {Point} point */
+  /** Clicks in the frame that was used last. @param {Point} point */
   async click({ x, y }) {
     const move = (/** @type {number} */ distance) => ({ type: 'pointerMove', duration: 50, x: x - distance, y });
     const press = [
@@ -98,7 +98,7 @@ export async function launchFirefox() {
   }
 }
 
-/** Messages are JSON with their length in front. The first one is a greeting. @param {number} port */
+/** Returns a function that sends commands. Messages are JSON with their length in front. @param {number} port */
 async function talkToFirefox(port) {
   /** @type {Map<number, (answer: any[]) => void>} */
   const waiting = new Map();
@@ -165,7 +165,7 @@ export async function launchWebKit(env) {
   }
 }
 
-/** WebKit shows nothing without a screen, and its clock runs too fast without a sound server. */
+/** Without a screen WebKit shows nothing, and without a sound server its clock runs too fast. */
 export async function startDesktop() {
   const folder = mkdtempSync(path.join(tmpdir(), 'zuvio-desktop-'));
   const socket = path.join(folder, 'sound');
@@ -184,7 +184,10 @@ export async function startDesktop() {
   return { env: { ...env, DISPLAY: `:${screen.trim()}` }, close };
 }
 
-/** Answers how to end it, with all that it has started. @param {string} program @param {string[]} args @param {NodeJS.ProcessEnv} [env] */
+/**
+ * Starts a program. Returns a function that ends it, with everything it has started.
+ * @param {string} program @param {string[]} args @param {NodeJS.ProcessEnv} [env]
+ */
 function start(program, args, env) {
   const child = spawn(program, args, { stdio: 'ignore', env, detached: true });
   const ended = new Promise((resolve) => child.on('error', resolve).on('exit', resolve));
@@ -192,7 +195,7 @@ function start(program, args, env) {
     try {
       if (child.pid) process.kill(-child.pid, 'SIGKILL');
     } catch {
-      // It has ended by itself.
+      // The program has already ended.
     }
   };
   process.on('exit', kill);

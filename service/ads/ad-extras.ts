@@ -1,7 +1,7 @@
 import type { SampleExtras } from '../catalogue';
 import { writeAd, writeTracking } from './page-ads';
 
-/** What an ad's UI has beside the ad: cards before and after it, marks on it, questions to the viewer. */
+/** Samples whose ads show more than a video: cards before and after it, icons on it, questions to the viewer. */
 export const adExtraSamples: ({ id: string; title: string } & SampleExtras)[] = [
   {
     id: 'zvAdBrand',
@@ -15,7 +15,7 @@ export const adExtraSamples: ({ id: string; title: string } & SampleExtras)[] = 
   { id: 'zvAdCard', title: 'An ad that ends with a card', ads: { slots: '0', tagName: 'card' } },
 ];
 
-/** The ad server's messages are lists of fields, which it numbers from 1. */
+/** Makes a message in the format of the ad server: a list of fields, which are numbered from 1. */
 function makeMessage(fields: Record<number, unknown>): unknown[] {
   const numbers = Object.keys(fields).map(Number);
   return Array.from({ length: Math.max(...numbers) }, (_, index) => fields[index + 1]);
@@ -30,7 +30,7 @@ function describeUi(origin: string): unknown[] {
 
 const getPicture = (origin: string) => `${origin}/ads/banner?ad=mark`;
 
-/** What the tag answers to these names. */
+/** Answers to `/ads/tag?name=...`, by name. */
 export const adExtraAnswers: Record<string, (url: URL) => string> = {
   brand: ({ origin }) =>
     writeAd(

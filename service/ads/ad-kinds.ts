@@ -2,7 +2,7 @@ import type { Answer } from '../answers';
 import type { SampleExtras } from '../catalogue';
 import { escapeText } from '../pages';
 
-/** Schedules, most of them with ads that aren't videos: they lie over the clock, or ask something in its place. */
+/** Samples with ad schedules. Most of their ads aren't videos: they lie over the clock, or ask the viewer something. */
 export const adKindSamples: ({ id: string; title: string } & SampleExtras)[] = [
   {
     id: 'zvAdBreaks',
@@ -44,7 +44,7 @@ export const adKindSamples: ({ id: string; title: string } & SampleExtras)[] = [
 
 const bumper = `<vmap:Extensions><vmap:Extension type="bumper" suppress_bumper="false"/></vmap:Extensions>`;
 
-/** Tags of the same time share a break. */
+/** Tags with the same time belong to the same ad break. */
 export function writeSchedule(origin: string, tags: [timeOffset: string, tag: string, isBumper?: boolean][]): string {
   const breaks = tags.map(
     ([
@@ -63,9 +63,9 @@ const texts: [title: string, line: string][] = [
   ['Kettle & Sons', 'Kettles since 1811.'],
 ];
 
-/** What the tag answers to these names. */
+/** Answers to `/ads/tag?name=...`, by name. */
 export const adKindAnswers: Record<string, (url: URL) => string> = {
-  // Somewhat larger than its picture
+  // The overlay is a little larger than its picture.
   overlay: ({ origin }) => writeVast(writeOverlay(origin, 'banner', 'Local ads', 480, 70)),
   texts: ({ origin }) => writeVast(...texts.map((_, index) => writeTextAd(origin, index))),
   largeoverlay: ({ origin }) => writeVast(writeOverlay(origin, 'large', 'ADLUME', 300, 100)),
@@ -125,7 +125,7 @@ ${origin}/instream/html5/survey/survey.html</MediaFile></MediaFiles></Linear>`;
 const boat = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 96 96"><circle cx="48" cy="48" r="48" fill="#fff"/>
 <path d="M16 56h64L66 72H30zM48 20v34H22z" fill="#b3472e"/></svg>`;
 
-/** The picture of an overlay, or the advertiser's mark. */
+/** The picture of an overlay ad, or the advertiser's logo. */
 export function answerBanner({ searchParams }: URL): Answer {
   if (searchParams.get('ad') === 'mark') return { status: 200, type: 'image/svg+xml', body: boat };
   const height = searchParams.get('ad') === 'large' ? 100 : 60;
@@ -140,7 +140,7 @@ export function answerBanner({ searchParams }: URL): Answer {
   };
 }
 
-/** Asks what its ad server has written for it, and tells the player what becomes of that. */
+/** A page that shows the survey from the ad server, and reports to the player what the viewer does. */
 export function answerSurveyPage(): Answer {
   return {
     status: 200,

@@ -1,10 +1,10 @@
 import type { SampleExtras } from '../catalogue';
 
-/** What a video says about its ads. */
+/** The ads of a sample. */
 export interface AdOptions {
-  /** Where they come: 0 before the video, -1 after it, else seconds. */
+  /** When ads come. "0,20,-1" means before the video, at second 20, and after the video. */
   slots: string;
-  /** Another answer of the tag than an ad. */
+  /** Name of a special answer that the ad tag gives. Default: an ordinary ad. */
   tagName?: string;
   /** More player arguments. */
   getArgs?(adOrigin: string): Record<string, string | number>;
@@ -23,7 +23,7 @@ export const adSamples: ({ id: string; title: string } & SampleExtras)[] = [
   { id: 'zvAdOwn', title: 'An ad that is a video with ads of its own', ads: { slots: '0', tagName: 'ownvideo' } },
 ];
 
-/** Player arguments. */
+/** Returns the player arguments for the ads of a sample. */
 export function describeAds(adOrigin: string, { getArgs, slots, tagName }: AdOptions): Record<string, string | number> {
   return {
     ad_module: 1,

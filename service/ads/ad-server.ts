@@ -12,10 +12,10 @@ interface Ad {
   id: string;
   title: string;
   clip: 'tea' | 'rails' | 'clock';
-  /** "h:mm:ss" */
+  /** "hh:mm:ss" */
   duration: string;
   skipAfter?: string;
-  /** Its server wants to know whether it was seen. */
+  /** Whether the ad's server gets reports on how visible the ad was. */
   isViewCounted?: boolean;
 }
 
@@ -29,7 +29,7 @@ const tea: Ad = {
 const clock: Ad = { id: 'clock', title: 'A minute', clip: 'clock', duration: '00:01:00', isViewCounted: true };
 const rails: Ad = { id: 'rails', title: 'Slow Rails to the coast', clip: 'rails', duration: '00:00:08' };
 
-/** By the "vpos" that the player adds to the tag's address. */
+/** By the parameter "vpos", which the player adds to the address of the ad tag. */
 const adsByPosition: Record<string, Ad> = {
   preroll: tea,
   midroll: rails,
@@ -52,7 +52,7 @@ const trackedEvents = [
   'close',
 ];
 
-/** What the tag answers to "?name=...", beside an ad of its own. */
+/** Answers to `/ads/tag?name=...`, by name. All other names get an ordinary ad. */
 const answersByName: Record<string, (url: URL) => string> = {
   wrapped: (url) => makeWrapper(url, 'inner'),
   endless: (url) => makeWrapper(url, 'endless'),
@@ -67,14 +67,14 @@ const answersByName: Record<string, (url: URL) => string> = {
   nofile: (url) => makeVast(makeInlineAd({ ...findAd(url), clip: 'gone' as Ad['clip'] }, url.origin)),
 };
 
-/** The server of an advertiser: another host than the pages', with tags, clips, and an ear for what became of them. */
+/** The server of an advertiser, on another host than the pages. It answers ad tags, serves clips and takes reports. */
 export class AdServer {
   private readonly clips = new Map<string, Buffer>();
 
   constructor(private readonly dir: string) {}
 
   answer({ url, headers }: ReceivedRequest): Answer {
-    // The tags of the parent company's own ad servers
+    // Paths outside /ads/ are ad tags of the parent company's own servers.
     if (!url.pathname.startsWith('/ads/')) return answerTag(url);
     const name = url.pathname.slice('/ads/'.length);
     if (name === 'track') return noContent;
@@ -86,7 +86,7 @@ export class AdServer {
   }
 
   private readClip(name: string): Buffer {
-    // The longest ad shows the service's own sample.
+    // The ad "clock" uses a file of the sample clip.
     const file = name === 'clock.mp4' ? '../media/18.mp4' : name;
     const clip = this.clips.get(name) ?? readFileSync(path.join(this.dir, file));
     this.clips.set(name, clip);
@@ -111,7 +111,7 @@ function answerAdvertiser({ searchParams }: URL): Answer {
   return ad ? makePage(ad.title, '<p>The page of an advertiser.</p>') : notFound;
 }
 
-/** The answer to a tag. */
+/** Returns a complete answer to an ad tag. */
 export const writeAd = (origin: string) => makeVast(makeInlineAd(tea, origin));
 
 function makeVast(ads: string): string {
@@ -143,7 +143,7 @@ function makeInlineAd({ id, title, clip, duration, skipAfter, isViewCounted }: A
 </InLine></Ad>`;
 }
 
-/** Leads to another answer of the tag, and wants to hear of the ad, too. */
+/** Refers the player to another answer of the ad tag, and adds addresses for reports about that ad. */
 function makeWrapper({ origin, searchParams }: URL, name: string): string {
   const query = new URLSearchParams(searchParams);
   query.set('name', name);
@@ -166,7 +166,7 @@ function makePings(origin: string, id: string): string {
   <Impression id="1">${makeTrackingUrl(origin, id, 'impression')}</Impression>`;
 }
 
-/** An ad that counts its skips can be skipped. */
+/** `more`: events besides `trackedEvents`. */
 function makeTrackingEvents(origin: string, id: string, more: string[] = []): string {
   const events = [...trackedEvents, ...more].map((event) => makeTracking(origin, id, event));
   return `<TrackingEvents>${events.join('')}</TrackingEvents>`;
@@ -175,7 +175,7 @@ function makeTrackingEvents(origin: string, id: string, more: string[] = []): st
 const makeTracking = (origin: string, id: string, event: string) =>
   `<Tracking event="${event}">${makeTrackingUrl(origin, id, event)}</Tracking>`;
 
-/** What has a label is told how the ad was seen. */
+/** The player adds the ad's visibility to addresses that contain "label". */
 function makeTrackingUrl(origin: string, id: string, event: string, more = ''): string {
   return `<![CDATA[${origin}/ads/track?ad=${id}&event=${event}&label=local${more}]]>`;
 }

@@ -1,7 +1,7 @@
 import type { SampleExtras } from '../catalogue';
 import { writeAd } from './ad-server';
 
-/** Where a video's ads come from, other than its tag, and how they come. */
+/** Samples whose ads don't come from the video's ad tag, or are fetched or shown at unusual times. */
 export const adSourceSamples: ({ id: string; title: string } & SampleExtras)[] = [
   {
     id: 'zvAdForced',
@@ -33,7 +33,7 @@ export const adSourceSamples: ({ id: string; title: string } & SampleExtras)[] =
   {
     id: 'zvAdSchedule',
     title: 'A clock with an ad schedule',
-    // Else the ads of a break are asked for when it is due.
+    // With these flags the player requests the ads of a break before it is due.
     flags: [
       'sdk_ad_prefetch_time_seconds=4',
       'enable_prefetch_for_postrolls=true',
@@ -49,7 +49,7 @@ export const adSourceSamples: ({ id: string; title: string } & SampleExtras)[] =
   },
 ];
 
-/** Milliseconds. */
+/** Times are in milliseconds. */
 const fades = {
   apply_fade_on_midrolls: 1,
   fade_out_start_milliseconds: -2000,
@@ -72,7 +72,7 @@ function writeServerSchedule(origin: string): string {
   return `<vmap:VMAP xmlns:vmap="http://www.iab.net/videosuite/vmap" version="1.0">${breaks.join('')}</vmap:VMAP>`;
 }
 
-/** One break is written down for all its times. */
+/** The second break in this schedule repeats: an extension lists its times. */
 function writeSchedule(origin: string): string {
   const writeBreak = (timeOffset: string, tag: string, extensions = '') => `
   <vmap:AdBreak timeOffset="${timeOffset}" breakType="linear">

@@ -2,7 +2,7 @@ import { type Answer, notFound } from '../answers';
 import type { SampleExtras } from '../catalogue';
 import type { ReceivedRequest } from '../received-request';
 
-/** What advertisers know the viewer by. */
+/** The ids by which advertisers know the viewer. */
 export const viewerIds = { wafrel: 'local-viewer', ketra: 'local-token' };
 
 const token = { newToken: viewerIds.ketra, freshLifetimeSecs: 3600, validLifetimeSecs: 7200, jar: '', pucrd: '' };
@@ -20,7 +20,7 @@ export function answerAdIdentity({ url }: ReceivedRequest): Answer {
   return answers[url.pathname] ?? notFound;
 }
 
-/** The embed page is private. This one isn't: advertisers hear who watches. */
+/** Embed pages are private by default. The page of this sample isn't, so advertisers get the viewer's ids. */
 export const identitySamples: ({ id: string; title: string } & SampleExtras)[] = [
   {
     id: 'zvAdIds',

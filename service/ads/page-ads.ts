@@ -1,7 +1,7 @@
 import type { SampleExtras } from '../catalogue';
 import { writeSchedule } from './ad-kinds';
 
-/** Ads that also show something beside the player. Only the page of a video has a place for it. */
+/** Ads that also show something beside the player. Only the page /watch has room for that. */
 export const pageAdSamples: ({ id: string; title: string } & SampleExtras)[] = [
   {
     id: 'zvAdBeside',
@@ -47,7 +47,7 @@ const products: [headline: string, price: string, merchant: string, rating: numb
   ['Blue glass marble', '$1.50', 'Harbour Supplies', 5],
 ];
 
-/** What the tag answers to these names. */
+/** Answers to `/ads/tag?name=...`, by name. */
 export const pageAdAnswers: Record<string, (url: URL) => string> = {
   beside: ({ origin }) =>
     writeAd(
@@ -91,7 +91,7 @@ export const pageAdAnswers: Record<string, (url: URL) => string> = {
     ),
 };
 
-/** Tells whether it can reach the page around it. */
+/** Shows the title of the page around it if its script can read that. */
 const scriptedCompanion = (
   origin: string,
 ) => `<style>a { display: block; height: 60px; color: #fff; background: #063 }</style>
@@ -110,7 +110,7 @@ const getPing = (origin: string, id: string, event: string) => `${origin}/ads/tr
 export const writeTracking = (origin: string, id: string, ...events: string[]) =>
   events.map((event) => `<Tracking event="${event}">${getPing(origin, id, event)}</Tracking>`).join('');
 
-/** The whole answer of a tag. */
+/** Returns a complete answer to an ad tag. */
 export function writeAd(origin: string, id: string, system: string, creatives: string, extensions: string): string {
   return `<VAST version="3.0"><Ad id="${id}"><InLine><AdSystem>${system}</AdSystem><AdTitle>${id}</AdTitle>
 <Impression>${getPing(origin, id, 'impression')}</Impression><Creatives>${creatives}</Creatives>

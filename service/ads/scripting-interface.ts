@@ -1,8 +1,8 @@
 import type { Answer } from '../answers';
 
 /**
- * The scripting interface as the ads toolkit asks for it. Unlike that for other pages, its players take any file, and
- * tell of it like the service's player.
+ * The scripting interface that the ads toolkit loads. Unlike players for host pages, these play any file. They have the
+ * same events.
  */
 export const answerScriptingInterface = (): Answer => ({
   status: 200,

@@ -1,6 +1,6 @@
 const QUARTER_MS = 300;
 
-/** Browsers have no such plug-in any more: says that there is one, and stands for the movies that the page embeds. */
+/** Browsers no longer have this plug-in. Pretends that there is one, and acts for the movies that the page embeds. */
 export function claimFlashPlugin(container: HTMLElement): void {
   const mimeTypes = { 'application/x-shockwave-flash': { enabledPlugin: {} } };
   Object.defineProperty(navigator, 'mimeTypes', { value: mimeTypes });
@@ -13,7 +13,7 @@ export function claimFlashPlugin(container: HTMLElement): void {
   observer.observe(container, { childList: true, subtree: true });
 }
 
-/** The methods that a creative has, and the events that it tells while it plays. */
+/** Gives the movie the methods of an ad, and sends the events of its playback. */
 function runMovie(movie: HTMLEmbedElement): void {
   const handler = new URLSearchParams(movie.getAttribute('flashvars')!).get('vpaidEventHandler')!;
   const tell = (event: string, data?: object) =>

@@ -8,16 +8,16 @@ interface ToolkitAd {
   readonly id: string;
   readonly file: string;
   readonly type?: string;
-  /** Its place among ads that stand in for each other. */
+  /** Order of ads that replace each other: if one fails, the next one plays. */
   readonly fallbackIndex?: number;
-  /** What stays when it is over. */
+  /** HTML that is shown after the ad. */
   readonly slate?: string;
 }
 
 const slate = `<div style="box-sizing:border-box;width:480px;height:270px;padding:80px 20px;color:#333;background:#f3e7d0">
 <h1>Slow Rails</h1><a href="/ads/advertiser?ad=rails">See the timetable</a></div>`;
 
-/** What the tags of the page below answer. */
+/** Answers to `/ads/toolkit-tag?name=...`, by name. */
 const adsByName: Readonly<Record<string, readonly ToolkitAd[]>> = {
   video: [{ id: 'own', file: 'rails.mp4' }],
   replaced: [
@@ -30,7 +30,7 @@ const adsByName: Readonly<Record<string, readonly ToolkitAd[]>> = {
 
 const trackedEvents = ['creativeView', 'start', 'firstQuartile', 'midpoint', 'thirdQuartile', 'complete', 'stop'];
 
-/** A page that uses the ads toolkit by itself, beside a plain video. `?ad=...` says which ad its button plays. */
+/** A page that uses the ads toolkit without the player, over a plain video. `?ad=...` chooses the button's ad. */
 export function answerToolkitPage({ url }: ReceivedRequest, playerFolder: string): Answer {
   if (url.pathname === '/ads/toolkit-tag') return answerTag(url);
   return makePage(
@@ -78,7 +78,7 @@ function writeAd({ fallbackIndex, file, id, slate, type = 'video/mp4' }: Toolkit
 </MediaFiles></Linear></Creative>${companion}</Creatives><Extensions>${extension}</Extensions></InLine></Ad>`;
 }
 
-/** The toolkit's own frame in that page. It has the page's display show an ad. */
+/** The toolkit's own frame in that page. It sends the page commands that play an ad. */
 export const answerBridgePage = (): Answer => ({
   status: 200,
   type: 'text/html; charset=utf-8',

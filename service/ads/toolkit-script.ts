@@ -8,7 +8,7 @@ import { startStandaloneViewability } from '../../src/ads/viewability/standalone
 import { setPageGlobal } from '../../src/base/page/page-globals';
 import { claimFlashPlugin } from './stand-in-movie';
 
-/** The script of a page that plays ads over a video of its own. */
+/** The script of the page /ads/toolkit. It plays ads over the page's own video. */
 const find = <Type extends HTMLElement>(selector: string) => document.querySelector<Type>(selector)!;
 const content = find<HTMLVideoElement>('#content');
 const ads = find('#ads');
@@ -16,10 +16,10 @@ const name = new URLSearchParams(location.search).get('ad') ?? 'video';
 if (name === 'movie') claimFlashPlugin(ads);
 if (name === 'slate') adsSdkSettings.usesCompanionsAsEndSlate = true;
 
-// The ad network's own tag isn't here.
+// Tells the toolkit not to load the ad network's own tag: this service doesn't have it.
 setPageGlobal('vak.video.client.tagged', true);
 startStandaloneViewability();
-// By this name the other frame asks how its ads are seen.
+// The toolkit's frame asks by this name how visible the element is.
 getDirectActivityMonitor().adElements.set('ads', ads);
 const display = createStandaloneDisplay(ads);
 const loader = createStandaloneLoader(ads);

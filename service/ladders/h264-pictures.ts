@@ -1,4 +1,4 @@
-/** The least level that allows so many macroblocks (16x16 pixels) in a picture, and in a second. */
+/** What each level allows: macroblocks (16x16 pixels) in a picture, and in a second. */
 const levels = [
   { level: 12, blocks: 396, blocksPerSecond: 6000 },
   { level: 21, blocks: 792, blocksPerSecond: 19_800 },
@@ -11,18 +11,18 @@ const levels = [
   { level: 51, blocks: 36_864, blocksPerSecond: 983_040 },
 ];
 
-/** A reference picture counts up to this number, then from 0 again. */
+/** Pictures are numbered from 0 to 15, then from 0 again. */
 const FRAME_NUMBERS = 16;
 const FILLER_TYPE = 12;
 const MIN_FILLER_BYTES = 6;
 
-/** A grey H.264 picture that stands still. No unit needs escaped bytes: none holds two zero bytes in a row. */
+/** Writes a still grey picture in H.264. Its data never has two zero bytes in a row, so nothing needs escaping. */
 export class H264Pictures {
-  /** The sequence's parameters (SPS) and those of its pictures (PPS). */
+  /** The parameters of the sequence (SPS) and of its pictures (PPS). */
   readonly sequence: Buffer;
   readonly parameters = toUnit(
     0x68,
-    // CAVLC, and slices that say whether their edges are smoothed.
+    // Uses CAVLC. Each slice says whether its edges are smoothed.
     [ue(0), ue(0), '00', ue(0), ue(0), ue(0), '000', ue(0), ue(0), ue(0), '100'],
   );
   private readonly blockCount: number;
@@ -53,14 +53,14 @@ export class H264Pictures {
     return toUnit(0x65, [ue(0), ue(7), ue(0), '0000', ue(0), '00', ue(0), ue(1), block.repeat(this.blockCount)]);
   }
 
-  /** All blocks are as before. `index` counts from the key frame. */
+  /** Repeats the picture before it. `index` counts from the key frame. */
   makeFrame(index: number): Buffer {
     const number = (index % FRAME_NUMBERS).toString(2).padStart(4, '0');
     return toUnit(0x41, [ue(0), ue(5), ue(0), number, '000', ue(0), ue(1), ue(this.blockCount)]);
   }
 }
 
-/** Writes a unit with its length, and after it one that decoders skip, up to the end of `target`. */
+/** Writes a unit with its length, then fills the rest of `target` with a unit that decoders skip. */
 export function writePadded(unit: Buffer, target: Buffer): void {
   const start = target.writeUInt32BE(unit.length);
   const fillerStart = start + unit.copy(target, start);
@@ -71,7 +71,7 @@ export function writePadded(unit: Buffer, target: Buffer): void {
   target[target.length - 1] = 0x80;
 }
 
-/** A number whose length tells itself (Exp-Golomb), in binary digits. */
+/** Returns the binary digits of a number as an Exp-Golomb code, which contains its own length. */
 function ue(value: number): string {
   const digits = (value + 1).toString(2);
   return '0'.repeat(digits.length - 1) + digits;

@@ -4,7 +4,7 @@ import { makeMp4 } from './mp4-file';
 import { growSound } from './sound-files';
 import { makeWebm } from './webm-file';
 
-/** A quality's height, and the rate that services declare for it: that of the largest segments. */
+/** One quality. `kbps` is the declared bitrate, which is that of the largest segments. */
 interface Step {
   itag: number;
   height: number;
@@ -12,7 +12,7 @@ interface Step {
   fps?: number;
 }
 
-/** As services declare it. */
+/** The bitrate that real services declare for sound. */
 const SOUND_BITRATE = 130_000;
 
 type Shape = Record<number, [width: number, height: number]>;
@@ -26,7 +26,7 @@ const h264: Step[] = [
   { itag: 137, height: 1080, kbps: 4400 },
   { itag: 264, height: 1440, kbps: 9000 },
 ];
-/** Services offer it, and players leave it to spherical videos. */
+/** Services offer this format, but players use it only for spherical videos. */
 const oversized: Step = { itag: 266, height: 2160, kbps: 16_000 };
 const fastH264: Step[] = [
   ...h264.filter(({ height }) => height < 720),
@@ -55,11 +55,11 @@ const usual: Shape = {
   1440: [2560, 1440],
   2160: [3840, 2160],
 };
-/** A quality is named by the shorter side. */
+/** Upright pictures. Their quality is named after the width, because that is the shorter side. */
 const upright: Shape = Object.fromEntries(
   Object.entries(usual).map(([name, [width, height]]) => [name, [height, width]]),
 );
-/** A quality is named by the height that a usual picture of this width has. */
+/** Very wide pictures. Their quality is named after the height of a 16:9 picture with the same width. */
 const wide: Shape = {
   144: [256, 108],
   240: [426, 180],
@@ -70,19 +70,19 @@ const wide: Shape = {
   1440: [2560, 1090],
 };
 
-/** By the format that describes the file. */
+/** The made files, by the format that describes each. */
 const files = new WeakMap<object, MadeFile>();
 
-/** Returns undefined for a file of the clip. */
+/** Returns undefined if the format's file belongs to the clip. */
 export const findLadderFile = (format: object): ReadableBytes | undefined => files.get(format);
 
-/** What the ladders need of the clip. */
+/** The clip's sound, which all ladders use. */
 interface ClipSounds {
   formats: AdaptiveFormat[];
   readFile(name: string): Buffer | undefined;
 }
 
-/** The service starts without these files: they are described when somebody asks for the video. */
+/** Makes its formats when they are first read, not when the service starts. */
 class LadderVideo implements Video {
   readonly progressive = [];
   private formats?: AdaptiveFormat[];
@@ -106,7 +106,7 @@ class LadderVideo implements Video {
   }
 }
 
-/** Videos whose files have the sizes and rates of real services. The picture is grey. */
+/** Videos with the file sizes and bitrates of real services. They show a grey picture. */
 export function makeLadderSamples(sounds: ClipSounds): [id: string, Video][] {
   const gap = h264.filter(({ height }) => [360, 1080].includes(height));
   return [

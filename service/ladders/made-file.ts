@@ -1,4 +1,4 @@
-/** One stream of a ladder. */
+/** One video format of a ladder, which offers the same video in rising qualities. */
 export interface Rung {
   width: number;
   height: number;
@@ -7,16 +7,16 @@ export interface Rung {
   bitrate: number;
 }
 
-/** Bytes that are read as a Buffer is. */
+/** Bytes that can be read like those of a Buffer. */
 export interface ReadableBytes {
   readonly length: number;
   subarray(start: number, end: number): Buffer;
 }
 
-/** A media file whose segments are made when somebody reads them. */
+/** A media file that makes its segments only when they are read. */
 export class MadeFile implements ReadableBytes {
   readonly length: number;
-  /** The segment that was read last. */
+  /** Cache of the segment that was read last. */
   private made?: { i: number; data: Buffer };
 
   /** `sizes`: bytes of each segment. */
@@ -52,15 +52,15 @@ export interface Segment {
   /** Bytes of all its frames. */
   bytes: number;
   keyFrameBytes: number;
-  /** Of each other frame. */
+  /** Bytes of each frame except the key frame. */
   frameBytes: number;
   frameCount: number;
 }
 
 export const SEGMENT_SECONDS = 5;
-/** The bytes of each segment, as parts of those of the largest. They average 1 / 1.4. */
+/** Size of each segment, relative to the largest. They average 1 / 1.4. */
 const segmentSizes = [0.7, 0.8, 1, 0.6, 0.55, 0.75, 0.9, 0.65, 0.55, 0.7, 0.85, 0.5];
-/** A key frame is as large as so many others. */
+/** A key frame is as large as this many other frames. */
 const KEY_FRAME_WEIGHT = 8;
 
 export function planSegments({ fps, bitrate }: Rung): Segment[] {

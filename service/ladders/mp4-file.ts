@@ -8,7 +8,7 @@ const KEY_FRAME_FLAGS = 0x2000000;
 const FRAME_FLAGS = 0x1010000;
 const MDAT_HEADER_BYTES = 8;
 
-/** Fragments of a grey picture in H.264, each with a key frame, and an index before them all. */
+/** Makes a grey video in H.264. Each fragment begins with a key frame, and an index precedes them all. */
 export function makeMp4(rung: Rung): { file: MadeFile; codec: string } {
   const { width, height, fps } = rung;
   const pictures = new H264Pictures(width, height, fps);

@@ -3,15 +3,15 @@ import { MadeFile, sum } from './made-file';
 import { box } from './mp4-file';
 import { element, ids, makeCues } from './webm-file';
 
-/** Bytes that are sent for a minute of sound. */
+/** Size of a minute of sound on real services. */
 const SOUND_BYTES = 930_000;
-/** Of an MP4 file's index. */
+/** Sizes in the index of an MP4 file. */
 const INDEX_HEADER_BYTES = 40;
 const INDEX_ENTRY_BYTES = 12;
-/** The id and size of a WebM file's outermost element. */
+/** Size of the id and length of a WebM file's outermost element. */
 const SEGMENT_HEADER_BYTES = 12;
 
-/** The sound of the clip, as large as that of real services: browsers skip the bytes that follow each segment. */
+/** Makes the clip's sound as large as on real services, by bytes after each segment that browsers skip. */
 export function growSound(data: Buffer, { type, index, clen }: AdaptiveFormat): MadeFile {
   const [indexStart, indexEnd] = index.split('-').map(Number) as [number, number];
   const init = Buffer.from(data.subarray(0, indexStart));
@@ -53,7 +53,7 @@ function growWebm(init: Buffer, media: Buffer, pad: (segment: Buffer) => Buffer)
   return toFile(init, cues, segments);
 }
 
-/** The time is the first element of each cluster. */
+/** Reads the first element of a cluster, which is its time. */
 function readClusterTime(cluster: Buffer): number {
   const sizeBytes = Math.clz32(cluster[4]!) - 23;
   const time = 4 + sizeBytes;

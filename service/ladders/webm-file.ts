@@ -32,11 +32,11 @@ export const ids = {
 };
 /** In milliseconds. */
 const SEGMENT_DURATION = 1000 * SEGMENT_SECONDS;
-/** The id and size of a block. */
+/** Size of a block's id and length. */
 const BLOCK_HEADER_BYTES = 5;
 const KEY_FRAME_FLAG = 0x80;
 
-/** Clusters of a grey picture in VP9, each with a key frame, and an index before them all. */
+/** Makes a grey video in VP9. Each cluster begins with a key frame, and an index precedes them all. */
 export function makeWebm(rung: Rung): { file: MadeFile; codec: string } {
   const segments = planSegments(rung);
   const sizes = segments.map((segment) => makeClusterHeader(segment, 0).length + segment.bytes);
@@ -88,7 +88,7 @@ function makeHeaders({ width, height }: Rung, segmentCount: number): Buffer {
   ]);
 }
 
-/** An index of clusters with these times and sizes. `headerBytes`: of what comes before the index in the outermost element. */
+/** Makes an index of clusters. `headerBytes`: size of what precedes the index in the outermost element. */
 export function makeCues(times: number[], sizes: number[], headerBytes: number): Buffer {
   const make = (mediaStart: number) =>
     element(
@@ -111,7 +111,7 @@ export function element(id: number, ...content: Buffer[]): Buffer {
   return Buffer.concat([elementHeader(id, sum(content.map(({ length }) => length))), ...content]);
 }
 
-/** The size takes four bytes, whatever it is. */
+/** Always writes the size in four bytes. */
 function elementHeader(id: number, size: number): Buffer {
   const name = Buffer.from(id.toString(16), 'hex');
   const bytes = Buffer.alloc(name.length + 4);

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { LiveBody } from '../answers';
 
-/** How long a session waits for a remote control that has gone without a word. */
+/** Milliseconds after which a session ends if its remote control keeps no request open. */
 const PATIENCE = 60_000;
 const NOOP_INTERVAL = 30_000;
 
@@ -11,7 +11,7 @@ interface BackChannel {
   endsAfterEach: boolean;
 }
 
-/** What the service has to tell one remote control. It waits here until a request fetches it. */
+/** Holds the messages for one remote control until a request fetches them. */
 export class ChannelSession {
   readonly id = randomUUID();
   private arrays: [id: number, payload: unknown[]][] = [];
@@ -24,7 +24,7 @@ export class ChannelSession {
     this.waitForBackChannel();
   }
 
-  /** Answers the one reply that opens the session. */
+  /** Returns the answer that opens the session. */
   open(): string {
     this.send('c', this.id, '', 8);
     this.send('S', `server-${this.id}`);
@@ -36,7 +36,7 @@ export class ChannelSession {
     if (this.backChannel) this.write(this.backChannel, this.arrays.slice(-1));
   }
 
-  /** A request on which to write whatever follows the last message that has arrived. */
+  /** Makes the body of a long answer, to which all messages after `lastArrayId` are written. */
   makeBackChannel(lastArrayId: number, endsAfterEach: boolean): LiveBody {
     return (write, end) => {
       const backChannel = { write, end, endsAfterEach };
@@ -64,7 +64,7 @@ export class ChannelSession {
     this.timer = setTimeout(this.onLost, PATIENCE).unref();
   }
 
-  /** Reads "count=1&ofs=4&req0__sc=play". What comes a second time, because the answer was lost, is left out. */
+  /** Reads "count=1&ofs=4&req0__sc=play". Leaves out messages that are sent again because the answer was lost. */
   readMaps(body: string): Record<string, string>[] {
     const fields = new URLSearchParams(body);
     const offset = Number(fields.get('ofs'));
@@ -82,7 +82,7 @@ export class ChannelSession {
     return news;
   }
 
-  /** Tells whether there is a request to write on, and the last message. */
+  /** Says whether a back channel is open, and which message was the last. */
   acknowledge(): string {
     return frame([this.backChannel ? 1 : 0, this.nextArrayId - 1, 0]);
   }

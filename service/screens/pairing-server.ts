@@ -6,7 +6,7 @@ import { ChannelSession } from './channel-session';
 import { Tv } from './tv';
 import { makeTvPage } from './tv-page';
 
-/** Also for what isn't JSON: a browser holds back the start of a plain text, to find out what it is. */
+/** Also used for texts that aren't JSON: browsers delay the start of plain text, to guess its type. */
 const ok = { status: 200, type: 'application/json' };
 const answerJson = (content: unknown): Answer => ({ ...ok, body: JSON.stringify(content) });
 
@@ -51,7 +51,7 @@ export class PairingServer {
     });
   }
 
-  /** Finds out how answers reach the remote control. */
+  /** Lets the remote control find out whether answers reach it in parts. */
   answerTest({ url }: ReceivedRequest): Answer {
     if (url.searchParams.get('MODE') === 'init') return answerJson(['', '']);
     return { ...ok, liveBody: writeInTwoParts };
@@ -61,7 +61,7 @@ export class PairingServer {
     const sessionId = query.get('SID');
     if (!sessionId) return method === 'POST' ? this.openSession(query) : badRequest;
     if (query.get('TYPE') === 'terminate') {
-      // The next session may have ended it already.
+      // Does nothing if the next session has already ended this one.
       this.endSession(sessionId);
       return noContent;
     }
@@ -95,7 +95,7 @@ export class PairingServer {
     known?.session.end();
   }
 
-  /** The page that shows a TV. What it posts are the buttons of the TV itself. */
+  /** The page that shows a TV. Its POST requests stand for the buttons of the TV itself. */
   answerTv({ method, url, body }: ReceivedRequest): Answer {
     const tv = this.getTv(url.pathname.split('/')[2] ?? '');
     if (!tv) return notFound;
@@ -103,7 +103,7 @@ export class PairingServer {
     if (method !== 'POST') return makeTvPage(tv);
     const { power, pairingCode, v, t = '0', command, ...params } = Object.fromEntries(new URLSearchParams(body));
     if (power) tv.switchPower(power === 'on');
-    // With these another device in the network starts the TV's app.
+    // Another device in the network sends a pairing code to start the TV's app.
     if (pairingCode) tv.launch(pairingCode);
     if (pairingCode && v) tv.command('setPlaylist', { videoId: v, currentTime: t });
     if (command) tv.command(command, params);
@@ -128,7 +128,7 @@ function readParams(text: string | null): Record<string, string> {
   }
 }
 
-/** What a TV plays next, for the remote control that announces it. */
+/** Describes the video that a TV plays next, so that the remote control can announce it. */
 export function answerQueueItem({ url }: ReceivedRequest): Answer {
   const id = url.searchParams.get('video_id');
   const video = suggestedVideos.find((suggested) => suggested.id === id);

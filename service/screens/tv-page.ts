@@ -16,7 +16,7 @@ const buttons: [label: string, form: string][] = [
   ['Switch on', 'power=on'],
 ];
 
-/** Shows what the TV plays. Whoever has seen it is paired with it. */
+/** A page that shows what the TV plays. A browser that opens it is paired with the TV. */
 export function makeTvPage(tv: Tv): Answer {
   const rows = buttons.map(([label, form]) => `<button data-form="${form.replace(/&/g, '&amp;')}">${label}</button>`);
   return makePage(
@@ -33,7 +33,7 @@ const screen = ${JSON.stringify(tv.describe())};
   );
 }
 
-/** Runs in the page. It writes the form in which the player stores its screens. */
+/** Runs in the page. Stores the TV in the player's own list of screens. */
 function pair(screen: { screenId: string }): void {
   const key = 'zv-remote-local-screens';
   const stored = JSON.parse(localStorage.getItem(key) ?? '{"data":"[]"}');

@@ -20,19 +20,19 @@ enum State {
 const BUFFERING_MS = 400;
 const COUNTDOWN_MS = 10_000;
 
-/** Plays without a picture: it knows where the video stands, and reports as a TV does, all values as texts. */
+/** A TV's player without a picture. It tracks the position, and reports it like a real TV: all values are strings. */
 export class TvPlayer {
   private videoId = '';
   private listId = '';
   private index = 0;
   private state = State.Unstarted;
-  /** Seconds, at the moment `startTime`. */
+  /** Seconds of the video at `startTime`. */
   private position = 0;
   private startTime = 0;
   private volume = 70;
   private muted = false;
   private captions: Record<string, string> = {};
-  /** Empty: the video's own. */
+  /** Empty for the video's own track. */
   private audioTrackId = '';
   private timer: NodeJS.Timeout | undefined;
 
@@ -61,7 +61,7 @@ export class TvPlayer {
     this.commands.get(command)?.(params);
   }
 
-  /** Tells a remote control that has just come all that it can't know. */
+  /** Sends the whole state to a remote control that has just connected. */
   greet(report: Report): void {
     report('nowPlaying', this.describe());
     report('onVolumeChanged', this.describeVolume());
@@ -96,7 +96,7 @@ export class TvPlayer {
     return this.catalogue.getVideo(this.videoId)?.live !== undefined;
   }
 
-  /** In whole seconds for a live stream, as positions reach the remote controls. */
+  /** In seconds, rounded down for a live stream. */
   private getDuration(): number {
     return this.isLive ? Math.floor(this.catalogue.liveSource.getTime()) : this.catalogue.clip.seconds;
   }
@@ -147,7 +147,7 @@ export class TvPlayer {
     if (!this.isLive) this.wait((this.getDuration() - this.position) * 1000, () => this.end());
   }
 
-  /** Whoever watches the head of a live stream doesn't fall behind it by buffering. */
+  /** Whether a live stream continues at its head after buffering, instead of falling behind. */
   private isHeldAtHead(): boolean {
     const canGoBack = this.catalogue.getVideo(this.videoId)?.info?.hlsdvr;
     return this.isLive && (!canGoBack || this.getDuration() - this.position < 2);
@@ -181,7 +181,7 @@ export class TvPlayer {
     if (!isPaused) this.wait(BUFFERING_MS, () => this.start());
   }
 
-  /** Lists go on at once, other videos after a countdown. */
+  /** The next video of a playlist starts at once, any other after a countdown. */
   private end(): void {
     this.setState(State.Ended);
     const next = this.findNeighbour(1);
@@ -203,7 +203,7 @@ export class TvPlayer {
     this.load(videoId);
   }
 
-  /** Without a list one of the suggested videos follows. */
+  /** Without a playlist, the next video is a suggested one. */
   private findNeighbour(step: number): string | undefined {
     const list = sampleLists.get(this.listId)?.videos;
     if (list) return list[this.index + step]?.id;

@@ -9,11 +9,11 @@ interface Device {
   type: 'DIVANIX_SCREEN' | 'REMOTE_CONTROL';
 }
 
-/** A TV with the service's app, and the remote controls that are joined to it. */
+/** A TV with the service's app, and the remote controls that are connected to it. */
 export class Tv {
   readonly screenId: string;
   readonly token: string;
-  /** Codes with which it can be paired: one that it shows, and those that it was launched with. */
+  /** Codes that pair a remote control with this TV: the one on its screen, and those it was launched with. */
   readonly pairingCodes: Set<string>;
   private isOn = true;
   private readonly remotes = new Map<ChannelSession, Device>();
@@ -21,7 +21,7 @@ export class Tv {
 
   constructor(
     catalogue: Catalogue,
-    /** In addresses. */
+    /** The TV's name in addresses. */
     readonly key: string,
     readonly name: string,
   ) {
@@ -35,7 +35,7 @@ export class Tv {
     return this.isOn;
   }
 
-  /** As it is stored in the browser and sent to it. */
+  /** The form in which browsers receive and store the TV. */
   describe() {
     return { name: this.name, screenId: this.screenId, divanixToken: this.token };
   }
@@ -55,7 +55,7 @@ export class Tv {
     }
   }
 
-  /** An app in the same network starts the TV's own, which then registers the code. */
+  /** Another device in the network starts the TV's app, which then accepts this code. */
   launch(pairingCode: string): void {
     this.switchPower(true);
     this.pairingCodes.add(pairingCode);
