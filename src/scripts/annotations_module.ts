@@ -1,4 +1,4 @@
-/** What creators put over their videos, as a script that comes for videos that have any of it. */
+/** Annotations and end screens that creators add to their videos. This script loads for videos that have any. */
 import { AnnotationsModule } from '../modules/annotations/annotations-module';
 import { CreatorEndscreenModule } from '../modules/annotations/creator-endscreen/creator-endscreen-module';
 import { startWidgetKit } from '../modules/annotations/widgets/widget-kit';

@@ -1,4 +1,4 @@
-/** The player core, on top of `core-streaming.ts`. The embed page creates players with it; module scripts extend it. */
+/** The player core, which needs `core-streaming.ts`. The embed page creates players with it. Module scripts use it. */
 import { publishGlobalTopic } from '../base/events/global-topics';
 import { getCurrentCsn, getRootVeType } from '../base/logging/screen-state';
 import { createFunctionName } from '../base/page/core-calls';
@@ -10,7 +10,7 @@ setPageGlobal('zv.pubsub.publish', publishGlobalTopic);
 setPageGlobal('zv.logging.screen.getCurrentCsn', getCurrentCsn);
 setPageGlobal('zv.logging.screen.getRootVeType', getRootVeType);
 setPageGlobal(createFunctionName, createApplication);
-// Until the ads' script comes, there is nothing to tell.
+// The ads' script replaces these functions when it has loaded. Before that, there is no data about ads.
 setPageGlobal('zv.www.ads.eventcache', { getLastCompanionData() {}, getLastPlaShelfData() {} });
 setPageGlobal('zvads.harnel', { getVideoMetadata: () => ({}), triggerExternalActivityEvent() {} });
 pageWindow.zvcsi?.tick?.('pe');

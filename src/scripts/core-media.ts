@@ -1,8 +1,8 @@
 /**
- * The lowest layers of the player core, up to `media/`. The build adds to this what the scripts above use of them: browsers
- * compile the core's scripts side by side.
+ * The lowest layers of the player core, up to `media/`. The build adds all code of these layers that the core's other
+ * scripts need. There are several scripts because browsers compile them at the same time.
  */
 import { getVideoTagPool } from '../media/element/video-tag-pool';
 
-// The page fills the pool inside a gesture of the viewer, before there is a player.
+// Creates the pool for the page, which may need it during a tap before there is a player.
 getVideoTagPool();

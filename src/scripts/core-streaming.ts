@@ -1,2 +1,2 @@
-/** The layers between `core-media.ts` and the player. Nothing of them runs by itself: the build adds all there is, as there. */
+/** The layers between `core-media.ts` and the player. This file is empty: the build adds the code that others need. */
 export {};

@@ -1,4 +1,4 @@
-/** What follows when a video has ended, as a script that comes while it plays. */
+/** What the viewer sees after a video. This script loads while the video plays. */
 import { EndscreenModule } from '../modules/endscreen/endscreen-module';
 import { registerModule } from '../player/modules/player-module';
 

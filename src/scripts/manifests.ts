@@ -1,4 +1,4 @@
-/** What reads manifests, as a script that comes for videos that have one to fetch. */
+/** Reads manifests. This script loads for videos that have one. */
 import { setManifestReaders } from '../media/manifest/manifest-readers';
 import { readMpd, readPeriod } from '../media/manifest/mpd-parser';
 

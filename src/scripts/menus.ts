@@ -1,4 +1,4 @@
-/** What viewers call up, as a script that comes when they are active on the player for the first time. */
+/** Menus and other parts that viewers open. This script loads when the viewer first uses the player. */
 import { MenusModule } from '../controls/menus-module';
 import { registerModule } from '../player/modules/player-module';
 

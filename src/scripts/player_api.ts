@@ -1,4 +1,4 @@
-/** Loads the scripting interface into a host page and keeps the page's callbacks until it is there. */
+/** Loads the scripting interface into a host page. Until it has loaded, the page's callbacks are queued. */
 import { insertScriptElement } from '../base/net/page-files';
 import { SMALL_FILE_PATIENCE } from '../base/net/patience';
 import { adoptPageGlobal, setPageGlobal } from '../base/page/page-globals';
@@ -8,7 +8,7 @@ import { interfaceScriptId } from '../embed/widget-host-config';
 interface WidgetNamespace {
   loading: 0 | 1;
   loaded: 0 | 1;
-  /** The scripting interface brings it. */
+  /** Set by the scripting interface. */
   Player?: unknown;
   ready(callback: () => void): void;
   setConfig(config: Record<string, unknown>): void;
@@ -17,7 +17,7 @@ interface WidgetNamespace {
 const ZV = adoptPageGlobal('ZV', () => ({ loading: 0, loaded: 0 }) as WidgetNamespace);
 const ZVConfig = adoptPageGlobal<Record<string, unknown>>('ZVConfig', () => ({ host: `http://${mainWebHost}` }));
 
-// A page may load this script several times, but needs the interface once.
+// A page may load this script several times, but needs the interface only once.
 if (!ZV.loading) {
   ZV.loading = 1;
   defineReadyQueue();
@@ -39,7 +39,7 @@ function defineReadyQueue(): void {
       try {
         callback();
       } catch {
-        // One part of the page must not keep the others waiting.
+        // An error in one callback must not stop the others.
       }
     }
   });

@@ -1,4 +1,4 @@
-/** Playback on the viewer's other screens, as a script that comes once the video plays. */
+/** Playback on the viewer's other screens. This script loads when the video plays. */
 import { RemoteModule } from '../modules/remote/remote-module';
 import { registerModule } from '../player/modules/player-module';
 

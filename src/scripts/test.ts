@@ -1,2 +1,2 @@
-/** The page that the phone app opens: what the app hears, and when, stands in `app-page.ts`. */
+/** The script of the page that the phone app opens. `app-page.ts` explains what the app is told, and when. */
 import '../embed/app-page';

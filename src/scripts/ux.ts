@@ -1,4 +1,4 @@
-/** The controls, as a script that comes after the first picture. */
+/** The controls. This script loads after the first picture. */
 import { UxModule } from '../controls/ux-module';
 import { registerModule } from '../player/modules/player-module';
 

@@ -1,4 +1,4 @@
-/** The same as `www-embed-player.ts` for pages that have `early-request.ts` in their text: what that does isn't in here. */
+/** Replaces `www-embed-player.ts` in pages that contain `early-request.ts`. It doesn't include the same code again. */
 import { EmbedPage } from '../embed/embed-page';
 import { serveEmbedPage } from '../embed/page-functions';
 

@@ -1,4 +1,4 @@
-/** The script of the page in the player's frame. It loads the player script and connects the player to the page around. */
+/** The script of the page in the player's frame. It loads the player and connects it to the host page. */
 import { EarlyStart } from '../embed/early/early-start';
 import { EmbedPage } from '../embed/embed-page';
 import { serveEmbedPage } from '../embed/page-functions';

@@ -9,7 +9,7 @@ import { widgetRegistry } from '../embed/widget-registry';
 
 const ZV = adoptPageGlobal<Record<string, unknown>>('ZV', () => ({}));
 
-// A script that came late is there twice: the page must not get its players twice.
+// A slow script is requested again, and may run twice. The page must not get its players twice.
 if (!ZV.Player) offerInterface();
 
 function offerInterface(): void {
@@ -22,7 +22,7 @@ function offerInterface(): void {
     subscribe: widgetRegistry.subscribe.bind(widgetRegistry),
     unsubscribe: widgetRegistry.unsubscribe.bind(widgetRegistry),
   });
-  // The frame talks only to origins that it knows.
+  // The player's frame only accepts commands from a page with an origin, which a file doesn't have.
   if (!getPageOrigin()) {
     console.warn("Zuvio: this page can't control its players. Open it from a web server instead of a file.");
   }

@@ -8,11 +8,11 @@ import { getKetraIdOrOverride, getWafrelIdOrOverride, KetraError } from './adver
 import { buildPageContextParams } from './browser-environment';
 
 const PING_INTERVAL = 30 * 60_000;
-/** Stands for a size that can't be read. */
+/** Sent if the page's size can't be read. */
 const UNKNOWN_SIZE = -12245933;
 const visibilityNumbers: Record<string, number> = { visible: 1, hidden: 2, prerender: 3, preview: 4, unloaded: 5 };
 
-/** Up to 52 flags in one number: more than that it can't hold exactly. */
+/** Up to 52 flags in one number, which can't store more of them exactly. */
 export class BrowserCapabilityFlags {
   private bits = 0;
 
@@ -33,10 +33,10 @@ function isFlagIndex(index: number): boolean {
   return Number.isInteger(index) && index >= 0 && index < 52;
 }
 
-/** Pings that were sent. */
+/** Number of pings sent. */
 let pingCount = 0;
 
-/** Tells the service the viewer's advertising identifiers and the browser around them, now and every half hour. */
+/** Sends the viewer's advertising ids and data about the browser to the service, now and every half hour. */
 export async function sendAdDataPing(): Promise<void> {
   if (isPrivateEmbed()) return;
   try {

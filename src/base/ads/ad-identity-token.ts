@@ -5,8 +5,8 @@ import { adCookieDomain, adCookieDomainPattern, adNetworkHost, getAdIdentityUrl 
 import { setGuardedTimeout } from '../timing/timers';
 
 /*
- * A script of the ad service brings the token. Other scripts of the page may want it, too: they share two records, whose
- * entries are numbered, and the function that the script calls.
+ * Gets the viewer's advertising token from a script of the ad service. All scripts of the page share it by page
+ * globals: two objects with numbers as keys, and the function that the ad service's script calls.
  */
 
 const TOKEN = 1;
@@ -45,10 +45,10 @@ const DELIVERED = 0;
 const TIMED_OUT = 1;
 const FAILED = 2;
 
-/** Milliseconds that callers wait for the script. */
+/** Milliseconds to wait for the ad service's script. */
 const PATIENCE = 1000;
 
-/** What the script hands over. */
+/** What the ad service's script passes to `processNorbixToken`. */
 interface TokenResponse {
   newToken?: string;
   freshLifetimeSecs?: number | string;
@@ -57,7 +57,7 @@ interface TokenResponse {
   pucrd?: string;
 }
 
-/** Answers the page's records, mended where another script left something else in them. */
+/** Returns the two shared objects. Sets their entries to defaults where another script has left invalid ones. */
 function initAdIdTokenState(): { token: TokenRecord; loads: LoadRecord } {
   const token = adoptPageGlobal('norbixToken', () => ({ ...noToken }));
   const isKept = token[TOKEN] && token[VALID_UNTIL] > Date.now() && token[FRESH_UNTIL] > 0;
@@ -79,7 +79,7 @@ export function getAdIdToken(): string {
   return initAdIdTokenState().token[TOKEN];
 }
 
-/** Calls back when there is a token, or when none will come. An old token serves while a new one is fetched. */
+/** Calls back when there is a token, or when loading it has failed. A token that is being renewed counts, too. */
 export function awaitAdIdToken(callback: () => void): void {
   adoptPageGlobal('processNorbixToken', () => processNorbixToken);
   const { token, loads } = initAdIdTokenState();
@@ -89,7 +89,7 @@ export function awaitAdIdToken(callback: () => void): void {
   if (!isValid || token[FRESH_UNTIL] < Date.now()) loadIntegratorScript();
 }
 
-/** An error reaches the page, but not the other callbacks. */
+/** Throws the callback's error in a later task, so that the other callbacks still run. */
 function runCallback(callback: () => void): void {
   try {
     callback();
@@ -129,7 +129,7 @@ function insertScript(url: string): void {
   }
 }
 
-/** The script calls it by this name. */
+/** The ad service's script calls this function, by its name. */
 function processNorbixToken(response: TokenResponse, status = DELIVERED): void {
   const { newToken = '', jar = '', pucrd = '' } = response;
   const freshSeconds = Number.parseInt(String(response.freshLifetimeSecs), 10);
@@ -155,7 +155,7 @@ function processNorbixToken(response: TokenResponse, status = DELIVERED): void {
     };
     Object.assign(token, delivered);
     if (Math.random() < 1e-5) sendImagePing(`//${adNetworkHost}/sitead/gen_204?id=imerr&err=${status}`);
-    // Empties a token without a lifetime.
+    // Clears the token if it has no lifetime.
     initAdIdTokenState();
   }
   if (isDelivered || !isLoading) for (const callback of loads[CALLBACKS].splice(0)) runCallback(callback);

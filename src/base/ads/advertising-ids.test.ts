@@ -6,7 +6,7 @@ import { getKetraId, getWafrelId, getWafrelIdOrOverride } from './advertising-id
 
 const MINUTE = 60_000;
 
-/** What the ad server answers next. Requests beyond that get none. */
+/** The ad server's next answers. Further requests get none. */
 let answers: string[];
 let requestCount: number;
 
@@ -30,7 +30,7 @@ class FakeRequest extends EventTarget {
   }
 }
 
-/** Scripts of the ad service, which never load. */
+/** The ad service's scripts that were inserted. They never load. */
 let scripts: HTMLScriptElement[];
 
 beforeEach(() => {
@@ -55,7 +55,7 @@ afterEach(() => {
   setConfigValues('PLAYER_CONFIG', {});
 });
 
-/** What is known at once; a promise without an outcome yet answers nothing. */
+/** Returns the result of a promise that calls back at once, or undefined for any other. */
 function readNow(id: PromiseLike<string>): unknown {
   let outcome: unknown;
   id.then(

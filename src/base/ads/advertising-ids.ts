@@ -6,13 +6,13 @@ import { makeRejectedSyncPromise, makeResolvedSyncPromise } from '../timing/sync
 import { clearGuardedTimeout, setGuardedTimeout } from '../timing/timers';
 import { awaitAdIdToken, getAdIdToken } from './ad-identity-token';
 
-/** Milliseconds that each identifier may take. */
+/** Milliseconds to wait for each id. */
 const REQUEST_TIMEOUT = 5000;
 const REFRESH_DELAY = 30 * 60_000;
 const RETRY_DELAY = 2 * 60_000;
 const MAX_RETRIES = 2;
 
-/** What the answer begins with, so that no other page can run it as a script. */
+/** The answer begins with this, so that no other page can run it as a script. */
 const ANSWER_PREFIX = ")]}'";
 
 class WafrelMissingError extends Error {
@@ -38,10 +38,10 @@ export class KetraError extends Error {}
 
 type IdGetter = () => PromiseLike<string>;
 
-/** The running first request, later the outcome of the latest. */
+/** The first request, and when that has ended, the result of the latest one. */
 let wafrelId: PromiseLike<string> | undefined;
 
-/** The first identifier comes from the ad server. It is asked for once, and then kept fresh. */
+/** Returns the viewer's id on the ad server. The first call requests it; after that it is refreshed regularly. */
 export function getWafrelId(): PromiseLike<string> {
   if (isPrivateEmbed()) return makeRejectedSyncPromise(new Error('Wafrel ID is not available in private embed mode'));
   wafrelId ??= requestWafrelId(MAX_RETRIES);
@@ -87,12 +87,12 @@ function scheduleWafrelIdRefresh(delay: number, retries: number): void {
   setGuardedTimeout(() => requestWafrelId(retries).catch(() => {}), delay);
 }
 
-/** The page may bring a getter of its own; else its scripts share that of the first one that asks. */
+/** Returns the id by the page's own getter. If there is none, `getWafrelId` becomes the getter for all scripts. */
 export function getWafrelIdOrOverride(): PromiseLike<string> {
   return callGetter(adoptPageGlobal<IdGetter>('zv.ads.wafrel.getId_', () => getWafrelId));
 }
 
-/** The second identifier is the token that a script of the ad service brings. */
+/** Returns the viewer's token, which a script of the ad service provides. */
 export function getKetraId(): PromiseLike<string> {
   let token: string | undefined;
   let onToken = () => {};

@@ -1,4 +1,4 @@
-/** What ad servers want to know of the browser. */
+/** Adds what ad servers want to know about the browser. */
 export function addBrowserEnvironmentParams(params: Record<string, unknown>): void {
   const { plugins, mimeTypes } = navigator;
   Object.assign(params, {
@@ -15,7 +15,7 @@ export function addBrowserEnvironmentParams(params: Record<string, unknown>): vo
   if (mimeTypes) params.u_nmime = mimeTypes.length;
 }
 
-/** The one time that all ad requests of a page carry, whichever of its scripts sends them. */
+/** Returns the time that all ad requests of the page contain, whichever script sends them. */
 export function getPageTime(): number {
   return performance.timing.navigationStart;
 }
@@ -24,7 +24,7 @@ const SAME_AS_TOP = 0;
 const BELOW_TOP = 1;
 const BELOW_OTHER_SITE = 2;
 
-/** To the page at the top. */
+/** Returns whether this page is the one at the top, is inside it, or is inside a page of another site. */
 export function getFrameRelation(): number {
   try {
     return window.top!.location.href === location.href ? SAME_AS_TOP : BELOW_TOP;

@@ -26,8 +26,8 @@ const listeners = /* @__PURE__ */ adoptPageGlobal<Record<string, ListenerRecord>
 const counter = /* @__PURE__ */ adoptPageGlobal('zvEventsEventsCounter', () => ({ count: 0 }));
 
 /**
- * Adds a listener and answers its key; an equal listener that stands already gives its own. "" when none was added. Who needs
- * no key for other scripts of the page takes a `DomListenerGroup`.
+ * Adds a listener and returns its key, by which any script of the page can remove it. If there is an equal listener,
+ * its key is returned instead; without a target, "". If no other script needs the key, use a `DomListenerGroup`.
  */
 export function listenDomEvent(
   target: ListenerTarget,
@@ -51,7 +51,7 @@ export function listenDomEvent(
   return key;
 }
 
-/** Removes listeners by key; unknown and empty keys are ignored. */
+/** Removes listeners by their keys. Unknown and empty keys are ignored. */
 export function unlistenDomEvent(keys: string | readonly string[]): void {
   for (const key of typeof keys === 'string' ? [keys] : keys) {
     const record = listeners[key];
@@ -62,7 +62,7 @@ export function unlistenDomEvent(keys: string | readonly string[]): void {
   }
 }
 
-/** Removes every listener of a target, whoever added it. */
+/** Removes all listeners that any script of the page has added to the target by `listenDomEvent`. */
 export function unlistenAllDomEvents(target: EventTarget): void {
   unlistenDomEvent(Object.keys(listeners).filter((key) => listeners[key][0] === target));
 }
@@ -75,7 +75,7 @@ export function listenDomEventOnce(target: ListenerTarget, type: string, handler
   return key;
 }
 
-/** One listener on `root` that serves the elements below it: the nearest one that `matches` gets the event. */
+/** Adds one listener to `root` for all elements inside. Events go to the innermost one for which `matches` is true. */
 export function listenDelegated(
   root: Element | Document | null | undefined,
   type: string,
@@ -121,7 +121,7 @@ function areSameOptions(a: ListenerOptions, b: ListenerOptions): boolean {
   return names.length === Object.keys(b).length && names.every((name) => name in b && a[name] === b[name]);
 }
 
-/** The first node that passes `test`, from `node` itself upwards. */
+/** Returns the first node that passes `test`: `node` itself or one of its ancestors. */
 function findAncestor(node: Node | null, test: (node: Node) => boolean): Node | null {
   let current = node;
   while (current && !test(current)) current = current.parentNode;

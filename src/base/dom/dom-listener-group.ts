@@ -10,12 +10,12 @@ export interface DomListenerRecord {
   readonly handler: EventListener;
 }
 
-/** DOM listeners that live as long as their owner. */
+/** DOM listeners that are removed together with their owner. */
 export class DomListenerGroup extends Disposable {
   private records: DomListenerRecord[] = [];
   private readonly context: unknown;
 
-  /** Handlers run with `context`, else with the group itself. */
+  /** `context` is `this` in the handlers, by default the group. */
   constructor(context?: unknown) {
     super();
     this.context = context ?? this;

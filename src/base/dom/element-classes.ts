@@ -27,14 +27,14 @@ export function setElementClass(element: Element, name: string, present: boolean
   else removeElementClass(element, name);
 }
 
-/** Puts `newName` in the place of `oldName`; an element without the old one stays as it is. */
+/** Replaces the class `oldName` with `newName`. An element without `oldName` stays unchanged. */
 export function swapElementClass(element: Element, oldName: string, newName: string): void {
   if (!hasElementClass(element, oldName)) return;
   removeElementClass(element, oldName);
   addElementClass(element, newName);
 }
 
-/** Answers whether the element has the class now. */
+/** Returns whether the element has the class now. */
 export function toggleElementClass(element: Element, name: string): boolean {
   return element.classList.toggle(name);
 }

@@ -8,7 +8,7 @@ export function getDataAttribute(element: Element | null | undefined, name: stri
   return element?.getAttribute(`data-${name}`) ?? undefined;
 }
 
-/** The next number for generated element ids; one count for all scripts of the page, the first is 1. */
+/** Returns the next number for generated element ids, from 1 on. All scripts of the page count together. */
 export function getNextDomId(): number {
   const getNextId = adoptPageGlobal('zvDomDomGetNextId', () => {
     let lastId = 0;

@@ -7,7 +7,7 @@ const entities: Record<string, string> = {
   '\0': '&#0;',
 };
 
-/** The text as it must stand in markup, between tags or in a quoted attribute. */
+/** Escapes a text for HTML, between tags or in a quoted attribute. */
 export function escapeHtml(text: string): string {
   return text.replace(/[&<>"'\0]/g, (character) => entities[character]);
 }

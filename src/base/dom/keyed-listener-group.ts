@@ -7,11 +7,11 @@ import {
   unlistenDomEvent,
 } from './dom-events';
 
-/** Listeners of the page-wide registry that live as long as their owner. Only for modules outside this repository. */
+/** Listeners of `listenDomEvent`, removed together with their owner. Only for modules outside this repository. */
 export class KeyedListenerGroup extends Disposable {
   private keys: string[] = [];
 
-  /** Handlers run with `context`, else with the window. */
+  /** `context` is `this` in the handlers. */
   constructor(private readonly context: unknown = window) {
     super();
   }

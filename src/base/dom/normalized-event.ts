@@ -3,7 +3,7 @@ export interface PagePoint {
   y: number;
 }
 
-/** Never copied from the native event. The offsets are read through, as they cost a layout. */
+/** Properties that aren't copied from the browser's event. `offsetX` and `offsetY` are slow, so getters read them. */
 const SKIPPED_PROPERTIES = /* @__PURE__ */ new Set([
   'stopImmediatePropagation',
   'stopPropagation',
@@ -16,7 +16,7 @@ const SKIPPED_PROPERTIES = /* @__PURE__ */ new Set([
   'offsetY',
 ]);
 
-/** What handlers of the page-wide listener registry receive: one shape for events of every kind. */
+/** The event that handlers of `listenDomEvent` get. It has the same properties for all types of events. */
 export class DomEvent {
   type = '';
   target: EventTarget | null = null;
@@ -40,7 +40,7 @@ export class DomEvent {
   touches: TouchList | null = null;
   changedTouches: TouchList | null = null;
 
-  /** Made from the browser's own event. */
+  /** `event` is the browser's own event. */
   constructor(readonly event: Event) {
     const native = event as unknown as Record<string, unknown>;
     const copy = this as unknown as Record<string, unknown>;
@@ -69,12 +69,12 @@ export class DomEvent {
   }
 }
 
-/** The element that raised the event; a text node gives its parent. */
+/** Returns the event's target. If that is a text node, returns its parent. */
 export function getEventTarget({ target }: Event): EventTarget | null {
   return (target as Node | null)?.nodeType === Node.TEXT_NODE ? (target as Node).parentNode : target;
 }
 
-/** The innermost target, also inside a shadow tree. */
+/** Returns the innermost target, even inside a shadow tree. */
 export function getEventPathTarget(event: Event): EventTarget | null {
   return event.composedPath()[0] ?? getEventTarget(event);
 }
@@ -102,7 +102,7 @@ export function getEventKeyCode(event: Event): number {
 
 export type ClickEvent = Partial<Pick<MouseEvent, 'button' | 'shiftKey' | 'altKey' | 'metaKey' | 'ctrlKey'>>;
 
-/** A click that asks for nothing special, such as a new tab. Events without a button count, too. */
+/** Whether a click has no special meaning, such as opening a new tab. Events without a button count, too. */
 export function isPlainLeftClick(event: ClickEvent): boolean {
   return !event.button && !event.shiftKey && !event.altKey && !event.metaKey && !event.ctrlKey;
 }

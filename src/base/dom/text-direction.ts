@@ -1,4 +1,4 @@
-/** Hebrew, Arabic and their neighbours, with their presentation forms. */
+/** Letters of Hebrew, Arabic and related scripts, as ranges for a regular expression. */
 const RIGHT_TO_LEFT = '\u0590-\u08ff\u200f\ufb1d-\ufdff\ufe70-\ufefc';
 const LEFT_TO_RIGHT =
   'A-Za-z\u00c0-\u00d6\u00d8-\u00f6\u00f8-\u02b8\u0370-\u058f\u0900-\u1fff\u200e\u2c00-\ud7ff\uf900-\ufb1c';
@@ -7,16 +7,16 @@ const FIRST_STRONG_IS_RTL = /* @__PURE__ */ new RegExp(`^[^${LEFT_TO_RIGHT}]*[${
 const HAS_LTR = /* @__PURE__ */ new RegExp(`[${LEFT_TO_RIGHT}]`);
 const IS_ADDRESS = /^https?:\/\//;
 
-/** From this share of its words on, a text reads right to left: quoted names and addresses are mostly Latin. */
+/** A text is right-to-left if more than this share of its words is: such texts often contain Latin names. */
 const RTL_SHARE = 0.4;
 
 type Direction = 1 | -1;
 
-/** The direction of the surroundings, which texts without one of their own take over. */
+/** The direction of the surrounding text. Texts without letters get this direction. */
 export class TextDirectionContext {
   readonly direction: Direction | null;
 
-  /** From a direction (its sign counts) or from the answer to "right to left?". */
+  /** `direction`: true or a negative number for right to left, false or a positive number for left to right. */
   constructor(direction: number | boolean | null = null) {
     if (typeof direction === 'boolean') this.direction = direction ? -1 : 1;
     else this.direction = direction ? (Math.sign(direction) as Direction) : null;
@@ -35,7 +35,7 @@ export function isLeftToRightText(text: string): boolean {
   return estimateDirection(text) === 1;
 }
 
-/** 0 for a text without letters. */
+/** Returns 0 for a text without letters. */
 function estimateDirection(text: string): Direction | 0 {
   let rtlWords = 0;
   let words = 0;

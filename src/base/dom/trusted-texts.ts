@@ -9,11 +9,11 @@ const policyKey = 'zuvioPolicy_';
 
 const getDefaultPolicy = (): TextPolicy => pageWindow.trustedTypes.defaultPolicy;
 
-/** All scripts of the player share one, which lies where only they look for it: pages may allow its name only once. */
+/** Returns the player's own Trusted Types policy. All scripts share it, because pages may allow its name only once. */
 function getOwnPolicy(): TextPolicy {
   const factory = pageWindow.trustedTypes;
   if (!(policyKey in factory)) {
-    // Stays so where the page forbids it.
+    // If the page forbids the policy, this stays undefined, and no script tries again.
     factory[policyKey] = undefined;
     const pass = (text: string) => text;
     factory[policyKey] = factory.createPolicy('zuvio-player', { createScriptURL: pass, createHTML: pass });
@@ -21,22 +21,22 @@ function getOwnPolicy(): TextPolicy {
   return factory[policyKey];
 }
 
-/** Some pages take addresses of scripts, and markup, only from a policy that has passed them. */
+/** Passes the text through the first policy that accepts it. Some pages require this for script addresses and HTML. */
 function pass(method: keyof TextPolicy, text: string, policies: readonly (() => TextPolicy)[]): string {
   for (const getPolicy of pageWindow.trustedTypes ? policies : []) {
     try {
       const passed = getPolicy()[method](text);
       if (String(passed)) return passed;
     } catch {
-      // There is none, or it doesn't take this.
+      // The policy is missing or refuses the text.
     }
   }
   return text;
 }
 
-/** Pages may list their policies, and browsers report each attempt to make another: the page's own for all comes first. */
+/** Tries the page's default policy first: if the page allows no others, browsers report each attempt to create one. */
 export const passScriptUrl = (address: string): string =>
   pass('createScriptURL', address, [getDefaultPolicy, getOwnPolicy]);
 
-/** The page's own policy may take out elements that it doesn't know, such as those of a manifest: the player's comes first. */
-export const passMarkup = (markup: string): string => pass('createHTML', markup, [getOwnPolicy, getDefaultPolicy]);
+/** Tries the player's own policy first: the page's may remove unknown elements, such as those of a manifest. */
+export const toTrustedHtml = (markup: string): string => pass('createHTML', markup, [getOwnPolicy, getDefaultPolicy]);

@@ -8,15 +8,15 @@ import { listenDomEvent, type PagePoint, unlistenDomEvent } from './dom-events';
 
 const PASSIVE = { passive: true };
 
-/** Sources whose next activity is recorded by a job that waits already. */
+/** Kinds of activity that a scheduled job is going to record. */
 const pendingSources = /* @__PURE__ */ new Set<string>();
 
-/** Milliseconds before the page's start, as its settings tell; NaN without them. */
+/** Returns how many milliseconds before the page's start the viewer was last active. NaN if the page doesn't say. */
 export function getEarlierActivityAge(): number {
   return Math.max(Number.parseInt(String(getConfigValueOrUndefined('LACT')), 10), 0);
 }
 
-/** Starts the page's activity clock, once per window, whichever script asks first. */
+/** Starts to record the viewer's activity. Does nothing if a script of the page has already started this. */
 export function startActivityTracking(watchWindow = true, watchTouchMoves = false): void {
   if (pageWindow._lact !== undefined && pageWindow._lact !== null) return;
   const age = getEarlierActivityAge();
@@ -46,13 +46,13 @@ export function recordUserActivity(): void {
   getPageGlobal<() => void>('zvglobal.zvUtilActivityCallback_')?.();
 }
 
-/** -1 when activity tracking has not started. */
+/** Returns -1 if no script has started to record activity. */
 export function getMsSinceLastActivity(): number {
   const last: number | undefined = pageWindow._lact;
   return typeof last === 'number' ? Math.max(Date.now() - last, 0) : -1;
 }
 
-/** Bursts of one source cost one record, at the end of the delay. */
+/** Records activity after the delay. Until then, further activity of the same kind is ignored. */
 function recordLater(source: string, delay: number): void {
   if (pendingSources.has(source)) return;
   pendingSources.add(source);
@@ -65,8 +65,8 @@ function recordLater(source: string, delay: number): void {
 const SAMPLE_INTERVAL = 25;
 
 /**
- * Calls back while the mouse moves irregularly, as a hand does; a mouse at rest or drifting evenly is no activity. It looks
- * only at a mouse that moves.
+ * Calls back while the mouse moves at changing speed, as by a hand. A mouse that rests or moves evenly is no activity.
+ * The timer runs only while the mouse moves.
  */
 export class MouseMoveMonitor extends Disposable {
   private position: PagePoint | undefined;
@@ -109,7 +109,7 @@ export class MouseMoveMonitor extends Disposable {
     const { x, y } = this.position!;
     const distance = Math.hypot(x - this.lastPosition!.x, y - this.lastPosition!.y);
     const speed = distance / (now - this.lastTime);
-    // From a standstill any movement is a change; 0 / 0 compares as none.
+    // After a standstill, this divides by 0: any movement counts as a change, but no movement (NaN) doesn't.
     const changed = Math.abs((speed - this.lastSpeed) / this.lastSpeed) > 0.5;
     this.speedChanges[this.changeIndex] = changed ? 1 : 0;
     if (this.speedChanges.reduce((sum, change) => sum + change, 0) >= 3) this.callback();

@@ -1,10 +1,10 @@
-/** Browser engines, each told by its own token, with the prefix of their early properties. */
+/** For each browser engine, the text by which it is recognised, and the prefix of its experimental properties. */
 const VENDOR_PREFIXES: readonly [engine: RegExp, prefix: string][] = [
   [/WebKit\//, 'webkit'],
   [/Gecko\/\d/, 'moz'],
 ];
 
-/** The property, else its form with this browser's vendor prefix. */
+/** Returns the property, or else the one with this browser's vendor prefix. */
 export function getVendorPrefixedProperty<T = unknown>(name: string, object: object): T | undefined {
   const properties = object as Record<string, T | undefined>;
   if (name in object) return properties[name];
@@ -12,7 +12,7 @@ export function getVendorPrefixedProperty<T = unknown>(name: string, object: obj
   return vendor && properties[vendor[1] + name[0].toUpperCase() + name.slice(1)];
 }
 
-/** The first truthy property of a list of names. */
+/** Returns the first of the named properties that has a truthy value. */
 export function getFirstAvailableProperty<T = unknown>(
   names: readonly string[],
   object: object | null | undefined,

@@ -1,6 +1,6 @@
-import { passMarkup } from './trusted-texts';
+import { toTrustedHtml } from './trusted-texts';
 
-/** Character references that texts in XML answers carry a second time. */
+/** Characters by the name of their reference. Some servers escape texts twice, so references are left after parsing. */
 const CHARACTER_REFERENCES: ReadonlyMap<string, string> = /* @__PURE__ */ new Map([
   ['amp', '&'],
   ['lt', '<'],
@@ -15,16 +15,16 @@ export function createXmlDocument(rootName?: string, namespace = ''): XMLDocumen
   return document.implementation.createDocument(namespace, rootName ?? '', null);
 }
 
-/** A text that is no XML gives the parser's own error document. */
+/** Parses XML. For another text, it returns the browser's error document. */
 export function parseXmlDocument(text: string): XMLDocument {
-  return new DOMParser().parseFromString(passMarkup(text), 'application/xml');
+  return new DOMParser().parseFromString(toTrustedHtml(text), 'application/xml');
 }
 
 export function serializeXml(node: Node): string {
   return new XMLSerializer().serializeToString(node);
 }
 
-/** The element as the root of a document of its own. Its children move there: `element` is left empty. */
+/** Copies the element into a new document, as its root. The children are moved there, so `element` becomes empty. */
 export function copyElementToNewDocument(element: Element): XMLDocument {
   const copy = createXmlDocument(element.tagName, element.namespaceURI ?? '');
   const root = copy.documentElement;
@@ -33,7 +33,7 @@ export function copyElementToNewDocument(element: Element): XMLDocument {
   return copy;
 }
 
-/** The element's own text without that of its children, trimmed; on demand with its character references decoded. */
+/** Returns the element's own text, trimmed, without that of its children. `decode` also decodes references. */
 export function getNodeText(element: Element | null | undefined, decode = false): string | undefined {
   if (!element) return undefined;
   const text = Array.from(element.childNodes)

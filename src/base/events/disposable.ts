@@ -1,20 +1,20 @@
-/** What an owner can release. */
+/** An object that its owner can release. */
 export interface DisposableLike {
   dispose(): void;
 }
 
-/** Base of every object that owns timers, listeners, children or DOM nodes. */
+/** Base class of all objects that own timers, listeners, other objects or DOM nodes. */
 export class Disposable implements DisposableLike {
   private disposed = false;
   private partOf: Disposable | undefined;
-  /** What goes with this object. */
+  /** Released together with this object. */
   private owned: Set<DisposableLike | (() => void)> | undefined;
 
-  /** Releases the object; later calls do nothing. */
+  /** Releases the object. Later calls do nothing. */
   dispose(): void {
     if (this.disposed) return;
     this.disposed = true;
-    // One that goes first isn't kept in memory by its owner.
+    // The owner must not keep this object in memory.
     this.partOf?.owned?.delete(this);
     this.releaseResources();
   }
@@ -23,7 +23,7 @@ export class Disposable implements DisposableLike {
     return this.disposed;
   }
 
-  /** Disposes `child` together with this object. Answers the child, so that a field can be set in one line. */
+  /** Disposes `child` together with this object. Returns the child, so that a field can be set in one line. */
   registerDisposable<T extends DisposableLike>(child: T): T {
     if (this.disposed) child.dispose();
     else this.own(child);
@@ -31,7 +31,7 @@ export class Disposable implements DisposableLike {
     return child;
   }
 
-  /** Runs `callback` when this object is disposed; at once when it already is. */
+  /** Runs `callback` when this object is disposed, or at once if it already is. */
   addDisposeCallback(callback: () => void): void {
     if (this.disposed) callback();
     else this.own(callback);
@@ -42,7 +42,7 @@ export class Disposable implements DisposableLike {
     this.owned.add(part);
   }
 
-  /** Runs once, inside the first `dispose`. Subclasses release what they hold and call this one. */
+  /** Called once, by the first `dispose`. Subclasses override it to release what they own, and call `super`. */
   protected releaseResources(): void {
     const { owned } = this;
     this.owned = undefined;
@@ -57,7 +57,7 @@ export function disposeIfDisposable(value: unknown): void {
   if (value && typeof (value as Partial<DisposableLike>).dispose === 'function') (value as DisposableLike).dispose();
 }
 
-/** Disposes every argument; lists are walked item by item. */
+/** Disposes all arguments. If one is a list, disposes its items. */
 export function disposeAll(...values: unknown[]): void {
   for (const value of values) {
     if (Array.isArray(value)) disposeAll(...value);
@@ -65,7 +65,7 @@ export function disposeAll(...values: unknown[]): void {
   }
 }
 
-/** Gives a getter that makes the single instance of `type` on its first call. */
+/** Returns a getter for the only instance of `type`. The first call of the getter creates it. */
 export function makeSingleton<T>(type: new () => T): () => T {
   let instance: T | undefined;
   return () => (instance ??= new type());

@@ -1,6 +1,6 @@
 import { Disposable } from './disposable';
 
-/** What dispatchers raise. Subclasses add their own fields. */
+/** An event of an `EventDispatcher`. Subclasses add fields. */
 export class Event {
   defaultPrevented = false;
   propagationStopped = false;
@@ -31,8 +31,8 @@ interface Listener {
 }
 
 /**
- * Raises event objects to its listeners and then to those of its parent dispatcher. The way of media elements and the ads
- * toolkit: whatever else has events extends `EventPublisher`.
+ * Passes event objects to its listeners, then to those of its parent dispatcher. Only for media elements, visible
+ * components and the ads toolkit: all other classes with events extend `EventPublisher`.
  */
 export class EventDispatcher extends Disposable {
   private listeners: Listener[] = [];
@@ -53,7 +53,7 @@ export class EventDispatcher extends Disposable {
     this.listeners = this.listeners.filter((other) => other !== listener);
   }
 
-  /** Answers false when a listener prevented the event's default. */
+  /** Returns false if a listener has called `preventDefault`. */
   dispatchEvent(event: Event | string): boolean {
     const raised = typeof event === 'string' ? new Event(event) : event;
     raised.target = this;
@@ -64,7 +64,7 @@ export class EventDispatcher extends Disposable {
     return !raised.defaultPrevented;
   }
 
-  /** Without a type or flag, any type or flag counts. */
+  /** Whether there is a listener. If `type` or `capture` is unset, its value doesn't matter. */
   hasListener(type?: string, capture?: boolean): boolean {
     return this.listeners.some(
       (listener) =>
@@ -73,7 +73,7 @@ export class EventDispatcher extends Disposable {
   }
 
   private callListeners(event: Event): void {
-    // Listeners removed by an earlier one are left out; those added meanwhile wait for the next event.
+    // Listeners that an earlier one removes aren't called. Those that it adds wait for the next event.
     for (const listener of this.listeners.slice()) {
       if (listener.type === event.type && !listener.removed) listener.handler.call(listener.context ?? this, event);
     }

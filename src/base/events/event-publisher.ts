@@ -1,10 +1,7 @@
 import { Disposable } from './disposable';
 import { type AnyTopics, PubSub, type TopicCallback, type TopicMap } from './pub-sub';
 
-/**
- * Base of the player's own models: raises typed events to its subscribers until it is disposed.
- * `Topics` maps each event name to the arguments that it carries.
- */
+/** Base class of the player's objects with events. `Topics` maps each event's name to the types of its arguments. */
 export class EventPublisher<Topics extends TopicMap = AnyTopics> extends Disposable {
   private readonly pubSub: PubSub<Topics>;
 
@@ -13,7 +10,7 @@ export class EventPublisher<Topics extends TopicMap = AnyTopics> extends Disposa
     this.pubSub = this.registerDisposable(new PubSub<Topics>(asynchronous));
   }
 
-  /** Answers the subscription's key, 0 once disposed. */
+  /** Returns the subscription's key, or 0 if this object is disposed. */
   subscribe<T extends keyof Topics & string, C = unknown>(
     topic: T,
     callback: TopicCallback<Topics[T], C>,

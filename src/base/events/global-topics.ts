@@ -7,12 +7,12 @@ const topics = /* @__PURE__ */ new SharedPubSub('zvPubsubPubsub');
 // biome-ignore lint/suspicious/noExplicitAny: what a page-global topic carries is between its publisher and subscribers.
 export type GlobalTopicCallback = (this: any, ...args: any[]) => unknown;
 
-/** The publish/subscribe instance that all scripts of the page share. */
+/** Returns the publish/subscribe instance that all scripts of the page share. */
 export function getGlobalPubSub(): SharedInstance | undefined {
   return topics.getInstance();
 }
 
-/** The callback runs in a task of its own, except while the topic is published synchronously. 0: not subscribed. */
+/** Returns the subscription's key, or 0 on failure. Unless published synchronously, callbacks run in a later task. */
 export function subscribeGlobalTopic(topic: string, callback: GlobalTopicCallback, context: unknown = window): number {
   return topics.subscribe(topic, (key, args) => {
     const run = () => {
@@ -46,7 +46,7 @@ export function publishGlobalTopic(topic: string, ...args: unknown[]): boolean {
   return topics.getInstance()?.publish(topic, ...args) ?? false;
 }
 
-/** Subscribers have run when this returns. */
+/** Publishes a topic, and runs its subscribers before it returns. */
 export function publishGlobalTopicSync(topic: string, ...args: unknown[]): void {
   const synchronous = topics.getTable<Record<string, boolean>>('IsSynchronous');
   synchronous[topic] = true;

@@ -10,7 +10,7 @@ export interface ListenerKey {
   readonly capture: boolean;
 }
 
-/** Listens on a dispatcher or a DOM target; the key removes the listener again. */
+/** Adds a listener to a dispatcher or a DOM target. Returns a key by which it can be removed. */
 export function listenEvent(
   source: EventSource,
   type: string,
@@ -37,11 +37,11 @@ interface Registration {
   readonly context: unknown;
 }
 
-/** Listeners on dispatchers and DOM targets that live as long as their owner. Outside the ads that is `DomListenerGroup`. */
+/** Listeners that are removed together with their owner. If all are on DOM targets, use a `DomListenerGroup`. */
 export class ListenerGroup extends Disposable {
   private registrations: Registration[] = [];
 
-  /** Handlers run with `context`, else with the group itself. */
+  /** `context` is `this` in the handlers, by default the group. */
   constructor(private readonly context?: unknown) {
     super();
   }
@@ -58,7 +58,7 @@ export class ListenerGroup extends Disposable {
     }
   }
 
-  /** Each type's listener is removed by its first event. */
+  /** Listens to the first event of each type. */
   listenOnce(
     source: EventSource,
     types: string | readonly string[],

@@ -1,10 +1,10 @@
 import { throwLater } from '../timing/timers';
 import { Disposable } from './disposable';
 
-/** Topics of a publisher with the arguments that each carries. */
+/** The topics of a publisher, each with the types of its arguments. */
 export type TopicMap = { [topic: string]: unknown[] };
 
-/** Used where the topics are not known in advance (page-global topics). */
+/** For topics that aren't known in advance, such as those of the whole page. */
 // biome-ignore lint/suspicious/noExplicitAny: any callback may listen to an open topic.
 export type AnyTopics = { [topic: string]: any[] };
 
@@ -58,7 +58,7 @@ export class PubSub<Topics extends TopicMap = AnyTopics> extends Disposable {
     const subscription = this.byKey.get(key);
     if (!subscription) return false;
     if (this.depth > 0) {
-      // The lists are being walked: silence the subscriber now, remove it when the outermost publish has ended.
+      // `publish` is reading the lists, and removes the subscriber at its end. Silence the subscriber until then.
       subscription.callback = ignore;
       this.pendingRemovals.push(key);
       return true;
@@ -81,13 +81,13 @@ export class PubSub<Topics extends TopicMap = AnyTopics> extends Disposable {
       return true;
     }
     this.depth++;
-    // Subscribers added while publishing wait for the next publish.
+    // Subscribers that are added during this loop aren't called before the next `publish`.
     for (let i = 0, count = list.length; i < count && i < list.length; i++) {
       const { callback, context } = list[i];
       try {
         callback.apply(context, args);
       } catch (error) {
-        // Neither the publisher nor the other subscribers are held up.
+        // An error must not stop the publisher or the other subscribers.
         throwLater(error);
       }
     }
@@ -99,7 +99,7 @@ export class PubSub<Topics extends TopicMap = AnyTopics> extends Disposable {
     return true;
   }
 
-  /** Drops the subscriptions of one topic, or all of them. */
+  /** Removes the subscriptions of one topic, or of all topics. */
   clear(topic?: keyof Topics & string): void {
     const lists = topic === undefined ? [...this.byTopic.values()] : [this.byTopic.get(topic) ?? []];
     for (const list of lists) {

@@ -1,15 +1,15 @@
 import { adoptPageGlobal, getPageGlobal } from '../page/page-globals';
 import { PubSub } from './pub-sub';
 
-/** All that another build of this library promises about the instance that it put on the page. */
+/** The page's instance may come from another build of this code, which is certain to have only these methods. */
 export type SharedInstance = Pick<PubSub, 'subscribe' | 'unsubscribeByKey' | 'publish' | 'clear'>;
 export type TopicKeys = number | string | readonly (number | string)[];
 
 type Flags = Record<string, boolean>;
 
 /**
- * A publish/subscribe instance that all scripts of the page share, with the tables of its live keys.
- * The first script to load creates the records; every use looks them up anew under their page-global names.
+ * A publish/subscribe instance that all scripts of the page share, and tables with the keys of its subscriptions. The
+ * first script creates them as page globals, and every use reads these again.
  */
 export class SharedPubSub {
   constructor(private readonly prefix: string) {
@@ -21,7 +21,7 @@ export class SharedPubSub {
     return getPageGlobal(`${this.prefix}Instance`);
   }
 
-  /** `deliver` gets the subscription's key before the published arguments. Answers 0 without an instance. */
+  /** Returns the subscription's key, or 0 without an instance. `deliver` gets this key and the published arguments. */
   subscribe(topic: string, deliver: (key: number, args: unknown[]) => void): number {
     const instance = this.getInstance();
     if (!instance) return 0;
@@ -50,7 +50,7 @@ export class SharedPubSub {
     }
   }
 
-  /** Drops all subscriptions of one topic, or of all topics. */
+  /** Removes the subscriptions of one topic, or of all topics. */
   clear(topic?: string): void {
     const instance = this.getInstance();
     if (!instance) return;

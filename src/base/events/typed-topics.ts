@@ -6,8 +6,8 @@ import { hasOwn } from '../values/own-properties';
 import { type SharedInstance, SharedPubSub, type TopicKeys } from './shared-pub-sub';
 
 /**
- * Payload of a typed topic. Subclasses pass their fixed version and their own constructor arguments, from which a
- * subscriber in another script rebuilds the payload in its own class.
+ * The data of a typed topic. Subclasses pass a fixed version, and the arguments of their own constructor: from these,
+ * another script of the page creates an object of its own class.
  */
 export class PubSub2Data {
   constructor(
@@ -19,7 +19,7 @@ export class PubSub2Data {
 export interface PubSub2DataClass<Data extends PubSub2Data> {
   // biome-ignore lint/suspicious/noExplicitAny: each payload class has arguments of its own.
   new (...args: any[]): Data;
-  /** Learned by the first delivery from another script. */
+  /** The version of this class, read when data of another script arrives for the first time. */
   knownVersion?: number;
 }
 
@@ -34,14 +34,14 @@ export class PubSub2Topic<Data extends PubSub2Data> {
   }
 }
 
-/** A latency action has reached its above-the-fold time, `time` ms after its start. */
+/** Published when an action has shown its main content, `time` milliseconds after its start. */
 export class AftRecordedData extends PubSub2Data {
   constructor(time: number, namespace = '') {
     super(1, [time, namespace]);
   }
 }
 
-/** A latency report was sent; `aftTime` is its above-the-fold time in ms. */
+/** Published when a latency report was sent. `aftTime`: milliseconds until the main content was visible. */
 export class TimingSentData extends PubSub2Data {
   constructor(
     readonly aftTime: number,
@@ -71,7 +71,7 @@ export function publishPubSub2<Data extends PubSub2Data>(topic: PubSub2Topic<Dat
   topics.getInstance()?.publish(topic.toString(), topic, data);
 }
 
-/** Answers the subscription's key, 0 when there is no instance. */
+/** Returns the subscription's key, or 0 if the page has no shared instance. */
 export function subscribePubSub2<Data extends PubSub2Data, Context = unknown>(
   topic: PubSub2Topic<Data>,
   callback: (this: Context, data: Data) => unknown,
@@ -113,7 +113,7 @@ export function subscribeOnceToTimingSent<Context = unknown>(
   return key;
 }
 
-/** Turns a payload that another script published into the subscriber's own class. */
+/** Copies the data of another script into an object of the subscriber's own class. */
 function rebuildData<Data extends PubSub2Data>(topic: PubSub2Topic<Data>, data: PubSub2Data): Data {
   try {
     return deserializeData(topic.dataClass, data);

@@ -4,14 +4,14 @@ import { getPageGlobal, pageWindow } from '../page/page-globals';
 export type ErrorLevel = 'ERROR' | 'WARNING';
 type ErrorLogger = (error: unknown, level?: ErrorLevel, ...rest: unknown[]) => void;
 
-/** Hands an error to the page's error logger; without one it waits in the registry. */
+/** Passes an error to the page's error logger. Until there is one, errors are kept in the page's settings. */
 export function logError(error: unknown, level?: ErrorLevel): void {
   const logger = getPageGlobal<ErrorLogger>('zv.logging.errors.log');
   if (logger) {
     logger(error, level, undefined, undefined, undefined);
     return;
   }
-  // Browsers keep every object on an error's stack, whole players among them, until the stack is read.
+  // Reading the stack frees memory: until then, browsers keep all objects on it, even whole players.
   void (error as Error | undefined)?.stack;
   const waiting = getConfigValue<unknown[]>('ERRORS', []);
   waiting.push([error, level, undefined, undefined, undefined]);
@@ -23,8 +23,8 @@ export function logWarning(error: unknown): void {
 }
 
 /**
- * Reports what `callback` throws instead of letting it escape. Decides now, not when called: without the page's
- * "zverr" switch the very same function comes back and exceptions reach the platform.
+ * Returns a function that runs `callback` and logs its errors instead of throwing them. If the page hasn't set "zverr",
+ * returns `callback` itself, whose errors then reach the browser.
  */
 export function wrapWithErrorLogging<F>(callback: F): F {
   if (typeof callback !== 'function' || !pageWindow.zverr) return callback;

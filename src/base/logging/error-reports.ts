@@ -8,10 +8,10 @@ const MAX_REPORTS = 5;
 const MAX_MESSAGE_LENGTH = 1000;
 const NOT_AVAILABLE = 'Not available';
 
-/** Scripts that browser add-ons run inside the page; their errors are not ours. */
+/** Scripts that browser extensions run in the page. Their errors aren't reported. */
 const USER_SCRIPT_FILES = ['/userscript.js', '/content-script.js'];
 
-/** The fields that error objects of any browser may have. */
+/** Properties of errors. Each browser has only some of them. */
 interface ErrorFields {
   message?: string;
   name?: string;
@@ -37,7 +37,7 @@ interface NormalizedError {
 let reportCount = 0;
 const reportedMessages = /* @__PURE__ */ new Set<string>();
 
-/** Sends a report to the service's error collector: few per script, each message once. */
+/** Reports an error to the service. Each script sends only a few reports, and each message only once. */
 export function reportClientError(
   error: unknown,
   level: ErrorLevel = 'ERROR',
@@ -63,7 +63,7 @@ export function reportClientError(
   const queryParams = buildQueryParams(normalized, level, client, fields.columnNumber);
   const formParams = buildFormParams(normalized, stack, client);
   const url = buildRequestUrl(`${getConfigValue('FAULTNET_REPORT_HOST', '')}/error_204`, { queryParams });
-  // Nobody reads the answer.
+  // The answer is ignored.
   sendXhr(url, undefined, method, buildRequestBody(url, { method, formParams }));
   reportedMessages.add(normalized.message);
   reportCount++;
@@ -135,7 +135,7 @@ function normalizeError(error: unknown): NormalizedError {
   };
 }
 
-/** Some browsers refuse to tell where an error of a foreign script arose. */
+/** Some browsers throw if code reads where an error of another site's script occurred. */
 function readOr<T>(read: () => T): T | string {
   try {
     return read();

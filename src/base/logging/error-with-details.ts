@@ -1,6 +1,6 @@
 export type ErrorDetails = Record<string, unknown>;
 
-/** What went wrong during playback. A fatal error ends it; any other is only counted. */
+/** An error of a playback. A fatal one ends it, others are only counted. */
 export class PlaybackError {
   constructor(
     readonly errorCode: string,
@@ -9,7 +9,7 @@ export class PlaybackError {
   ) {}
 }
 
-/** The one text form in which details travel: "key.value" pairs joined by semicolons. */
+/** Writes an error's details for a report: as "key.value" pairs joined by semicolons. */
 export function formatErrorDetails(details: ErrorDetails): string {
   return Object.keys(details)
     .map((key) => `${key}.${String(details[key]).replace(/[:,]/g, '_')}`)

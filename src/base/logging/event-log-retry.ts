@@ -31,11 +31,11 @@ interface StoredRequest {
 
 type StoredRequests = Record<string, StoredRequest>;
 
-/** Keeps log batches until they are acknowledged, also beyond the page, and sends a lost one once more. */
+/** Stores log batches until the service has acknowledged them. Sends lost ones again, also from a later page. */
 export class LogRetryStore implements RequestStore {
   private readonly store = new PersistentStore();
 
-  /** Requests with credentials in them are not left lying in the browser. */
+  /** Returns the stored request's id. Requests that contain credentials aren't stored. */
   storeRequestForRetry(
     method: string,
     request: LogBatch,
@@ -66,7 +66,7 @@ export class LogRetryStore implements RequestStore {
     addScheduledJob(() => this.retryStoredRequests(client), 0, PASS_DELAY);
   }
 
-  /** Requests of a viewer who has signed in or out since are dropped. */
+  /** Sends stored requests again, but drops those from before the viewer signed in or out. */
   retryStoredRequests(client: CorewireClient): void {
     const requests = this.readRequests();
     const now = nowMs();
@@ -93,7 +93,7 @@ export class LogRetryStore implements RequestStore {
   }
 }
 
-/** Tells whose requests these are without keeping what would authorize them. */
+/** Returns what identifies the viewer of a request: the headers, with a hash in place of the credentials. */
 export function getAuthStateFingerprint(authHeaders: HeaderRecord): HeaderRecord {
   const fingerprint = { ...authHeaders };
   delete fingerprint.Authorization;

@@ -13,7 +13,7 @@ import { clearGuardedTimeout, setGuardedTimeout } from '../timing/timers';
 export type LogEndpoint = 'log_event' | 'log_interaction';
 export type LogPayload = Record<string, unknown>;
 
-/** Lets the events of one batch count for the owner of a video or playlist. */
+/** A token with which events count for the owner of a video or playlist. */
 export interface CredentialTokenInfo {
   token: string;
   videoId?: string;
@@ -53,8 +53,8 @@ const getDispatchStats = () =>
   adoptPageGlobal<Record<string, DispatchStats>>('zvLoggingTransportDispatchedStats_', () => ({}));
 
 /**
- * Sends logged payloads in batches. The queue belongs to the page: whichever script flushes first also sends what the
- * others queued for the endpoints that it has a client for.
+ * Sends logged payloads in batches. All scripts of the page share the queue: a script that sends its payloads also
+ * sends those of the others, if it has a client for their endpoint.
  */
 export class EventLogBatcher {
   private readonly clients: Partial<Record<LogEndpoint, CorewireClient>> = {};
@@ -76,7 +76,7 @@ export class EventLogBatcher {
     else this.armLogBatchTimer();
   }
 
-  /** Every payload pushes the timer back: a queue goes out when logging has been quiet for the timeout. */
+  /** Restarts the timer with each payload, so the queue is sent when nothing has been logged for a while. */
   armLogBatchTimer(): void {
     clearGuardedTimeout(this.timer);
     this.timer = setGuardedTimeout(() => this.flushLogQueues(), getConfigValue('LOGGING_BATCH_TIMEOUT', 10000));
@@ -100,7 +100,7 @@ export class EventLogBatcher {
     const groups = getQueue()[endpoint] ?? {};
     for (const token of Object.keys(groups)) {
       const payloads = groups[token];
-      // Taken out first: a payload that can't be sent must not hold up all later ones.
+      // Removed before it is sent: a payload that can't be sent must not block all later ones.
       delete groups[token];
       stats.dispatchedEventCount = (stats.dispatchedEventCount ?? 0) + payloads.length;
       const context = buildCorewireContext(client);
@@ -123,7 +123,7 @@ export class EventLogBatcher {
     });
   }
 
-  /** Numbers the batch within the page view and tells how long the previous one took. */
+  /** Adds the batch's number within the page view, and how long the request of the previous batch took. */
   private addClientEventId(body: Record<string, unknown>): void {
     const serializedEventId = getConfigValueOrUndefined<string>('EVENT_ID');
     if (!serializedEventId) return;
@@ -145,12 +145,12 @@ export class EventLogBatcher {
 
 const batcher = /* @__PURE__ */ new EventLogBatcher();
 
-/** Queues a payload in this script's batcher. */
+/** Queues a payload, which is sent with the next batch. */
 export function enqueueLogPayload(request: LogRequest, clientClass?: new () => CorewireClient): void {
   batcher.enqueueLogPayload(request, clientClass);
 }
 
-/** Logs `{ [eventName]: event }`, stamped with the time and the viewer's last activity. */
+/** Logs `{ [eventName]: event }`, together with the time and the viewer's last activity. */
 export function logGenericEvent(
   eventName: string,
   event: object,

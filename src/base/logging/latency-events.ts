@@ -18,7 +18,7 @@ let sweepPending = false;
 
 const getUsageStats = () => adoptPageGlobal<Record<string, Usage>>('zvLoggingLatencyUsageStats_', () => ({}));
 
-/** Stops a runaway caller: a key used more than ten times is silent until it has rested for a minute. */
+/** Whether a key was used too often. After ten uses it isn't logged, until a minute has passed without another use. */
 export function exceedsCsiLoggingLimit(key: string): boolean {
   const usage = (getUsageStats()[key] ??= { count: 0, time: 0 });
   usage.count++;

@@ -5,15 +5,15 @@ import { makeClientNonce } from '../values/nonces';
 
 export type CsiInfoValue = string | number | boolean;
 
-/** Timing of one namespace. It lies on the page, so that the ticks of all scripts count for the same report. */
+/** Times of one namespace. Stored as a page global, so that all scripts of the page add to the same report. */
 export interface CsiTimingRecord {
-  /** Times by tick name; a repeated tick keeps all its times in a list under "_" and its name. */
+  /** Times by the tick's name. If a tick is repeated, all its times are in a list under "_" and its name. */
   tick: Record<string, number | number[]>;
   info: Record<string, CsiInfoValue>;
-  /** What was logged through the event log. */
+  /** The same ticks and infos, with the names "tick_..." and "info_...". */
   gel?: Record<string, unknown>;
   nonce?: string;
-  /** The page may set it: this namespace reports through the event log. */
+  /** Set by the page if this namespace uses the event log instead of reports. */
   useGel?: boolean;
 }
 
@@ -34,13 +34,13 @@ export function storeCsiInfo(label: string, value: CsiInfoValue, namespace = '')
   (record.gel ??= {})[`info_${label}`] = value;
 }
 
-/** Identifies the namespace's running action in the event log. */
+/** Returns the id of the namespace's current action in the event log. */
 export function getCsiNonce(namespace = ''): string {
   const record = getCsiTimingRecord(namespace);
   return (record.nonce ??= makeClientNonce());
 }
 
-/** Whether ticks and infos go to the event log instead of into a report. */
+/** Whether the namespace's ticks and infos are sent to the event log instead of in a report. */
 export function usesEventLog(namespace = ''): boolean {
   return Boolean(getExperimentFlag('csi_on_gel') || getCsiTimingRecord(namespace).useGel);
 }
@@ -74,13 +74,13 @@ export function hasTimingTick(name: string, namespace = ''): boolean {
   return name in getCsiTimingRecord(namespace).tick;
 }
 
-/** A tick's newest time; NaN when the namespace has no such tick. */
+/** Returns a tick's latest time, or NaN if there is no such tick. */
 export function getTickTime(name: string, namespace = ''): number {
   const time = getCsiTimingRecord(namespace).tick[name];
   return typeof time === 'number' ? time : Number.NaN;
 }
 
-/** When the content that the viewer waited for was there; NaN while it is not. */
+/** Returns when the content that the viewer waits for was there, or NaN if it isn't there yet. */
 export function getCsiAftTime(namespace = ''): number {
   if (hasTimingTick('aft', namespace)) return getTickTime('aft', namespace);
   const keys = getConfigValue<readonly string[]>(`${namespace}TIMING_AFT_KEYS`, ['ol']);
@@ -88,7 +88,7 @@ export function getCsiAftTime(namespace = ''): number {
   return reached === undefined ? Number.NaN : getTickTime(reached, namespace);
 }
 
-/** Forgets the namespace's timing. */
+/** Removes all times of the namespace. */
 export function resetCsiTiming(namespace = ''): void {
   createRecord(`zvcsi.${namespace}data_`);
   clearResourceTimings();

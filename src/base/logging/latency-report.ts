@@ -25,7 +25,7 @@ type TickTimes = Record<string, number>;
 type ReportBuilder = (ticks: object, infos: object, namespace: string) => CsiReport | undefined;
 
 const DEFAULT_SERVICE = 'zuvio';
-/** Ticks that report all their times when they were repeated. */
+/** If one of these ticks is repeated, the report contains all its times. */
 const LISTED_TICKS: readonly string[] = ['vc'];
 
 let aftPublished = false;
@@ -34,7 +34,7 @@ export function getCsiServiceName(): string {
   return getConfigValue('CSI_SERVICE_NAME', DEFAULT_SERVICE);
 }
 
-/** Sends the report once the action is complete. */
+/** Sends the report if the action is complete. */
 export function checkCsiReportReady(namespace = ''): void {
   if (isCsiReportSent(namespace) || !isCsiReady(namespace) || !getCsiAction(namespace)) return;
   const aftTime = getCsiAftTime(namespace);
@@ -48,7 +48,7 @@ export function checkCsiReportReady(namespace = ''): void {
   if (awaited.every((name) => hasTimingTick(name))) sendCsiReport(namespace);
 }
 
-/** Builds and sends the report now. With the event log there is nothing left to send. */
+/** Sends the report, unless the namespace uses the event log. */
 export function sendCsiReport(namespace = ''): void {
   cancelTickExpirations();
   if (usesEventLog(namespace)) return;
@@ -91,7 +91,7 @@ export function sendCsiPing(report: CsiReport, abandoned: boolean, namespace = '
   }
   const query = Object.keys(report).map((key) => `${key}=${encodeReportValue(report[key])}`);
   const url = `/csi_204?${query.join('&')}`;
-  // A page that is being left may end before a plain request is out.
+  // If the viewer leaves the page, it can end before an ordinary request is sent.
   if (abandoned && 'sendBeacon' in navigator) sendBeaconPing(url);
   else sendPing(url);
   markCsiReportSent(true, namespace);
@@ -103,7 +103,7 @@ function cancelTickExpirations(): void {
   setConfigValues('TIMING_TICK_EXPIRATION', {});
 }
 
-/** Moves the listed ticks' times into infos and drops the other lists. */
+/** Adds all times of `LISTED_TICKS` to the infos, and removes the lists of repeated ticks. */
 function listRepeatedTicks(namespace: string): void {
   const { tick, info } = getCsiTimingRecord(namespace);
   const start = getTickTime('_start', namespace);
@@ -126,7 +126,7 @@ function correctInfos(namespace: string): void {
   else delete info.h5jse;
 }
 
-/** The video was ready in a hidden page before the viewer opened it: only the wait after that counts. */
+/** Whether the video was ready in a hidden page. Then only the time since the viewer opened the page counts. */
 function isHotBackgroundLoad(namespace: string): boolean {
   const [ready, visible, started] = ['pbr', 'vc', 'pbs'].map((name) => getTickTime(name, namespace));
   const { zv_pvis } = getCsiTimingRecord(namespace).info;

@@ -1,4 +1,4 @@
-/** Action types of the event log, by action name. */
+/** The event log's types of actions, by the action's name. */
 export const LATENCY_ACTION_TYPES: Record<string, string> = {
   ad_to_ad: 'LATENCY_ACTION_AD_TO_AD',
   ad_to_video: 'LATENCY_ACTION_AD_TO_VIDEO',
@@ -34,7 +34,7 @@ export const LATENCY_ACTION_TYPES: Record<string, string> = {
   'video.video_editor_async': 'LATENCY_ACTION_CREATOR_VIDEO_VIDEO_EDITOR_ASYNC',
 };
 
-/** Fields of the event log, by info label; a dotted path stands for nested records. */
+/** The event log's fields, by the info's label. A dot stands for a field of an inner object. */
 export const CSI_INFO_FIELD_MAP: Record<string, string> = {
   ad_allowed: 'adTypesAllowed',
   ad_at: 'adType',
@@ -73,7 +73,7 @@ export const CSI_BOOLEAN_FIELDS: readonly string[] = [
   'watchInfo.isPlaylist',
 ];
 
-/** Labels that have no field in the event log and may be left out of it. */
+/** Labels of infos that have no field in the event log. Any other label without a field is logged as an error. */
 export const CSI_KNOWN_LABELS: readonly string[] = /* @__PURE__ */ (
   'ap c cver ei srt zv_fss zv_li plid vpil vpni vpst zv_eil vpni2 vpil2 icrc icrt pa GetBrowse_rid GetPlayer_rid ' +
   'GetSearch_rid GetWatchNext_rid cmt d_vpct d_vpnfi d_vpni pc pfa pfeh pftr prerender psc rc start tcrt tcrc ssr ' +

@@ -25,7 +25,7 @@ export { checkCsiReportReady, sendCsiReport } from './latency-report';
 
 const VISIBILITY_STATES: readonly string[] = ['hidden', 'visible', 'prerender', 'unloaded'];
 
-/** Starts an action. An unsent one of the same namespace is reported as abandoned first. */
+/** Starts to measure an action. If the namespace's last one wasn't reported, it is reported as abandoned. */
 export function startCsiAction(
   action: string,
   aftKeys: readonly string[],
@@ -44,7 +44,7 @@ export function startCsiAction(
   checkCsiReportReady(namespace);
 }
 
-/** Records when something happened, by default now. Answers the stored time. */
+/** Records when something happened, by default now. Returns the stored time. */
 export function recordCsiTick(name: string, time?: number, namespace = ''): number {
   if (time === undefined && name[0] !== '_') setPerformanceMark(name, namespace);
   const stored = time ?? nowMs();
@@ -63,7 +63,7 @@ export function recordCsiTick(name: string, time?: number, namespace = ''): numb
   return stored;
 }
 
-/** Only while a switch from a video to an ad is being measured. */
+/** Records a tick if a switch from a video to an ad is being measured. */
 export function tickVideoToAd(name: string): void {
   if (hasTimingTick('_start', 'video_to_ad')) recordCsiTick(name, undefined, 'video_to_ad');
 }
@@ -80,7 +80,7 @@ export function setCsiInfo(label: string, value: CsiInfoValue, namespace = ''): 
   }
 }
 
-/** Ends the running action and reports it as abandoned. */
+/** Ends the namespace's running action, and reports it as abandoned. */
 export function abandonCsiAction(reason: string, namespace = ''): void {
   if (isCsiReportSent(namespace) || !getCsiAction(namespace) || !getCsiServiceName()) return;
   recordCsiTick('aa', undefined, namespace);
@@ -89,18 +89,18 @@ export function abandonCsiAction(reason: string, namespace = ''): void {
   sendCsiReport(namespace);
 }
 
-/** Shows the wait for the content. */
+/** Shows in the browser's timeline how long the viewer has waited for the content. */
 export function measureAboveTheFold(startMark?: string): void {
   setPerformanceMeasure('measure_above_the_fold', startMark);
 }
 
-/** Shows a wait in the browser's own timeline, in place of that for the video before. */
+/** Shows the time since `startMark` in the browser's timeline. Replaces the measure for the previous video. */
 export function setPerformanceMeasure(name: string, startMark?: string): void {
   try {
     window.performance?.clearMeasures?.(name);
     window.performance?.measure?.(name, startMark);
   } catch {
-    // A measure from a mark that was never set is no loss.
+    // If the start mark was never set, there is no measure.
   }
 }
 
@@ -108,7 +108,7 @@ export function getVisibilityStateCode(): number {
   return VISIBILITY_STATES.indexOf(getVendorPrefixedProperty<string>('visibilityState', document) ?? '');
 }
 
-/** The browser keeps every mark as long as the page lives: the newest takes the place of that of the video before. */
+/** Sets a mark in the browser's timeline. Removes the previous video's mark, which would stay in memory. */
 function setPerformanceMark(name: string, namespace: string): void {
   const { performance } = window;
   const prefixed = name.startsWith('mark_') ? name : `mark_${name}`;

@@ -8,12 +8,12 @@ import { serializeVisualElement, type VisualElement } from './visual-elements';
 
 let clientDocumentNonce = '';
 
-/** The page shows another screen now. */
+/** Must be called when the page shows another screen. */
 export function setCurrentScreen(csn: string, rootVeType: number): void {
   storeMainScreen(csn, rootVeType);
   const logAssociation = () => {
     if (!csn) return;
-    // One nonce identifies the page for its whole life.
+    // This nonce identifies the page until it ends.
     clientDocumentNonce ||= makeClientNonce();
     logGenericEvent('foregroundHeartbeatScreenAssociated', { clientDocumentNonce, clientScreenNonce: csn });
   };

@@ -3,12 +3,12 @@ import { getConfigValueOrUndefined, setConfigValues } from '../page/config-regis
 const SCREEN_NONCE = 'client-screen-nonce';
 const ROOT_VE_TYPE = 'ROOT_VE_TYPE';
 
-/** Screen 0 is the page's main screen; it alone has a bare key. */
+/** Returns the setting's key for a screen. Only that of screen 0, the page's main screen, has no number. */
 function screenKey(name: string, index: number): string {
   return index ? `${name}.${index}` : name;
 }
 
-/** The nonce under which the service knows the screen that the viewer sees. */
+/** Returns the id by which the service knows the screen that the viewer sees. */
 export function getCurrentCsn(index = 0): string | null {
   const nonce = getConfigValueOrUndefined<string>(screenKey(SCREEN_NONCE, index));
   if (nonce || index) return nonce || null;

@@ -1,6 +1,6 @@
 import { getRootVeType } from './screen-state';
 
-/** Something that the viewer sees and may click: known to the service by its tracking text, else by a type number. */
+/** Something that the viewer sees and may click. It has either `trackingParams` or a type number. */
 export interface VisualElement {
   trackingParams?: string;
   veType?: number;
@@ -14,13 +14,13 @@ export function visualElementFromTrackingParams(trackingParams: string): VisualE
   return { trackingParams };
 }
 
-/** The main screen itself, under which its elements are attached. */
+/** Returns the element for the whole main screen. The others are logged as its children. */
 export function getRootVisualElement(): VisualElement | null {
   const veType = getRootVeType();
   return veType ? { veType } : null;
 }
 
-/** The element as log entries carry it. */
+/** Returns the element in the form that log entries have. */
 export function serializeVisualElement(element: VisualElement): VisualElement {
   const serialized: VisualElement = {};
   if (element.trackingParams) {

@@ -1,4 +1,4 @@
-/** Escapes what would cut or forge a report's query. Lists and times in it (, : . ;) stay readable. */
+/** Escapes only characters that would change a report's query. Others, such as , : and ; stay readable. */
 export function encodeReportValue(value: unknown): string {
   return String(value).replace(/[%&#+\s]/g, encodeURIComponent);
 }

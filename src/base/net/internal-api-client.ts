@@ -13,13 +13,13 @@ export interface CorewireRequestOptions {
   onTimedOut?(): void;
   /** Milliseconds. */
   timeout?: number;
-  /** Keeps the request until the service has acknowledged it, where the script has a store for that. */
+  /** Stores the request until the service has acknowledged it, if there is a `RequestStore`. */
   retry?: boolean;
 }
 
-/** Keeps requests beyond the page. The embed page's reports script brings it. */
+/** Stores requests, so that a later page can send them again. The script `reports.js` sets it. */
 export interface RequestStore {
-  /** Answers the stored request's id; undefined when it must not be stored. */
+  /** Returns the stored request's id, or undefined if the request must not be stored. */
   storeRequestForRetry(
     endpoint: string,
     body: object,
@@ -27,7 +27,7 @@ export interface RequestStore {
     useBearerToken: boolean,
   ): string | undefined;
   removeStoredRequest(id: string): void;
-  /** Plans a pass that sends old requests once more through `client`. */
+  /** Schedules a job that sends old requests again, with the identity of `client`. */
   scheduleRetryPass(client: CorewireClient): void;
 }
 
@@ -37,7 +37,7 @@ export function setRequestStore(store: RequestStore | undefined): void {
   requestStore = store;
 }
 
-/** Identity and address of a client of the service's internal API: a ready record's, else the page's. */
+/** Identity and address of a client of the service's internal API. By default, they come from the page's settings. */
 export class CorewireClient {
   declare readonly corewireApiKey?: string;
   declare readonly corewireApiVersion?: string;
@@ -47,9 +47,9 @@ export class CorewireClient {
   declare readonly hl?: string;
   /** Region. */
   declare readonly gl?: string;
-  /** Put before the path of every request; empty for the page's own host. */
+  /** Scheme and host of every request. Empty for the page's own host. */
   declare readonly hostOverride: string;
-  /** Authorizes with the page's access token instead of its session. */
+  /** Whether requests are authorized by the page's access token instead of its session. */
   declare readonly useBearerToken?: boolean;
 
   constructor(record: CorewireClient = readPageClient()) {
@@ -76,7 +76,7 @@ export interface CorewireContext {
   user?: Record<string, unknown>;
 }
 
-/** What every request body tells about its sender. */
+/** Returns the part of every request body that describes the sender. */
 export function buildCorewireContext(client: CorewireClient): CorewireContext {
   const { hl, gl, clientName, corewireContextClientVersion: clientVersion } = client;
   const pixelRatio = window.devicePixelRatio;
@@ -88,7 +88,7 @@ export function buildCorewireContext(client: CorewireClient): CorewireContext {
   };
 }
 
-/** The privacy-enhanced site learns the visitor's id only. */
+/** Returns the headers that identify the viewer. The privacy-enhanced site gets only the visitor's id. */
 export function buildCorewireAuthHeaders(useBearerToken: boolean, hostPrefix: string): HeaderRecord {
   const headers: HeaderRecord = { 'X-Norb-Visitor-Id': getConfigValue('VISITOR_DATA', '') };
   if (hostPrefix.includes(privacyEnhancedHost)) return headers;
@@ -106,9 +106,7 @@ function getBearerAuthorization(): string {
   return token ? `Bearer ${token}` : '';
 }
 
-/**
- * Proves the page's session without sending it: a digest of time, session and origin. Empty when nobody is signed in.
- */
+/** Returns a digest of time, session and origin, to prove the session without sending it. "" if nobody is signed in. */
 export function getSessionAuthorization(): string {
   const session = getSessionCookie();
   if (!session) return '';
@@ -118,12 +116,12 @@ export function getSessionAuthorization(): string {
   return `ZVSESSIONHASH ${seconds}_${digest.hexDigest()}`;
 }
 
-/** The same for as long as the viewer stays signed in; undefined when nobody is. */
+/** Returns the session's cookie, which stays the same until the viewer signs out. Undefined if nobody is signed in. */
 export function getSessionCookie(): string | undefined {
   return getCookie('ZVSESSION');
 }
 
-/** Posts a body to the service's internal API. Answers arrive through the options. */
+/** Posts a body to the service's internal API. The callbacks in `options` get the answer. */
 export function sendCorewireRequest(
   client: CorewireClient,
   endpoint: string,

@@ -6,7 +6,7 @@ import { resolveUrl } from './safe-urls';
 
 export type LoadCallback = () => void;
 
-/** The service's own pages bring a loader that knows which scripts and styles they already have. */
+/** Loader of the service's own pages. It knows which scripts and style sheets they already have. */
 interface PageNavigationLibrary {
   script: { load(url: string, name: string, callback?: LoadCallback): void };
   style: { load(url: string, name: string): void };
@@ -14,7 +14,7 @@ interface PageNavigationLibrary {
 
 export const getPageLibrary = () => getPageGlobal<PageNavigationLibrary>('drevo');
 
-/** The marker is the only memory of a load: an element that was removed can be loaded again. */
+/** Marks the element when its file has loaded. Nothing else records this, so a removed file can be loaded again. */
 export function prepareFile(element: HTMLElement, id: string): void {
   element.id = id;
   element.onload = () => {
@@ -25,7 +25,7 @@ export function prepareFile(element: HTMLElement, id: string): void {
   };
 }
 
-/** Addresses that differ only in their scheme are one. */
+/** Returns the same number for addresses that differ only in their scheme. */
 export function hashAddress(url: string): number {
   return hashString(resolveUrl(url).replace(/^[a-z]+:\/\//i, '//'));
 }

@@ -1,7 +1,7 @@
 const ORIGIN_SCHEMES = ['http', 'https', 'chrome-extension', 'file', 'android-app', 'chrome-search', 'app'];
 const DEFAULT_PORTS: Readonly<Record<string, string>> = { http: '80', https: '443' };
 
-/** Scheme, host and port of an address; a default port is left out. */
+/** Returns scheme, host and port of an address, without a default port. */
 export function normalizeOrigin(url: string): string {
   if (!url) return '';
   let address = url.split('#')[0].split('?')[0].toLowerCase();
@@ -18,7 +18,7 @@ const BLOCK_SIZE = 64;
 
 const rotateLeft = (value: number, count: number) => (value << count) | (value >>> (32 - count));
 
-/** The platform's own digests are asynchronous, and missing on pages without https. */
+/** Replaces the browser's own SHA-1 function, which is asynchronous, and missing on pages without https. */
 class Sha1 {
   private state: number[] = [];
   private block: number[] = [];
@@ -34,7 +34,7 @@ class Sha1 {
     this.byteCount = 0;
   }
 
-  /** A text counts as its UTF-8 bytes. */
+  /** Adds bytes to the message, or the UTF-8 bytes of a text. */
   update(data: string | ArrayLike<number>, length?: number): void {
     const bytes = typeof data === 'string' ? new TextEncoder().encode(data) : data;
     const count = length ?? bytes.length;
@@ -67,7 +67,7 @@ class Sha1 {
     this.state = [a, b, c, d, e].map((value, i) => (this.state[i] + value) | 0);
   }
 
-  /** Ends the message: 20 bytes. */
+  /** Ends the message and returns its digest of 20 bytes. */
   digest(): number[] {
     const bitCount = this.byteCount * 8;
     this.addByte(0x80);

@@ -2,21 +2,22 @@ import { passScriptUrl } from '../dom/trusted-texts';
 import { nowMs } from '../page/page-clock';
 import { FIRST_RETRY_DELAY, LARGE_FILE_PATIENCE, LAST_RETRY_DELAY, startPatience } from './patience';
 
-/** On slow networks the player core takes about five times as long as the page around it. */
+/** A large file may take this many times as long as the page: on slow networks, the core takes five times as long. */
 const LARGE_FILE_RATIO = 8;
 
-/** `pageEnd`: when the page had its own script, in case that came after the page. */
+/** Returns how long to wait for a large file before another try. `pageEnd`: when the page's own script had loaded. */
 export function getLargeFilePatience(pageEnd?: number): number {
   const { responseStart, domInteractive } = performance.timing;
-  // Some browsers keep it to themselves, and tell 0.
+  // Some browsers hide the time, and return 0.
   const pageTime = responseStart ? (pageEnd || domInteractive || nowMs()) - responseStart : 0;
   return Math.max(LARGE_FILE_PATIENCE, LARGE_FILE_RATIO * pageTime);
 }
 
 /**
- * Puts a script before all others of the page, and asks for it again whenever it gets lost on the way. `prepare` gets
- * the element first. A script of this player may have a `patience`: then it is also asked for again when nothing comes.
- * `hasRun` tells its answer from an empty or broken one, which browsers report like any other.
+ * Inserts a script before all others of the page, and requests it again if that fails. `prepare` gets the new element
+ * first. With `patience`, the script is also requested again if it takes longer than this: only for scripts of the
+ * player, which do nothing if they arrive twice. `hasRun` returns whether the script works: browsers also fire "load"
+ * for an empty one.
  */
 export function insertScriptElement(
   url: string,
@@ -33,7 +34,7 @@ export function insertScriptElement(
   });
 }
 
-/** Puts a style sheet behind all others of the page's head, and asks for it again like for a script. */
+/** Inserts a style sheet after all others in the page's head. Requests it again if it fails or takes too long. */
 export function insertStylesheetLink(url: string, prepare: (link: HTMLLinkElement) => void): void {
   requestFile('link', url, getLargeFilePatience(), hasRules, (link, address, first) => {
     link.rel = 'stylesheet';
@@ -47,14 +48,14 @@ function hasRules({ sheet }: HTMLLinkElement): boolean {
   try {
     return sheet!.cssRules.length > 0;
   } catch {
-    // Those of another site are nobody's business.
+    // The rules of another site's style sheet can't be read, so it counts as loaded.
     return true;
   }
 }
 
 /**
- * Each try is an element of its own, and the first whole answer counts. The page knows only the first element, which
- * hears of it; whoever takes that one out of the page has given the file up.
+ * Loads a file. Each try has its own element, and the first one that loads completely counts. Callers know only the
+ * first element: it fires "load" for all of them, and if it is removed from the page, there are no more tries.
  */
 function requestFile<Tag extends 'script' | 'link'>(
   tag: Tag,
@@ -88,19 +89,19 @@ function requestFile<Tag extends 'script' | 'link'>(
     };
     element.addEventListener('load', (event) => {
       if (!element.dataset.loaded && !isWhole(element)) {
-        // Nobody behind this listener may take it for the file.
+        // Later listeners must not take the empty or broken file for a loaded one.
         event.stopImmediatePropagation();
         onLost();
         return;
       }
       stopWaiting();
-      // A script of this player that finds the mark on its element does nothing.
+      // A script of the player does nothing if its element has this mark.
       for (const other of tries) if (other !== element) other.dataset.loaded = 'true';
       if (element !== first) first.dispatchEvent(new Event('load'));
     });
     element.addEventListener('error', onLost);
     if (patience) retryAfter(patience);
-    // Browsers wait for an earlier request of the same address, even if it is never answered.
+    // Each try has its own address: browsers wait for an earlier request of the same one, even if it never ends.
     insert(element, patience && count ? `${url}${url.includes('?') ? '&' : '?'}retry=${count}` : url, tries[0]);
     tries.push(element);
   };

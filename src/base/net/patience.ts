@@ -1,30 +1,30 @@
 /*
- * Milliseconds after which something without an answer counts as lost and is asked for again. Whoever waits for a larger
- * thing must leave its parts the time to come at their second try: keep the order.
+ * Milliseconds after which something that hasn't arrived is requested again. Keep them in this order: while a page
+ * waits for something, there must be time for a second try of its parts.
  */
 
-/** The first word from a frame that has loaded. */
+/** Milliseconds to wait for the first message from a loaded frame. */
 export const FRAME_ANSWER_PATIENCE = 3000;
-/** A small script. */
+/** Milliseconds to wait for a small script. */
 export const SMALL_FILE_PATIENCE = 5000;
-/** A large script, or a style sheet. */
+/** Milliseconds to wait for a large script or a style sheet. */
 export const LARGE_FILE_PATIENCE = 8000;
-/** The script of the page in the player's frame, which that page asks for. */
+/** Milliseconds that the page in the player's frame waits for its own script. */
 export const PAGE_SCRIPT_PATIENCE = 10_000;
-/** That page itself, which the host page asks for. */
+/** Milliseconds that the host page waits for the page in the player's frame. */
 export const FRAME_PAGE_PATIENCE = 12_000;
-/** All of the player: the app hears of an error. */
+/** Milliseconds that the app's page waits for the whole player. After that, the app gets an error. */
 export const PLAYER_PATIENCE = 20_000;
 
-/** Milliseconds before a file that came broken or not at all is asked for again; each further time takes twice as long. */
+/** Milliseconds before a failed file is requested again. Each further try waits twice as long. */
 export const FIRST_RETRY_DELAY = 500;
 export const LAST_RETRY_DELAY = 16_000;
 
 const stepLength = 1000;
 
 /**
- * Calls back after so much time without an answer; what it returns ends the wait. Phones stop whatever lies in the
- * background, and on return all timers are due at once: time in which the page didn't run counts for a moment at most.
+ * Calls back after `patience` milliseconds, and returns a function that cancels this. Time in which the page is stopped
+ * counts for a moment at most: phones stop pages in the background, and later fire all of their timers at once.
  */
 export function startPatience(onEnd: () => void, patience: number): () => void {
   let timer: number;
@@ -32,7 +32,7 @@ export function startPatience(onEnd: () => void, patience: number): () => void {
     const start = performance.now();
     const step = Math.min(left, stepLength);
     timer = window.setTimeout(() => {
-      // Timers of a hidden page run up to a second late.
+      // Timers of a hidden page fire up to a second late. After a longer delay, the page itself was stopped.
       const rest = left - Math.min(performance.now() - start, step + stepLength);
       if (rest < 1) onEnd();
       else wait(rest);

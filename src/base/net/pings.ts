@@ -4,10 +4,10 @@ import type { HeaderRecord } from './request-headers';
 import { isSafeUrl } from './safe-urls';
 import { sendXhr } from './xhr';
 
-/** Called when a ping has ended, well or badly. */
+/** Called when a ping has ended, successfully or not. */
 export type PingCallback = (request?: XMLHttpRequest) => void;
 
-/** Sends an address that counts something. Nobody waits for the answer. */
+/** Requests an address by which a server counts something. The answer is ignored. */
 export function sendPing(url: string, onDone?: PingCallback, inFrame = false, headers?: HeaderRecord, body = ''): void {
   if (!url) return;
   if (inFrame && !isStellinRuntime()) sendFramePing(url);
@@ -17,7 +17,7 @@ export function sendPing(url: string, onDone?: PingCallback, inFrame = false, he
   else sendImagePing(url, onDone);
 }
 
-/** What is sent offline is lost: runs the action at once, or when the browser is back. */
+/** Runs the action at once, or if the browser is offline, as soon as it is online again. */
 export function whenOnline(action: () => void): void {
   if (navigator.onLine === false) window.addEventListener('online', action, { once: true });
   else action();
@@ -27,23 +27,23 @@ export function sendPings(urls: readonly (string | undefined)[]): void {
   for (const url of urls) if (url) sendPing(url);
 }
 
-/** Prefers the transport that survives the page's end. */
+/** Sends the ping as a beacon, which also arrives if the page ends. If the browser refuses it, sends a usual ping. */
 export function sendBeaconPing(url: string, onDone?: PingCallback, body = ''): void {
   if (sendBeacon(url, body)) onDone?.();
   else sendPing(url, onDone, false, undefined, body);
 }
 
-/** Answers whether the browser has taken it. */
+/** Returns whether the browser has accepted the beacon. */
 export function sendBeacon(url: string, body = ''): boolean {
   try {
     return Boolean(navigator.sendBeacon?.(url, body));
   } catch {
-    // Some browsers refuse addresses by throwing.
+    // Some browsers throw if they refuse an address.
     return false;
   }
 }
 
-/** The browser may drop an image that nobody holds before it has loaded. */
+/** Images that are still loading. Without this reference, browsers may drop them before they have loaded. */
 const pendingImages = /* @__PURE__ */ new Set<HTMLImageElement>();
 
 export function sendImagePing(url: string, onDone?: PingCallback, referrerPolicy = ''): void {
@@ -56,7 +56,7 @@ export function sendImagePing(url: string, onDone?: PingCallback, referrerPolicy
   image.src = url;
 }
 
-/** Goes like an image, but survives the page's end wherever the browser can let it. */
+/** Like `sendImagePing`, but in most browsers the ping also arrives if the page ends now. */
 export function sendLastPing(url: string): void {
   if ('keepalive' in Request.prototype) {
     fetch(url, { mode: 'no-cors', credentials: 'include', keepalive: true }).catch(() => {});
@@ -65,7 +65,7 @@ export function sendLastPing(url: string): void {
   }
 }
 
-/** The ping comes from a document of its own, as outside measurement companies ask for. */
+/** Sends the ping from a hidden frame, as measurement companies require. */
 function sendFramePing(url: string): void {
   if (!isSafeUrl(url)) return;
   const frame = document.createElement('iframe');

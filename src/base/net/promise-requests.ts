@@ -21,7 +21,7 @@ export class RequestCancelledError extends Error {
 }
 
 export interface CancellablePromise<T> extends Promise<T> {
-  /** Aborts the request; the promise rejects with a `RequestCancelledError`. */
+  /** Aborts the request. The promise then rejects with a `RequestCancelledError`. */
   cancel(): void;
 }
 
@@ -44,7 +44,7 @@ export function sendPromiseRequest(url: string, options: RequestOptions): Cancel
   });
 }
 
-/** The outcome of a request that somebody has sent before; it may be over. */
+/** Waits for a request that was sent elsewhere, and may already have ended. */
 export function awaitRequest(request: XMLHttpRequest): Promise<XMLHttpRequest> {
   return new Promise((resolve, reject) => {
     const settle = () => {
@@ -56,7 +56,7 @@ export function awaitRequest(request: XMLHttpRequest): Promise<XMLHttpRequest> {
   });
 }
 
-/** Tries again after any failure but status 403. The waits grow fast: d, 4d, 32d, 512d. */
+/** Tries again after any failure except status 403. The pauses are 1, 4, 32 and 512 times `firstDelay`. */
 export function sendPromiseRequestWithRetry(
   url: string,
   options: RequestOptions,
@@ -88,7 +88,7 @@ export function sendPromiseRequestWithRetry(
   });
 }
 
-/** `start` answers what stops the work. */
+/** `start` returns a function that cancels the work. */
 function makeCancellable<T>(
   start: (resolve: (value: T) => void, reject: (reason: Error) => void) => () => void,
 ): CancellablePromise<T> {

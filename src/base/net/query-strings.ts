@@ -1,12 +1,12 @@
 import { hasOwn } from '../values/own-properties';
 
-/** Parameters of a query text. A key that occurs several times holds a list. */
+/** Parameters of a query text. A key that occurs several times has a list of values. */
 export type QueryParams = Record<string, string | string[]>;
 
-/** What a query text can be built from: texts, numbers, flags and lists of them. */
+/** Values for a query text: texts, numbers, flags, and lists of these. */
 export type QueryValues = Readonly<Record<string, unknown>>;
 
-/** Reads "a=1&b&a=2". Pieces with more than one "=" are dropped; a malformed percent escape throws. */
+/** Reads a query text such as "a=1&b&a=2". Drops pieces with two "=". Throws for an invalid percent escape. */
 export function parseQueryString(text: string, decode = decodeQueryText): QueryParams {
   const params: QueryParams = {};
   for (const piece of text.split('&')) {
@@ -28,7 +28,7 @@ function decodeQueryText(text: string): string {
   return decodeURIComponent(text.replace(/\+/g, ' '));
 }
 
-/** Escapes that can't be decoded stay as they are. */
+/** Decodes percent escapes, except for invalid ones, which stay as they are. */
 function decodeLeniently(text: string): string {
   return text.replace(/\+/g, ' ').replace(/(%[\da-f]{2})+/gi, (escapes) => {
     try {
@@ -39,7 +39,7 @@ function decodeLeniently(text: string): string {
   });
 }
 
-/** For texts in which people's own words stand: a bare "%" costs nothing but itself. */
+/** Like `parseQueryString`, but keeps invalid percent escapes, such as a "%" that somebody has typed. */
 export function parseLooseQuery(text: string): QueryParams {
   return parseQueryString(text, decodeLeniently);
 }
@@ -48,17 +48,17 @@ export function parseSearchString(text: string): QueryParams {
   return parseQueryString(text.replace(/^\?/, ''));
 }
 
-/** Reads records that are joined with ",", each a query text of its own: one that is odd doesn't spoil the others. */
+/** Reads several query texts that are joined by ",". Keeps invalid percent escapes in them. */
 export function parseQueryStringList(text: string): QueryParams[] {
   return text.split(',').map((piece) => parseLooseQuery(piece.replace(/^\?/, '')));
 }
 
-/** Anybody may have written the address: browsers open it with a bare "%", too. */
+/** Reads the parameters of an address. Keeps invalid percent escapes in it, as browsers accept them, too. */
 export function parseUrlQuery(url: string): QueryParams {
   return parseLooseQuery(splitAt(splitAt(url, '#')[0], '?')[1]);
 }
 
-/** The text before the first `mark` and the text after it. */
+/** Returns the text before the first `mark`, and the text after it. */
 function splitAt(text: string, mark: string): [string, string] {
   const index = text.indexOf(mark);
   return index < 0 ? [text, ''] : [text.slice(0, index), text.slice(index + 1)];
@@ -75,13 +75,13 @@ export function buildQueryString(values: QueryValues): string {
   return pairs.join('&');
 }
 
-/** The number 0 and false give the bare key, as an empty text does; the text "0" keeps its value. */
+/** For "", false and the number 0, only the key is written. The text "0" is written with its key. */
 function buildPair(key: string, value: unknown): string {
   const name = encodeURIComponent(key);
   return value === '' || value === 0 || value === false ? name : `${name}=${encodeURIComponent(String(value))}`;
 }
 
-/** Merges values into a query text. Whatever they don't replace stays there letter by letter. */
+/** Merges values into a query text. Its other parameters stay exactly as they are. */
 export function mergeQueryString(query: string, values: QueryValues, overwrite: boolean): string {
   const added: Record<string, unknown> = { ...values };
   const pieces: string[] = [];

@@ -12,7 +12,7 @@ export function buildRequestUrl(url: string, { absoluteUrl, queryParams }: Reque
     requestUrl = `${scheme}://${host}${port ? `:${port}` : ''}${url}`;
   }
   if (!queryParams) return requestUrl;
-  // The anti-forgery token belongs into bodies only: addresses end up in logs.
+  // The anti-forgery token is only sent in bodies, because addresses end up in logs.
   const params = { ...queryParams };
   delete params[getConfigValueOrUndefined<string>('XSRF_FIELD_NAME') ?? ''];
   return addUrlParams(requestUrl, params);
@@ -34,7 +34,7 @@ export function buildRequestBody(url: string, options: RequestOptions): string {
   return body;
 }
 
-/** The form parameters, with the anti-forgery token for forms that go to the page's own service. */
+/** Returns the form parameters. For forms to the page's own service, they include the anti-forgery token. */
 function addXsrfToken(url: string, options: RequestOptions): QueryValues | undefined {
   const { formParams } = options;
   const field = getConfigValueOrUndefined<string>('XSRF_FIELD_NAME');

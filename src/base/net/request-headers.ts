@@ -3,7 +3,7 @@ import { isSecureUrl } from '../page/service-settings';
 import { staysOnPageHost } from './safe-urls';
 import { getPageUrlParts, splitUrl } from './url-parts';
 
-/** Headers that the service expects from its own pages, with the setting that each is taken from. */
+/** Headers that the service expects from its own pages, each with the name of the setting that has its value. */
 const REQUEST_HEADER_TABLE: readonly [string, string][] = [
   ['X-Norb-Visitor-Id', 'SANDBOXED_VISITOR_ID'],
   ['X-Zuvio-Client-Name', 'COREWIRE_CONTEXT_CLIENT_NAME'],
@@ -20,7 +20,7 @@ export function isPageHttps(): boolean {
   return isSecureUrl(location.href);
 }
 
-/** Compares as written: an explicit default port differs from none. */
+/** Whether the URL has the page's scheme, host and port. An explicit default port counts as another one. */
 export function isSameOriginUrl(url: string): boolean {
   const { scheme, host, port } = splitUrl(url);
   const page = getPageUrlParts();
@@ -28,7 +28,7 @@ export function isSameOriginUrl(url: string): boolean {
   return host === page.host && port === page.port && (!scheme || scheme === page.scheme);
 }
 
-/** Other hosts get a header only when the page's configuration allows exactly this one. */
+/** Whether the header may be sent to the URL's host. For another site, the page's settings must allow this header. */
 export function isCorsHeaderAllowed(url: string, header: string): boolean {
   const { host } = splitUrl(url);
   if (!host) return staysOnPageHost(url);
@@ -36,7 +36,7 @@ export function isCorsHeaderAllowed(url: string, header: string): boolean {
   return Array.isArray(allowed) && allowed.includes(header);
 }
 
-/** Adds the headers of the page's configuration to the record, where the URL may get them. */
+/** Adds the headers that the service expects from its own pages, as far as they may be sent to this URL. */
 export function buildRequestHeaders(url: string, headers: HeaderRecord = {}): HeaderRecord {
   const isSameOrigin = isSameOriginUrl(url);
   const mayGet = (header: string) => isSameOrigin || isCorsHeaderAllowed(url, header);

@@ -9,7 +9,7 @@ import {
 import { buildRequestBody, buildRequestUrl } from './request-content';
 import { sendAjaxRequest, sendFetchRequest, sendPostRequest } from './requests';
 
-/** Ends when the test says so. */
+/** A request that ends when the test calls `answer`. */
 class FakeRequest extends EventTarget {
   static sent: FakeRequest[] = [];
   onloadend = null;

@@ -5,7 +5,7 @@ import { buildRequestHeaders, type HeaderRecord } from './request-headers';
 import { parseResponseBody, type ResponseFormat } from './response-bodies';
 import { getXhrStatus, isOkXhrStatus, sendXhr } from './xhr';
 
-/** Callbacks are written as methods, so that a caller's callback may name the type of the body that it expects. */
+/** The callbacks are declared as methods, so that callers may declare a more specific type for `body`. */
 export interface RequestOptions {
   method?: string;
   format?: ResponseFormat;
@@ -21,19 +21,19 @@ export interface RequestOptions {
   absoluteUrl?: boolean;
   /** Never adds the anti-forgery token. */
   skipXsrf?: boolean;
-  /** Turns markup fields of the response into trusted markup. */
+  /** Turns the answer's HTML fields into `TrustedMarkup`. */
   sanitizeHtml?: boolean;
   responseType?: XMLHttpRequestResponseType;
   withCredentials?: boolean;
-  /** Milliseconds; counts only together with a time-out callback. */
+  /** Milliseconds. Has no effect without a time-out callback. */
   timeout?: number;
-  /** Receiver of every callback. */
+  /** `this` in all callbacks. */
   context?: unknown;
   onSuccess?(request: XMLHttpRequest, body: unknown): void;
   onError?(request: XMLHttpRequest, body: unknown): void;
   onTimedOut?(request: XMLHttpRequest): void;
   onFetchSuccess?(body: unknown, response: Response): void;
-  /** Without a response when the network failed. */
+  /** If the network failed, `response` is undefined. */
   onFetchError?(body: unknown, response?: Response): void;
   onFetchTimedOut?(): void;
   /** Called after the success or error callback, with the same arguments. */
@@ -42,7 +42,7 @@ export interface RequestOptions {
 
 const isClientError = (status: number) => status >= 400 && status < 500;
 
-/** Lets only the first of response and time-out through. */
+/** Lets either the answer or the time-out pass, whichever comes first. */
 class ResponseGate {
   private isOver = false;
   private timer: TimerHandle | undefined;
@@ -62,7 +62,7 @@ class ResponseGate {
   }
 }
 
-/** Sends through the page's request object and answers it; undefined where the page can make none. */
+/** Sends an `XMLHttpRequest` and returns it. Undefined if the page can't create one. */
 export function sendAjaxRequest(url: string, options: RequestOptions): XMLHttpRequest | undefined {
   const requestUrl = buildRequestUrl(url, options);
   const gate = new ResponseGate();
@@ -86,7 +86,7 @@ export function sendAjaxRequest(url: string, options: RequestOptions): XMLHttpRe
   return request;
 }
 
-/** Survives the page's end wherever the browser can let it. Nobody hears how it went. */
+/** Sends a request that in most browsers also arrives if the page ends now. The callbacks may never be called. */
 export function sendLastRequest(url: string, options: RequestOptions): void {
   if (!('keepalive' in Request.prototype)) {
     sendAjaxRequest(url, options);
@@ -123,7 +123,7 @@ export function sendPostRequest(url: string, options: RequestOptions): XMLHttpRe
   return sendAjaxRequest(url, { ...options, method: 'POST', formParams: options.formParams ?? {} });
 }
 
-/** Sends through the page's fetch function, which gets none of the headers of the page's configuration. */
+/** Sends a request by `fetch`, without the headers that the service expects from its own pages. */
 export function sendFetchRequest(url: string, options: RequestOptions): void {
   if (typeof fetch !== 'function' || options.format === 'XML') {
     sendAjaxRequest(url, options);

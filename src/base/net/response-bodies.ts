@@ -1,11 +1,11 @@
 export type ResponseFormat = 'JSON' | 'XML' | 'RAW';
 
-/** Markup that the service has escaped and sanitized itself. */
+/** HTML that the service has sanitized, so that it can be inserted as it is. */
 export class TrustedMarkup {
   constructor(readonly html: string) {}
 }
 
-/** The body as the format reads it; undefined for a raw one and for a body that doesn't fit. */
+/** Parses an answer's body. Undefined for the format "RAW", and if the body doesn't have the expected format. */
 export function parseResponseBody(format: ResponseFormat, request: XMLHttpRequest, sanitizeHtml = false): unknown {
   const body = readBody(format, request);
   return sanitizeHtml ? markHtmlFieldsTrusted(body) : body;
@@ -25,7 +25,7 @@ function parseJson(text: string): unknown {
   }
 }
 
-/** Maps the tag name of every element below "root" to its own text. */
+/** Returns the text of each element below "root", by its tag name. */
 function parseXmlRecord(document: Document | null): Record<string, string> | undefined {
   const root = document?.getElementsByTagName('root')[0];
   if (!root) return undefined;
@@ -39,7 +39,7 @@ function parseXmlRecord(document: Document | null): Record<string, string> | und
   return record;
 }
 
-/** Turns the markup fields ("html_content", "..._html") of all records inside `value` into trusted markup, in place. */
+/** Changes the fields "html_content" and "..._html" of all objects inside `value` into `TrustedMarkup`. */
 export function markHtmlFieldsTrusted(value: unknown): unknown {
   if (typeof value !== 'object' || value === null) return value;
   const record = value as Record<string, unknown>;

@@ -1,21 +1,21 @@
-/** Stands in for an address that must not be opened. Leads nowhere. */
+/** Replaces an address that must not be opened. */
 export const INERT_URL = 'about:invalid#zv';
 
-/** Web, mail and relative addresses; everything else could run as a script. */
+/** Matches web, mail and relative addresses. Others could run as scripts. */
 const SAFE_URL = /^(?:(?:https?|ftp|mailto):|[^:/?#]*(?:[/?#]|$))/i;
 
 export function isSafeUrl(url: string): boolean {
   return SAFE_URL.test(url);
 }
 
-/** The address itself, or an inert one when its scheme is not allowed. */
+/** Returns the address, or `INERT_URL` if it isn't safe. */
 export function sanitizeUrl(url: string): string {
   return isSafeUrl(url) ? url : INERT_URL;
 }
 
 /**
- * Whether an address that names no host by the grammar is a path on the page's own. Browsers find a host in more texts:
- * in "///host/", in "https:/host/" on a plain page, and behind white space.
+ * Whether an address leads to the page's own host. Use this if `splitUrl` finds no host: browsers also find one in
+ * "///host/", after white space, and in "https:/host/" on a page without https.
  */
 export function staysOnPageHost(url: string): boolean {
   const link = document.createElement('a');
@@ -25,10 +25,10 @@ export function staysOnPageHost(url: string): boolean {
   return host === link.host;
 }
 
-/** The browser's absolute, escaped form of an address. */
+/** Returns the absolute, escaped address that the browser would request. */
 export function resolveUrl(url: string): string {
   try {
-    // A link does the same, but a page's first one takes long.
+    // A link element does the same, but the first one of a page takes long to create.
     return new URL(url, document.baseURI).href;
   } catch {
     return url;

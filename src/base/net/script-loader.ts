@@ -8,17 +8,17 @@ import { getScriptNonce } from '../page/config-registry';
 import { getPageLibrary, hashAddress, type LoadCallback, prepareFile } from './loaded-files';
 import { insertScriptElement } from './page-files';
 
-/** Subscriptions of waiting callbacks. */
+/** Callbacks that wait for their script, with the keys of their subscriptions. */
 const callbackKeys = /* @__PURE__ */ new Map<LoadCallback, number>();
 
-/** `patience` and `hasRun` as for `insertScriptElement`. */
+/** Loads a script, by the page's own loader if it has one. For `patience` and `hasRun`, see `insertScriptElement`. */
 export function loadScript(url: string, onLoaded?: LoadCallback, patience?: number, hasRun?: () => boolean): void {
   const library = getPageLibrary();
   if (library) library.script.load(url, getScriptName(url), onLoaded);
   else loadScriptOnce(url, onLoaded, patience, hasRun);
 }
 
-/** The library's name of a script: its place in the script folder without version, language and build kind. */
+/** Returns the name of a script in the page's own loader: its path without version, language and kind of build. */
 function getScriptName(url: string): string {
   const start = url.indexOf('jsbin/') + 'jsbin/'.length;
   const end = url.lastIndexOf('.js');
@@ -31,7 +31,7 @@ function getScriptName(url: string): string {
     .replace('tracing-', '');
 }
 
-/** Puts the script into the page unless it is there. The callback runs when it has loaded, at once if it already has. */
+/** Inserts the script, unless the page has it. The callback runs when it has loaded, or at once if it already has. */
 export function loadScriptOnce(url: string, onLoaded?: LoadCallback, patience?: number, hasRun?: () => boolean): void {
   const id = getScriptId(url);
   const element = document.getElementById(id);

@@ -15,7 +15,7 @@ import {
 import { resolveUrl, staysOnPageHost } from './safe-urls';
 import { getPageUrlParts, joinUrl, splitUrl } from './url-parts';
 
-/** Answers `isValid`; a rejected address is reported when the caller asks for it. */
+/** Returns `isValid`. With `report`, an invalid address is logged. */
 export function reportUrlCheck(isValid: boolean, url: string, report: boolean, label: string): boolean {
   if (!isValid && report) {
     logWarning(new Error(`Player URL validator detects invalid url. ${label}: ${url}`));
@@ -24,15 +24,16 @@ export function reportUrlCheck(isValid: boolean, url: string, report: boolean, l
 }
 
 /**
- * The address must match as it stands and as it arrives: browsers take "/./url" for "/url", servers "/%75rl" as well.
- * Without slashes in front the host is only a path to the browser.
+ * Whether the address matches, both as it is written and as the server reads it: browsers change "/./url" into "/url",
+ * and servers do so with "/%75rl". Without slashes before the host, only the written form is checked: browsers see a
+ * path there.
  */
 function leadsTo(pattern: AddressPattern, url: string): boolean {
   if (!url || !pattern.test(url)) return false;
   return !/^(https?:)?\/\//.test(url) || pattern.test(resolveUrl(url).replace(/%[4-7][\da-f]/gi, decodeURIComponent));
 }
 
-/** Whether the browser will ask the service itself. Addresses without a host belong to the page, and so do count. */
+/** Whether the address leads to the service. The page's own host counts as part of it. */
 export function isServiceUrl(url: string): boolean {
   return Boolean(url) && (staysOnPageHost(url) || servicePattern.test(resolveUrl(url)));
 }
@@ -65,14 +66,14 @@ export function isAudienceMeasurementUrl(url: string, report = false): boolean {
   return reportUrlCheck(leadsTo(audienceMeasurementPattern, url), url, report, 'Audience measurement URL');
 }
 
-/** The part of an address that can serve as the service's base address, empty for other hosts. */
+/** Returns the part of an address that can be the service's base address, or "" if the host isn't allowed. */
 export function extractServiceBaseUrl(url: string): string {
   if (!serviceBasePattern.test(url)) return '';
   const partCount = documentsFolderPattern.test(url) ? 5 : 3;
   return `${url.split('/', partCount).join('/')}/`;
 }
 
-/** Moves an address to the page's own scheme and host. A page on the default port leaves the address's port alone. */
+/** Replaces scheme, host and port with those of the page. The port stays if the page's address has none. */
 export function moveUrlToPageHost(url: string): string {
   const parts = splitUrl(url);
   const { scheme, host, port } = getPageUrlParts();

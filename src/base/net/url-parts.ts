@@ -1,4 +1,4 @@
-/** A URL cut up by the generic grammar. Absent parts are undefined; the query and the fragment come without their mark. */
+/** The parts of a URL. Missing ones are undefined. The query doesn't include "?", nor the fragment "#". */
 export interface UrlParts {
   scheme?: string;
   userInfo?: string;
@@ -46,7 +46,7 @@ function decodeHost(host: string): string {
   }
 }
 
-/** The page's own address. Frames without one ("about:srcdoc") have no host. */
+/** Returns the parts of the page's address. There is no host in frames without an address ("about:srcdoc"). */
 export function getPageUrlParts(): UrlParts {
   return splitUrl(location.href);
 }

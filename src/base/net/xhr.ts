@@ -3,7 +3,7 @@ import { buildRequestHeaders, type HeaderRecord } from './request-headers';
 
 const OK_STATUSES = [200, 201, 202, 203, 204, 205, 206, 304];
 
-/** The request's status, -1 before there is one. */
+/** Returns the request's status, or -1 if there is none. */
 export function getXhrStatus(request: XMLHttpRequest): number {
   return request && 'status' in request ? request.status : -1;
 }
@@ -12,13 +12,13 @@ export function isOkXhrStatus(request: XMLHttpRequest): boolean {
   return OK_STATUSES.includes(getXhrStatus(request));
 }
 
-/** Undefined where the page can make no requests. */
+/** Returns undefined if the page has no `XMLHttpRequest`. */
 export function createXhr(): XMLHttpRequest | undefined {
   const request = typeof XMLHttpRequest === 'function' ? new XMLHttpRequest() : undefined;
   return request && 'open' in request ? request : undefined;
 }
 
-/** Sends one request. `onDone` runs when it has ended, well or badly. */
+/** Sends a request. `onDone` runs when it has ended, successfully or not. */
 export function sendXhr(
   url: string,
   onDone?: (request: XMLHttpRequest) => void,
@@ -37,7 +37,7 @@ export function sendXhr(
   request.open(method, url, true);
   if (responseType) request.responseType = responseType;
   if (withCredentials) request.withCredentials = true;
-  // A copy: what this URL may get, the caller's next one perhaps may not.
+  // A copy, because the caller may use `headers` again for a URL that must not get the added ones.
   const allHeaders = buildRequestHeaders(url, { ...headers });
   if (method === 'POST' && !(body instanceof FormData) && !hasContentType(allHeaders)) {
     allHeaders['Content-Type'] = 'application/x-www-form-urlencoded';

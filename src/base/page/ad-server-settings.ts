@@ -1,56 +1,56 @@
 import { type AddressPattern, type AddressRule, addressPattern, host } from './service-settings';
 
 /*
- * Ad servers, as the addresses of ad tags name them. Only the ads' own script holds this file. The local stand-in answers
- * for all hosts of the parent company, so the path must tell them apart.
+ * Hosts and addresses of ad servers. Only the ads' script contains this file. In a local build, all hosts here are the
+ * local service, so the patterns of ad tags also need a path to tell the servers apart.
  */
 
-/** Ad tags may take the page's scheme. */
+/** Returns a pattern for ad tags, whose scheme may be missing. */
 /* @__NO_SIDE_EFFECTS__ */
 const adTagPattern = (host: string, path: RegExp) => addressPattern({ hosts: [host], path, start: '//' });
 
 const adServingDomain = 'adserving.norbix.com';
 
-/** Ads that fit the content around them. */
+/** Tags for ads that fit the content around them. */
 export const contextualAdPattern = adTagPattern('contextual.norbix.com', /^[^?#]*\/sitead\/(live\/)?ads/);
-/** Tags with their parameters in the path, behind semicolons. The outside ad server's path has a query instead. */
+/** Tags with parameters in the path, after semicolons. Paths with "g/1?" belong to `rondelHost`. */
 export const legacyAdServerPattern = adTagPattern(adServingDomain, /^[^?#]*\/(ad|pfad)[xij]?\/(?!g\/1\?)/);
 export const publisherAdServerPattern = adTagPattern(adServingDomain, /^[^?#]*\/wospad\/(live\/)?ads/);
-/** Lists the breaks of one of the service's videos. */
+/** Requests for the ad breaks of one of the service's videos. */
 export const midrollInfoPattern = adTagPattern('zuvio.com', /^[^?#]*\/get_midroll_info/);
 
-/** These hosts also want to know how the page treats its ads. */
+/** Hosts with this suffix also get a description of how the page treats its ads. */
 export const engagementHostSuffix = `.g.${adServingDomain}`;
-/** Trades each request. */
+/** Host that auctions each ad request. */
 export const bidManagerHost = 'bidding.norbix.com';
-/** An outside ad server that has https everywhere. */
+/** Hosts of another company's ad server, which all support https. */
 export const rondelHostSuffix = '.rondel.example';
 export const rondelHost = host('ads.rondel.example');
 
-/** Tells where short links lead. Without a key it isn't asked. */
+/** Service that returns the target of a short link. It needs a `key`. */
 export const urlShortener = {
   host: host('shortener.norbix.com'),
   linkHost: 'link.norbix.com',
   key: '',
 };
 
-/** Take long requests in their body. */
+/** Ad servers that accept a request's parameters in its body. */
 export const postRequestPattern = addressPattern({
   hosts: [`requests.${adServingDomain}`, `secure.${adServingDomain}`],
 });
 
-/** Have https, whatever page the toolkit runs in. */
+/** Hosts that are known to support https. */
 export const knownSecurePattern = addressPattern({
   hosts: ['norbix.com', 'norbixcontent.com', 'norbiximages.com', 'zuvio.com', 'zuvioimages.com'],
   path: '',
 });
-/** Has none. */
+/** Host without https. */
 export const plainHttpPattern = addressPattern({ hosts: ['plain-content.ads.norbix.com'], path: '' });
 
-/** Has the toolkit's own frames and movies, for pages that use it without the player. */
+/** Host of the ads toolkit's frames and Flash files, for pages that use the toolkit without the player. */
 export const toolkitHost = host(`static.${adServingDomain}`);
 
-/** Shows questions instead of a video. */
+/** Addresses of ads that show survey questions instead of a video. */
 export const surveyScriptPattern = addressPattern({
   hosts: [`static.${adServingDomain}`],
   path: '/instream/html5/survey/survey.html',
@@ -59,7 +59,7 @@ export const surveyScriptPattern = addressPattern({
 const networkPing: AddressRule = { hosts: ['ads.norbix.com'], path: /^\/sitead\/gen_204\b/ };
 const publisherAds: AddressRule = { hosts: [`publisher.${adServingDomain}`] };
 
-/** Who may learn what measurement companies have seen of an ad, by the name of the macro that tells it. */
+/** Servers that may get a measurement company's report about an ad, by the macro that stands for the report. */
 export const viewabilityMacroPatterns: Readonly<Record<string, AddressPattern>> = {
   MOAT_INIT: addressPattern(
     { hosts: ['zuvio.viewability-one.example', 'testing.viewability-one.example'] },

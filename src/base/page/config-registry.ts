@@ -14,7 +14,7 @@ export function setConfigValues(key: string | ConfigRegistry, value?: unknown): 
   else Object.assign(registry, key);
 }
 
-/** The stored value when the key is present, whatever it is (false and null included); else the default. */
+/** Returns the stored value, even if it is false or null. The default is only for missing keys. */
 export function getConfigValue<T>(key: string, defaultValue: T): T {
   return key in registry ? (registry[key] as T) : defaultValue;
 }
@@ -27,18 +27,18 @@ export function getPlayerConfigValue(): Record<string, unknown> {
   return getConfigValue('PLAYER_CONFIG', {});
 }
 
-/** The page's experiment flag as the server sent it. The player's own flags stand in its configuration. */
+/** Returns an experiment flag of the page, as the server sent it. The player has other flags, in its arguments. */
 export function getExperimentFlag(name: string): unknown {
   return getConfigValue<Record<string, unknown>>('EXPERIMENT_FLAGS', {})?.[name];
 }
 
-/** With it the page's content policy lets scripts run. */
+/** Returns the nonce that the page's content policy requires of scripts, or "" if there is none. */
 export function getScriptNonce(): string {
   const { args } = getPlayerConfigValue() as { args?: Record<string, unknown> };
   return String(args?.csp_nonce ?? '');
 }
 
-/** A page in private mode tells advertisers nothing of its viewer. */
+/** Whether the page is in private mode, in which advertisers learn nothing about the viewer. */
 export function isPrivateEmbed(): boolean {
   const { args } = getPlayerConfigValue() as { args?: Record<string, unknown> };
   return args?.privembed === '1';

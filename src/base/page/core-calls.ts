@@ -3,15 +3,15 @@ import { adoptPageGlobal, getPageGlobal } from './page-globals';
 
 export type CoreCall = [name: keyof CoreFunctions, args: unknown[]];
 
-/** Under this name lies a list, until a player core puts something there that runs what is pushed. */
+/** Page global with the queued calls. The player core replaces it with an object whose `push` runs a call at once. */
 export const coreCallsName = 'zv.player.coreCalls_';
 
-/** Has the player core do something that a page needs only together with a player: now, or as soon as it is there. */
+/** Calls a function of the player core. Until the core has loaded, the call is queued. */
 export function callCore<Name extends keyof CoreFunctions>(name: Name, ...args: Parameters<CoreFunctions[Name]>): void {
   adoptPageGlobal<{ push(call: CoreCall): void }>(coreCallsName, () => []).push([name, args]);
 }
 
-/** The core's function that makes a player. */
+/** Page global with the core's function that creates a player. */
 export const createFunctionName = 'zv.player.Application.create';
 
 export const hasCore = () => Boolean(getPageGlobal(createFunctionName));

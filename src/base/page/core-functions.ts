@@ -15,7 +15,7 @@ import { updateLogoDensity } from './logo-density';
 import { getPageGlobal, setPageGlobal } from './page-globals';
 import { navigateTo } from './page-navigation';
 
-/** What the embed page's script has the player core do. */
+/** Functions of the player core that other scripts of the page run by `callCore`. */
 const coreFunctions = {
   insertScriptElement,
   logAttachChild,
@@ -34,14 +34,14 @@ const coreFunctions = {
 
 export type CoreFunctions = typeof coreFunctions;
 
-/** Runs the page's calls: first those that have waited for a core, then each at once. */
+/** Runs the queued calls of `callCore`, and from now on each new one at once. */
 export function receiveCoreCalls(): void {
   const waiting = getPageGlobal<CoreCall[]>(coreCallsName);
   const push = ([name, args]: CoreCall) => {
     wrapWithErrorLogging(coreFunctions[name] as (...args: unknown[]) => unknown)(...args);
   };
   setPageGlobal(coreCallsName, { push });
-  // A later version of the core finds the earlier one's receiver.
-  // After the script, not in it: who asks for the stack there makes the browser read the whole core once more.
+  // `waiting` is no list if another core has already replaced it.
+  // The calls run after this script: if one read an error's stack during it, the browser would parse the core again.
   if (Array.isArray(waiting)) Promise.resolve().then(() => waiting.forEach(push));
 }

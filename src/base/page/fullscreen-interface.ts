@@ -14,7 +14,7 @@ export function getFullscreenElement(): Element | null {
   return getFirstAvailableProperty<Element>(ELEMENT_FIELDS, document) ?? null;
 }
 
-/** Leaves fullscreen, but never on behalf of another element. */
+/** Leaves fullscreen, unless another element is in fullscreen. */
 export function exitFullscreen(element: Element): void {
   const enabled = isFullscreenEnabled();
   if (enabled && getFullscreenElement() !== element) return;

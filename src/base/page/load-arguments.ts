@@ -1,4 +1,4 @@
-/** What a load or cue request for one video may carry. */
+/** Arguments with which a host loads or cues one video. */
 export interface VideoLoadArgs {
   videoId?: string;
   mediaContentUrl?: string;
@@ -27,7 +27,7 @@ const VIDEO_KEYS = [
 ] as const;
 const PLAYLIST_KEYS = ['playlist', 'list', 'listType', 'index', 'startSeconds', 'suggestedQuality'] as const;
 
-/** The host's arguments as one record. Of an object only the known keys that are set remain; a start of 0 is dropped. */
+/** Returns the host's arguments as one object. If they already are one, unknown keys and values of 0 are removed. */
 export function normalizeVideoLoadArgs(
   video: string | VideoLoadArgs | null,
   startSeconds?: number,
@@ -37,7 +37,7 @@ export function normalizeVideoLoadArgs(
   return { videoId: video as string, startSeconds, suggestedQuality };
 }
 
-/** Takes the video's id from the address of a watch or embed page. */
+/** Like `normalizeVideoLoadArgs`, for a video that is given by an address, such as that of its embed page. */
 export function parseVideoUrlArgs(
   address: string | VideoLoadArgs,
   startSeconds?: number,
@@ -48,7 +48,7 @@ export function parseVideoUrlArgs(
   return normalizeVideoLoadArgs({ ...args, videoId: match?.[1] });
 }
 
-/** A text of 16 characters is the id of a stored list, any other the list's video ids. */
+/** Like `normalizeVideoLoadArgs`. A text of 16 characters is the id of a stored list, any other contains video ids. */
 export function normalizePlaylistLoadArgs(
   playlist: string | string[] | PlaylistLoadArgs,
   index?: number,

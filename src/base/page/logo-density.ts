@@ -3,7 +3,7 @@ import { getPrefsFlagWord, setPrefsFlagWord, UserPrefs } from '../storage/user-p
 const flagWord = 'f4';
 const highDensityFlag = 1 << 26;
 
-/** The service's pages choose the sharp or the ordinary logo by this preference. */
+/** Stores whether the screen has a high pixel density, so that the service's pages choose the matching logo. */
 export function updateLogoDensity(): void {
   const isHighDensity = window.devicePixelRatio > 1;
   const { classList } = document.body;

@@ -4,8 +4,8 @@ import { adoptPageGlobal, getPageGlobal } from './page-globals';
 export type MessageTable = Record<string, string>;
 
 /**
- * Texts for the viewer, shared by all scripts of the page. "Texts" in `../../player/README.md` tells which of them have a key,
- * and when the page may bring its translations.
+ * Texts for the viewer, shared by all scripts of the page. The section "Texts" in `../../player/README.md` explains
+ * their keys, and when the page may set its translations.
  */
 const messages = /* @__PURE__ */ adoptPageGlobal<MessageTable>('zv.msgs_', () => getPageGlobal('zvcfg.msgs') ?? {});
 
@@ -16,24 +16,24 @@ export function setMessages(key: string | MessageTable, text = ''): void {
   else Object.assign(messages, key);
 }
 
-/** The table's text for `key`; undefined when it has none. */
+/** Returns the text for `key`, or undefined if there is none. */
 export function getMessage(key: string): string | undefined {
   return hasOwn(messages, key) ? messages[key] : undefined;
 }
 
-/** Looks a text up by its English wording and fills its placeholders, written {$name} or $name. */
+/** Translates an English text and fills in its placeholders, which are written {$name} or $name. */
 export function translateMessage(text: string, parameters: Record<string, unknown> = {}): string {
   let result = getMessage(text) ?? text;
   for (const name of Object.keys(parameters)) {
     const value = String(parameters[name]);
     const pattern = name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
-    // Replaced by a function, so that dollar signs in the value stay as they are.
+    // The new text comes from a function: in a plain one, `replace` would interpret dollar signs.
     result = result.replace(new RegExp(`\\{\\$${pattern}\\}|\\$${pattern}`, 'gi'), () => value);
   }
   return result;
 }
 
-/** Seconds as clock text: m:ss, h:mm:ss or d:hh:mm:ss. */
+/** Writes seconds as m:ss, h:mm:ss or d:hh:mm:ss. */
 export function formatTime(seconds: number): string {
   const total = Math.abs(Math.floor(seconds));
   const days = Math.floor(total / 86400);

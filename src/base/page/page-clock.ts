@@ -1,10 +1,10 @@
-/** Asked for hundreds of times a minute, and slow to tell. */
+/** `navigationStart`, cached: it is slow to read, and needed hundreds of times a minute. */
 let pageStart = 0;
 
 /**
- * Milliseconds since the epoch, finer than a millisecond where the page can tell: the clock of all logged times. It also
- * measures how long something takes: unlike `Date.now()` it runs on evenly when the device's clock is set. The time in which
- * a device sleeps may be missing.
+ * Returns the milliseconds since 1970, with decimals where the browser has them. All logged times come from here. Also
+ * for measuring durations: unlike `Date.now()`, this clock doesn't jump when the device's clock is set. It may stop
+ * while the device sleeps.
  */
 export function nowMs(): number {
   const { performance } = window;
@@ -12,32 +12,32 @@ export function nowMs(): number {
   return pageStart && performance.now ? pageStart + performance.now() : Date.now();
 }
 
-const LOOK_MS = 1000;
-/** After so many looks nobody measures any more. */
-const LOOKS = 60;
+const CHECK_MS = 1000;
+/** The timer stops this many checks after the last call of `runningMs`. */
+const CHECKS = 60;
 
 let ranMs = 0;
-let lastLook = 0;
-let looksLeft = 0;
+let lastCheck = 0;
+let checksLeft = 0;
 let timer = 0;
 
-function look(): void {
+function check(): void {
   const now = performance.now();
-  // Timers of a hidden page run up to a second late.
-  ranMs += Math.min(Math.max(now - lastLook, 0), 2 * LOOK_MS);
-  lastLook = now;
-  looksLeft--;
-  if (!looksLeft) clearInterval(timer);
+  // Timers of a hidden page fire up to a second late. After a longer delay, the page itself was stopped.
+  ranMs += Math.min(Math.max(now - lastCheck, 0), 2 * CHECK_MS);
+  lastCheck = now;
+  checksLeft--;
+  if (!checksLeft) clearInterval(timer);
 }
 
 /**
- * Milliseconds for which the page has run: measures how long something may still take, by whoever asks at least once a minute.
- * Phones stop whatever lies in the background, and that time counts for a moment at most.
+ * Returns for how many milliseconds the page has run: a clock for time limits. Phones stop pages in the background, and
+ * this clock stops with them. It also stops if this function isn't called for a minute.
  */
 export function runningMs(): number {
   clearInterval(timer);
-  timer = window.setInterval(look, LOOK_MS);
-  look();
-  looksLeft = LOOKS;
+  timer = window.setInterval(check, CHECK_MS);
+  check();
+  checksLeft = CHECKS;
   return ranMs;
 }

@@ -2,7 +2,7 @@
 // biome-ignore lint/suspicious/noExplicitAny: page globals have no common type.
 export const pageWindow = globalThis as any;
 
-/** Reads a dotted page-global name ("zv.config_"); undefined when any step is missing. */
+/** Returns the page global with a dotted name, such as "zv.config_". Undefined if any part of it is missing. */
 export function getPageGlobal<T = unknown>(name: string): T | undefined {
   let value = pageWindow;
   for (const key of name.split('.')) {
@@ -12,7 +12,7 @@ export function getPageGlobal<T = unknown>(name: string): T | undefined {
   return value ?? undefined;
 }
 
-/** Stores a value under a dotted page-global name, creating the records on the way. */
+/** Sets the page global with a dotted name, and creates the objects around it if they are missing. */
 export function setPageGlobal(name: string, value: unknown): void {
   const keys = name.split('.');
   const last = keys.pop()!;
@@ -21,7 +21,7 @@ export function setPageGlobal(name: string, value: unknown): void {
   record[last] = value;
 }
 
-/** Adopts the value that an earlier script of this page stored, or stores a new one. */
+/** Returns the page global that an earlier script has set, or else sets it to a new value. */
 export function adoptPageGlobal<T>(name: string, create: () => T): T {
   let value = getPageGlobal<T>(name);
   if (value === undefined) {

@@ -10,7 +10,7 @@ import { getPageGlobal } from './page-globals';
 
 const TEMP_DATA_LIFETIME = 5;
 
-/** Hands parameters to the page at `url`, if that is one of the service's: in a cookie that it reads at once. */
+/** Passes parameters to the page at `url` in a short-lived cookie, if that page belongs to the service. */
 export function storeSessionTempData(url: string, params: QueryValues): void {
   const { host } = splitUrl(url);
   const allowedHosts = getConfigValue<string[]>('VALID_SESSION_TEMPDATA_DOMAINS', []);
@@ -23,18 +23,18 @@ export function storeSessionTempData(url: string, params: QueryValues): void {
   setCookie(name, buildQueryString(addScreenNonce(params)), TEMP_DATA_LIFETIME);
 }
 
-/** Clicks on logged elements tell on which screen they happened. */
+/** Adds the current screen's id if the parameters come from a click on a logged element. */
 function addScreenNonce(params: QueryValues): QueryValues {
   const isLogged = 'itct' in params || 'ved' in params;
   return isLogged ? { ...params, csn: params.csn || getCurrentCsn() } : params;
 }
 
-/** Answers false when it only stored the parameters, true when it moves the page. */
+/** Opens another page and returns true. With `storeOnly`, it only stores the parameters and returns false. */
 export function navigateTo(url: string, params: QueryValues = {}, storeOnly = false): boolean {
   const eventId = getConfigValueOrUndefined('EVENT_ID');
   storeSessionTempData(url, eventId && !params.ei ? { ...params, ei: eventId } : params);
   if (storeOnly) return false;
-  // The service's own pages change their content without a new page load.
+  // The service's own pages have a library that changes their content without a new page load.
   const library = getPageGlobal('zvdrevo.enabled')
     ? getPageGlobal<{ navigate(url: string): void }>('drevo')
     : undefined;
@@ -47,7 +47,7 @@ export function setPageLocation(url: string): void {
   location.href = sanitizeUrl(url);
 }
 
-/** Without a name, the same address opens in the same window again. */
+/** Opens an address in another window. Without a `name`, the same address uses the same window again. */
 export function openWindow(url: string, name?: string, params?: QueryValues): void {
   if (params) storeSessionTempData(url, params);
   const safeUrl = sanitizeUrl(url);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { pageWindow } from './page-globals';
 
-/** Loads a module once more, as another script of the page does with its own build. */
+/** Loads a second copy of a module, like the one that another script of the page contains. */
 const loadCopy = <Module>(file: string): Promise<Module> => import(/* @vite-ignore */ `../${file}.ts?copy`);
 
 test('scripts of one page share topics, listeners and messages', async () => {

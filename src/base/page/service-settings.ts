@@ -1,45 +1,45 @@
-/** Origin of the local stand-in for the service ("http://localhost:8081"), put in by the build; production has none. */
+/** Origin of the local service, such as "http://localhost:8081". The build sets it; in production it is undefined. */
 declare const LOCAL_SERVICE: string | undefined;
 
 const localService = typeof LOCAL_SERVICE === 'string' ? LOCAL_SERVICE : undefined;
-/** In a local build the stand-in answers for every host. */
+/** Host names of the local service. A local build accepts them wherever another host is expected. */
 const loopbackHosts = localService ? ['localhost', '127.0.0.1', '[::1]'] : [];
 
-/** The host to use: in a local build always the stand-in's, with its port. */
+/** Returns the given host, or in a local build the local service's host with its port. */
 /* @__NO_SIDE_EFFECTS__ */
 export function host(productionHost: string): string {
   return localService ? localService.split('/')[2] : productionHost;
 }
 
-/** The domain to use: in a local build the stand-in's host name. */
+/** Returns the given domain, or in a local build the local service's host name. */
 /* @__NO_SIDE_EFFECTS__ */
 function domain(productionDomain: string, subdomain = ''): string {
   return subdomain + (localService ? host('').replace(/:\d+$/, '') : productionDomain);
 }
 
-/** An address that takes the page's scheme. */
+/** Returns an address without a scheme, so that browsers use that of the page. */
 /* @__NO_SIDE_EFFECTS__ */
 export function pageUrl(productionHost: string, path: string): string {
   return `//${host(productionHost)}${path}`;
 }
 
-/** Scheme for addresses that don't take the page's own. */
+/** Scheme for addresses that don't use that of the page. */
 export const serviceProtocol = localService ? localService.split(':')[0] : 'https';
 
-/** Names no host: only a local build's stand-in fits. */
+/** Matches addresses of the local service. In production it matches nothing. */
 const localPattern = addressPattern({ hosts: [], path: '' });
 
-/** For what is never sent in the clear, except to a stand-in without https: browsers trust no certificate of its host. */
+/** Changes http into https, except for a local service without https: browsers trust no certificate of its host. */
 export function upgradeToHttps(url: string): string {
   return localService?.startsWith('http:') && localPattern.test(url) ? url : url.replace(/^http:/i, 'https:');
 }
 
-/** Whether the address counts as one of https. */
+/** Whether the address uses https, or belongs to a local service without https. */
 export function isSecureUrl(url: string): boolean {
   return /^https?:\/\//i.test(url) && upgradeToHttps(url) === url;
 }
 
-/** Cookies live here and are sent to everything below it. */
+/** Domain of the cookies, which are also sent to its subdomains. */
 export const cookieDomain = domain('zuvio.com');
 export const mainWebHost = host('www.zuvio.com');
 /** The embed site that sets no cookies. */
@@ -47,62 +47,62 @@ export const privacyEnhancedHost = host('www.zuvio-nocookie.com');
 export const gamingHost = host('gaming.zuvio.com');
 export const shortLinkHost = host('go.zuvio.com');
 export const imageHost = host('i.zuvioimages.com');
-/** Whoever can't load this image is offline. */
+/** Address of an image. If it can't be loaded, the browser is offline. */
 export const networkProbeUrl = pageUrl('www.norbix.com', '/images/probe.gif');
 /** Receives the playback statistics, unless the page names another host. */
 export const defaultStatsHost = host('stats.zuvio.com');
 /** Receives the statistics of players inside the parent company's own products. */
 export const houseBrandStatsHost = host('video-stats.norbix.com');
 
-/** Counts what happens to ads on the way to their first picture. */
+/** Host of the ad network, which gets the ads' error reports, among others. */
 export const adNetworkHost = host('ads.norbix.com');
-/** Its own script that watches ads, for pages whose ads aren't played by the player. */
+/** Script of the ad network that observes ads, for pages that show them without the player. */
 export const adClientTagUrl = `${serviceProtocol}://${adNetworkHost}/sitead/js/client_tag.js`;
 
-/** Tells of the service's videos and channels. The key says who asks. */
+/** Host of an API with data about videos and channels. `dataApiKey` identifies the caller. */
 export const dataApiHost = host('data.zuvio.com');
 export const dataApiKey = 'zuvio-data-api-key_for-ads_000000000000';
-/** Gathers how long the steps of the ads' code took, outside the player. */
+/** Receives how long the steps of the ads' code take in pages without the player. */
 export const adTimingHost = host('timing.norbix.com');
-/** Has the script that reads the ads' errors out of the page. Without a host none is fetched. */
+/** Host of a script that collects the ads' errors from the page. If it is empty, the script isn't loaded. */
 export const adErrorScriptHost = '';
 
-/** Where the cookies of the ad service live, unless the page names the domain of a country. */
+/** Domain of the ad service's cookies, unless the page names that of a country. */
 export const adCookieDomain = '.norbix.com';
-/** Some countries have no ad service of their own. */
+/** Matches the ad service's domains in all countries, except for the listed ones, where it has none. */
 export const adCookieDomainPattern = /^\.norbix\.(?!(.*\.)?(cn|com\.bi|do|sl|ba|by|ma|am)$)(com?\.)?[a-z]{2,3}$/;
 
-/** Hands out the tokens of one such domain. */
+/** Returns the address of the script that provides the advertising token for a domain. */
 export function getAdIdentityUrl(adDomain: string): string {
   return `${serviceProtocol}://${host(`adservice${adDomain}`)}/adsid/integrator.js`;
 }
 
-/** The scripting interface for host pages, as its loader fetches it. */
+/** Host and path of the scripting interface for host pages. `player_api.js` loads it from there. */
 export const staticContentHost = host('static.zuvioimages.com');
 export const widgetApiPath = '/zvs/jsbin/www-widgetapi-zvf1/www-widgetapi.js';
 
-/** Scripts of the cast platform, for browsers that don't bring its sender library. */
+/** Address of the cast platform's scripts, for browsers that don't contain its sender library. */
 export const castStaticUrl = 'https://static.cast-platform.example';
 export const castSenderUrl = `${castStaticUrl}/sender/v1/cast_sender.js`;
-/** Browser extensions that carry the library, in the order in which they are tried. */
+/** Ids of browser extensions that contain the sender library, in the order in which they are tried. */
 export const castExtensionIds: readonly string[] = ['zuvio-cast-extension', 'zuvio-cast-extension-beta'];
-/** The service's own app, as the cast platform knows it. */
+/** Id of the service's own app on the cast platform. */
 export const castAppId = 'ZUVIOTV';
 
-/** Media servers live below this domain. */
+/** Domain of the media servers. */
 export const mediaDomain = domain('zuviovideo.com');
-/** Sends a request for a failed media server on to another one. */
+/** Redirects requests to another media server if one has failed. */
 export const mediaRedirectorHost = host('redirector.zuviovideo.com');
 export const mediaA1Domain = domain('zuviovideo.com', 'a1.');
-/** Old media caches ("r1.c.zuvio.com") live below this domain. */
+/** Domain of old media caches, such as "r1.c.zuvio.com". */
 export const legacyCacheDomain = domain('zuvio.com', 'c.');
-/** Streams from this content-delivery host don't take the "alr" parameter. */
+/** Streams from this content-delivery host don't accept the "alr" parameter. */
 export const cdnHostWithoutAlr = 'zuvio.cdn-one.example';
 
-/** Start of the names that the service's own stream metadata carries. A name, never fetched: the same in every build. */
+/** Start of the names in the service's stream metadata. Nothing is fetched from there, so local builds use it, too. */
 export const metadataNamespace = 'http://zuvio.com';
 
-/** Player styles of the parent company's own products, each with the namespace of its statistics. */
+/** Player styles of the parent company's products, each with its namespace in the statistics. */
 export const houseBrandStyles: ReadonlyMap<string, string> = new Map([
   ['norbix-movies', 'nm'],
   ['norbix-live', 'nl'],
@@ -114,38 +114,38 @@ export const houseBrandStyles: ReadonlyMap<string, string> = new Map([
   ['norbix-maps', 'na'],
   ['norbix-classroom', 'nc'],
 ]);
-/** The film shop has help pages of its own. */
+/** Player style of the film shop, which has its own help pages. */
 export const moviesPlayerStyle = 'norbix-movies';
-/** Its pages are told apart by the viewer's accounts, in their path. */
+/** Host of the community's site. Links to it contain the viewer's account in their path. */
 export const communityHost = host('social.norbix.com');
-/** Document pages may switch the player's context menu off. */
+/** Player style of documents. Their pages may turn off the browser's context menu. */
 export const documentsPlayerStyle = 'norbix-docs';
-/** Images of the videos that stand in documents, and the one for a video without an image. */
+/** Address of the image of a video in a document. If the video has no id, `documentsBlankImageUrl` is shown. */
 export const documentsThumbnailUrl = 'https://docs.norbix.com/thumbnail';
 export const documentsBlankImageUrl = 'https://docs.norbix.com/images/blank.gif';
-/** These products keep the links to the video on the service's site. */
+/** Styles of products that show links to the service's site. All others hide these links. */
 export const stylesWithServiceLinks: readonly string[] = ['norbix-movies', 'norbix-live'];
 
-/** Describes addresses on these hosts or anything below them, on any port. */
+/** Describes addresses on these hosts and their subdomains, on any port. */
 export interface AddressRule {
   readonly hosts: readonly string[];
-  /** What the labels in front of the host's name must hold ("www."). */
+  /** What the subdomain must match, such as "www.". */
   readonly subdomain?: RegExp;
-  /** How the path begins. Unless it is given, the address may end with the host. */
+  /** How the path must begin. If unset, any path matches, even an empty one. */
   readonly path?: string | RegExp;
-  /** The least that stands before the host, if that isn't "http://" or "https://": "//" takes the page's scheme. */
+  /** What the address needs before the host. If unset, that is "http://" or "https://". */
   readonly start?: '//' | '';
 }
 
-/** Answers like a regular expression, which would cost the browser several times as much. */
+/** Works like a regular expression, but is several times as fast. */
 export interface AddressPattern {
   test(url: string): boolean;
 }
 
-/** Cuts any text into what stands before the host, the host, and all that follows its port. */
+/** Splits an address into the part before the host, the host, and the part after the port. Matches any text. */
 const partsPattern = /^((?:https?:)?\/\/|)([^/?#]*?)(?::\d+)?([/?#][\s\S]*|)$/;
 
-/** A pattern for addresses that one of the rules describes, letter by letter: other spellings of a host don't count. */
+/** Returns a pattern for addresses that match one of the rules. Hosts must be spelled exactly as in the rule. */
 /* @__NO_SIDE_EFFECTS__ */
 export function addressPattern(...rules: readonly (AddressRule | RegExp)[]): AddressPattern {
   return {
@@ -167,27 +167,27 @@ function isOnHost(host: string, { hosts, subdomain }: AddressRule): boolean {
   });
 }
 
-/** Without a beginning to look for, the path only must be one, if there is any. */
+/** Whether the path begins as given. Without `beginning`, it must begin with "/" or be empty. */
 function beginsWith(path: string, beginning: string | RegExp = path && '/'): boolean {
   return typeof beginning === 'string' ? path.startsWith(beginning) : beginning.test(path);
 }
 
 const serviceDomains = ['zuvio.com', 'zuvio-nocookie.com', 'zuvioeducation.com'];
-/** The scheme of these may be missing. */
+/** Hosts with users' content. Their addresses may begin with the host, without a scheme. */
 const userContent: AddressRule = {
   hosts: ['images.norbixcontent.com', 'users.norbixcontent.com'],
   path: '/',
   start: '',
 };
-/** User content may stand on the sandbox domain, but its "/url" path redirects anywhere. */
+/** The sandbox domain also has users' content. Its "/url" path is excluded, because it redirects to any site. */
 const sandbox: AddressRule = { hosts: ['sandbox.norbixcontent.com'], path: /^\/(?!url\b)/ };
 
 /*
- * Patterns of what the player trusts. Hosts of outside companies end in ".example", which nobody can register: put the
- * contracted partner's host in their place.
+ * Patterns of addresses that the player trusts. Hosts that end in ".example" are placeholders, which nobody can
+ * register: replace them with the hosts of contracted partners.
  */
 
-/** Its addresses may take the page's scheme, like those of `adMediaPattern`. */
+/** Addresses of the service. Their scheme may be missing. */
 export const servicePattern = addressPattern({ hosts: serviceDomains, start: '//' });
 
 export const trustedStreamPattern = addressPattern(
@@ -223,7 +223,7 @@ export const viewabilityVendorPattern = addressPattern(
   { hosts: ['ads.norbix.com'], path: /^\/sitead\/viewability\b/ },
 );
 
-/** Files of ads that are videos of the service themselves. */
+/** Media files of ads that are also videos of the service. */
 export const adMediaPattern = addressPattern({
   hosts: ['syndication.norbix.com', 'ad-media.norbixcontent.com'],
   path: '/',
@@ -240,7 +240,7 @@ export const audienceMeasurementPattern = addressPattern(
   /^https?:\/\/.*#ocr$/,
 );
 
-/** Sites whose root may serve as the service's base address. */
+/** Sites that can be the service's base address. */
 export const serviceBasePattern = addressPattern(
   { hosts: serviceDomains, subdomain: /www|web|canary|dev|^[\w-]{1,3}\.$/, path: '/' },
   {
@@ -248,7 +248,7 @@ export const serviceBasePattern = addressPattern(
     path: '/',
   },
 );
-/** Documents of other companies lie in a folder for each domain, which is the base address there. */
+/** Documents of other companies. The base address there includes the company's folder, such as "/a/example.org/". */
 export const documentsFolderPattern = addressPattern({ hosts: ['docs.norbix.com'], path: /^\/a\/[\w.-]+\// });
 
 /** Pages that may embed the player with more rights: page type, house styles, the extended API. */
@@ -259,7 +259,7 @@ export const trustedEmbedderPattern = addressPattern(
   { hosts: ['sister-site.example'], path: '/watch/' },
 );
 
-/** Pages whose videos may all play media of outside sources. */
+/** Pages on which all videos may play media from other sites. Elsewhere, only ads may. */
 export const trustedAdDomainPattern = addressPattern(
   { hosts: ['zuvio.com', 'ads.norbix.com', 'adservices.norbix.com'], path: '/' },
   { hosts: ['norbixcontent.com'], path: '/ad-templates/' },

@@ -1,6 +1,6 @@
 /*
- * What the browser's user-agent text tells. "Brisa" is this code's name for Chrome and "Dravon" its name for Android;
- * Stellin is the service's own runtime on TV sets. Every call reads the text anew.
+ * Recognises browsers and devices by the user-agent text, which every call reads again. "Brisa" is this code's name for
+ * Chrome, and "Dravon" its name for Android. Stellin is the service's own runtime on TV sets.
  */
 
 export function userAgentContains(token: string): boolean {
@@ -30,7 +30,7 @@ export const isBrisaOnDravon = () => isDravonDevice() && userAgentContains('chro
 export const isTridentOrEdge = () => userAgentContains('trident/') || isEdge();
 export const isEdge = () => userAgentContains('edge/');
 export const isInternetExplorer = () => userAgentContains('trident/') || userAgentContains('msie ');
-/** Other engines call themselves "like Gecko", without a version. */
+/** The slash excludes other engines, which call themselves "like Gecko". */
 export const isGecko = () => userAgentContains('gecko/');
 export const isWebKitBrowser = () => userAgentContains('applewebkit/') && !isTridentOrEdge();
 export const isMacintosh = () => userAgentContains('macintosh');
@@ -48,8 +48,8 @@ function firstNumber(pattern: RegExp): number {
 type BrowserName = 'opera' | 'edge' | 'explorer' | 'firefox' | 'brisa' | 'safari';
 
 /**
- * What stands before a browser's version, and what else its text holds. The first match counts: many browsers also carry
- * the tokens of those below them.
+ * For each browser, the text before its version, then other texts that the user agent must contain. The first match
+ * counts: many browsers also contain the texts of those below them.
  */
 const browserTokens: readonly (readonly [name: BrowserName, version: string, ...others: string[]])[] = [
   ['opera', 'OPR/'],
@@ -71,7 +71,7 @@ interface Browser {
   readonly version: string;
 }
 
-/** The last answer, and the text that it was read from: a start asks some dozens of times. */
+/** The browser of the user agent `detectedText`, cached: it is needed dozens of times while a player starts. */
 let detected: Browser = { version: '' };
 let detectedText = '';
 
@@ -100,14 +100,14 @@ export function isBrowserVersionAtLeast(minimum: number | string): boolean {
   return isVersionAtLeast(detectBrowser().version, minimum);
 }
 
-/** Safari and every browser on iOS count by WebKit's version, the others by their own. */
+/** Compares WebKit's version in Safari and in all browsers on iOS, otherwise that of the browser. */
 export function isEngineVersionAtLeast(minimum: number | string): boolean {
   const { name, version } = detectBrowser();
   const hasOwnEngine = name && name !== 'safari' && !isIos();
   return isVersionAtLeast(hasOwnEngine ? version : /AppleWebKit\/([\d.]+)/.exec(userAgent())?.[1], minimum);
 }
 
-/** Compares dotted versions number by number; an unknown version is below every other. */
+/** Compares dotted versions number by number. An unknown version is lower than any other. */
 function isVersionAtLeast(version: string | undefined, minimum: number | string): boolean {
   if (!version) return false;
   const parts = version
@@ -122,7 +122,7 @@ function isVersionAtLeast(version: string | undefined, minimum: number | string)
   return true;
 }
 
-/** Release names stand in for the number in some old user agents. */
+/** Some old user agents contain the name of the release instead of its number. */
 const dravonReleases: readonly [string, number][] = [
   ['cupcake', 1.5],
   ['donut', 1.6],
@@ -140,7 +140,7 @@ const dravonReleases: readonly [string, number][] = [
 
 export const isDravonDevice = () => userAgentContains('android');
 
-/** System version with one decimal; 0 when the device doesn't tell, NaN on other systems. */
+/** Returns the system's version with one decimal. 0 if it is unknown, NaN on other systems. */
 export function dravonVersion(): number {
   if (!isDravonDevice()) return NaN;
   const version = firstNumber(/Android[^\d;)]*(\d+(?:\.\d)?)/i);
@@ -149,7 +149,7 @@ export function dravonVersion(): number {
   return release ? release[1] : 0;
 }
 
-/** System version with one decimal; 0 when the device doesn't tell, NaN on other systems. So NaN passes no comparison. */
+/** Returns the system's version with one decimal. 0 if it is unknown, NaN on other systems: every comparison fails. */
 export function getIosVersion(): number {
   const text = userAgent();
   if (!/\((?:iPad|iPhone|iPod)(?: Simulator)?;/.test(text)) return NaN;
@@ -157,8 +157,8 @@ export function getIosVersion(): number {
   return version ? Number(version[1].replace('_', '.')) : 0;
 }
 
-/** Here the main media element may send its picture to a wireless screen, and must be rewound before it is emptied. */
+/** Browsers with AirPlay. There, media elements must be rewound before their source is removed. */
 export const offersAirPlay = () => isIos() || isSafari();
 
-/** These browsers want playback to start in a turn of its own. */
+/** In Internet Explorer and Edge, playback of a new source must start in a later task. */
 export const defersPlaybackStart = () => isTridentOrEdge();

@@ -1,6 +1,6 @@
 import { cookieDomain } from '../page/service-settings';
 
-/** The value as it stands in the cookie, undefined when it isn't set. */
+/** Returns the cookie's value without decoding it, or undefined if there is none. */
 export function getCookie(name: string): string | undefined {
   const start = `${name}=`;
   const pair = document.cookie.split(/;\s*/).find((text) => text.startsWith(start));
@@ -8,8 +8,8 @@ export function getCookie(name: string): string | undefined {
 }
 
 /**
- * A lifetime in seconds; a negative one lasts as long as the browser's session. Values are written as they are: callers
- * encode what a cookie can't hold.
+ * `lifetime` is in seconds. If it is negative, the cookie lasts as long as the browser's session. Callers must encode
+ * characters that a cookie can't contain.
  */
 export function setCookie(name: string, value: string, lifetime: number, domain = cookieDomain): void {
   writeCookie(name, value, lifetime, '/', domain);

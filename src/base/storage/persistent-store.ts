@@ -3,7 +3,7 @@ import { ExpiringStore, getLocalStorageMechanism } from './storage-classes';
 
 const ONE_YEAR = 31_104_000;
 
-/** Keeps values beyond the page: in local storage, or in cookies where that is blocked or full. */
+/** Stores values for later pages: in local storage, or in cookies if that is blocked or full. */
 export class PersistentStore {
   private readonly store: ExpiringStore | undefined;
   private readonly domain = document.domain || location.hostname;
@@ -13,7 +13,7 @@ export class PersistentStore {
     this.store = mechanism && new ExpiringStore(mechanism);
   }
 
-  /** A lifetime in seconds. Only a cookie needs the JSON flag: local storage keeps any value. */
+  /** `lifetime` is in seconds. `asJson` matters only for cookies: local storage keeps any value. */
   set(key: string, value: unknown, lifetime = 0, asJson = false): void {
     this.remove(key);
     const seconds = lifetime || ONE_YEAR;
@@ -23,7 +23,7 @@ export class PersistentStore {
         return;
       }
     } catch {
-      // A full storage: the cookie takes the value.
+      // The storage is full: a cookie gets the value.
     }
     this.setCookie(key, value, seconds, asJson);
   }
@@ -33,16 +33,16 @@ export class PersistentStore {
       const text = asJson ? JSON.stringify(value) : String(value);
       if (text !== undefined) setCookie(key, escape(text), seconds, this.domain);
     } catch {
-      // What has no JSON form isn't stored.
+      // Values that can't be written as JSON aren't stored.
     }
   }
 
-  /** A local storage that answers, even with nothing, counts; the cookie is read only without one. */
+  /** Reads from local storage. The cookie is only read if local storage is blocked or throws. */
   get(key: string, asJson = false): unknown {
     try {
       if (this.store) return this.store.get(key);
     } catch {
-      // A damaged record: the cookie may know better.
+      // The record is damaged. A cookie may still have the value.
     }
     const text = getCookie(key);
     if (text === undefined) return undefined;

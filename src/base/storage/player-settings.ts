@@ -9,33 +9,36 @@ export function storeBandwidthEstimate(estimate: object): void {
 }
 
 /**
- * The quality that the page presets for every playback; undefined in a page without one. Where the page itself doesn't say
- * it, the address of the player's frame does. Apps say "default" for "auto".
+ * Returns the quality that the page presets for every playback, or else the one in the address of the player's frame.
+ * Undefined if there is none. Apps write "default" instead of "auto".
  */
 export function getPresetQuality(): string | undefined {
   const quality: string | undefined = pageWindow.presetting_video_quality ?? getFrameQuality();
   return quality === 'default' ? 'auto' : quality || undefined;
 }
 
-/** Any site writes this: unknown words count as none. */
+/** Returns the quality in the address of the player's frame. Any site can write there, so unknown words are ignored. */
 function getFrameQuality(): string | undefined {
   const { pathname, search } = location;
   const [, quality] = /[?&]vq=(auto|default|tiny|small|medium|large|hd\d+|highres)(?=&|$)/.exec(search) ?? [];
   return pathname.startsWith('/embed/') ? quality : undefined;
 }
 
-/** The preset quality counts as the viewer's own choice. */
+/** Returns the preset quality, or else the one that the viewer has chosen. */
 export function getPreferredQuality(): string {
   return getPresetQuality() ?? (getStoredValue<string>(PREFERRED_QUALITY) || 'auto');
 }
 
-/** A preset quality replaces whatever was chosen, for later pages, too. That of a frame's address is for this frame alone. */
+/**
+ * Stores the quality for later pages, or instead the one that the page presets. If the address of the player's frame
+ * presets one, nothing is stored: it is only for this frame.
+ */
 export function storePreferredQuality(quality: string): void {
   if (pageWindow.presetting_video_quality === undefined && getFrameQuality()) return;
   setStoredValue(PREFERRED_QUALITY, getPresetQuality() ?? quality, THIRTY_DAYS);
 }
 
-/** Once per player. */
+/** Stores the preset quality, if there is one. Called once per player. */
 export function storePresetQuality(): void {
   const preset = getPresetQuality();
   if (!preset) return;
@@ -43,7 +46,7 @@ export function storePresetQuality(): void {
   storePreferredQuality(preset);
 }
 
-/** Remembers a watch-later request until the viewer has signed in; without a value it forgets it. */
+/** Stores a watch-later request until the viewer has signed in. Without `request`, removes the stored one. */
 export function storeWatchLaterPending(request?: { videoId: string }): void {
   if (request) setStoredValue(PENDING_WATCH_LATER, request);
   else removeStoredValue(PENDING_WATCH_LATER);
@@ -53,7 +56,7 @@ export function getWatchLaterPending(): { videoId?: string } | null {
   return getStoredValue(PENDING_WATCH_LATER);
 }
 
-/** Whether the headers of media responses have proved readable. */
+/** Whether the player was able to read the headers of media answers before. */
 export function areHeadersReadable(): boolean {
   return getStoredValue<boolean>('zv-player-headers-readable') || false;
 }

@@ -1,7 +1,7 @@
-/** A place for texts by key, such as the page's storages. */
+/** Stores texts by key, like `localStorage`. */
 export type StorageMechanism = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
-/** Keeps its keys apart from others in the same storage. */
+/** Adds a prefix to all keys, so that others can use the same storage. */
 export class PrefixedStorageMechanism implements StorageMechanism {
   constructor(
     private readonly mechanism: StorageMechanism,
@@ -25,7 +25,7 @@ export class PrefixedStorageMechanism implements StorageMechanism {
   }
 }
 
-/** With a name the storage shows only the keys under that name. Undefined where the page's storage is blocked. */
+/** With `name`, all keys get this prefix. Returns undefined if the browser blocks the storage. */
 export function getLocalStorageMechanism(name?: string): StorageMechanism | undefined {
   const storage = openStorage('localStorage');
   return storage && name ? new PrefixedStorageMechanism(storage, name) : storage;
@@ -43,17 +43,17 @@ function openStorage(name: 'localStorage' | 'sessionStorage'): StorageMechanism 
   }
 }
 
-/** Keeps each value as its JSON text. */
+/** Stores values as JSON. */
 export class KeyValueStorage {
   constructor(private readonly mechanism: StorageMechanism) {}
 
-  /** Throws when the storage is full. */
+  /** Throws if the storage is full. */
   set(key: string, value: unknown): void {
     if (value === undefined) this.remove(key);
     else this.mechanism.setItem(key, JSON.stringify(value));
   }
 
-  /** Undefined when the key is absent. Throws when another's text stands there. */
+  /** Returns undefined if there is no value. Throws if the stored text isn't JSON. */
   get(key: string): unknown {
     const text = this.mechanism.getItem(key);
     if (text === null) return undefined;
@@ -64,7 +64,7 @@ export class KeyValueStorage {
     }
   }
 
-  /** A damaged storage refuses even this. It can't be read then, either. */
+  /** Ignores the error of a damaged storage: the value can't be read there, either. */
   remove(key: string): void {
     try {
       this.mechanism.removeItem(key);
@@ -80,19 +80,19 @@ export class InvalidValueError extends Error {
 
 export interface StoredRecord {
   data: unknown;
-  /** Milliseconds since 1970 after which the record is void. */
+  /** When the record expires, in milliseconds since 1970. */
   expiration?: number;
-  /** Milliseconds since 1970 when it was written. */
+  /** When the record was written, in milliseconds since 1970. */
   creation?: number;
 }
 
-/** Also true for a record from the future: the clock was set back since, so its age can't be told. */
+/** Also true if the record seems to be from the future: the device's clock was changed, so the age is unknown. */
 export function isStoredRecordExpired({ expiration, creation }: StoredRecord): boolean {
   const now = Date.now();
   return Boolean((expiration && expiration < now) || (creation && creation > now));
 }
 
-/** Keeps values together with the time until which they count. */
+/** Stores values that can expire. */
 export class ExpiringStore {
   private readonly storage: KeyValueStorage;
 
@@ -107,13 +107,13 @@ export class ExpiringStore {
     this.storage.set(key, isAbsent ? undefined : { data, expiration: expiration || undefined, creation });
   }
 
-  /** An expired record counts as absent. */
+  /** Returns undefined if there is no value, or if it has expired. */
   get(key: string): unknown {
     const record = this.getRecord(key);
     return record && !isStoredRecordExpired(record) ? record.data : undefined;
   }
 
-  /** The whole record, expired or not. */
+  /** Returns the whole record, even if it has expired. */
   getRecord(key: string): StoredRecord | undefined {
     const record = this.storage.get(key);
     if (record === undefined) return undefined;

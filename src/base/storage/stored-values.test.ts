@@ -97,7 +97,7 @@ describe('PersistentStore', () => {
     expect(getCookie('requests')).toBeUndefined();
   });
 
-  test('with a full storage a cookie takes the value, until it is damaged', () => {
+  test('with a blocked storage a cookie takes the value, until it is damaged', () => {
     vi.spyOn(window, 'localStorage', 'get').mockImplementation(() => {
       throw new DOMException('', 'SecurityError');
     });

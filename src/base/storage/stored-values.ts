@@ -10,12 +10,12 @@ export const THIRTY_DAYS = 2_592_000;
 let localStore: ExpiringStore | undefined;
 let sessionStore: ExpiringStore | undefined;
 
-/** Outlives the page. Undefined where the page's storage can't be used. */
+/** Returns the store for values that later pages need, too. Undefined if the browser blocks it. */
 export function getLocalExpiringStore(): ExpiringStore | undefined {
   return (localStore ??= openStore(getLocalStorageMechanism()));
 }
 
-/** Lasts as long as the browser's session with the page. */
+/** Returns the store for values that end with the browser's session. Undefined if the browser blocks it. */
 export function getSessionExpiringStore(): ExpiringStore | undefined {
   return (sessionStore ??= openStore(getSessionStorageMechanism()));
 }
@@ -24,12 +24,12 @@ function openStore(mechanism: StorageMechanism | undefined): ExpiringStore | und
   return mechanism && new ExpiringStore(mechanism);
 }
 
-/** Every key of the page's local storage, those of others included. */
+/** Returns all keys of the local storage, including those of other scripts. */
 export function getLocalStorageKeys(): string[] {
   return getLocalExpiringStore() ? Object.keys(localStorage) : [];
 }
 
-/** With a lifetime in seconds the value outlives the page; without one it ends with the session. */
+/** Stores a value for `lifetime` seconds, or without one until the browser's session ends. */
 export function setStoredValue(key: string, value: unknown, lifetime = 0): void {
   const store = lifetime > 0 ? getLocalExpiringStore() : getSessionExpiringStore();
   if (!store) return;
@@ -37,17 +37,17 @@ export function setStoredValue(key: string, value: unknown, lifetime = 0): void 
     const text = typeof value === 'string' ? value : JSON.stringify(value);
     store.set(key, text, lifetime > 0 ? Date.now() + lifetime * 1000 : undefined);
   } catch {
-    // A full storage: better no value than an old one.
+    // The storage is full: no value is better than an old one.
     store.remove(key);
   }
 }
 
-/** The stored text as it was given, null when there is none. For ids, which may look like numbers. */
+/** Returns the stored text, or null. For ids, because `getStoredValue` would turn some into numbers. */
 export function getStoredText(key: string): string | null {
   return readText(getSessionExpiringStore(), key) ?? readText(getLocalExpiringStore(), key) ?? null;
 }
 
-/** The stored value, null when there is none. */
+/** Returns the stored value, or null if there is none. */
 export function getStoredValue<T = unknown>(key: string): T | null {
   const text = getStoredText(key);
   if (text === null) return null;

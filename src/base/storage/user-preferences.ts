@@ -7,7 +7,7 @@ import { getCookie, setCookie } from './cookies';
 const TWO_YEARS = 63_072_000;
 const FLAG_KEY = /^f[1-9]\d*$/;
 
-/** Adopted when needed: all scripts of the page share this record. */
+/** Returns the preferences by key. All scripts of the page share this object. */
 const getPreferences = () => adoptPageGlobal<Record<string, string>>('zvglobal.prefsUserPrefsPrefs_', () => ({}));
 
 /** The viewer's preferences, shared with the service's other pages through one cookie. */
@@ -45,7 +45,7 @@ export class UserPrefs {
     delete getPreferences()[key];
   }
 
-  /** Changes reach the service's other pages only through this. */
+  /** Writes the preferences into the cookie, so that the service's other pages get the changes. */
   save(): void {
     setCookie(this.cookieName, this.dump(), TWO_YEARS);
   }
@@ -63,7 +63,7 @@ export class UserPrefs {
   }
 }
 
-/** Undefined for a value that isn't there or can't be decoded. */
+/** Returns undefined if the value is missing or can't be decoded. */
 function decodeValue(text: string | undefined): string | undefined {
   try {
     return text && decodeURIComponent(text);
@@ -76,18 +76,18 @@ function assertWordKey(key: string): void {
   if (!/^\w+$/.test(key)) throw new Error(`ExpectedRegexMismatch: ${key}`);
 }
 
-/** Flag words hold many on/off preferences in their bits; they have functions of their own. */
+/** Throws for keys of flag words. These contain many on/off preferences, and have their own functions below. */
 function assertNotFlagKey(key: string): void {
   if (FLAG_KEY.test(key)) throw new Error(`ExpectedRegexMatch: ${key}`);
 }
 
-/** Null when the word is missing or no hexadecimal number. */
+/** Returns null if the word is missing or isn't a hexadecimal number. */
 export function getPrefsFlagWord(key: string): number | null {
   const text = getPreferences()[key];
   return text && /^[\da-f]+$/i.test(text) ? Number.parseInt(text, 16) : null;
 }
 
-/** A word without any flag is deleted. */
+/** Stores a flag word, or deletes it if no flag is set. */
 export function setPrefsFlagWord(key: string, word: number): void {
   if (word) getPreferences()[key] = word.toString(16);
   else delete getPreferences()[key];

@@ -2,7 +2,7 @@ import { Disposable } from '../events/disposable';
 import { nowMs } from '../page/page-clock';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from './timers';
 
-/** Bounds an action to one call per interval: the first call runs at once, the latest of the others at its end. */
+/** Runs an action at most once per interval: for the first call at once, for the latest of the others at the end. */
 export class Throttle<Args extends unknown[] = []> extends Disposable {
   private handle: TimerHandle = 0;
   private pending = false;
@@ -45,7 +45,7 @@ export class Throttle<Args extends unknown[] = []> extends Disposable {
   }
 
   private perform(): void {
-    // The timer starts first, so that an action that fires again waits for the interval's end.
+    // The timer starts first: if the action calls `fire` again, that call waits for the interval's end.
     this.handle = setGuardedTimeout(() => {
       this.handle = 0;
       if (this.pending && !this.pauseCount) this.performPending();
@@ -59,7 +59,7 @@ export class Throttle<Args extends unknown[] = []> extends Disposable {
   }
 }
 
-/** Performs an action once the calls have paused for the delay, with the arguments of the latest. */
+/** Runs an action `delay` milliseconds after the last of several calls, with that call's arguments. */
 export class Debouncer<Args extends unknown[] = []> extends Disposable {
   private handle: TimerHandle = 0;
   private dueTime = 0;
@@ -78,7 +78,7 @@ export class Debouncer<Args extends unknown[] = []> extends Disposable {
   fire(...args: Args): void {
     this.latest = args;
     this.dueTime = nowMs() + this.delay;
-    // A running timer isn't replaced, because calls may come in great number: it waits for the rest when it ends.
+    // A running timer isn't replaced, as there may be many calls. When it ends, it starts again for the remaining time.
     if (!this.handle) this.startTimer(this.delay);
   }
 

@@ -11,15 +11,15 @@ interface ChainEntry {
 export class DeferredAlreadyFiredError extends Error {}
 
 /**
- * A result that comes later and runs through a chain of callbacks, each of which may replace it. Only for modules outside this
- * repository: here a promise does.
+ * A later result that passes through a chain of callbacks, each of which may replace it. Only for modules outside this
+ * repository: all other code uses promises.
  */
 export class Deferred {
   private readonly chain: ChainEntry[] = [];
   private fired = false;
   private result: unknown;
   private isError = false;
-  /** The chain waits for a result that one of its callbacks returned. */
+  /** Whether the chain waits for a promise that one of its callbacks has returned. */
   private blocked = false;
   private rethrowTimer: TimerHandle = 0;
 
@@ -39,7 +39,7 @@ export class Deferred {
     this.fireDeferred(true, value);
   }
 
-  /** Callers that fire an error ask this first. */
+  /** Throws if there is already a result. Must be called before `fireDeferred`. */
   assertDeferredNotFired(): void {
     if (this.fired) throw new DeferredAlreadyFiredError();
   }
@@ -99,7 +99,7 @@ export class Deferred {
     return this.chain.some((entry) => entry.errorCallback);
   }
 
-  /** An error that nobody takes reaches the page's error handling, unless somebody does before the next task. */
+  /** Throws the error in the next task, for the page's error handling, unless an error callback is added before. */
   private rethrowLater(error: unknown): void {
     this.rethrowTimer = window.setTimeout(() => {
       this.rethrowTimer = 0;

@@ -1,4 +1,4 @@
-/** First in, first out, without shifting items: one list is filled, the other, reversed, is emptied from its end. */
+/** First in, first out. New items go into one list. The other is reversed, so that removing the oldest item is fast. */
 export class FifoQueue<Item> {
   private incoming: Item[] = [];
   private outgoing: Item[] = [];
@@ -34,7 +34,7 @@ export class FifoQueue<Item> {
     return this.outgoing.includes(item) || this.incoming.includes(item);
   }
 
-  /** Removes the oldest occurrence. */
+  /** Removes the oldest occurrence of the item. Returns whether there was one. */
   remove(item: Item): boolean {
     const index = this.outgoing.lastIndexOf(item);
     if (index >= 0) {

@@ -9,7 +9,7 @@ interface GlobalScheduler {
   clearPriorityThreshold?(): void;
 }
 
-/** While a playback starts, the page's less urgent jobs wait. */
+/** Priority that the page's jobs need while a playback starts. All others wait. */
 export const PLAYBACK_PRIORITY = 4;
 
 function getGlobalScheduler(): GlobalScheduler | undefined {
@@ -20,7 +20,7 @@ export function hasGlobalScheduler(): boolean {
   return Boolean(getGlobalScheduler());
 }
 
-/** Without the page's scheduler a job without delay runs at once and has no id (NaN). */
+/** Returns the job's id. If the page has no scheduler, a job without `delay` runs at once, and its id is NaN. */
 export function addScheduledJob(job: () => void, priority: number, delay?: number): number {
   const wait = typeof delay === 'number' && !Number.isNaN(delay) ? delay : undefined;
   const scheduler = getGlobalScheduler();

@@ -2,7 +2,7 @@ import { wrapWithErrorLogging } from '../logging/error-log';
 import { startPatience } from '../net/patience';
 import { OneShotTimer } from './timers';
 
-/** Tells when to give something up. Time in which the page stood still doesn't count. */
+/** Timer for giving something up. Time in which phones stop the page in the background hardly counts. */
 export class PatienceTimer extends OneShotTimer {
   private endPatience: (() => void) | undefined;
 

@@ -3,11 +3,11 @@ interface HeapNode<Value> {
   value: Value;
 }
 
-/** Gives its values back by priority, the smallest first. A binary heap. */
+/** Returns its values by priority, the smallest first. Implemented as a binary heap. */
 export class PriorityQueue<Value> {
   private readonly nodes: HeapNode<Value>[] = [];
 
-  /** Starts with another queue's values, or with a record of values by priority. */
+  /** `source`: another queue to copy, or an object with priorities as keys. */
   constructor(source?: PriorityQueue<Value> | Record<number, Value>) {
     if (source instanceof PriorityQueue) this.nodes = source.nodes.slice();
     else if (source) for (const key of Object.keys(source)) this.insert(Number(key), source[Number(key)]);

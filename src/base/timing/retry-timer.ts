@@ -3,9 +3,9 @@ import { OneShotTimer } from './timers';
 const FIRST_WAIT = 5000;
 const LONGEST_WAIT = 120_000;
 
-/** Tells when to ask again for what the network didn't bring: at the latest when the browser is back online. */
+/** Timer for repeating a failed request. If the browser comes back online, it fires at once. */
 export class RetryTimer extends OneShotTimer {
-  /** How often in a row that was needed. */
+  /** Number of failures in a row. */
   failureCount = 0;
   private readonly onOnline = () => {
     this.failureCount = 0;
@@ -19,10 +19,10 @@ export class RetryTimer extends OneShotTimer {
     }, defaultDelay);
   }
 
-  /** Each further time in a row takes up to twice as long. */
+  /** Starts the timer. The delay doubles with each failure in a row, up to two minutes. */
   startAfterFailure(): void {
     const wait = Math.min(FIRST_WAIT * 2 ** this.failureCount++, LONGEST_WAIT);
-    // Many players may have lost the same service at once.
+    // Random, because the same failure may have hit many players at once.
     this.start(wait * (1 - Math.random() / 2));
   }
 

@@ -1,14 +1,14 @@
 const isThenable = <T>(value: unknown): value is PromiseLike<T> =>
   typeof (value as PromiseLike<T> | undefined)?.then === 'function';
 
-/** A promise-like value that is settled when it is made, so that its callbacks run at once. */
+/** Like a promise, but created with its result, so that callbacks run at once. */
 export class SyncPromise<T> implements PromiseLike<T> {
   constructor(
     private readonly isRejected: boolean,
     private readonly value: unknown,
   ) {}
 
-  /** Unlike with a standard promise, a handled rejection stays a rejection, now with the handler's answer. */
+  /** Unlike with a real promise, a handled rejection stays a rejection, with the handler's result as its reason. */
   // biome-ignore lint/suspicious/noThenProperty: platform promises take it as one of theirs.
   then<Resolved = T, Rejected = never>(
     onResolved?: ((value: T) => Resolved | PromiseLike<Resolved>) | null,

@@ -1,12 +1,12 @@
 import { Disposable } from '../events/disposable';
 import { OneShotTimer } from './timers';
 
-/** Runs steps one after the other, each in a task of its own: between them a slow phone answers the viewer. */
+/** Runs steps one after the other, each in its own task, so that a slow phone can react to the viewer in between. */
 export class TaskSteps extends Disposable {
   private readonly timer = this.registerDisposable(new OneShotTimer(() => this.run()));
   private position = 0;
 
-  /** After an error no further step runs. */
+  /** If a step throws, `onError` is called, and no further step runs. */
   constructor(
     private readonly steps: readonly (() => void)[],
     private readonly onError: (error: unknown) => void,
@@ -17,7 +17,7 @@ export class TaskSteps extends Disposable {
 
   private run(): void {
     try {
-      // In a hidden page nobody waits for an answer, and each timer takes a second.
+      // A hidden page runs all steps at once: nobody uses it, and each timer would take a second.
       do this.steps[this.position++]();
       while (document.hidden && this.hasMore());
     } catch (error) {

@@ -2,10 +2,10 @@ import { Disposable } from '../events/disposable';
 import { wrapWithErrorLogging } from '../logging/error-log';
 import { pageWindow } from '../page/page-globals';
 
-/** Handle of a platform timer. Timers run in the page, so this is a number. */
+/** Handle of a browser's timer, which is always a number. */
 export type TimerHandle = number;
 
-/** Browsers run a timer with a longer delay at once. */
+/** Longest delay of a timer. With a longer one, browsers fire it at once. */
 export const MAX_TIMER_DELAY = 0x7fffffff;
 
 export function setGuardedTimeout(callback: () => void, delay?: number): TimerHandle {
@@ -16,10 +16,10 @@ export function setGuardedInterval(callback: () => void, delay?: number): TimerH
   return window.setInterval(wrapWithErrorLogging(callback), delay);
 }
 
-/** Tells the page's own error handling of what a listener threw, as browsers do, while everything else goes on. */
+/** Passes a listener's error to the page's error handling, without interrupting the code that called the listener. */
 export function throwLater(error: unknown): void {
   setGuardedTimeout(() => {
-    // Of what a script from another site throws by itself, browsers tell the page neither text nor place.
+    // If a script from another site throws, browsers hide the error's details from the page. `reportError` keeps them.
     if (window.reportError && !pageWindow.zverr) window.reportError(error);
     else throw error;
   }, 0);
@@ -29,7 +29,7 @@ export function clearGuardedTimeout(handle: TimerHandle | undefined): void {
   window.clearTimeout(handle);
 }
 
-/** Runs a callback once after a delay; can be started again and again. */
+/** Calls back once after a delay. Can be started any number of times. */
 export class OneShotTimer<Context = unknown> extends Disposable {
   private handle: TimerHandle = 0;
   private callback: ((this: Context) => void) | undefined;
@@ -43,7 +43,7 @@ export class OneShotTimer<Context = unknown> extends Disposable {
     this.callback = callback;
   }
 
-  /** Restarts a pending run. An explicit 0 counts as a delay. */
+  /** Starts the timer, or restarts it if it is already running. */
   start(delay: number = this.defaultDelay): void {
     this.stop();
     this.handle = setGuardedTimeout(() => this.run(), delay);
@@ -58,12 +58,12 @@ export class OneShotTimer<Context = unknown> extends Disposable {
     return this.handle !== 0;
   }
 
-  /** Starts only an idle timer: a pending run keeps its time. */
+  /** Does nothing if the timer is already running. */
   startTimerIfIdle(delay?: number): void {
     if (!this.isActive()) this.start(delay);
   }
 
-  /** Runs the callback at once, whether or not a run was pending. */
+  /** Calls back at once, whether or not the timer is running. */
   fireTimerNow(): void {
     this.stop();
     this.run();

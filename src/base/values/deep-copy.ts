@@ -1,4 +1,4 @@
-/** Copies a data record with all lists and records in it. Missing list items stay missing. */
+/** Copies an object with all lists and objects inside. Missing list items stay missing. */
 export function deepCopyValue<T>(value: T): T {
   if (typeof value !== 'object' || value === null) return value;
   const source = value as Record<string, unknown>;

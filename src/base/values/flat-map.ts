@@ -1,4 +1,4 @@
-/** `Array.prototype.flatMap` is younger than many of the web views that we run in. */
+/** Replaces `Array.prototype.flatMap`, which old web views don't have. */
 export function flatMap<Item, Result>(
   items: readonly Item[],
   getResults: (item: Item) => Result | readonly Result[],

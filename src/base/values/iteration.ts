@@ -1,4 +1,4 @@
-/** Thrown by a callback of `forEachIterable`, it ends the walk quietly. */
+/** A callback of `forEachIterable` can throw this to end the loop. */
 export const STOP_ITERATION = /* @__PURE__ */ new Error('StopIteration');
 
 type Walkable<Item> = ArrayLike<Item> | Iterable<Item> | Iterator<Item>;

@@ -1,7 +1,7 @@
 const NONCE_ALPHABET = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_';
 const HEX_DIGITS = '0123456789abcdef';
 
-/** Stirs the fallback below, so that pages loaded at different times differ. */
+/** Changes the result of `makeFallbackBytes`, so that pages loaded at different times get different bytes. */
 const loadTime = /* @__PURE__ */ Date.now();
 
 export function getRandomBytes16(): ArrayLike<number> {
@@ -12,7 +12,7 @@ export function getRandomBytes16(): ArrayLike<number> {
   }
 }
 
-/** For browsers without a cryptographic source. */
+/** Returns random bytes in browsers without `crypto.getRandomValues`. */
 function makeFallbackBytes(): number[] {
   const bytes: number[] = [];
   for (let i = 0; i < 16; i++) {
@@ -27,7 +27,7 @@ function makeFallbackBytes(): number[] {
   return bytes;
 }
 
-/** Identifies a playback, a document or a report: 16 letters, digits, "-" and "_". */
+/** Returns an id for a playback, a document or a report: 16 characters out of letters, digits, "-" and "_". */
 export function makeClientNonce(): string {
   return spellBytes(NONCE_ALPHABET);
 }
@@ -36,7 +36,7 @@ export function makeHexNonce(): string {
   return spellBytes(HEX_DIGITS);
 }
 
-/** The alphabet's length is a power of two, so every character is equally likely. */
+/** Returns 16 random characters. The alphabet's length must be a power of two, so that all are equally likely. */
 function spellBytes(alphabet: string): string {
   return Array.from(getRandomBytes16(), (byte) => alphabet[byte % alphabet.length]).join('');
 }

@@ -1,5 +1,5 @@
-/** Whether the record itself has the key. `Object.hasOwn` is younger than many of the web views that we run in. */
+/** Whether the object itself has the key. Replaces `Object.hasOwn`, which old web views don't have. */
 export function hasOwn(record: object, key: string): boolean {
-  // biome-ignore lint/suspicious/noPrototypeBuiltins: the newer form is missing there.
+  // biome-ignore lint/suspicious/noPrototypeBuiltins: old web views don't have `Object.hasOwn`.
   return Object.prototype.hasOwnProperty.call(record, key);
 }

@@ -1,27 +1,27 @@
-/** Numbers under which hosts, modules and ads know the players. */
+/** The numbers by which hosts, modules and ads name a player. */
 export enum PlayerTypes {
   Main = 1,
   Ad = 2,
-  /** No player: what presents while playback runs on a second screen. */
+  /** Stands for a second screen while the video plays there. It isn't a player. */
   Remote = 3,
   /** The main video from another camera. */
   Camera = 4,
-  /** What stands before a video and belongs to neither the video nor its ads, such as the page of an interactive one. */
+  /** Something shown before a video that is neither part of it nor an ad, such as the page of an interactive video. */
   Interstitial = 5,
 }
 
-/** What the player as a whole is at. */
+/** The states of the whole player. */
 export enum AppStates {
   /** A video is being loaded or cued. */
   Loading = 1,
-  /** The main video waits for play. */
+  /** The main video waits until the viewer or the host starts it. */
   Cued = 2,
   Started = 3,
   Ready = 5,
   Remote = 6,
 }
 
-/** Whether the next video starts by itself. `Paused`: not this time. */
+/** Whether the next video starts by itself. `Paused`: only this time it doesn't. */
 export enum AutonavStates {
   Off = 1,
   On = 2,

@@ -13,7 +13,7 @@ export class SeekRange {
     return this.start + fraction * this.getLength();
   }
 
-  /** Where the value lies between start (0) and end (1). An empty range has no such place and gives the default. */
+  /** Returns the value's position between start (0) and end (1). For an empty range, returns the default. */
   getFractionInRange(value: number, defaultFraction = Number.POSITIVE_INFINITY): number {
     const length = this.getLength();
     return length ? Math.min(1, Math.max(0, (value - this.start) / length)) : defaultFraction;

@@ -1,4 +1,4 @@
-import { passMarkup } from '../../base/dom/trusted-texts';
+import { toTrustedHtml } from '../../base/dom/trusted-texts';
 import { LanguageInfo } from '../language-tracks';
 import {
   AudioInfo,
@@ -79,7 +79,7 @@ const AUDIO_ROLES = new Map([
 
 /** Reads a whole MPD. Throws if the text is something else. */
 export function readMpd(target: MpdTarget, text: string): void {
-  const document = new DOMParser().parseFromString(passMarkup(text), 'text/xml');
+  const document = new DOMParser().parseFromString(toTrustedHtml(text), 'text/xml');
   const mpd = document.getElementsByTagName('MPD')[0];
   // After an XML error browsers return what came before it: an MPD that was cut short would look complete.
   if (!mpd || document.getElementsByTagName('parsererror').length) throw new Error('The response is no MPD');

@@ -1,4 +1,4 @@
-import { passMarkup } from '../../../base/dom/trusted-texts';
+import { toTrustedHtml } from '../../../base/dom/trusted-texts';
 import { hasOwn } from '../../../base/values/own-properties';
 import { sanitizeTemplateMediaUrl, sanitizeTemplateUrl } from './templates';
 
@@ -28,7 +28,7 @@ const addressAttributes: Readonly<Record<string, readonly [name: string, sanitiz
 /** Makes an ad server's markup safe for the player's document. Keeps texts, links, pictures and frames. */
 export function cleanMarkup(markup: string): DocumentFragment {
   // In a document without a window, no script runs and no picture loads.
-  const { body } = new DOMParser().parseFromString(passMarkup(markup), 'text/html');
+  const { body } = new DOMParser().parseFromString(toTrustedHtml(markup), 'text/html');
   const clean = document.createDocumentFragment();
   copyChildren(body, clean);
   return clean;

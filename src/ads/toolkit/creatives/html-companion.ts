@@ -1,4 +1,4 @@
-import { passMarkup } from '../../../base/dom/trusted-texts';
+import { toTrustedHtml } from '../../../base/dom/trusted-texts';
 import { cleanMarkup } from '../core/markup-cleaner';
 import { CompanionCreative, type Size } from '../model/resource-creatives';
 
@@ -33,7 +33,7 @@ export class HtmlCompanionCreative extends CompanionCreative {
     frame.setAttribute('frameborder', '0');
     frame.setAttribute('scrolling', 'no');
     frame.style.cssText = 'display:block;width:100%;height:100%';
-    frame.srcdoc = passMarkup(framePrelude + this.resource);
+    frame.srcdoc = toTrustedHtml(framePrelude + this.resource);
     return this.buildCreativeWrapper(frame, ...this.buildTrackingFrames()).outerHTML;
   }
 

@@ -1,5 +1,5 @@
 import { getNextDomId } from '../../../base/dom/element-data';
-import { passMarkup } from '../../../base/dom/trusted-texts';
+import { toTrustedHtml } from '../../../base/dom/trusted-texts';
 import { TrustedMarkup } from '../../../base/net/response-bodies';
 
 type ElementOrId = Element | string | null | undefined;
@@ -74,7 +74,7 @@ export function removeData(element: Element, name: string): void {
 
 /** Only `TrustedMarkup` is inserted as markup. Everything else becomes text. */
 export function setElementContent(element: Element, content: unknown): void {
-  if (content instanceof TrustedMarkup) element.innerHTML = passMarkup(content.html);
+  if (content instanceof TrustedMarkup) element.innerHTML = toTrustedHtml(content.html);
   else element.textContent = String(content);
 }
 

@@ -1,4 +1,4 @@
-import { passMarkup } from '../../../base/dom/trusted-texts';
+import { toTrustedHtml } from '../../../base/dom/trusted-texts';
 import {
   type CaptionCue,
   type CaptionPenStyle,
@@ -114,7 +114,7 @@ function getPenStyle(tags: readonly string[]): CaptionPenStyle | null {
 function decodeReferences(text: string): string {
   if (!text.includes('&')) return text;
   // The parser would drop white space at the start, so a dot goes before it.
-  const { body } = new DOMParser().parseFromString(passMarkup(`.${text.replace(/</g, '&lt;')}`), 'text/html');
+  const { body } = new DOMParser().parseFromString(toTrustedHtml(`.${text.replace(/</g, '&lt;')}`), 'text/html');
   return body.textContent!.slice(1);
 }
 
