@@ -82,9 +82,10 @@ test('a measurement: the video and quality of the address, and everything that h
 });
 
 test.each([
-  { video: 'a video', isLive: false, told: 30 },
-  { video: 'a live video', isLive: true, told: 0 },
-])('of $video the app hears "ready" first, then what came before it; errors at once', async ({ isLive, told }) => {
+  { video: 'a video', values: { videoData: { isLive: false } }, told: 30 },
+  { video: 'a live video', values: { videoData: { isLive: true } }, told: 0 },
+  { video: 'a live video that only its times betray', values: { videoData: {}, currentTime: 30 }, told: 0 },
+])('of $video the app hears "ready" first, then what came before it; errors at once', async ({ values, told }) => {
   await actFrames(page, { duration: 0 });
   await page.addInitScript(recordingBridge);
   // The app's methods throw errors here. The page must still make all further calls.
@@ -95,7 +96,7 @@ test.each([
   await frame.send('onStateChange', 3);
   await frame.send('onError', 5);
   await expect.poll(readHeard).toEqual(['onPlayerError 5']);
-  await frame.send('infoDelivery', { duration: 30, videoData: { isLive } });
+  await frame.send('infoDelivery', { duration: 30, currentTime: 10, ...values });
   await frame.send('onPlaybackQualityChange', 'hd720');
   await frame.send('onStateChange', 1);
   await expect
@@ -103,8 +104,38 @@ test.each([
     .toEqual([
       `onPlayerReady ${told}`,
       'onPlayerStateChange 3 hd720',
-      'onPlaybackQualityChange hd720 10',
+      `onPlaybackQualityChange hd720 ${values.currentTime ?? 10}`,
       'onPlayerStateChange 1 hd720',
+    ]);
+});
+
+test.each([
+  { network: 'slow', isNetworkSlow: true, first: [] },
+  {
+    network: 'fast',
+    isNetworkSlow: false,
+    first: ['onPlayerStateChange 3 hd1080', 'onPlaybackQualityChange hd1080 10'],
+  },
+])('on a $network network, the app gets the first quality only if that is sure to show', async (network) => {
+  await actFrames(page, { isNetworkSlow: network.isNetworkSlow, playbackQuality: 'hd1080' });
+  await page.addInitScript(recordingBridge);
+  await page.goto(`${pages.host.origin}/test`);
+  const frame = await ActedFrame.find(page);
+  await frame.takeCommands(6);
+  await frame.send('onStateChange', 3);
+  await frame.send('onPlaybackQualityChange', 'hd1080');
+  const heard: string[] = [];
+  await expect.poll(async () => heard.push(...(await readHeard()))).toBe(1 + network.first.length);
+  expect(heard).toEqual(['onPlayerReady 60', ...network.first]);
+  await frame.send('infoDelivery', { playbackQuality: 'large' });
+  await frame.send('onPlaybackQualityChange', 'large');
+  await frame.send('onStateChange', 1);
+  await expect
+    .poll(() => page.evaluate('heard'))
+    .toEqual([
+      ...(network.isNetworkSlow ? ['onPlayerStateChange 3 large'] : []),
+      'onPlaybackQualityChange large 10',
+      'onPlayerStateChange 1 large',
     ]);
 });
 
@@ -179,6 +210,17 @@ test('a player that says nothing of its video counts as failed after 20 seconds,
   expect(await readHeard()).toEqual(['onPlayerError 5', 'onPlayerError 150']);
 });
 
+test('a page without an address, such as a file, knows at once that no player will answer', async () => {
+  const text = await (await fetch(`${pages.host.origin}/test`)).text();
+  await page.addInitScript(recordingBridge);
+  await stopPageTime(page);
+  await page.goto('about:blank');
+  await page.setContent(text, { waitUntil: 'commit' });
+  await page.clock.runFor(10);
+  expect(await readHeard()).toEqual(['onPlayerError 5']);
+  expect(await page.locator('iframe#player').getAttribute('src')).toContain('/embed/zvSampleAll?autoplay=1&vq=hd1080');
+});
+
 test('a frame that needs seconds for its first word has a thin network, and more time for its player', async () => {
   await actFrames(page, { duration: 0 });
   const letFrameCome = await holdBack(page, '**/embed/**');
@@ -199,6 +241,7 @@ test('a frame that needs seconds for its first word has a thin network, and more
 
 test.each([
   { page: 'without a width gives the player the one it comes to have', widths: [0, 1, 800], size: [800, 450] },
+  { page: 'laid out at one pixel does so, too', widths: [1, 800], size: [800, 450] },
   { page: 'with a width gives the player that', widths: [400, 800], size: [400, 225] },
 ])('a page $page', async ({ widths, size }) => {
   const [first, ...later] = widths;

@@ -4,15 +4,21 @@ import { FRAME_ANSWER_PATIENCE, PLAYER_PATIENCE, SMALL_FILE_PATIENCE, startPatie
 import { pageWindow } from '../base/page/page-globals';
 import { mainWebHost, serviceProtocol, staticContentHost, widgetApiPath } from '../base/page/service-settings';
 import { AppPlayer, type HostPlayer, type PlayerEvent } from './app-player';
+import { getPageOrigin } from './widget-frame';
 import { unknownQuality } from './widget-messages';
 
 /** The player core takes about four times as long as all that comes before the frame's first word, at times more. */
 const coreTimeRatio = 6;
 const otherError = 5;
 const unstarted = -1;
+const ended = 0;
 const playing = 1;
 const buffering = 3;
 const stopped = 5;
+/** Milliseconds. On a slow network, the player chooses the first quality again within this time. */
+const choiceTime = 1000;
+/** Pixels. Some apps lay out the web view at 1 x 1 until they show it: a narrower page hasn't got its width yet. */
+const leastWidth = 50;
 
 /** The phone app's end of the bridge. */
 interface NativeBridge {
@@ -21,6 +27,8 @@ interface NativeBridge {
   onPlaybackQualityChange(quality: string, currentTime: number): void;
   onPlayerError(code: number): void;
 }
+
+type BridgeCall = (app: NativeBridge) => void;
 
 /** The app reaches into the page by these names. */
 interface PageGlobals {
@@ -36,8 +44,12 @@ let isStopped = false;
 let isReady = false;
 let isSilenceTold = false;
 let hasFailed = false;
-/** What the app hears only after "ready", or after the end of a measurement that never got there. */
-const waitingCalls: ((app: NativeBridge) => void)[] = [];
+/** Whether the player may still replace the first quality that it has reported. Undefined before that report. */
+let isChoosing: boolean | undefined;
+/** The last call that reports a quality. */
+let qualityCall: BridgeCall | undefined;
+/** Calls that wait for "ready", for the player's choice of the first quality, or for the end of the measurement. */
+const waitingCalls: BridgeCall[] = [];
 
 Object.assign(pageWindow, {
   isDravon: page.injectedObject !== undefined,
@@ -54,7 +66,7 @@ const frame = document.getElementById('player') as HTMLIFrameElement;
 // The browser lays out the page for this, while the frame's page is on its way.
 fitFrame();
 // Some web views get their width only after the page, and then in steps.
-if (!frame.width) window.addEventListener('resize', fitFrame);
+if (Number(frame.width) < leastWidth) window.addEventListener('resize', fitFrame);
 console.log(`Zuvio Video vid - ${page.videoID} quality - ${page.quality} client width:${document.body.clientWidth}`);
 const serviceOrigin = `${serviceProtocol}://${mainWebHost}`;
 const interfaceLoader = `${serviceOrigin}/player_api`;
@@ -63,7 +75,8 @@ for (const href of [interfaceLoader, interfaceScript]) preloadScript(href);
 // On a slow phone the first picture comes sooner when the scripting interface lets the frame begin.
 const startTime = performance.now();
 let stopWaitingForFrame: (() => void) | undefined = startPatience(onSilentFrame, FRAME_ANSWER_PATIENCE);
-let stopWaitingForPlayer = startPatience(reportSilence, PLAYER_PATIENCE);
+// The frame plays in a page without an origin, such as a file, but never answers it.
+let stopWaitingForPlayer = startPatience(reportSilence, getPageOrigin() ? PLAYER_PATIENCE : 0);
 const listeners = {
   onReady: onPlayerReady,
   onStateChange: onPlayerStateChange,
@@ -119,27 +132,45 @@ function onPlayerReady({ target }: PlayerEvent<null>): void {
  * Refused videos can have a duration, too, but never a quality. Of a stopped one nothing is known any more.
  */
 function tellReady(player: HostPlayer, isPlayable = false): void {
-  const duration = player.getVideoData?.()?.isLive ? 0 : player.getDuration();
+  const duration = isLive(player) ? 0 : player.getDuration();
   const isKnown = duration && player.getPlaybackQuality() !== unknownQuality;
   // A page that has just asked for another video knows nothing of it.
   if (isReady || duration === undefined || !(isKnown || (isPlayable && !isStopped))) return;
   isReady = true;
-  waitingCalls.unshift((app) => app.onPlayerReady(duration));
-  callApp();
+  callApp([(app) => app.onPlayerReady(duration)]);
 }
 
-function tellApp(call: (app: NativeBridge) => void, isUrgent = false): void {
+/** Only the service's own pages are told `isLive`. In others the position tells: a live video begins at its end. */
+function isLive(player: HostPlayer): boolean {
+  const isAtEnd = player.getCurrentTime() >= player.getDuration()! && player.getPlayerState?.() !== ended;
+  return player.getVideoData?.()?.isLive ?? isAtEnd;
+}
+
+function tellApp(call: BridgeCall, isUrgent = false): void {
   waitingCalls.push(call);
-  if (isReady || isUrgent) callApp();
+  if ((isReady && !isChoosing) || isUrgent) callApp();
 }
 
-function callApp(): void {
+/** On a slow network, the player may report a quality and then begin with a lower one. The app only gets the second. */
+function awaitChoice(): void {
+  if (isChoosing !== undefined) return;
+  isChoosing = earlyPlayer.isNetworkSlow;
+  if (isChoosing) setTimeout(endChoice, choiceTime);
+}
+
+function endChoice(): void {
+  if (!isChoosing) return;
+  isChoosing = false;
+  if (isReady) callApp();
+}
+
+function callApp(calls = waitingCalls.splice(0)): void {
   stopWaitingForPlayer();
   isSilenceTold = false;
-  waitingCalls.splice(0).forEach(callBridge);
+  calls.forEach(callBridge);
 }
 
-function callBridge(call: (app: NativeBridge) => void): void {
+function callBridge(call: BridgeCall): void {
   if (!page.isDravon) return;
   // The app may ask the player at once.
   page.player ??= earlyPlayer.methods;
@@ -163,6 +194,8 @@ function onPlayerStateChange({ target, data: state }: PlayerEvent<number>): void
   // What came before the error is no longer true.
   if (hasFailed && state === unstarted) waitingCalls.length = 0;
   tellReady(target, state === playing);
+  if (state === buffering) awaitChoice();
+  else endChoice();
   const tell = (app: NativeBridge) => {
     const quality = target.getPlaybackQuality();
     // That a video plays can be told when it has been stopped already, and then nothing is known of it any more.
@@ -188,7 +221,11 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
     console.log(`onPlaybackQualityChange the quality playing is ${playing} matches the input quality:${quality}`);
   }
   tellReady(target, playing !== unknownQuality);
-  tellApp((app) => app.onPlaybackQualityChange(playing, target.getCurrentTime()));
+  const replacedCall = isChoosing ? waitingCalls.indexOf(qualityCall!) : -1;
+  if (replacedCall >= 0) waitingCalls.splice(replacedCall, 1);
+  qualityCall = (app) => app.onPlaybackQualityChange(playing, target.getCurrentTime());
+  awaitChoice();
+  tellApp(qualityCall);
 }
 
 function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void {

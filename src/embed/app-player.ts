@@ -19,6 +19,7 @@ export interface HostPlayer {
   getDuration(): number | undefined;
   getCurrentTime(): number;
   getPlaybackQuality(): string;
+  getPlayerState?(): number;
   getVideoData?(): { isLive?: boolean } | undefined;
   getVideoLoadedFraction(): number;
   setPlaybackQuality(quality: string): void;
@@ -45,6 +46,8 @@ export class AppPlayer {
   private delivery: MessageEvent | undefined;
   private values: PlayerValues | undefined;
   private successor: HostPlayer | undefined;
+  /** Whether the network may be too slow for the first quality that the player reports. */
+  isNetworkSlow = false;
   /**
    * Like those of the interface they are there once the frame has told its values. After that has come they are its own. These
    * few concern the page, whatever the frame has under their names.
@@ -83,10 +86,10 @@ export class AppPlayer {
   }
 
   receive(message: MessageEvent): void {
-    if (this.successor) return;
     const { event, info, id = firstWidgetId } = parseMessage<FrameMessage>(message.data) ?? {};
+    if (event === initialDelivery) this.isNetworkSlow = Boolean((info as PlayerValues).isNetworkSlow);
     // Other scripts in the page may listen to the frame, too.
-    if (Number(id) !== firstWidgetId) return;
+    if (this.successor || Number(id) !== firstWidgetId) return;
     clearTimeout(this.timer);
     // It has begun, and its script comes next.
     if (!event) this.call();

@@ -1,4 +1,5 @@
 import { Disposable } from '../base/events/disposable';
+import { PromptTimer } from '../base/timing/prompt-timer';
 import { OneShotTimer } from '../base/timing/timers';
 import { type FrameMessage, PlayerState } from './widget-messages';
 
@@ -17,7 +18,7 @@ export class EarlyEvents extends Disposable {
   private isHostThere = false;
   private isTimeOver = false;
   private readonly patienceTimer = this.registerDisposable(new OneShotTimer(() => this.endTime(), patience));
-  private readonly requestTimer = this.registerDisposable(new OneShotTimer(() => this.update(), requestGap));
+  private readonly requestTimer = this.registerDisposable(new PromptTimer(() => this.update()));
 
   constructor(private readonly send: (event: string, info: unknown) => void) {
     super();
@@ -44,7 +45,7 @@ export class EarlyEvents extends Disposable {
 
   request(event: string): void {
     this.requested.add(event);
-    this.requestTimer.start();
+    this.requestTimer.start(requestGap);
   }
 
   /** The host listens. What it asks for after its time begins with the request. */

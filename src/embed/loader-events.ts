@@ -1,7 +1,7 @@
 import { publishGlobalTopic } from '../base/events/global-topics';
 import { PubSub } from '../base/events/pub-sub';
 import { getPageGlobal, pageWindow } from '../base/page/page-globals';
-import { setGuardedTimeout } from '../base/timing/timers';
+import { runInTask } from '../base/timing/prompt-timer';
 import type { ApiListener, PlayerMethod } from './embed-player-api';
 
 /** The element's own subscription methods. They take the name of a page function. */
@@ -84,7 +84,7 @@ export class LoaderEvents extends PubSub {
     this.callbackNames.set(event, name);
     pageWindow[name] = (value: unknown) => {
       this.deliveries.push(() => this.publish(event, value));
-      setGuardedTimeout(() => this.deliveries.shift()?.(), 0);
+      runInTask(() => this.deliveries.shift()?.());
     };
     this.source?.addEventListener?.(event, name);
   }

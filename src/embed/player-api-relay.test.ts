@@ -22,6 +22,7 @@ beforeEach(() => {
   });
 });
 afterEach(() => {
+  vi.restoreAllMocks();
   relay.dispose();
   setConfigValues({ POST_MESSAGE_ORIGIN: undefined, WIDGET_ID: undefined, WIDGET_ID_ENFORCE: undefined });
 });
@@ -97,6 +98,19 @@ test('what happened before the host could ask comes in its order, not in that of
   await expectEvents(['onStateChange', 3], ['onPlaybackQualityChange', 'large'], ['onStateChange', 1], ['onError', 5]);
   player.events.publish('onError', 2);
   expect(takeEvents()).toEqual([['onError', 2]]);
+});
+
+test('in a hidden page, whose timers come late, the host hears everything at once, and in its order', async () => {
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  vi.spyOn(window, 'setTimeout').mockReturnValue(1 as never);
+  start();
+  listen();
+  player.events.publish('onReady', player.api);
+  player.events.publish('onStateChange', 3);
+  player.events.publish('onPlaybackQualityChange', 'large');
+  await expect.poll(() => takeEvents().map(([event]) => event)).toContain('onReady');
+  for (const event of ['onPlaybackQualityChange', 'onStateChange']) command('addEventListener', event);
+  await expectEvents(['onStateChange', 3], ['onPlaybackQualityChange', 'large']);
 });
 
 test('at each state the host reads the quality of that state, however soon the video was stopped', async () => {

@@ -1,7 +1,7 @@
 import { Disposable } from '../base/events/disposable';
 import { getConfigValueOrUndefined } from '../base/page/config-registry';
 import { normalizePlaylistLoadArgs, normalizeVideoLoadArgs, parseVideoUrlArgs } from '../base/page/load-arguments';
-import { OneShotTimer } from '../base/timing/timers';
+import { PromptTimer } from '../base/timing/prompt-timer';
 import { EarlyEvents } from './early-events';
 import { type ApiListener, canCallPlayer, type PlayerApi } from './embed-player-api';
 import { attachTwoStageToken } from './two-stage-tokens';
@@ -26,6 +26,9 @@ import { type MessageListener, WidgetChannel } from './window-message-channel';
  */
 const earlyEventNames: readonly string[] = ['onStateChange', 'onPlaybackQualityChange', 'onError'];
 
+/** Milliseconds. */
+const SLOW_LOAD = 400;
+
 /** After these the options of modules have new values. */
 const optionEvents: readonly string[] = ['onApiChange', 'captionschanged'];
 
@@ -41,7 +44,7 @@ export class PlayerApiRelay extends Disposable {
   private readonly earlyCommands: (() => void)[] = [];
   private readonly earlyEvents = this.registerDisposable(new EarlyEvents((event, info) => this.send(event, info)));
   private readonly channel = this.registerDisposable(new WidgetChannel());
-  private readonly deliveryTimer = this.registerDisposable(new OneShotTimer(() => this.deliverAll(), 0));
+  private readonly deliveryTimer = this.registerDisposable(new PromptTimer(() => this.deliverAll()));
 
   constructor(private readonly api: PlayerApi) {
     super();
@@ -195,7 +198,7 @@ export class PlayerApiRelay extends Disposable {
 
   private getSnapshot(): PlayerValues {
     const apiInterface = this.api.getApiInterface!() as string[];
-    return addReadingTime({ ...this.readValues(apiInterface), apiInterface });
+    return addReadingTime({ ...this.readValues(apiInterface), apiInterface, isNetworkSlow: isNetworkSlow() });
   }
 
   private sendModuleOptions(): void {
@@ -217,6 +220,13 @@ export class PlayerApiRelay extends Disposable {
     this.api.handleExternalCall!(method, isLoad && args.length ? [buildLoadRequest(method, args)] : args, origin);
     if (isLoad) this.earlyEvents.addValues(infoDelivery, this.getSnapshot());
   }
+}
+
+/** Whether a script of this page took so long that the network may be too slow for the preset quality. */
+function isNetworkSlow(): boolean {
+  return performance
+    .getEntriesByType('resource')
+    .some(({ name, duration }) => /\.js$/.test(name) && duration > SLOW_LOAD);
 }
 
 /** The host lets the time run on from here. */

@@ -24,6 +24,7 @@ beforeEach(() => {
   pageWindow.zverr = true;
 });
 afterEach(() => {
+  vi.restoreAllMocks();
   api?.destroy();
   root.remove();
 });
@@ -109,6 +110,18 @@ test('events keep their order, though browsers hold back the timers of timers', 
       port2.postMessage(null);
     });
   raiseInTimer(10);
+  await expect.poll(() => log).toEqual([3, 1]);
+});
+
+test('in a hidden page, whose timers come late, events come at once', async () => {
+  api = loadPlayer(root, makeConfig('a'));
+  await waitUntilReady();
+  log = [];
+  api.addEventListener('onStateChange', (state: number) => log.push(state));
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  vi.spyOn(window, 'setTimeout').mockReturnValue(1 as never);
+  for (const state of [3, 1]) pageWindow[listeners.onStateChange](state);
+  expect(log).toEqual([]);
   await expect.poll(() => log).toEqual([3, 1]);
 });
 

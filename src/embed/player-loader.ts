@@ -7,6 +7,7 @@ import { loadStylesheet } from '../base/net/stylesheet-loader';
 import { callCore, createFunctionName, hasCore } from '../base/page/core-calls';
 import { nowMs } from '../base/page/page-clock';
 import { adoptPageGlobal, getPageGlobal, setPageGlobal } from '../base/page/page-globals';
+import { runInTask } from '../base/timing/prompt-timer';
 import { clearGuardedTimeout, setGuardedTimeout, type TimerHandle } from '../base/timing/timers';
 import { runStartStep } from '../media/early-picture';
 import { PlayerLaunchConfig } from '../videodata/launch-config';
@@ -205,7 +206,7 @@ export class PlayerLoader extends Disposable {
 
   private addEventListener(event: string, listener: ApiListener): void {
     const callback = this.events.addListener(event, listener);
-    if (callback && event === 'onReady' && this.isReady) setGuardedTimeout(() => callback(this.api), 0);
+    if (callback && event === 'onReady' && this.isReady) runInTask(() => callback(this.api));
   }
 
   private reset(): void {
@@ -277,7 +278,7 @@ export function loadPlayer(root: HTMLElement, config: Partial<PlayerLaunchConfig
   loaders[key] = loader;
   loader.addDisposeCallback(() => delete loaders[key]);
   publishGlobalTopic('player-added', loader.api);
-  setGuardedTimeout(() => loader.loadNewVideoConfig(config), 0);
+  runInTask(() => loader.loadNewVideoConfig(config));
   return loader.api;
 }
 

@@ -50,6 +50,8 @@ export interface PlayerValues {
   currentTime?: number;
   duration?: number;
   playbackRate?: number;
+  /** Only the app's page reads this. */
+  isNetworkSlow?: boolean;
   /** The frame's clock in seconds when the values were taken. */
   currentTimeLastUpdated_?: number;
   [key: string]: unknown;

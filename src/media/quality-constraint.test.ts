@@ -1,4 +1,6 @@
 import { describe, expect, test } from 'vitest';
+import { pageWindow } from '../base/page/page-globals';
+import { getPresetQuality } from '../base/storage/player-settings';
 import {
   createQualityConstraint,
   getConstraintQuality,
@@ -7,6 +9,7 @@ import {
   isQualityAllowed,
   unconstrainedQualityConstraint,
 } from './quality-constraint';
+import { qualityHeights } from './quality-names';
 
 const preset = createQualityConstraint('auto', 'hd1080', false, 's');
 const fit = createQualityConstraint('auto', 'hd720', false, 'r');
@@ -38,4 +41,14 @@ test('a constraint names its quality and allows the ones within', () => {
   expect(getConstraintQuality({ ...preset, maxHeight: 144 })).toBe('tiny');
   expect(getConstraintQuality({ ...preset, maxHeight: 1079 })).toBe('auto');
   expect(['large', 'hd720', 'hd1080'].map((name) => isQualityAllowed(fit, name))).toEqual([true, true, false]);
+});
+
+test('pages can preset every quality', () => {
+  const names = Object.keys(qualityHeights);
+  const read = names.map((name) => {
+    pageWindow.presetting_video_quality = name;
+    return getPresetQuality();
+  });
+  delete pageWindow.presetting_video_quality;
+  expect(read).toEqual(names);
 });

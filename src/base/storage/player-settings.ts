@@ -8,25 +8,36 @@ export function storeBandwidthEstimate(estimate: object): void {
   setStoredValue('zv-player-bandwidth', estimate, THIRTY_DAYS);
 }
 
+/** All names of `../../media/quality-names`. */
+const qualityPattern = /^(auto|tiny|light|small|medium|large|hd(720|1080|1440|2160|2880)|highres)$/;
+
 /**
  * Returns the quality that the page presets for every playback, or else the one in the address of the player's frame.
  * Undefined if there is none. Apps write "default" instead of "auto".
  */
 export function getPresetQuality(): string | undefined {
-  const quality: string | undefined = pageWindow.presetting_video_quality ?? getFrameQuality();
-  return quality === 'default' ? 'auto' : quality || undefined;
+  return getPageQuality() ?? getFrameQuality();
 }
+
+/** An element with this id also becomes a global variable of the page: `readQuality` only takes text. */
+const getPageQuality = () => readQuality(pageWindow.presetting_video_quality);
 
 /** Returns the quality in the address of the player's frame. Any site can write there, so unknown words are ignored. */
 function getFrameQuality(): string | undefined {
   const { pathname, search } = location;
-  const [, quality] = /[?&]vq=(auto|default|tiny|small|medium|large|hd\d+|highres)(?=&|$)/.exec(search) ?? [];
-  return pathname.startsWith('/embed/') ? quality : undefined;
+  return pathname.startsWith('/embed/') ? readQuality(/[?&]vq=([^&]*)/.exec(search)?.[1]) : undefined;
+}
+
+/** Pages write the names in any case, and "default" for "auto". Whatever is no quality counts as none. */
+function readQuality(word: unknown): string | undefined {
+  const name = typeof word === 'string' ? word.toLowerCase() : '';
+  if (name === 'default') return 'auto';
+  return qualityPattern.test(name) ? name : undefined;
 }
 
 /** Returns the preset quality, or else the one that the viewer has chosen. */
 export function getPreferredQuality(): string {
-  return getPresetQuality() ?? (getStoredValue<string>(PREFERRED_QUALITY) || 'auto');
+  return getPresetQuality() ?? readQuality(getStoredValue(PREFERRED_QUALITY)) ?? 'auto';
 }
 
 /**
@@ -34,7 +45,7 @@ export function getPreferredQuality(): string {
  * presets one, nothing is stored: it is only for this frame.
  */
 export function storePreferredQuality(quality: string): void {
-  if (pageWindow.presetting_video_quality === undefined && getFrameQuality()) return;
+  if (!getPageQuality() && getFrameQuality()) return;
   setStoredValue(PREFERRED_QUALITY, getPresetQuality() ?? quality, THIRTY_DAYS);
 }
 

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { pageWindow } from '../page/page-globals';
 import { getCookie, removeCookie } from './cookies';
 import { PersistentStore } from './persistent-store';
-import { getPreferredQuality, storePreferredQuality, storePresetQuality } from './player-settings';
+import { getPreferredQuality, getPresetQuality, storePreferredQuality, storePresetQuality } from './player-settings';
 import { getStoredValue, getStoredVolume, setStoredValue, THIRTY_DAYS } from './stored-values';
 
 const NOW = 1_700_000_000_000;
@@ -54,6 +54,33 @@ describe('stored values', () => {
       data: 'hd1080',
       expiration: NOW + THIRTY_DAYS * 1000,
     });
+  });
+
+  test.each([
+    { page: 'HD1080', address: 'hd720', preset: 'hd1080' },
+    { page: 'Default', address: 'hd720', preset: 'auto' },
+    { page: 'hd999', address: 'Highres', preset: 'highres' },
+    { page: document.createElement('p'), address: 'LARGE', preset: 'large' },
+    { page: undefined, address: 'hd999', preset: undefined },
+    { page: undefined, address: 'hd720p', preset: undefined },
+  ])('a page that says $page in a frame with vq=$address presets $preset', ({ page, address, preset }) => {
+    const { href } = location;
+    history.replaceState(null, '', `/embed/id?autoplay=1&vq=${address}&widgetid=1`);
+    pageWindow.presetting_video_quality = page;
+    const result = getPresetQuality();
+    history.replaceState(null, '', href);
+    expect(result).toBe(preset);
+  });
+
+  test('a stored word counts like one of the page', () => {
+    for (const [stored, preferred] of [
+      ['HD720', 'hd720'],
+      ['hd999', 'auto'],
+      ['{}', 'auto'],
+    ]) {
+      setStoredValue('zv-player-quality', stored, 60);
+      expect(getPreferredQuality()).toBe(preferred);
+    }
   });
 
   test('a full storage loses the key instead of keeping an old value', () => {

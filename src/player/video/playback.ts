@@ -1,4 +1,4 @@
-import { setGuardedTimeout } from '../../base/timing/timers';
+import { runInTask } from '../../base/timing/prompt-timer';
 import { HAVE_FUTURE_DATA } from '../../media/element/media-element';
 import { isLivePlaybackSupported } from '../../media/mime-support';
 import { PlayerState, StateFlag } from '../state/player-state';
@@ -51,7 +51,7 @@ export class Playback {
     // A listener of the new state may have paused again.
     if (this.isWaitingForMedia() && !this.leavePause()) return;
     if (hasNewSource && this.player.config.deferPlaybackStart) {
-      setGuardedTimeout(() => this.player.playbackStart.startElementPlayback(), 0);
+      runInTask(() => this.player.playbackStart.startElementPlayback());
     } else {
       this.player.playbackStart.startElementPlayback();
     }

@@ -1,0 +1,35 @@
+import { wrapWithErrorLogging } from '../logging/error-log';
+import { nowMs } from '../page/page-clock';
+import { OneShotTimer, setGuardedTimeout } from './timers';
+
+/** Runs the callback in a task of its own. Browsers run the timers of hidden pages once a second, but deliver messages at once. */
+export function runInTask(callback: () => void): void {
+  if (!document.hidden) {
+    setGuardedTimeout(callback, 0);
+    return;
+  }
+  const { port1, port2 } = new MessageChannel();
+  port1.onmessage = wrapWithErrorLogging(() => {
+    port1.close();
+    callback();
+  });
+  port2.postMessage(0);
+}
+
+/** A timer that is on time in hidden pages, too. It keeps them busy until then: for a few milliseconds only. */
+export class PromptTimer extends OneShotTimer {
+  private end = 0;
+
+  override start(delay = 0): void {
+    super.start(delay);
+    this.end = nowMs() + delay;
+    if (document.hidden) this.passTime();
+  }
+
+  private passTime(): void {
+    runInTask(() => {
+      if (nowMs() >= this.end) this.fireTimerIfPending();
+      else if (this.isActive()) this.passTime();
+    });
+  }
+}
