@@ -226,6 +226,8 @@ function onPlaybackQualityChange({ target, data: playing }: PlayerEvent<string>)
   qualityCall = (app) => app.onPlaybackQualityChange(playing, target.getCurrentTime());
   awaitChoice();
   tellApp(qualityCall);
+  // The second quality is the one that the network carries.
+  if (replacedCall >= 0) endChoice();
 }
 
 function onPlayerError({ data: code }: Pick<PlayerEvent<number>, 'data'>): void {
